@@ -1,0 +1,69 @@
+#pragma once
+
+#include <atomic>
+#include <cstdio>
+#include <string>
+
+/// The log writer that every module of the product shares.
+///
+/// The writer itself lives once per process, in libPortico. The `LogWriter_<level>` calls below are compiled
+/// into each module, so that a loadable module can be told by its host where its lines go
+/// (`LogWriterStub_Init`). All of it may be called from any thread and at any time: from static initialisers,
+/// before `LogWriter_init` and after `LogWriter_stop` (lines are then dropped). Nothing here throws unless said.
+
+#define PORTICO_API __attribute__((visibility("default")))
+
+enum LogLevel : int {
+    LogLevelOff = 0,
+    LogLevelFatal = 1,
+    LogLevelError = 2,
+    LogLevelWarn = 3,
+    LogLevelInfo = 4,
+    LogLevelDebug = 5,
+    LogLevelTrace = 6,
+    LogLevelAll = 8,
+};
+
+/// A log function that can be handed to another module.
+using LogFunction = void (*)(LogLevel level, const char* message, const char* origin, const char* component);
+
+extern "C" {
+/// Starts the writer: a rolling file "<logName>.log" in `logDirectory`, plus what the log4cxx configuration
+/// file adds when it exists. All texts may be null. `append` continues the newest file.
+PORTICO_API void LogWriter_init(const char* configurationFile, const char* logDirectory, const char* logName,
+                                const char* extraText, bool append);
+PORTICO_API void LogWriter_stop();
+PORTICO_API bool LogWriter_running();
+/// 0 is off, 8 is everything. May throw when the writer refuses.
+PORTICO_API void LogWriter_setLogLevel(int level);
+PORTICO_API int LogWriter_getLogLevel();
+
+/// The most detailed level that is written now; read before a line is built. 0 while the writer is stopped.
+extern PORTICO_API std::atomic<int> Portico_activeLevel;
+PORTICO_API void Portico_write(LogLevel level, const char* message, const char* origin, const char* component);
+}
+
+/// Where this module's lines go; null is the process's own writer.
+inline std::atomic<LogFunction> g_moduleLogFunction{nullptr};
+
+/// Sends all later lines of the calling module to `function`.
+inline void LogWriterStub_Init(LogFunction function) { g_moduleLogFunction.store(function); }
+
+inline bool LogWriter_enabled(LogLevel level) {
+    return level <= Portico_activeLevel.load(std::memory_order_relaxed);
+}
+
+inline void LogWriter_write(LogLevel level, const char* message, const char* origin, const char* component) {
+    if (!LogWriter_enabled(level)) return;
+    const LogFunction function = g_moduleLogFunction.load(std::memory_order_acquire);
+    (function ? function : &Portico_write)(level, message, origin, component);
+}
+
+// clang-format off
+inline void LogWriter_fatal(const char* message, const char* origin, const char* component) { LogWriter_write(LogLevelFatal, message, origin, component); }
+inline void LogWriter_error(const char* message, const char* origin, const char* component) { LogWriter_write(LogLevelError, message, origin, component); }
+inline void LogWriter_warn (const char* message, const char* origin, const char* component) { LogWriter_write(LogLevelWarn,  message, origin, component); }
+inline void LogWriter_info (const char* message, const char* origin, const char* component) { LogWriter_write(LogLevelInfo,  message, origin, component); }
+inline void LogWriter_debug(const char* message, const char* origin, const char* component) { LogWriter_write(LogLevelDebug, message, origin, component); }
+inline void LogWriter_trace(const char* message, const char* origin, const char* component) { LogWriter_write(LogLevelTrace, message, origin, component); }
+// clang-format on

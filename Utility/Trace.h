@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Portico/LogWriter.h"
+
+#include <cstdio>
+#include <string>
+
+/// Trace guard: logs "entry" when a function begins and "exit " or "exit on exception" when it ends.
+/// Write `FUNCLOG;` as the first line of a function. Costs one relaxed load while debug logging is off.
+class funclog {
+public:
+    explicit funclog(const char* signature) : m_signature(signature) {
+        if (LogWriter_enabled(LogLevelDebug)) LogWriter_debug("entry", m_signature, "<>");
+    }
+    ~funclog() {
+        if (LogWriter_enabled(LogLevelDebug)) logExit();
+    }
+    funclog(const funclog&) = delete;
+    funclog& operator=(const funclog&) = delete;
+
+private:
+    void logExit() const noexcept;
+
+    const char* const m_signature;
+};
+
+#define FUNCLOG const funclog funclogGuard(__PRETTY_FUNCTION__)
+
+namespace Corvex::detail {
+
+inline std::string logText(std::string text) { return text; }
+
+/// printf-style; only for formats with arguments, so that a plain text may hold a "%".
+template <typename First, typename... Rest>
+std::string logText(const char* format, First first, Rest... rest) {
+    const int length = std::snprintf(nullptr, 0, format, first, rest...);
+    if (length <= 0) return {};
+    std::string text(static_cast<size_t>(length) + 1, '\0');
+    std::snprintf(text.data(), text.size(), format, first, rest...);
+    text.pop_back();
+    return text;
+}
+
+} // namespace Corvex::detail
+
+/// LOG_INFO("text"), LOG_INFO(aString) or LOG_INFO("%d devices", count): one line with the calling function as
+/// its origin. The text is built only when the level is written.
+#define TESSEL_LOG(level, ...)                                                                                         \
+    do {                                                                                                               \
+        if (LogWriter_enabled(level))                                                                                  \
+            LogWriter_write(level, Corvex::detail::logText(__VA_ARGS__).c_str(), __PRETTY_FUNCTION__, "<>");           \
+    } while (false)
+
+#define LOG_FATAL(...) TESSEL_LOG(LogLevelFatal, __VA_ARGS__)
+#define LOG_ERROR(...) TESSEL_LOG(LogLevelError, __VA_ARGS__)
+#define LOG_WARN(...) TESSEL_LOG(LogLevelWarn, __VA_ARGS__)
+#define LOG_INFO(...) TESSEL_LOG(LogLevelInfo, __VA_ARGS__)
+#define LOG_DEBUG(...) TESSEL_LOG(LogLevelDebug, __VA_ARGS__)
+#define LOG_TRACE(...) TESSEL_LOG(LogLevelTrace, __VA_ARGS__)

@@ -1,0 +1,51 @@
+# The two precompiled headers: one for the product, one that adds GoogleTest.
+file(WRITE ${CMAKE_BINARY_DIR}/pch/empty.cpp.in "// Carries a precompiled header.\n")
+configure_file(${CMAKE_BINARY_DIR}/pch/empty.cpp.in ${CMAKE_BINARY_DIR}/pch/empty.cpp COPYONLY)
+
+add_library(PrecompiledProduct STATIC ${CMAKE_BINARY_DIR}/pch/empty.cpp)
+target_include_directories(PrecompiledProduct PRIVATE ${CMAKE_SOURCE_DIR})
+target_precompile_headers(PrecompiledProduct PRIVATE ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
+
+add_library(PrecompiledTests STATIC ${CMAKE_BINARY_DIR}/pch/empty.cpp)
+target_include_directories(PrecompiledTests PRIVATE ${CMAKE_SOURCE_DIR})
+target_link_libraries(PrecompiledTests PRIVATE GTest::gmock)
+target_precompile_headers(PrecompiledTests PRIVATE
+    ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h <gtest/gtest.h> <gmock/gmock.h>)
+
+# tessel_component(NAME [libraries…]): all sources below the current folder as one static library.
+# Components may depend on each other in a circle: static libraries allow it.
+function(tessel_component name)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+    if(NOT sources)
+        set(sources ${CMAKE_BINARY_DIR}/pch/empty.cpp)
+    endif()
+    add_library(${name} STATIC ${sources})
+    target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+    target_precompile_headers(${name} REUSE_FROM PrecompiledProduct)
+    target_link_libraries(${name} PUBLIC ${ARGN})
+endfunction()
+
+# tessel_tests(libraries…): every *Test.cpp below the current folder becomes a program and a test of that
+# name, so that each has its own process, home folder and singletons.
+# A file whose first lines hold "// labels: threads slow" gets those labels.
+function(tessel_tests)
+    file(GLOB_RECURSE tests CONFIGURE_DEPENDS *Test.cpp)
+    foreach(source IN LISTS tests)
+        get_filename_component(name ${source} NAME_WE)
+        add_executable(${name} ${source})
+        target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+        target_precompile_headers(${name} REUSE_FROM PrecompiledTests)
+        target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
+        add_test(NAME ${name} COMMAND ${name})
+        set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+        file(STRINGS ${source} labels REGEX "^// labels: " LIMIT_COUNT 1)
+        if(labels)
+            string(REGEX REPLACE "^// labels: " "" labels "${labels}")
+            string(REPLACE " " ";" labels "${labels}")
+            set_tests_properties(${name} PROPERTIES LABELS "${labels}")
+            if("threads" IN_LIST labels)
+                set_property(GLOBAL APPEND PROPERTY THREAD_TESTS ${name})
+            endif()
+        endif()
+    endforeach()
+endfunction()
