@@ -35,7 +35,9 @@ function(tessel_tests)
         add_executable(${name} ${source})
         target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
         target_precompile_headers(${name} REUSE_FROM PrecompiledTests)
-        target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest_main)
+        # The C++ library first: otherwise the linker takes its inline functions out of whichever component has a
+        # copy, and all that this component needs with it.
+        target_link_libraries(${name} PRIVATE stdc++ ${ARGN} GTest::gmock GTest::gtest_main)
         add_test(NAME ${name} COMMAND ${name})
         set_tests_properties(${name} PROPERTIES TIMEOUT 300)
         file(STRINGS ${source} labels REGEX "^// labels: " LIMIT_COUNT 1)

@@ -1,0 +1,259 @@
+#include "Plugins/Foxglove/Http/HttpServer.h"
+
+#include "Utility/Trace.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/strand.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+#include <boost/beast/ssl.hpp>
+
+namespace Http {
+namespace {
+
+namespace beast = boost::beast;
+namespace asio = boost::asio;
+using Tcp = asio::ip::tcp;
+using TlsStream = beast::ssl_stream<beast::tcp_stream>;
+
+/// Handlers may wait for a device for seconds; this many can do so at once.
+constexpr int kRequestThreads = 16;
+constexpr auto kClientTimeout = std::chrono::seconds(30);
+/// Calls and contacts travel as JSON texts in the query.
+constexpr uint32_t kLongestHeader = 64 * 1024;
+constexpr uint64_t kLongestBody = 1024 * 1024;
+
+void addParameters(std::string_view text, Fields& parameters) {
+    while (!text.empty()) {
+        const std::string_view field = text.substr(0, text.find('&'));
+        text.remove_prefix(std::min(text.size(), field.size() + 1));
+        if (field.empty()) continue;
+        const size_t equals = field.find('=');
+        const std::string_view value = equals == field.npos ? "" : field.substr(equals + 1);
+        parameters.emplace(field.substr(0, equals), value);
+    }
+}
+
+Request toRequest(const beast::http::request<beast::http::string_body>& message) {
+    Request request;
+    request.method = std::string(message.method_string());
+    for (const auto& field : message) request.headers.emplace(field.name_string(), field.value());
+
+    const std::string target(message.target());
+    const size_t query = target.find('?');
+    request.path = target.substr(0, query);
+    if (query != target.npos) addParameters(std::string_view(target).substr(query + 1), request.parameters);
+    if (beast::iequals(request.header("Content-Type").substr(0, 33), "application/x-www-form-urlencoded"))
+        addParameters(message.body(), request.parameters);
+    return request;
+}
+
+const std::string& firstValue(const Fields& fields, const std::string& name) {
+    static const std::string none;
+    const auto found = fields.lower_bound(name);
+    return found != fields.end() && !CaseInsensitiveLess()(name, found->first) ? found->second : none;
+}
+
+/// One connection: handshake, one request, one answer, end. It lives by the operation that waits for it.
+template <typename Stream>
+class Exchange : public std::enable_shared_from_this<Exchange<Stream>> {
+public:
+    using Handle = std::function<void(const Request&, Connection&)>;
+
+    template <typename... Tls>
+    Exchange(Tcp::socket socket, const Handle& handle, Tls&... tls)
+        : m_stream(std::move(socket), tls...), m_handle(handle) {
+        m_parser.header_limit(kLongestHeader);
+        m_parser.body_limit(kLongestBody);
+    }
+
+    void run() {
+        lowest().expires_after(kClientTimeout);
+        if constexpr (std::is_same_v<Stream, TlsStream>) {
+            m_stream.async_handshake(asio::ssl::stream_base::server,
+                                     [self = this->shared_from_this()](beast::error_code error) {
+                                         if (!error) self->read();
+                                     });
+        } else {
+            read();
+        }
+    }
+
+private:
+    beast::tcp_stream& lowest() { return beast::get_lowest_layer(m_stream); }
+
+    void read() {
+        beast::http::async_read(m_stream, m_buffer, m_parser,
+                                [self = this->shared_from_this()](beast::error_code error, size_t) {
+                                    self->respond(error);
+                                });
+    }
+
+    void respond(beast::error_code error) {
+        Connection connection;
+        const bool malformed = error && error.category() == beast::http::make_error_code({}).category() &&
+                               error != beast::http::error::end_of_stream;
+        if (malformed) {
+            connection.answer({400, "Bad Request", {{"Content-Type", "text/html; charset=utf-8"}}, "Bad request."});
+        } else if (error) {
+            return;
+        } else {
+            // The client may take its time again for the answer, however long the handler took.
+            lowest().expires_never();
+            m_handle(toRequest(m_parser.get()), connection);
+        }
+        if (const auto response = connection.takeAnswer()) write(*response);
+    }
+
+    void write(Response& response) {
+        m_answer.result(response.status);
+        m_answer.reason(response.reason);
+        for (const auto& [name, value] : response.headers) m_answer.insert(name, value);
+        m_answer.keep_alive(false);
+        // Set by hand: prepare_payload() refuses a 204 with a body, which script callbacks get.
+        m_answer.content_length(response.body.size());
+        if (m_parser.get().method() != beast::http::verb::head) m_answer.body() = std::move(response.body);
+
+        lowest().expires_after(kClientTimeout);
+        beast::http::async_write(m_stream, m_answer,
+                                 [self = this->shared_from_this()](beast::error_code error, size_t) {
+                                     if (!error) self->close();
+                                 });
+    }
+
+    void close() {
+        if constexpr (std::is_same_v<Stream, TlsStream>) {
+            m_stream.async_shutdown([self = this->shared_from_this()](beast::error_code) {});
+        } else {
+            beast::error_code ignored;
+            lowest().socket().shutdown(Tcp::socket::shutdown_send, ignored);
+        }
+    }
+
+    Stream m_stream;
+    const Handle& m_handle;
+    beast::flat_buffer m_buffer;
+    beast::http::request_parser<beast::http::string_body> m_parser;
+    beast::http::response<beast::http::string_body> m_answer;
+};
+
+} // namespace
+
+bool CaseInsensitiveLess::operator()(const std::string& left, const std::string& right) const {
+    return beast::iless()(left, right);
+}
+
+std::string Request::header(const std::string& name) const { return firstValue(headers, name); }
+std::string Request::parameter(const std::string& name) const { return firstValue(parameters, name); }
+
+/// The port, the connections and the threads between one start and the next stop.
+class Server::Running {
+public:
+    explicit Running(const Server& server)
+        : m_server(server), m_acceptor(m_context), m_handle([this](const Request& request, Connection& connection) {
+              handle(request, connection);
+          }) {
+        if (!server.m_keyFile.empty()) {
+            m_tls = std::make_unique<asio::ssl::context>(asio::ssl::context::tls_server);
+            m_tls->set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
+                               asio::ssl::context::no_tlsv1_1);
+            m_tls->use_certificate_chain_file(server.m_keyFile);
+            m_tls->use_private_key_file(server.m_keyFile, asio::ssl::context::pem);
+        }
+        m_acceptor.open(server.m_endpoint.protocol());
+        m_acceptor.set_option(Tcp::acceptor::reuse_address(true));
+        m_acceptor.bind(server.m_endpoint);
+        m_acceptor.listen();
+        accept();
+        for (int i = 0; i < kRequestThreads; ++i) m_threads.emplace_back([this] { run(); });
+    }
+
+    ~Running() {
+        m_context.stop();
+        for (std::thread& thread : m_threads) thread.join();
+    }
+
+private:
+    void run() {
+        while (!m_context.stopped()) {
+            try {
+                m_context.run();
+            } catch (const std::exception& error) {
+                LOG_ERROR("a request failed: %s", error.what());
+            } catch (...) {
+                LOG_ERROR("a request failed");
+            }
+        }
+    }
+
+    void accept() {
+        m_acceptor.async_accept(asio::make_strand(m_context), [this](beast::error_code error, Tcp::socket socket) {
+            if (error == asio::error::operation_aborted) return;
+            if (error) {
+                // Out of descriptors, most likely: give the open connections a moment to end.
+                LOG_WARN("a connection was not accepted: %s", error.message().c_str());
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            }
+            accept();
+            if (error) return;
+            if (m_tls)
+                std::make_shared<Exchange<TlsStream>>(std::move(socket), m_handle, *m_tls)->run();
+            else
+                std::make_shared<Exchange<beast::tcp_stream>>(std::move(socket), m_handle)->run();
+        });
+    }
+
+    void handle(const Request& request, Connection& connection) const {
+        if (const RequestHandler* handler = m_server.findHandler(request.path)) (*handler)(request, connection);
+    }
+
+    const Server& m_server;
+    std::unique_ptr<asio::ssl::context> m_tls;
+    asio::io_context m_context;
+    Tcp::acceptor m_acceptor;
+    const RequestHandler m_handle;
+    std::vector<std::thread> m_threads;
+};
+
+Server::Server(const Endpoint& endpoint) : m_endpoint(endpoint) {}
+
+Server::~Server() { stop(); }
+
+void Server::setEndpoint(const Endpoint& endpoint) { m_endpoint = endpoint; }
+
+void Server::setSSLKeyFile(const std::string& path) {
+    std::ifstream file(path);
+    if (!file) throw std::runtime_error("cannot read the certificate file " + path);
+    m_keyFile = path;
+}
+
+void Server::addResource(const std::string& path, RequestHandler handler) {
+    if (isListening()) throw std::runtime_error("the server is running");
+    m_resources[path] = std::move(handler);
+}
+
+void Server::setNotFoundHandler(RequestHandler handler) { m_notFoundHandler = std::move(handler); }
+
+void Server::start() {
+    stop();
+    m_running = std::make_unique<Running>(*this);
+}
+
+void Server::stop() { m_running.reset(); }
+
+void Server::clear() {
+    stop();
+    m_resources.clear();
+}
+
+const RequestHandler* Server::findHandler(const std::string& path) const {
+    // Cuts the last component off until a resource has what is left.
+    for (size_t end = path.size(); end != 0 && end != path.npos; end = path.rfind('/', end - 1)) {
+        if (const auto found = m_resources.find(path.substr(0, end)); found != m_resources.end())
+            return &found->second;
+    }
+    return m_notFoundHandler ? &m_notFoundHandler : nullptr;
+}
+
+} // namespace Http

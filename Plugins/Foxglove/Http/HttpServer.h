@@ -1,0 +1,97 @@
+#pragma once
+
+#include <boost/asio/ip/tcp.hpp>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+/// A small HTTP/1.1 server for programs on the same computer, plain or over TLS.
+/// Every answer closes its connection.
+namespace Http {
+
+struct CaseInsensitiveLess {
+    bool operator()(const std::string& left, const std::string& right) const;
+};
+/// Headers and parameters: their names match whatever their letter case.
+using Fields = std::multimap<std::string, std::string, CaseInsensitiveLess>;
+
+struct Request {
+    std::string method;
+    /// The path without the query, as sent.
+    std::string path;
+    Fields headers;
+    /// From the query and, for a form, from the body: values as sent, not decoded.
+    Fields parameters;
+
+    /// The first value of that name, or an empty text.
+    std::string header(const std::string& name) const;
+    std::string parameter(const std::string& name) const;
+};
+
+struct Response {
+    unsigned status = 200;
+    std::string reason = "OK";
+    std::vector<std::pair<std::string, std::string>> headers;
+    std::string body;
+};
+
+/// The client's side of one request. A handler that returns without an answer drops the connection.
+class Connection {
+public:
+    void answer(Response response) { m_response = std::make_unique<Response>(std::move(response)); }
+    /// The answer given, or null.
+    std::unique_ptr<Response> takeAnswer() { return std::move(m_response); }
+
+private:
+    std::unique_ptr<Response> m_response;
+};
+
+/// Runs on one of the server's threads, several at once; may block without holding up other clients.
+/// What it throws drops the connection.
+using RequestHandler = std::function<void(const Request&, Connection&)>;
+
+/// Configure, start, stop: one thread at a time, never a request handler. All of these throw
+/// `std::runtime_error` (a system error among them) when they fail.
+class Server {
+public:
+    using Endpoint = boost::asio::ip::tcp::endpoint;
+
+    explicit Server(const Endpoint& endpoint);
+    /// Stops the server.
+    ~Server();
+    Server(const Server&) = delete;
+    Server& operator=(const Server&) = delete;
+
+    /// Takes effect at the next start.
+    void setEndpoint(const Endpoint& endpoint);
+    /// Turns TLS on; the PEM file holds both the certificate and its private key.
+    void setSSLKeyFile(const std::string& path);
+    /// Serves `path` and all below it; the longest path wins. Only while the server is stopped.
+    void addResource(const std::string& path, RequestHandler handler);
+    /// For requests that no resource serves.
+    void setNotFoundHandler(RequestHandler handler);
+
+    void start();
+    bool isListening() const { return m_running != nullptr; }
+    /// Closes the port and all connections, waits for the request handlers that run, and returns.
+    void stop();
+    /// Stops the server and drops all resources.
+    void clear();
+
+private:
+    class Running;
+    friend class Running;
+
+    const RequestHandler* findHandler(const std::string& path) const;
+
+    Endpoint m_endpoint;
+    std::string m_keyFile;
+    std::map<std::string, RequestHandler> m_resources;
+    RequestHandler m_notFoundHandler;
+    std::unique_ptr<Running> m_running;
+};
+
+} // namespace Http
