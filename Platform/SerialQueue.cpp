@@ -12,9 +12,15 @@ void setThreadName(const std::string& name) {
     pthread_setname_np(pthread_self(), name.substr(0, kLongestName).c_str());
 }
 
+void endQueue(std::unique_ptr<SerialQueue> queue) {
+    if (!queue || !queue->isCurrent()) return;
+    queue->stop();
+    std::thread([ended = std::move(queue)] {}).detach(); // no thread can join itself
+}
+
 SerialQueue::SerialQueue(const std::string& name)
     : m_thread([this, name] {
-          setThreadName(name);
+          if (!name.empty()) setThreadName(name);
           run();
       }) {}
 

@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -15,7 +16,7 @@ class SerialQueue {
 public:
     using Task = std::function<void()>;
 
-    /// `name` is the thread's name; Linux shows its first 15 characters.
+    /// `name` is the thread's name; Linux shows its first 15 characters. Without one it keeps the program's.
     explicit SerialQueue(const std::string& name);
     /// Runs what is queued already, then ends the thread. Never call it under a lock that a task takes.
     ~SerialQueue();
@@ -43,6 +44,9 @@ private:
     std::mutex m_joinMutex;
     std::thread m_thread;
 };
+
+/// Ends a queue that may be the caller's own: then it goes away after the running task.
+void endQueue(std::unique_ptr<SerialQueue> queue);
 
 /// Names the calling thread, cut to what Linux takes.
 void setThreadName(const std::string& name);

@@ -1,6 +1,118 @@
 #include "Portico/LogWriter.h"
 
+#include "Portico/LogFile.h"
+
+#include <cstdlib>
+#include <initializer_list>
+#include <mutex>
+#include <stdexcept>
+
 // Constant-initialised, so that static initialisers of any module may log.
 constinit std::atomic<int> Portico_activeLevel{LogLevelOff};
 
-void Portico_write(LogLevel, const char*, const char*, const char*) {}
+namespace {
+
+constexpr const char* kLineLayout = "%d{yyyy-MM-dd HH:mm:ss.SSS} %-5p [%t] %m%n";
+constexpr const char* kUpdateLineLayout = "%d{yyyy-MM-dd HH:mm:ss.SSS}\t%m%n";
+
+// Plain pointers: other modules still log while the statics of the process are destroyed.
+constinit std::mutex g_mutex;
+constinit LogFile* g_log = nullptr;
+constinit LogFile* g_updateLog = nullptr;
+constinit int g_level = LogLevelInfo;
+
+std::string textOf(const char* text) {
+    return text ? text : "";
+}
+
+/// Joins the texts to one line of a log that may be closed. Whatever fails here must not reach the caller.
+void writeLine(LogFile* const& log, LogLevel level, std::initializer_list<const char*> texts) {
+    const std::lock_guard lock(g_mutex);
+    if (!log) return;
+    try {
+        std::string line;
+        for (const char* text : texts)
+            line += textOf(text);
+        log->write(level, line);
+    } catch (const std::exception&) {
+    }
+}
+
+/// Called with g_mutex held.
+void open(LogFile*& log, const LogFile::Settings& settings) {
+    log = new LogFile(settings);
+    // Registered after log4cxx has made its own statics, so that the logs are closed before those go.
+    static const bool registered = std::atexit([] {
+                                       LogWriter_stop();
+                                       StopCustomLogger();
+                                   }) == 0;
+    static_cast<void>(registered);
+}
+
+/// Called with g_mutex held.
+void close(LogFile*& log) {
+    delete log;
+    log = nullptr;
+}
+
+} // namespace
+
+void LogWriter_init(const char* configurationFile, const char* logDirectory, const char* logName,
+                    const char* extraText, bool append) {
+    {
+        const std::lock_guard lock(g_mutex);
+        if (g_log) return;
+        open(g_log, {textOf(logDirectory), textOf(logName), kLineLayout, textOf(configurationFile), append});
+        Portico_activeLevel = g_level;
+    }
+    if (extraText && *extraText) Portico_write(LogLevelInfo, extraText, "", "");
+}
+
+void LogWriter_stop() {
+    const std::lock_guard lock(g_mutex);
+    Portico_activeLevel = LogLevelOff;
+    close(g_log);
+}
+
+bool LogWriter_running() {
+    const std::lock_guard lock(g_mutex);
+    return g_log != nullptr;
+}
+
+void LogWriter_setLogLevel(int level) {
+    if (level < LogLevelOff || level > LogLevelAll) throw std::invalid_argument("no log level");
+    const std::lock_guard lock(g_mutex);
+    g_level = level;
+    if (g_log) Portico_activeLevel = level;
+}
+
+int LogWriter_getLogLevel() {
+    const std::lock_guard lock(g_mutex);
+    return g_level;
+}
+
+void Portico_write(LogLevel level, const char* message, const char* origin, const char* component) {
+    writeLine(g_log, level, {component, " ", origin, " - ", message});
+}
+
+void LogWriter_Proxy(LogLevel level, const char* message, const char* origin, const char* component) {
+    // Not through this module's own LogWriter_write: that may have been told to call the proxy.
+    if (level >= LogLevelFatal && level < LogLevelAll && LogWriter_enabled(level))
+        Portico_write(level, message, origin, component);
+}
+
+void InitCustomLogger(const char*, const char* logDirectory, const char* logName, const char*) {
+    const std::lock_guard lock(g_mutex);
+    if (!g_updateLog) open(g_updateLog, {textOf(logDirectory), textOf(logName), kUpdateLineLayout});
+}
+
+void CustomLogWriter_info(const char* message, const char* productId, const char* detail, const char* event,
+                          const char* error, const char* errorFlag) {
+    writeLine(g_updateLog, LogLevelInfo,
+              {message, "\t", productId, "\t", detail, "\t", event, "\t", error, "\t", errorFlag});
+}
+
+void StopCustomLogger() {
+    const std::lock_guard lock(g_mutex);
+    close(g_updateLog);
+}

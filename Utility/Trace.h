@@ -9,26 +9,34 @@
 /// Write `FUNCLOG;` as the first line of a function. Costs one relaxed load while debug logging is off.
 class funclog {
 public:
-    explicit funclog(const char* signature) : m_signature(signature) {
-        if (LogWriter_enabled(LogLevelDebug)) LogWriter_debug("entry", m_signature, "<>");
+    explicit funclog(const char* signature) {
+        if (!LogWriter_enabled(LogLevelDebug)) [[likely]]
+            return;
+        logEntry(signature);
+        m_signature = signature;
     }
     ~funclog() {
-        if (LogWriter_enabled(LogLevelDebug)) logExit();
+        if (m_signature) [[unlikely]]
+            logExit(m_signature);
     }
     funclog(const funclog&) = delete;
     funclog& operator=(const funclog&) = delete;
 
 private:
-    void logExit() const noexcept;
+    static void logEntry(const char* signature);
+    static void logExit(const char* signature) noexcept;
 
-    const char* const m_signature;
+    /// Null when the entry was not logged: then the exit is not, either.
+    const char* m_signature = nullptr;
 };
 
 #define FUNCLOG const funclog funclogGuard(__PRETTY_FUNCTION__)
 
 namespace Corvex::detail {
 
-inline std::string logText(std::string text) { return text; }
+inline std::string logText(std::string text) {
+    return text;
+}
 
 /// printf-style; only for formats with arguments, so that a plain text may hold a "%".
 template <typename First, typename... Rest>
@@ -43,12 +51,12 @@ std::string logText(const char* format, First first, Rest... rest) {
 
 } // namespace Corvex::detail
 
-/// LOG_INFO("text"), LOG_INFO(aString) or LOG_INFO("%d devices", count): one line with the calling function as
-/// its origin. The text is built only when the level is written.
-#define TESSEL_LOG(level, ...)                                                                                         \
-    do {                                                                                                               \
-        if (LogWriter_enabled(level))                                                                                  \
-            LogWriter_write(level, Corvex::detail::logText(__VA_ARGS__).c_str(), __PRETTY_FUNCTION__, "<>");           \
+/// LOG_INFO("text"), LOG_INFO(aString) or LOG_INFO("%d devices", count): one line with the calling function
+/// as its origin. The text is built only when the level is written.
+#define TESSEL_LOG(level, ...)                                                                               \
+    do {                                                                                                     \
+        if (LogWriter_enabled(level))                                                                        \
+            LogWriter_write(level, Corvex::detail::logText(__VA_ARGS__).c_str(), __PRETTY_FUNCTION__, "<>"); \
     } while (false)
 
 #define LOG_FATAL(...) TESSEL_LOG(LogLevelFatal, __VA_ARGS__)

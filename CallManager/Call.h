@@ -1,0 +1,87 @@
+#pragma once
+
+#include "CallManager/CallID.h"
+#include "CallManager/CallTypes.h"
+#include "CallManager/Contact.h"
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "Platform/Clock.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+
+class ISession;
+class Session;
+
+/// The state of a call inside the call manager.
+enum eInternalCallState : int32_t {
+    INTERNAL_CALL_STATE_IDLE = 0,         ///< new or ended
+    INTERNAL_CALL_STATE_WAIT_RINGING = 1, ///< incoming, waits for the ringing thread
+    INTERNAL_CALL_STATE_RINGING = 2,
+    INTERNAL_CALL_STATE_CONNECTED = 3,
+    INTERNAL_CALL_STATE_HOLD = 4,
+};
+
+namespace Corvex {
+
+class Call;
+struct DeviceInfo;
+
+using ptCall = std::shared_ptr<Call>;
+
+/// Durations of calls are told in whole seconds.
+inline double wholeSeconds(Platform::Duration duration) {
+    return static_cast<double>(std::chrono::duration_cast<std::chrono::seconds>(duration).count());
+}
+
+/// The call manager's record of one call; shared, never copied. All members but the two states and the
+/// conference set are changed under the call manager's main lock only.
+class Call {
+public:
+    /// Copies what it needs of the softphone's objects; any of them may be null. A session that is not a
+    /// `Session` throws std::bad_cast.
+    Call(ISession* session, ICall* call, IContact* contact, bool incoming);
+    virtual ~Call();
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
+
+    void AddConferenceCall(ptCall other);
+    void RemoveConferenceCall(ptCall other);
+    std::set<ptCall> GetConferenceCalls() const; ///< a copy
+
+    /// To be called when the call is answered, before `m_startTime` becomes the answer time.
+    void UpdateRingingDuration();
+
+    std::shared_ptr<Session> m_session;  ///< the call's own copy; null in the ringing thread's sentinel only
+    std::shared_ptr<CallIDExt> m_callId; ///< the local id
+    std::unique_ptr<Contact> m_contact;  ///< may be null
+    bool m_incoming;
+    bool m_reportAnswer = true;   ///< entering Connected asks the softphone to answer; used up by that
+    bool m_fromSoftphone = false; ///< the softphone asked for the running transition: do not send it back
+    bool m_inserted = false;      ///< from `insertCall`; the next answer, hold or resume starts from Idle
+    bool m_skipAudioOn = false;   ///< entering Connected leaves the device's audio alone; used up by that
+    bool m_ringingOnPC = false;
+    bool m_deviceRinging = false; ///< a device handler rang its device for this call
+    bool m_answeredInSoftphone = false;
+    bool m_dummy = false; ///< placeholder for a call that began on a device
+    std::atomic<eInternalCallState> m_state = INTERNAL_CALL_STATE_IDLE;
+    std::atomic<eInternalCallState> m_prevState = INTERNAL_CALL_STATE_IDLE;
+    int32_t m_actionSource; ///< eActionSource, told with the call's events
+    eAudioRoute m_audioRoute = ToHeadset;
+    ::LineType m_lineType = LINE_TYPE_VOIP;
+    std::wstring m_devicePath;
+    DeviceInfo* m_device = nullptr; ///< a record of the device set; cleared before the record goes
+    bool m_muted = false;
+    Platform::TimePoint m_startTime{}; ///< of the call, then of its answer
+    Platform::TimePoint m_endTime{};
+    double m_duration = 0;        ///< seconds of talk
+    double m_ringingDuration = 0; ///< seconds
+
+private:
+    mutable std::recursive_mutex m_conferenceMutex;
+    std::set<ptCall> m_conferenceCalls;
+};
+
+} // namespace Corvex

@@ -1,0 +1,107 @@
+#include "CallManager/CallHandler.h"
+
+#include "CallManager/CallManager.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+
+namespace Corvex {
+
+IDeviceListener* DefaultCallHandler::getDeviceListener() const {
+    return m_deviceInfo->listener();
+}
+
+IHostCommand* DefaultCallHandler::getHostCommand() const {
+    return m_deviceInfo->hostCommand();
+}
+
+std::wstring DefaultCallHandler::getDevicePath() const {
+    return m_deviceInfo->m_iDevice ? m_deviceInfo->m_path : std::wstring();
+}
+
+void DefaultCallHandler::SetDeviceHold(bool hold) {
+    FUNCLOG;
+    IDeviceListener* const listener = getDeviceListener();
+    if (!listener) return;
+    listener->hold(LINE_TYPE_VOIP, hold);
+    listener->setActiveLink(LINE_TYPE_VOIP, !hold);
+}
+
+bool DefaultCallHandler::updateDeviceInfoIfNecessary(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    if (call->m_lineType != LINE_TYPE_VOIP && call->m_device) return call->m_device == m_deviceInfo;
+    m_manager->UpdateDeviceInfo(call, m_deviceInfo);
+    return true;
+}
+
+bool DefaultCallHandler::isOwnEvent(const DeviceListenerEventArgs& args) const {
+    return m_manager->GetDeviceFromPath(args.devicePath) == m_deviceInfo;
+}
+
+bool DefaultCallHandler::answerRingingCall() {
+    FUNCLOG;
+    ptCall call;
+    m_manager->GetRingingCall(call);
+    if (!updateDeviceInfoIfNecessary(call)) return false;
+    m_manager->GetNextRingingCall(call); // taken out, it rings anew when the softphone refuses
+    m_manager->answerCall(call);
+    return true;
+}
+
+bool DefaultCallHandler::takeHeldWithoutLine(const ptCall& call) {
+    CallID& id = *call->m_callId;
+    if (id.getInConference() || id.getConferenceID() != kHeldWithoutLine) return false;
+    id.setConferenceID(0);
+    return true;
+}
+
+void DefaultCallHandler::EnterStateHold(ptCall) {
+    SetDeviceHold(true);
+}
+
+void DefaultCallHandler::ExitStateHold(ptCall) {
+    SetDeviceHold(false);
+}
+
+/// When only held calls are left, the device shows that.
+void DefaultCallHandler::EnterStateIdle(ptCall call, bool, bool) {
+    FUNCLOG;
+    if (call->m_lineType != LINE_TYPE_VOIP) return;
+    const auto hasCall = [this](eInternalCallState state) {
+        return m_manager->HasCallWithState(state, LINE_TYPE_VOIP);
+    };
+    if (hasCall(INTERNAL_CALL_STATE_HOLD) && !hasCall(INTERNAL_CALL_STATE_CONNECTED) &&
+        !hasCall(INTERNAL_CALL_STATE_RINGING) && !hasCall(INTERNAL_CALL_STATE_WAIT_RINGING))
+        SetDeviceHold(true);
+}
+
+bool DefaultCallHandler::OverrideOutgoingHold(ptCall, ptCall, bool holdActive, bool&) {
+    return holdActive;
+}
+
+void HID20CallHandler::SetDeviceVOIPLineActive(bool active) {
+    FUNCLOG;
+    if (!m_deviceInfo->m_isHid2 || m_deviceInfo->m_isMultiInterface) return;
+    if (IDeviceListener* const listener = getDeviceListener())
+        listener->setActiveLink(LINE_TYPE_VOIP, active);
+}
+
+void HID20CallHandler::EnterStateConnected(ptCall) {
+    SetDeviceVOIPLineActive(true);
+}
+
+void HID20CallHandler::ExitStateConnected(ptCall) {
+    SetDeviceVOIPLineActive(false);
+}
+
+void HID20CallHandler::EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) {
+    FUNCLOG;
+    if (call->m_lineType != LINE_TYPE_VOIP || !m_manager->IsLastCall(call, LINE_TYPE_VOIP)) {
+        DefaultCallHandler::EnterStateIdle(call, lastCall, activeCallEnded);
+        return;
+    }
+    IDeviceListener* const listener = getDeviceListener();
+    if (listener && call->m_prevState == INTERNAL_CALL_STATE_HOLD) listener->hold(LINE_TYPE_VOIP, false);
+    SetDeviceVOIPLineActive(false);
+}
+
+} // namespace Corvex

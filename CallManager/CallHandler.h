@@ -1,0 +1,86 @@
+#pragma once
+
+#include "CallManager/ICallHandler.h"
+
+#include <string>
+
+class IDeviceListener;
+class IHostCommand;
+
+namespace Corvex {
+
+class CallManager;
+
+/// The handler of devices without habits of their own, and the base of all others.
+/// Owns neither the call manager nor the record; the record owns the handler.
+class DefaultCallHandler : public ICallHandler {
+public:
+    DefaultCallHandler(CallManager* manager, DeviceInfo* deviceInfo)
+        : m_manager(manager), m_deviceInfo(deviceInfo) {}
+
+    void ATDStateChanged(const DeviceListenerEventArgs&) override {}
+    void BaseButtonPressed(const DeviceListenerEventArgs&) override {}
+    void BaseStateChanged(const DeviceListenerEventArgs&) override {}
+    void HeadSetStateChanged(const DeviceListenerEventArgs&) override {}
+    bool PreProcessDeviceMonoOn() override { return false; }
+    bool Flash() override { return false; }
+    bool FireCallStateChanged(ptCall, eCallState) override { return false; }
+    bool PreProcessTalkPressed() override { return false; }
+    bool HandleIdleTalkPressed() override { return false; }
+
+    void EnterStateConnected(ptCall) override {}
+    void EnterStateHold(ptCall call) override;
+    void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
+    void EnterStateRinging(ptCall) override {}
+    void EnterStateWaitRinging(ptCall) override {}
+    void Exit() override {}
+    void ExitStateConnected(ptCall) override {}
+    void ExitStateHold(ptCall call) override;
+    void ExitStateIdle(ptCall) override {}
+    void ExitStateRinging(ptCall) override {}
+    void ExitStateWaitRinging(ptCall) override {}
+
+    bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive, bool& keepActive) override;
+    void EnableAudio() override {}
+    void processOutgoingCallHook(ptCall) override {}
+    void processWaitRingingHook(ptCall) override {}
+    void TransferCallToDevice(ptCall) override {}
+    void TransferCallFromDevice(ptCall) override {}
+    bool IsTransferrable(ptCall) override { return true; }
+
+    /// Null when the record has no device or the device has none.
+    IDeviceListener* getDeviceListener() const;
+    IHostCommand* getHostCommand() const;
+    std::wstring getDevicePath() const; ///< empty without a device
+    /// Puts the device's VOIP line on hold and closes its link, or the reverse.
+    void SetDeviceHold(bool hold);
+    /// Moves a VOIP call, or one without a device, to this device; answers whether the call is here
+    /// afterwards.
+    bool updateDeviceInfoIfNecessary(ptCall call);
+
+protected:
+    bool isOwnEvent(const DeviceListenerEventArgs& args) const;
+    /// Answers the call that rings now on this device. False, and it rings on, when it belongs to a line of
+    /// another device; false also when none rings.
+    bool answerRingingCall();
+    /// Whether holding this call must leave the line alone, which counts once.
+    static bool takeHeldWithoutLine(const ptCall& call);
+
+    CallManager* m_manager;
+    DeviceInfo* m_deviceInfo;
+};
+
+/// Second-generation headsets: the VOIP link is open while a call is connected.
+class HID20CallHandler : public DefaultCallHandler {
+public:
+    using DefaultCallHandler::DefaultCallHandler;
+
+    void EnterStateConnected(ptCall call) override;
+    void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
+    void ExitStateConnected(ptCall call) override;
+
+    /// Does nothing on multi-interface devices, whose lines have a handler of their own.
+    void SetDeviceVOIPLineActive(bool active);
+};
+
+} // namespace Corvex

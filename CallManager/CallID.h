@@ -1,0 +1,43 @@
+#pragma once
+
+#include "CallManager/ICall.h"
+
+namespace Corvex {
+
+/// Conference ids with a meaning of their own in call control.
+inline constexpr int32_t kOwnConference = 171;      ///< joined by call control itself
+inline constexpr int32_t kConferenceToJoin = 43981; ///< of a call that was opened to join a conference
+inline constexpr int32_t kHeldWithoutLine =
+    1043198; ///< not in conference: holding it leaves the base's line alone
+
+/// The call id that softphone plug-ins pass; copied by value.
+class CallID : public ICall {
+public:
+    explicit CallID(int32_t id = -1) : m_id(id) {}
+
+    int32_t getID() override { return m_id; }
+    void setID(int32_t id) override { m_id = id; }
+    int32_t getConferenceID() override { return m_conferenceId; }
+    void setConferenceID(int32_t id) override { m_conferenceId = id; }
+    bool getInConference() override { return m_inConference; }
+    void setInConference(bool inConference) override { m_inConference = inConference; }
+
+private:
+    int32_t m_id;
+    int32_t m_conferenceId = 0;
+    bool m_inConference = false;
+};
+
+/// The id that the call manager keeps with a call: always the call manager's own (local) id.
+class CallIDExt : public CallID {
+public:
+    using CallID::CallID;
+};
+
+/// The id of a call that a device handler began itself; the type is what tells such ids from others.
+class LocalCallID : public CallIDExt {
+public:
+    using CallIDExt::CallIDExt;
+};
+
+} // namespace Corvex

@@ -1,0 +1,104 @@
+// The call manager's life.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/DMCallbackReceiver.h"
+#include "CallManager/ICallHandler.h"
+#include "CallManager/Sessions/CMAudioPlayerManager.h"
+#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "CallManager/UserPreference.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "DeviceManager/Interfaces/INotificationManager.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+/// A manager that was just telling its listeners may still call a receiver that has been unregistered. It
+/// finds it closed, so it must find it.
+void keepForLateCalls(std::shared_ptr<DMCallbackReceiver> receiver) {
+    static std::mutex mutex;
+    static auto& closed = *new std::vector<std::shared_ptr<DMCallbackReceiver>>;
+    const std::lock_guard lock(mutex);
+    closed.push_back(std::move(receiver));
+}
+
+} // namespace
+
+CallManager::CallManager(IDeviceManager* deviceManager, ISessionManager* sessionManager,
+                         INotificationManagerInt* notificationManager)
+    : m_exitSentinelCall(std::make_shared<Call>(nullptr, nullptr, nullptr, false)),
+      m_deviceManager(deviceManager), m_sessionManager(sessionManager),
+      m_audioPlayerManager(std::make_unique<CMAudioPlayerManager>()),
+      m_notificationManager(notificationManager) {
+    FUNCLOG;
+}
+
+CallManager::~CallManager() {
+    FUNCLOG;
+    const std::lock_guard lastOperationHasEnded(m_mutex);
+}
+
+void CallManager::Init(ISessionManager* sessionManager) {
+    FUNCLOG;
+    LOG_INFO("CallManager Initialization");
+    m_exitDeviceEvent = std::make_shared<CMDeviceEvent>();
+    m_userPreference = std::make_shared<UserPreference>(this);
+
+    std::packaged_task<void()> ring([this] { RingingQueueListenerStart(m_waitRingingQueue); });
+    m_ringingThreadEnded = ring.get_future();
+    m_ringingThread = std::thread(std::move(ring));
+    m_deviceEventThread = std::thread([this] { DeviceEventProcessorStart(m_deviceEventQueue); });
+
+    m_dmCallbackReceiver = std::make_shared<DMCallbackReceiver>(
+        this, dynamic_cast<ISessionManagerIntDevEvents*>(sessionManager));
+    if (m_deviceManager) {
+        m_deviceManager->registerCallback(m_dmCallbackReceiver.get());
+        attachWhenEnabled();
+    }
+    if (m_notificationManager)
+        m_notificationManager->registerForNotificationEvents(m_dmCallbackReceiver.get());
+}
+
+void CallManager::Exit() {
+    FUNCLOG;
+    LOG_INFO("CallManager Exiting");
+    while (m_ringingThread.joinable()) {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_exiting = true;
+        }
+        m_deviceAdded.notify_all();
+        m_waitRingingQueue.Enqueue(m_exitSentinelCall);
+        ptCall ringing;
+        GetNextRingingCall(ringing);
+        if (m_ringingThreadEnded.wait_for(Platform::realDuration(1s)) == std::future_status::ready)
+            m_ringingThread.join();
+    }
+    if (m_deviceEventThread.joinable()) {
+        m_deviceEventQueue.Clear(); // handling one may take seconds
+        m_deviceEventQueue.Enqueue(m_exitDeviceEvent);
+        m_deviceEventThread.join();
+    }
+
+    if (m_dmCallbackReceiver) {
+        if (m_notificationManager)
+            m_notificationManager->unregisterForNotificationEvents(m_dmCallbackReceiver.get());
+        if (m_deviceManager) m_deviceManager->unregisterCallback(m_dmCallbackReceiver.get());
+        m_dmCallbackReceiver->close();
+        keepForLateCalls(std::move(m_dmCallbackReceiver));
+    }
+    {
+        const std::lock_guard control(m_callControlMutex);
+        DetachFromAllConnectedDevices();
+    }
+    m_worker.stop();
+    delete this;
+}
+
+void CallManager::setOption(eSessionMgrOption, int32_t) {
+    FUNCLOG;
+}
+
+} // namespace Corvex

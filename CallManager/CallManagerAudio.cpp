@@ -1,0 +1,259 @@
+// Mute, audio route, dialling and the end of sessions.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/ICallHandler.h"
+#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/UserPreference.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+constexpr auto kBeforeOpeningAudio = 1s;
+
+CMResult DMToCMResult(DMResult result) {
+    switch (result) {
+    case DM_RESULT_SUCCESS:
+        return CM_RESULT_SUCCESS;
+    case DM_RESULT_ILLEGAL_ARGUMENT:
+        return CM_RESULT_INVALID_ARGUMENT;
+    case DM_RESULT_NOT_SUPPORTED:
+        return CM_RESULT_NOT_SUPPORTED;
+    default:
+        return CM_RESULT_FAIL;
+    }
+}
+
+/// No exception of a command may reach the softphone.
+CMResult guarded(const char* command, const std::function<CMResult()>& work) {
+    try {
+        return work();
+    } catch (const std::exception& error) {
+        LOG_ERROR("%s exception: %s", command, error.what());
+    } catch (...) {
+        LOG_ERROR("%s exception: unknown", command);
+    }
+    return CM_RESULT_FAIL;
+}
+
+} // namespace
+
+// --- Mute and audio ----------------------------------------------------------------------------------------
+
+CMResult CallManager::muteCall(ISession* session, bool mute) {
+    FUNCLOG;
+    return guarded("muteCall", [&] {
+        const std::lock_guard lock(m_mutex);
+        LOG_INFO("MuteCall  mute:%s", mute ? "true" : "false");
+        const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
+        DeviceInfo* device = nullptr;
+        if (ptCall call = TestAndGetActiveCall()) {
+            if (!isOwn(call)) {
+                const std::set<ptCall> partners = call->GetConferenceCalls();
+                const auto own = std::ranges::find_if(partners, isOwn);
+                if (own == partners.end()) return CM_RESULT_SUCCESS;
+                call = *own;
+            }
+            call->m_muted = mute;
+            device = call->m_device;
+        } else {
+            device = GetADeviceFromDeviceSet();
+        }
+
+        if (!device || !device->m_iDevice || !device->m_iDevice->isAttached()) return CM_RESULT_SUCCESS;
+        IDeviceListener* const listener = device->listener();
+        if (!listener) return CM_RESULT_SUCCESS;
+        LOG_INFO("Setting mute = %d", mute);
+        return DMToCMResult(listener->setMute(mute));
+    });
+}
+
+CMResult CallManager::setAudioRoute(ISession* session, ICall* call, eAudioRoute route) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"setAudioRoute : Session or CallId NULL", "SetAudioRoute  ",
+                                        "setAudioRoute exception: "};
+    const auto details = [route] { return "route: " + std::to_string(route); };
+    return runCallCommand(texts, session, call, details, [&](const ptCall& known) {
+        if (known->m_lineType != LINE_TYPE_VOIP) {
+            LOG_ERROR("setAudioRoute : Only VOIP audio routing supported");
+            return CM_RESULT_NOT_VOIP;
+        }
+        known->m_audioRoute = route;
+        if (!known->m_device) return CM_RESULT_SUCCESS;
+        if (route == ToHeadset) {
+            DeviceMonoOn(known->m_device);
+            const ptCall active = TestAndGetActiveCall();
+            if (!active || active == known) UpdateDisplayDevice(known);
+        } else if (route == ToSpeaker) {
+            DeviceMonoOff(known->m_device);
+        }
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+CMResult CallManager::enableAudio(ISession*, bool enable) {
+    FUNCLOG;
+    return guarded("enableAudio", [&] {
+        const std::lock_guard lock(m_mutex);
+        if (!m_activeDevice) return CM_RESULT_NO_ACTIVE_DEVICE;
+        if (!enable) {
+            if (IsIdle()) DeviceMonoOff(m_activeDevice);
+            return CM_RESULT_SUCCESS;
+        }
+        const int32_t productId = m_activeDevice->m_iDevice->getProductID();
+        if (productId == 0x0413 || productId == 0x0414) {
+            LOG_ERROR("enableAudio : A2DP devices brings up audio link");
+            return CM_RESULT_DEVICE_OWNS_LINK;
+        }
+        if (IsDisplayDevice(m_activeDevice->m_iDevice.get())) return CM_RESULT_SUCCESS;
+
+        if (m_activeDevice->m_isGorvath)
+            if (IDeviceListener* const listener = m_activeDevice->listener()) listener->inCall(true);
+        Platform::sleepFor(kBeforeOpeningAudio);
+        DeviceMonoOn(m_activeDevice);
+        if (m_activeDevice->m_callHandler) m_activeDevice->m_callHandler->EnableAudio();
+        m_audioEnabled = true;
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+// --- Dialling ----------------------------------------------------------------------------------------------
+
+CMResult CallManager::makeCall(ISession*, IContact* contact) {
+    FUNCLOG;
+    if (!contact) return CM_RESULT_INVALID_ARGUMENT;
+    return guarded("makeCall", [&] {
+        const std::lock_guard lock(m_mutex);
+        if (TestAndGetActiveCall()) {
+            LOG_ERROR("makeCall : Cannot do makeCall when there is an active call");
+            return CM_RESULT_CALL_ACTIVE;
+        }
+        LOG_INFO("MakeCall  " + PrintContact(contact));
+        return MakeCallOnDefaultSoftPhone(contact) ? CM_RESULT_SUCCESS : CM_RESULT_FAIL;
+    });
+}
+
+/// The softphone may report the call before this returns, so the main lock is held by every caller: its
+/// client's lock comes after it everywhere.
+bool CallManager::MakeCallOnDefaultSoftPhone(IContact* contact) {
+    FUNCLOG;
+    LOG_INFO("Call Manager, making call on default softphone");
+    if (!m_userPreference) {
+        LOG_ERROR("CallManager::GetSessionforDefaultSoftphone, user preference is NULL");
+        return false;
+    }
+    const int32_t softphone = m_userPreference->getDefaultSoftphone();
+    if (softphone < 1) {
+        LOG_INFO(
+            "CallManager::GetSessionforDefaultSoftphone, Default softphone in user preference is undefined");
+        return false;
+    }
+    auto* const sessions = dynamic_cast<ISessionManagerInt*>(m_sessionManager);
+    if (!sessions) {
+        LOG_ERROR("CallManager::GetSessionforDefaultSoftphone, unable to get session manager internal");
+        return false;
+    }
+    if (sessions->MakeCall(softphone, contact) != SM_RESULT_SUCCESS) {
+        LOG_ERROR(
+            "CallManager::GetSessionforDefaultSoftphone, unable to make call in session manager internal");
+        return false;
+    }
+    return true;
+}
+
+// --- What clients ask --------------------------------------------------------------------------------------
+
+bool CallManager::getDevice(IDevice** out) {
+    if (!out) return false;
+    *out = shareDevice({}).get();
+    return *out != nullptr;
+}
+
+bool CallManager::getDevice(const wchar_t* path, IDevice** out) {
+    const std::shared_ptr<IDevice> device = path && *path ? shareDevice(path) : nullptr;
+    if (device && out) *out = device.get();
+    return device && out;
+}
+
+IUserPreference* CallManager::getUserPreference() {
+    return m_userPreference.get();
+}
+
+void CallManager::pluginActive(int32_t pluginId, bool active) {
+    FUNCLOG;
+    const int32_t softphone = m_userPreference ? m_userPreference->getDefaultSoftphone() : 0;
+    if (pluginId == softphone) SetDevicePresence(pluginId, active);
+}
+
+bool CallManager::LastCall(ptCall) {
+    FUNCLOG;
+    if (incomingCall()) return false;
+    if (m_waitRingingQueue.getCount() != 0 || m_holdQueue.getCount() != 0) return false;
+    const std::lock_guard lock(m_mutex);
+    return m_calls.empty();
+}
+
+// --- The end of a session ----------------------------------------------------------------------------------
+
+void CallManager::sessionRemoved(ISession* session) {
+    FUNCLOG;
+    bool wasRinging = false;
+    const std::vector<ptCall> ended = takeCallsOf(session, wasRinging);
+    for (const ptCall& call : ended)
+        FireCallNotificationOnSessionRemoved(call, CALL_ENDED);
+    if (!ended.empty() && LastCall(nullptr)) FireCallNotificationOnSessionRemoved(ended.back(), CALL_IDLE);
+    if (wasRinging) m_ringingCallCleared.notify_all(); // now the next call may ring
+}
+
+std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging) {
+    const std::lock_guard lock(m_mutex);
+    std::vector<ptCall> ended; // active, ringing, held, waiting and then the others
+    const auto collect = [&](const ptCall& call) {
+        if (call && isSameSession(call->m_session.get(), session) &&
+            std::ranges::find(ended, call) == ended.end())
+            ended.push_back(call);
+    };
+    collect(TestAndGetActiveCall());
+    ptCall ringing;
+    GetRingingCall(ringing);
+    wasRinging = ringing && isSameSession(ringing->m_session.get(), session);
+    if (wasRinging) {
+        collect(ringing);
+        {
+            const std::lock_guard ringingLock(m_ringingMutex);
+            m_ringingCall.reset();
+        }
+        Fire_ExitActions(ringing);
+    }
+    std::ranges::for_each(m_holdQueue.GetItems(), collect);
+    std::ranges::for_each(m_waitRingingQueue.GetItems(), collect);
+    for (const auto& [key, call] : m_calls)
+        collect(call);
+
+    for (const ptCall& call : ended) {
+        // The ringing thread may hold the call already, waiting for a device: Idle tells it that it ended.
+        call->m_prevState = call->m_state.load();
+        call->m_state = INTERNAL_CALL_STATE_IDLE;
+        for (const ptCall& partner : call->GetConferenceCalls())
+            partner->RemoveConferenceCall(call);
+        m_holdQueue.Remove(call);
+        m_waitRingingQueue.Remove(call);
+        m_calls.erase({call->m_session->getGuid(), call->m_callId->getID()});
+        const std::lock_guard activeLock(m_activeCallMutex);
+        if (m_activeCall == call) m_activeCall.reset();
+    }
+    for (const ptCall& call : ended) {
+        const eInternalCallState endedFrom = call->m_prevState;
+        if (endedFrom == INTERNAL_CALL_STATE_CONNECTED || endedFrom == INTERNAL_CALL_STATE_HOLD)
+            releaseEndedCall(call);
+        call->m_device = nullptr; // nobody clears it any more when the device goes
+    }
+    return ended;
+}
+
+} // namespace Corvex

@@ -1,0 +1,255 @@
+// Talk, flash and reject: which call a press acts on, and what it does to it.
+//
+// Presses are handled with the main lock held, so no call begins or stops to ring meanwhile.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/ICallHandler.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/UserPreference.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+
+namespace Corvex {
+
+// --- Talk --------------------------------------------------------------------------------------------------
+
+void CallManager::talkPressed(const CMDeviceEvent& event) {
+    FUNCLOG;
+    DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
+    if (!device || HandleMakeCall(device)) return;
+    if (device->m_callHandler && device->m_callHandler->PreProcessTalkPressed()) return;
+    ptCall call;
+    GetNextCall(call, device);
+    if (call)
+        HandleNormalTalkPressed(call, device);
+    else
+        HandleIdleTalkPressed(device);
+}
+
+bool CallManager::HandleMakeCall(DeviceInfo* device) {
+    FUNCLOG;
+    if (!IsDisplayDevice(device->m_iDevice.get()) || device->m_dialBuffer.empty()) return false;
+    if (TestAndGetActiveCall()) return false;
+    Contact contact;
+    contact.setName(device->m_dialBuffer.c_str());
+    MakeCallOnDefaultSoftPhone(&contact);
+    LOG_INFO("Make Call From dialed digits.." + PrintContact(&contact));
+    device->m_dialBuffer.clear();
+    return true;
+}
+
+void CallManager::GetNextCall(ptCall& call, DeviceInfo* device) {
+    FUNCLOG;
+    call = GetNextConnectedCall(device);
+    if (!call) GetNextRingingCall(call);
+    if (!call) GetNextHeldCall(call, device, true);
+    if (call) return;
+
+    // A press on another device than the call's only moves the call.
+    ptCall elsewhere = TestAndGetActiveCall();
+    if (elsewhere && elsewhere->m_device == device) {
+        call = elsewhere;
+        return;
+    }
+    if (!elsewhere) PeekHeldCall(elsewhere);
+    if (elsewhere) UpdateDeviceInfo(elsewhere, device);
+}
+
+void CallManager::HandleNormalTalkPressed(ptCall call, DeviceInfo* device) {
+    FUNCLOG;
+    LOG_INFO("Handle normal talk press, current state: %d", static_cast<int>(call->m_state.load()));
+    call->m_actionSource = ACTION_SOURCE_TALK_BUTTON;
+    switch (call->m_state) {
+    case INTERNAL_CALL_STATE_RINGING:
+        UpdateDeviceInfo(call, device);
+        answerCall(call);
+        ProcessDisplayDevice(call);
+        call->m_audioRoute = ToHeadset;
+        return;
+    case INTERNAL_CALL_STATE_CONNECTED:
+        if (call->m_device != device || TransferToHeadset(call)) return;
+        tearDown(call);
+        ProcessDisplayDevice(call);
+        return;
+    case INTERNAL_CALL_STATE_HOLD:
+        if (call->m_device != device) return;
+        resumeCall(call);
+        ProcessDisplayDevice(call);
+        return;
+    default:
+        return;
+    }
+}
+
+/// Opens or closes the headset's audio.
+void CallManager::HandleIdleTalkPressed(DeviceInfo* device) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    if (!m_calls.empty() || m_deviceSet.empty() || !device->m_iDevice) return;
+    FireSMCallStateChangedEvent(DEVICE_CHANGED, device->m_path);
+
+    IDeviceListener* const listener = device->listener();
+    const IHostCommand* const command = device->hostCommand();
+    if (command && command->isSupported(FEATURE_TYPE_CORDED)) {
+        if (listener) listener->inCall(false);
+        FireSMCallStateChangedEvent(IDLE_AUDIO_ON, device->m_path);
+        return;
+    }
+    if (device->m_callHandler && device->m_callHandler->HandleIdleTalkPressed()) return;
+
+    const bool close = device->m_isOrrin || device->m_isVt6
+                           ? !device->m_audioOff
+                           : device->m_lastAudioChange == HS_STATE_CHANGE_MONO_ON && m_userPreference &&
+                                 !m_userPreference->getKeepLinkUp();
+    if (close) {
+        if (listener) listener->inCall(false);
+        DeviceMonoOff(device);
+    } else {
+        DeviceMonoOn(device);
+        FireSMCallStateChangedEvent(IDLE_AUDIO_ON, device->m_path);
+    }
+}
+
+bool CallManager::TransferToHeadset(ptCall call) {
+    FUNCLOG;
+    if (call->m_audioRoute != ToSpeaker) return false;
+    if (call->m_device && call->m_device->m_iDevice) DeviceMonoOn(call->m_device);
+    FireCallStateChangedEvent(call, TRANSFER_TO_HEADSET);
+    call->m_audioRoute = ToHeadset;
+    return true;
+}
+
+// --- Flash -------------------------------------------------------------------------------------------------
+
+void CallManager::buttonPressed(const CMDeviceEvent& event) {
+    FUNCLOG;
+    if (!event.args || event.args->headsetButton != HEADSET_BUTTON_VOLUME_UP_HELD) return;
+    if (DeviceInfo* const device = GetDeviceFromPath(event.devicePath)) performFlash(device);
+}
+
+/// Swaps the active call with the ringing or the held one.
+void CallManager::performFlash(DeviceInfo* device) {
+    FUNCLOG;
+    if (IsIdle()) {
+        FireSMCallStateChangedEvent(FLASH, device->m_path);
+        return;
+    }
+
+    ptCall active = TestAndGetActiveCall();
+    if (active && active->m_device != device) active.reset();
+    const bool answer =
+        active && incomingCall(); // a ringing call comes up in exchange for the active one only
+    ptCall target;
+    if (answer) {
+        GetNextRingingCall(target);
+    } else {
+        PeekHeldCall(target);
+        if (target && target->m_device != device) target.reset();
+        if (target) m_holdQueue.Remove(target);
+    }
+
+    const auto proceed = [&] {
+        if (!answer) {
+            resumeCall(target);
+            return;
+        }
+        UpdateDeviceInfo(target, device);
+        answerCall(target);
+    };
+    if (active && target && IsOCSession(active->m_session.get()) && IsOCSession(target->m_session.get())) {
+        if (answer) {
+            holdCall(active);
+            proceed();
+            return;
+        }
+        // These softphones swap the calls themselves when they hear of the flash.
+        FireSMCallStateChangedEvent(FLASH, device->m_path);
+        active->m_fromSoftphone = true;
+        if (HoldActiveCallIfPresent(target)) holdActiveCalls(target);
+        active->m_fromSoftphone = false;
+        target->m_fromSoftphone = true;
+        proceed();
+        target->m_fromSoftphone = false;
+        return;
+    }
+
+    if (active) {
+        if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
+        if (!target || HoldActiveCallIfPresent(target)) holdActiveCalls(target);
+    }
+    if (target) proceed();
+    if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, false, device, false);
+}
+
+// --- Reject ------------------------------------------------------------------------------------------------
+
+void CallManager::rejectPressed(const CMDeviceEvent& event) {
+    FUNCLOG;
+    ptCall call;
+    GetRingingCall(call);
+    if (call) rejectCall(call, event.devicePath);
+}
+
+/// The call rings on until the softphone ends it.
+void CallManager::rejectCall(ptCall call, const std::wstring& devicePath) {
+    FUNCLOG;
+    if (call->m_state != INTERNAL_CALL_STATE_RINGING) return;
+    call->m_devicePath = devicePath;
+    FireCallStateChangedEvent(call, REJECT_CALL);
+    call->m_devicePath.clear();
+}
+
+// --- Calls of a device, and the hold queue -----------------------------------------------------------------
+
+ptCall CallManager::GetNextConnectedCall(DeviceInfo* device) {
+    const std::lock_guard lock(m_mutex);
+    ptCall last;
+    for (const auto& [key, call] : m_calls)
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device == device) last = call;
+    return last;
+}
+
+void CallManager::GetNextHeldCall(ptCall& call, DeviceInfo* device, bool remove) {
+    const std::list<ptCall> held = m_holdQueue.GetItems();
+    const auto found = std::ranges::find_if(held, [=](const ptCall& one) { return one->m_device == device; });
+    call = found == held.end() ? nullptr : *found;
+    if (call && remove) m_holdQueue.Remove(call);
+}
+
+bool CallManager::GetHeldCall(ptCall& call) {
+    return m_holdQueue.DequeueNonblocking(call);
+}
+
+void CallManager::AddHeldCall(ptCall call) {
+    m_holdQueue.Enqueue(call);
+}
+
+bool CallManager::HoldActiveCallIfPresent(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    const std::lock_guard lock(m_mutex);
+    const bool inConference = call->m_callId && call->m_callId->getInConference();
+    const std::set<ptCall> partners = call->GetConferenceCalls();
+
+    bool hold = false;
+    for (const auto& [key, other] : m_calls) {
+        if (other->m_state != INTERNAL_CALL_STATE_CONNECTED) continue;
+        if (!inConference)
+            hold = true;
+        else if (partners.contains(other))
+            hold = false;
+        else if (partners.empty() && !isSameSession(other->m_session.get(), call->m_session.get()))
+            hold = true;
+    }
+    return hold;
+}
+
+void CallManager::holdActiveCalls(ptCall except) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    const auto calls = m_calls; // holding a call may drop others
+    for (const auto& [key, call] : calls)
+        if (call != except && call->m_state == INTERNAL_CALL_STATE_CONNECTED) holdCall(call);
+}
+
+} // namespace Corvex

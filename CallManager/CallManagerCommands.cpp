@@ -1,0 +1,512 @@
+// What softphones report of their calls, and the transitions behind it.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/ICallHandler.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "Utility/TypeConverter.h"
+
+std::string PrintCall(ICall* call) {
+    if (!call) return "Call( <none> ) ";
+    return "Call( ID: <" + std::to_string(call->getID()) + "> ConfID: <" +
+           std::to_string(call->getConferenceID()) + "> InConf: <" + (call->getInConference() ? "1" : "0") +
+           "> ) ";
+}
+
+std::string PrintContact(IContact* contact) {
+    if (!contact) return "Contact( <none> ) ";
+    const auto narrow = [](const wchar_t* text) { return Converter::ConvertToString(text ? text : L""); };
+    return "Contact( Name: <" + narrow(contact->getName()) + "> Phone: <" + narrow(contact->getPhone()) +
+           "> ) ";
+}
+
+namespace Corvex {
+
+namespace {
+
+/// Sets a flag for the length of a scope.
+class FlagDuring {
+public:
+    explicit FlagDuring(bool& flag) : m_flag(flag) { m_flag = true; }
+    ~FlagDuring() { m_flag = false; }
+    FlagDuring(const FlagDuring&) = delete;
+    FlagDuring& operator=(const FlagDuring&) = delete;
+
+private:
+    bool& m_flag;
+};
+
+std::string routeText(eAudioRoute route) {
+    return " route: " + std::to_string(route);
+}
+
+const boost::uuids::uuid& guidOf(ISession* session) {
+    return dynamic_cast<Session&>(*session).getGuid();
+}
+
+bool inConference(const ptCall& call) {
+    return call && call->m_callId && call->m_callId->getInConference();
+}
+
+} // namespace
+
+CMResult CallManager::runCommand(const CommandTexts& texts, ISession* session, ICall* call,
+                                 const LogDetails& details, const std::function<CMResult()>& work) {
+    if (!session || !call) {
+        LOG_ERROR(std::string(texts.nullArgument));
+        return CM_RESULT_INVALID_ARGUMENT;
+    }
+    try {
+        if (texts.info) LOG_INFO(texts.info + PrintCall(call) + (details ? details() : ""));
+        const std::lock_guard lock(m_mutex);
+        return work();
+    } catch (const std::exception& error) {
+        LOG_ERROR(std::string(texts.exception) + error.what());
+    } catch (...) {
+        LOG_ERROR(std::string(texts.exception) + "unknown");
+    }
+    return CM_RESULT_FAIL;
+}
+
+CMResult CallManager::runCallCommand(const CommandTexts& texts, ISession* session, ICall* call,
+                                     const LogDetails& details,
+                                     const std::function<CMResult(const ptCall&)>& work) {
+    return runCommand(texts, session, call, details, [&] {
+        const ptCall known = findCall(session, call);
+        return known ? work(known) : CM_RESULT_SUCCESS;
+    });
+}
+
+ptCall CallManager::findCall(ISession* session, ICall* call) {
+    const boost::uuids::uuid& guid = guidOf(session);
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_calls.find({guid, m_callIdMap.getMappedId(guid, call->getID())});
+    return found == m_calls.end() ? nullptr : found->second;
+}
+
+void CallManager::putOnDevice(const ptCall& call, DeviceInfo* device) {
+    call->m_device = device;
+    if (device) call->m_devicePath = device->m_path;
+}
+
+ptCall CallManager::CreateCall(ISession* session, ICall* call, IContact* contact, RingTone, eAudioRoute route,
+                               bool incoming) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    ptCall result;
+    try {
+        const boost::uuids::uuid& guid = guidOf(session);
+        CallID localId(m_callIdMap.insertSoftphoneId(guid, call->getID()));
+        localId.setConferenceID(call->getConferenceID());
+        localId.setInConference(call->getInConference());
+
+        const CallKey key{guid, localId.getID()};
+        if (const auto known = m_calls.find(key); known != m_calls.end()) {
+            result = known->second;
+        } else {
+            result = std::make_shared<Call>(session, &localId, contact, incoming);
+            result->m_audioRoute = route;
+            result->m_startTime = Platform::now();
+            m_calls.emplace(key, result);
+        }
+        DevicesSetIdleState(false);
+    } catch (const std::exception& error) {
+        LOG_INFO("CreateCall exception: " + std::string(error.what()));
+    }
+    return result;
+}
+
+// Commands
+
+CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* contact, RingTone tone,
+                                   eAudioRoute route) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"incomingCall : Session or CallId NULL", "IncomingCall  ",
+                                        "incomingCall exception: "};
+    return runCommand(
+        texts, session, call, [&] { return PrintContact(contact) + routeText(route); },
+        [&] {
+            const ptCall created = CreateCall(session, call, contact, tone, route, true);
+            if (!created) return CM_RESULT_FAIL;
+            putOnDevice(created, GetADeviceFromDeviceSet());
+            processIncomingCall(created);
+            return CM_RESULT_SUCCESS;
+        });
+}
+
+CMResult CallManager::outgoingCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"outgoingCall: Session or CallId NULL", "OutgoingCall  ",
+                                        "outgoingCall exception: "};
+    return runCommand(
+        texts, session, call, [&] { return PrintContact(contact) + routeText(route); },
+        [&] {
+            const ptCall created = CreateCall(session, call, contact, RING_TONE_UNKNOWN, route, false);
+            if (!created) return CM_RESULT_FAIL;
+            processOutgoingCall(created);
+            return CM_RESULT_SUCCESS;
+        });
+}
+
+CMResult CallManager::terminateCall(ISession* session, ICall* call) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"terminateCall : Session or CallId NULL", "TerminateCall  ",
+                                        "terminateCall exception: "};
+    return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        call_Terminate(known);
+        ProcessDisplayDevice(known);
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+CMResult CallManager::answeredCall(ISession* session, ICall* call) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"answeredCall : Session or CallId NULL", "AnsweredCall  ",
+                                        "answeredCall exception: "};
+    return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        if (call_Answered(known)) ProcessDisplayDevice(known);
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+CMResult CallManager::holdCall(ISession* session, ICall* call) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"holdCall : Session or CallId NULL", "HoldCall  ",
+                                        "holdCall exception: "};
+    return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        {
+            const FlagDuring reported(known->m_fromSoftphone);
+            holdCall(known);
+        }
+        if (!IsOCSession(known->m_session.get())) ProcessDisplayDevice(known);
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+CMResult CallManager::resumeCall(ISession* session, ICall* call) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"resumeCall : Session or CallId NULL", "ResumeCall  ", ""};
+    return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        call_Resume(known);
+        ProcessDisplayDevice(known);
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+CMResult CallManager::insertCall(ISession* session, ICall* call, IContact* contact) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"insertCall : Session or CallId NULL", "InsertCall  ",
+                                        "insertCall exception: "};
+    return runCommand(
+        texts, session, call, [&] { return PrintContact(contact); },
+        [&] {
+            if (const ptCall known = findCall(session, call)) {
+                if (contact) known->m_contact = std::make_unique<Contact>(contact);
+                if (contact && !known->m_incoming)
+                    UpdateDisplayDevice(known);
+                else
+                    ProcessDisplayDevice(known);
+                return CM_RESULT_SUCCESS;
+            }
+
+            ptCall created = CreateCall(session, call, contact, RING_TONE_UNKNOWN, ToHeadset, false);
+            if (!created) return CM_RESULT_FAIL;
+            created->m_inserted = true;
+            created->m_state = INTERNAL_CALL_STATE_CONNECTED;
+            putOnDevice(created, GetADeviceFromDeviceSet());
+            if (created->m_device && created->m_lineType == LINE_TYPE_VOIP)
+                SetUpDeviceForCall(created, created->m_device, true);
+            SetActiveCall(created);
+            return CM_RESULT_SUCCESS;
+        });
+}
+
+CMResult CallManager::setConferenceId(ISession* session, ICall* call) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"setConferenceId : session or callid NULL", "SetConferenceId  ",
+                                        "setConferenceId exception: "};
+    return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        known->m_callId->setInConference(call->getInConference());
+        known->m_callId->setConferenceID(call->getConferenceID());
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+CMResult CallManager::eventActionFailed(ISession* session, ICall* call) {
+    FUNCLOG;
+    static constexpr CommandTexts texts{"eventActionFailed : Session or CallId NULL", nullptr, ""};
+    return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        rollbackState(known);
+        return CM_RESULT_SUCCESS;
+    });
+}
+
+bool CallManager::terminateRingingCall(ISession* session, ICall* call) {
+    FUNCLOG;
+    if (!session || !call) return false;
+    const std::lock_guard lock(m_mutex);
+    const ptCall known = findCall(session, call);
+    if (!known || known->m_state > INTERNAL_CALL_STATE_RINGING) return false;
+    call_Terminate(known);
+    return true;
+}
+
+// New calls
+
+void CallManager::processIncomingCall(ptCall call) {
+    FUNCLOG;
+    const eInternalCallState oldState = call->m_state;
+    if (!Fire_ExitActions(call)) return;
+    call->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
+    notifyWaitRinging(call); // a call that is reported again while it rings must ring again
+    if (!Fire_EnterActions(call)) call->m_state = oldState;
+    if (!IsOCSession(call->m_session.get()) && !IsNECSession(call->m_session.get()))
+        ProcessDisplayDevice(call);
+}
+
+void CallManager::processOutgoingCall(ptCall call) {
+    FUNCLOG;
+    if (!call->m_device) putOnDevice(call, GetADeviceFromDeviceSet());
+    const std::shared_ptr<ICallHandler> handler = call->m_device ? call->m_device->m_callHandler : nullptr;
+    if (handler) handler->processOutgoingCallHook(call);
+
+    const eInternalCallState state = call->m_state;
+    if (state != INTERNAL_CALL_STATE_IDLE && state != INTERNAL_CALL_STATE_RINGING) return;
+
+    const ptCall activeCall = TestAndGetActiveCall();
+    bool holdOthers =
+        HoldActiveCallIfPresent(call) || (activeCall && !inConference(call) && !inConference(activeCall));
+    bool keepActive = false; // the handler's word on this has no effect
+    if (handler) holdOthers = handler->OverrideOutgoingHold(call, activeCall, holdOthers, keepActive);
+    if (holdOthers) holdActiveCalls(call);
+
+    const bool showCall = !IsOCSession(call->m_session.get());
+    if (state == INTERNAL_CALL_STATE_RINGING) {
+        const bool reportAnswer = std::exchange(call->m_reportAnswer, false);
+        if (!answerCall(call)) call->m_reportAnswer = reportAnswer;
+        if (showCall) UpdateDisplayDevice(call);
+        return;
+    }
+    if (!Fire_ExitActions(call)) return;
+    call->m_state = INTERNAL_CALL_STATE_CONNECTED;
+    call->m_reportAnswer = false;
+    if (!Fire_EnterActions(call))
+        call->m_state = INTERNAL_CALL_STATE_IDLE;
+    else if (showCall)
+        UpdateDisplayDevice(call);
+}
+
+void CallManager::incomingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line,
+                               DeviceInfo* device) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    ptCall call;
+    try {
+        call = findCall(session, callId.get());
+        if (!call) call = CreateCall(session, callId.get(), nullptr, RING_TONE_UNKNOWN, ToHeadset, true);
+    } catch (const std::exception& error) {
+        LOG_ERROR(std::string(error.what()));
+    }
+    if (!call) return;
+    call->m_audioRoute = ToHeadset;
+    call->m_lineType = line;
+    putOnDevice(call, device);
+    processIncomingCall(call);
+}
+
+void CallManager::outgoingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line,
+                               DeviceInfo* device, bool dummy) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    ptCall call = findCall(session, callId.get());
+    if (!call) call = CreateCall(session, callId.get(), nullptr, RING_TONE_UNKNOWN, ToHeadset, false);
+    if (!call) return;
+    call->m_lineType = line;
+    call->m_audioRoute = ToHeadset;
+    putOnDevice(call, device);
+    call->m_dummy = dummy;
+    processOutgoingCall(call);
+}
+
+// Transitions that softphones report
+
+void CallManager::call_Terminate(ptCall call) {
+    FUNCLOG;
+    const FlagDuring reported(call->m_fromSoftphone);
+    const eInternalCallState oldState = call->m_state;
+    if (oldState == INTERNAL_CALL_STATE_IDLE) return;
+    Fire_ExitActions(call);
+    if (oldState == INTERNAL_CALL_STATE_RINGING) notifyWaitRinging(call);
+    call->m_state = INTERNAL_CALL_STATE_IDLE;
+    Fire_EnterActions(call);
+}
+
+bool CallManager::call_Answered(ptCall call) {
+    FUNCLOG;
+    if (!call || call->m_state == INTERNAL_CALL_STATE_CONNECTED || call->m_state == INTERNAL_CALL_STATE_HOLD)
+        return false;
+    const FlagDuring reported(call->m_fromSoftphone);
+    if (HoldActiveCallIfPresent(call)) holdActiveCalls(call);
+
+    if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING) {
+        answerWaitRinging(call, false, true);
+        call->m_answeredInSoftphone = true;
+        call->UpdateRingingDuration();
+        call->m_startTime = Platform::now();
+    } else if (call->m_state == INTERNAL_CALL_STATE_RINGING) {
+        Fire_ExitActions(call);
+        call->m_state = INTERNAL_CALL_STATE_CONNECTED;
+        call->UpdateRingingDuration();
+        call->m_startTime = Platform::now();
+        call->m_reportAnswer = false;
+        notifyWaitRinging(call);
+        Fire_EnterActions(call);
+        call->m_answeredInSoftphone = true;
+    }
+    return true;
+}
+
+void CallManager::call_Resume(ptCall call) {
+    FUNCLOG;
+    const FlagDuring reported(call->m_fromSoftphone);
+    if (HoldActiveCallIfPresent(call)) holdActiveCalls(call);
+
+    if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING) {
+        answerWaitRinging(call, false, true);
+    } else if (call->m_state == INTERNAL_CALL_STATE_RINGING) {
+        const bool reportAnswer = std::exchange(call->m_reportAnswer, false);
+        if (!answerCall(call)) call->m_reportAnswer = reportAnswer;
+    } else {
+        resumeCall(call);
+    }
+}
+
+bool CallManager::holdCall(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    const eInternalCallState oldState = call->m_state;
+    const bool inserted = call->m_inserted;
+    if (oldState != INTERNAL_CALL_STATE_CONNECTED && !inserted) return true;
+    if (inserted) {
+        call->m_state = INTERNAL_CALL_STATE_IDLE;
+        call->m_inserted = false;
+    }
+
+    bool held = Fire_ExitActions(call);
+    if (held) {
+        call->m_state = INTERNAL_CALL_STATE_HOLD;
+        held = Fire_EnterActions(call);
+    }
+    if (!held) {
+        call->m_inserted = inserted;
+        call->m_state = oldState;
+        return false;
+    }
+    for (const ptCall& partner : call->GetConferenceCalls())
+        if (!holdCall(partner)) return false;
+    return true;
+}
+
+bool CallManager::resumeCall(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    const eInternalCallState oldState = call->m_state;
+    const bool inserted = call->m_inserted;
+    if (oldState != INTERNAL_CALL_STATE_HOLD && !inserted) return true;
+    if (inserted) {
+        call->m_state = INTERNAL_CALL_STATE_IDLE;
+        call->m_inserted = false;
+    }
+
+    if (!Fire_ExitActions(call)) {
+        call->m_inserted = inserted;
+        call->m_state = oldState;
+        keepInHoldQueue(call);
+        return false;
+    }
+    m_holdQueue.Remove(call);
+    call->m_state = INTERNAL_CALL_STATE_CONNECTED;
+    call->m_reportAnswer = false;
+    if (!Fire_EnterActions(call)) {
+        LOG_ERROR("resumeCall: Unable to go to connected state");
+        return false;
+    }
+    for (const ptCall& partner : call->GetConferenceCalls())
+        if (!resumeCall(partner)) return false;
+    return true;
+}
+
+void CallManager::keepInHoldQueue(const ptCall& call) {
+    const std::list<ptCall> held = m_holdQueue.GetItems();
+    if (call->m_state == INTERNAL_CALL_STATE_HOLD && std::find(held.begin(), held.end(), call) == held.end())
+        m_holdQueue.Enqueue(call);
+}
+
+bool CallManager::rollbackState(ptCall call) {
+    FUNCLOG;
+    if (call->m_state == INTERNAL_CALL_STATE_HOLD && call->m_prevState == INTERNAL_CALL_STATE_CONNECTED)
+        return resumeCall(call);
+    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_prevState == INTERNAL_CALL_STATE_HOLD)
+        return holdCall(call);
+    return true;
+}
+
+// Devices of calls
+
+void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool update) {
+    FUNCLOG;
+    if (!device || !device->m_iDevice) return;
+    IDeviceListener* const listener = device->listener();
+
+    if (IsDisplayDevice(device->m_iDevice.get())) {
+        if (update)
+            UpdateDisplayDevice(call);
+        else
+            ProcessDisplayDevice(call, false, device, false);
+        if (!listener) return;
+        LOG_INFO("Sending MUTE = %d", call->m_muted);
+        listener->setMute(call->m_muted);
+        return;
+    }
+
+    if (listener) {
+        listener->inCall(true);
+        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
+    }
+    if (device->m_isMarivo) {
+        if (device->m_callHandler) device->m_callHandler->TransferCallToDevice(call);
+        return;
+    }
+    if (!device->m_isHid2) DeviceMonoOn(device);
+    if (!listener) return;
+    LOG_INFO("Sending Mute =  %d", call->m_muted);
+    listener->setMute(call->m_muted);
+}
+
+DeviceInfo* CallManager::GetADeviceFromDeviceSet() {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    if (m_deviceSet.empty()) return nullptr;
+    if (!m_activeDevice) StepUpDevice(m_deviceSet.front().get());
+    return m_activeDevice;
+}
+
+void CallManager::DevicesSetIdleState(bool audioOff) {
+    const std::lock_guard lock(m_mutex);
+    for (const auto& device : m_deviceSet)
+        device->m_audioOff = audioOff;
+}
+
+bool CallManager::IsOCSession(ISession* session) {
+    static constexpr const wchar_t* names[] = {PluginName::MicrosoftSkypeForBusiness,
+                                               PluginName::MicrosoftTeams, PluginName::CitrixVDIS4B};
+    return std::any_of(std::begin(names), std::end(names),
+                       [session](const wchar_t* name) { return IsSessionPluginSame(session, name); });
+}
+
+bool CallManager::isSameSession(ISession* first, ISession* second) {
+    return first && second && dynamic_cast<Session&>(*first) == dynamic_cast<Session&>(*second);
+}
+
+} // namespace Corvex

@@ -1,0 +1,74 @@
+// Headsets and phones that are connected behind the active device.
+#include "CallManager/CallManager.h"
+
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+
+namespace Corvex {
+
+namespace {
+
+using Address = std::shared_ptr<IConnectedDeviceAddress>;
+
+std::vector<IConnectedDevice*> devicesBehind(IDeviceExt& extension) {
+    std::vector<IConnectedDevice*> devices;
+    IConnectedDeviceGroup* group = nullptr;
+    if (extension.getConnectedDevices(&group) != DM_RESULT_SUCCESS || !group) return devices;
+    while (IConnectedDevice* const device = group->getConnectedDevice())
+        devices.push_back(device);
+    group->Release();
+    return devices;
+}
+
+bool isAt(IConnectedDevice* device, const Address& address) {
+    const Address own(device->getAddress(), IDisposableDeleter());
+    return own && own->isEqual(address.get());
+}
+
+} // namespace
+
+void CallManager::onConnected(IConnectedDeviceAddress* const& address) {
+    DoConnectDisconnectForWQConnectedDevices(address->clone(), true);
+}
+
+void CallManager::onDisconnected(IConnectedDeviceAddress* const& address) {
+    DoConnectDisconnectForWQConnectedDevices(address->clone(), false);
+}
+
+void CallManager::DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddress* address, bool connect) {
+    FUNCLOG;
+    const Address where(address, IDisposableDeleter());
+    m_worker.post([this, where, connect] {
+        const std::shared_ptr<IDevice> base = shareOf(where->getOriginDevice());
+        IDeviceExt* const extension = extensionOf(base.get());
+        if (!extension) return;
+        if (connect) {
+            // Asking for it makes it available. That takes seconds, and calls must not wait for it.
+            IConnectedDevice* device = nullptr;
+            extension->getConnectedDevice(where.get(), &device);
+            return;
+        }
+        const std::lock_guard lock(m_mutex); // UnregisterForConnectedDevices releases them, too
+        for (IConnectedDevice* const device : devicesBehind(*extension)) {
+            if (!isAt(device, where)) continue;
+            device->Release();
+            return;
+        }
+    });
+}
+
+void CallManager::UnregisterForConnectedDevices(IDevice* device) {
+    FUNCLOG;
+    IDeviceExt* const extension = extensionOf(device);
+    if (!extension) return;
+    const std::lock_guard lock(m_mutex);
+    // One pass, since a device may stay listed after its release. The release of one also ends those behind
+    // it.
+    for (IConnectedDevice* const child : devicesBehind(*extension)) {
+        const auto stillThere = devicesBehind(*extension);
+        if (std::ranges::find(stillThere, child) != stillThere.end()) child->Release();
+    }
+    extension->unregisterCallback(this);
+}
+
+} // namespace Corvex

@@ -1,0 +1,378 @@
+// The set of call-control devices: who joins it, which of them is the active one, who leaves.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/GorvathCallHandler.h"
+#include "CallManager/MultiInterfaceCallHandler.h"
+#include "CallManager/Sessions/CMAudioPlayerManager.h"
+#include "DeviceManager/HID/HidAccess.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Model/DeviceDecorator.h"
+#include "Utility/TypeConverter.h"
+
+namespace Corvex {
+
+namespace {
+
+std::wstring pathOf(IDevice* device) {
+    return device ? DeviceDecorator(device).getDevicePath() : std::wstring();
+}
+
+std::string narrow(const std::wstring& text) {
+    return Converter::ConvertToString(text);
+}
+
+template <size_t N>
+bool hasProductId(IDevice* device, const int32_t (&ids)[N]) {
+    return device && std::ranges::find(ids, device->getProductID()) != std::end(ids);
+}
+
+bool supports(IDevice* device, FeatureType feature) {
+    const IHostCommand* const command = hostCommandOf(device);
+    return command && command->isSupported(feature);
+}
+
+std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* device) {
+    if (device->m_isGorvath) return std::make_shared<GorvathCallHandler>(manager, device);
+    if (device->m_isMarivo || (device->m_isHid2 && device->m_isMultiInterface))
+        return std::make_shared<MultiInterfaceCallHandler>(manager, device);
+    if (device->m_isHid2) return std::make_shared<HID20CallHandler>(manager, device);
+    return std::make_shared<DefaultCallHandler>(manager, device);
+}
+
+} // namespace
+
+// --- Joining and leaving the set ---------------------------------------------------------------------------
+
+DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    const std::wstring path = pathOf(device.get());
+    const std::string name = GetProductName(device.get());
+    const bool known = GetDeviceFromPath(path) != nullptr;
+    if (known) LOG_ERROR("Device " + name + "already exists!!...");
+    if (known || !RegisterAndAttachToDevice(device.get())) {
+        LOG_INFO("Failed to Add Device!!...");
+        return nullptr;
+    }
+
+    auto record = std::make_unique<DeviceInfo>();
+    record->m_iDevice = device;
+    record->m_path = path;
+    record->m_isGorvath = isGorvathDevice(device.get());
+    record->m_isOrrin = isOrrinDevice(device.get());
+    record->m_isMarivo = isMarivoDevice(device.get());
+    record->m_isVt6 = isVt6Device(device.get());
+    record->m_isHid2 = isHID2Device(device.get());
+    record->m_isMultiInterface = isMultiInterfaceDevice(device.get());
+    record->m_lastAudioChange = HS_STATE_CHANGE_MONO_OFF;
+    record->m_callHandler = makeHandler(this, record.get());
+
+    if (const IDeviceListener* const listener = record->listener()) listener->getMute(record->m_deviceMuted);
+    AudioState audio = AUDIO_STATE_MONOOFF;
+    if (const IHostCommand* const command = record->hostCommand()) {
+        audio = AUDIO_STATE_UNKNOWN;
+        command->getAudioState(audio);
+    }
+    record->m_audioOff = audio == AUDIO_STATE_MONOOFF;
+    record->m_lastAudioSwitch = Platform::now();
+
+    DeviceInfo* const added = m_deviceSet.emplace_back(std::move(record)).get();
+    updateShares();
+    m_deviceAdded.notify_all();
+    const auto arrived = std::make_shared<CMDeviceEvent>();
+    arrived->type = CM_DEVICE_EVENT_DEVICE_ARRIVED;
+    arrived->devicePath = path;
+    m_deviceEventQueue.Enqueue(arrived);
+    LOG_INFO("Found Device!!..." + name + " Device Path : " + narrow(path));
+    return added;
+}
+
+bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
+    FUNCLOG;
+    IDeviceManager* const manager = device ? device->getDeviceManager() : nullptr;
+    if (!manager) return false;
+    manager->getDeviceExtension(device, true);
+
+    device->attach();
+    if (device->isAttached()) {
+        IHostCommand* const command = hostCommandOf(device);
+        if (!command) {
+            LOG_ERROR("Unable to get HostCommand for device ");
+            return false;
+        }
+        if (command->registerCommand(REGISTRATION_EXSIGNCM) != DM_RESULT_SUCCESS) {
+            LOG_ERROR("Unable to register with device");
+            return false;
+        }
+        IDeviceListener* const listener = listenerOf(device);
+        if (!listener) {
+            LOG_ERROR("Unable to get DeviceListener");
+            return false;
+        }
+        listener->registerCallback(this);
+    }
+    InitDisplayDevice(device);
+    LOG_INFO("Attached to device..." + GetProductName(device));
+    return true;
+}
+
+bool CallManager::UnregisterAndDetachDevice(IDevice* device) {
+    FUNCLOG;
+    if (!device) return false;
+    if (isOstrelDevice(device)) FireSMCallStateChangedEvent(DOFF, pathOf(device));
+    if (IDeviceListener* const listener = listenerOf(device)) listener->unregisterCallback(this);
+    device->detach();
+
+    IHostCommand* command = nullptr;
+    const DMResult result = device->getHostCommand(&command);
+    if (result != DM_RESULT_SUCCESS || !command) {
+        LOG_ERROR("Unable to get HostCommand DMResult:%d", result);
+        return false;
+    }
+    command->registerCommand(REGISTRATION_SIGNOFF);
+    return true;
+}
+
+bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
+    FUNCLOG;
+    if (!device) return false;
+    if (!unregister) {
+        const std::lock_guard lock(m_mutex);
+        if (device != m_activeDevice) return true;
+        UnregisterForConnectedDevices(device->m_iDevice.get());
+        StepDownDevice(device);
+        return true;
+    }
+
+    // Not under the main lock: this waits until the device's report thread has returned from its listeners,
+    // and ours are not the only ones.
+    FireSMCallStateChangedEvent(DEVICE_REMOVED, device->m_path);
+    if (IDeviceExt* const extension = extensionOf(device->m_iDevice.get()))
+        extension->unregisterCallback(this);
+    const bool unregistered = UnregisterAndDetachDevice(device->m_iDevice.get());
+
+    std::unique_ptr<DeviceInfo> removed;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& [key, call] : m_calls) {
+            if (call->m_device != device) continue;
+            call->m_device = nullptr;
+            call->m_devicePath.clear();
+        }
+        const auto place = std::ranges::find(m_deviceSet, device, &std::unique_ptr<DeviceInfo>::get);
+        if (place == m_deviceSet.end()) return unregistered;
+        removed = std::move(*place);
+        m_deviceSet.erase(place);
+        if (device == m_activeDevice) StepDownDevice(device);
+        updateShares();
+    }
+    removed->m_callHandler.reset(); // it uses the device to its end
+    return unregistered;
+}
+
+bool CallManager::RemoveDeviceFromSet(const std::wstring& path) {
+    return RemoveDeviceFromSet(GetDeviceFromPath(path), true);
+}
+
+// --- The active device -------------------------------------------------------------------------------------
+
+bool CallManager::StepUpDevice(DeviceInfo* device) {
+    FUNCLOG;
+    if (!device || !device->m_iDevice) return false;
+    const std::lock_guard lock(m_mutex);
+    LOG_INFO("Making device as primary");
+    m_activeDevice = device;
+    updateShares();
+
+    if (const IDeviceListener* const listener = device->listener()) listener->getMute(device->m_deviceMuted);
+    AudioState audio = AUDIO_STATE_UNKNOWN;
+    if (const IHostCommand* const command = device->hostCommand()) command->getAudioState(audio);
+    device->m_audioOff = audio == AUDIO_STATE_MONOOFF;
+
+    if (IDeviceExt* const extension = extensionOf(device->m_iDevice.get())) {
+        extension->registerCallback(this);
+        extension->getAllConnectedDevices();
+    }
+    return true;
+}
+
+void CallManager::StepDownDevice(DeviceInfo* device) {
+    FUNCLOG;
+    if (!device || !device->m_iDevice) return;
+    const std::lock_guard lock(m_mutex);
+    m_audioPlayerManager->Stop();
+    const std::string name = GetProductName(device->m_iDevice.get());
+    LOG_INFO("Stepping down device" + name + "from primary");
+    if (m_activeDevice && m_activeDevice->m_iDevice == device->m_iDevice) {
+        m_activeDevice = nullptr;
+        updateShares();
+    }
+    LOG_INFO("Made device " + name + "as secondary device");
+}
+
+// --- Attaching what is there -------------------------------------------------------------------------------
+
+bool CallManager::AttachToAllConnectedDevices() {
+    FUNCLOG;
+    const std::vector<std::shared_ptr<IDevice>> devices = GetAllConnectedDevices();
+    if (devices.empty()) return false;
+    DetachFromAllConnectedDevices();
+    const std::lock_guard lock(m_mutex);
+    bool anyAdded = false;
+    for (const auto& device : devices)
+        if (AddDeviceToSet(device)) anyAdded = true;
+    return anyAdded;
+}
+
+bool CallManager::AttachToAnyDevice() {
+    FUNCLOG;
+    if (!AttachToAllConnectedDevices()) return false;
+    std::wstring path;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_deviceSet.empty()) StepUpDevice(m_deviceSet.front().get());
+        if (m_activeDevice) path = m_activeDevice->m_path;
+    }
+    if (!path.empty()) tellDeviceState(DEVICE_STATE_ACTIVE, path);
+    return true;
+}
+
+bool CallManager::DetachFromAllConnectedDevices() {
+    FUNCLOG;
+    std::vector<DeviceInfo*> devices;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& device : m_deviceSet)
+            devices.push_back(device.get());
+    }
+    bool anyRemoved = false;
+    for (DeviceInfo* const device : devices)
+        if (RemoveDeviceFromSet(device, true)) anyRemoved = true;
+    return anyRemoved;
+}
+
+std::vector<std::shared_ptr<IDevice>> CallManager::GetAllConnectedDevices() {
+    FUNCLOG;
+    std::vector<std::shared_ptr<IDevice>> devices;
+    IDeviceGroup* group = nullptr;
+    if (!m_deviceManager || m_deviceManager->getDevices(kCorvexVendorId, &group) != DM_RESULT_SUCCESS ||
+        !group)
+        return devices;
+    while (IDevice* const next = group->getDevice()) {
+        std::shared_ptr<IDevice> device(next, IDisposableDeleter());
+        if (!isHeadset(next)) devices.push_back(std::move(device));
+    }
+    group->Release();
+    return devices;
+}
+
+std::shared_ptr<IDevice> CallManager::GetFirstDevice() {
+    FUNCLOG;
+    const auto devices = GetAllConnectedDevices();
+    return devices.empty() ? nullptr : devices.front();
+}
+
+// --- Look-ups ----------------------------------------------------------------------------------------------
+
+DeviceInfo* CallManager::GetDeviceFromPath(const std::wstring& path) {
+    if (path.empty()) return nullptr;
+    const std::lock_guard lock(m_mutex);
+    for (const auto& device : m_deviceSet) {
+        if (device->m_path != path) continue;
+        LOG_INFO("Found a match for DevicePath " + narrow(path));
+        return device.get();
+    }
+    LOG_INFO("Unable to find a match for DevicePath " + narrow(path));
+    return nullptr;
+}
+
+IDevice* CallManager::GetDevice() {
+    const std::lock_guard lock(m_mutex);
+    IDevice* const device = m_activeDevice ? m_activeDevice->m_iDevice.get() : nullptr;
+    return device && device->isAttached() ? device : nullptr;
+}
+
+bool CallManager::IsValid(IDevice* device) {
+    return shareOf(device) != nullptr;
+}
+
+std::shared_ptr<IDevice> CallManager::shareOf(IDevice* device) {
+    const std::lock_guard lock(m_sharesMutex);
+    for (const DeviceShare& share : m_shares)
+        if (share.device.get() == device) return share.device;
+    return nullptr;
+}
+
+std::shared_ptr<IDevice> CallManager::shareDevice(const std::wstring& path) {
+    std::shared_ptr<IDevice> device;
+    {
+        const std::lock_guard lock(m_sharesMutex);
+        if (path.empty()) device = m_activeShare;
+        for (const DeviceShare& share : m_shares)
+            if (!path.empty() && share.path == path) device = share.device;
+    }
+    return path.empty() && device && !device->isAttached() ? nullptr : device;
+}
+
+void CallManager::updateShares() {
+    std::vector<DeviceShare> shares;
+    for (const auto& device : m_deviceSet)
+        shares.push_back({device->m_path, device->m_iDevice});
+    std::shared_ptr<IDevice> active = m_activeDevice ? m_activeDevice->m_iDevice : nullptr;
+    const std::lock_guard lock(m_sharesMutex);
+    m_shares.swap(shares); // the old ones go after unlocking
+    m_activeShare.swap(active);
+}
+
+std::string CallManager::GetProductName(IDevice* device) {
+    return device ? narrow(DeviceDecorator(device).getProductName()) : std::string();
+}
+
+std::string CallManager::GetDevicePath(IDevice* device) {
+    return narrow(pathOf(device));
+}
+
+// --- Families ----------------------------------------------------------------------------------------------
+
+bool CallManager::isCorvexDevice(const std::wstring& path) {
+    return hidal_is_corvex_device(path.c_str());
+}
+
+bool CallManager::isGorvathDevice(IDevice* device) {
+    return hasProductId(device, {0x0411, 0x0412});
+}
+
+bool CallManager::isOstrelDevice(IDevice* device) {
+    return hasProductId(device, {0x0413, 0x0414, 0x0415, 0x0416});
+}
+
+bool CallManager::isVt6Device(IDevice* device) {
+    return hasProductId(device, {0x0417, 0x0418});
+}
+
+bool CallManager::isOrrinDevice(IDevice* device) {
+    return hasProductId(device, {0xAB01, 0xAB02, 0xAB11, 0xAB12});
+}
+
+bool CallManager::isMarivoDevice(IDevice* device) {
+    return hasProductId(
+        device, {0xAC01, 0xAC11, 0xAC20, 0xAC21, 0xAC22, 0xAC24, 0xAC25, 0xAC26, 0xAC29, 0xAC2A, 0xAC2B});
+}
+
+bool CallManager::isHID2Device(IDevice* device) {
+    return supports(device, FEATURE_TYPE_HID2);
+}
+
+bool CallManager::isMultiInterfaceDevice(IDevice* device) {
+    return supports(device, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
+}
+
+bool CallManager::isHeadset(IDevice* device) {
+    return supports(device, FEATURE_TYPE_BT_HEADSET) || supports(device, FEATURE_TYPE_NO_CALL_CONTROL);
+}
+
+} // namespace Corvex

@@ -1,0 +1,284 @@
+// What the states of headsets, bases and mobile phones do to calls. Handled on the device-event thread with
+// the main lock held.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/DisplayDeviceCallHandler.h"
+#include "CallManager/ICallHandler.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/UserPreference.h"
+#include "DeviceManager/Interfaces/IATDCommand.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Utility/TypeConverter.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+constexpr auto kBeforeEndingResumedCall = 1s;
+
+/// Their handlers deal with docking and with the phone lines themselves.
+bool hasOwnLines(const DeviceInfo& device) {
+    return device.m_isMarivo || device.m_isGorvath;
+}
+
+/// The text of a key of the dial pad; null for other keys. 25 begins an international number.
+const wchar_t* textOfKey(int32_t key) {
+    static constexpr const wchar_t* texts[] = {L"0", L"1", L"2", L"3", L"4", L"5",
+                                               L"6", L"7", L"8", L"9", L"#", L"*"};
+    if (key == 25) return L"+";
+    return key >= 0 && key < static_cast<int32_t>(std::size(texts)) ? texts[key] : nullptr;
+}
+
+} // namespace
+
+// --- Headset -----------------------------------------------------------------------------------------------
+
+void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
+    FUNCLOG;
+    DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
+    if (!device || !event.args) return;
+    switch (const HeadsetStateChange change = event.args->headsetStateChange) {
+    case HS_STATE_CHANGE_MONO_ON:
+    case HS_STATE_CHANGE_MONO_OFF:
+        AudioStateChanged(change, device);
+        break;
+    case HS_STATE_CHANGE_MUTE_ON:
+    case HS_STATE_CHANGE_MUTE_OFF:
+        HeadSetStateChangedMute(change == HS_STATE_CHANGE_MUTE_ON, device);
+        break;
+    case HS_STATE_CHANGE_OUT_OF_RANGE:
+        if (m_userPreference) m_userPreference->setEscalateToVoiceSoftPhone(0);
+        break;
+    case HS_STATE_CHANGE_DOCKED:
+        if (!device->m_iDevice || hasOwnLines(*device)) break;
+        FireSMCallStateChangedEvent(DOCKED, device->m_path);
+        ProcessDocked(device);
+        break;
+    case HS_STATE_CHANGE_UNDOCKED: {
+        const IDeviceListener* const listener = device->listener();
+        bool answers = false;
+        if (!listener || listener->getDeskrest(answers) != DM_RESULT_SUCCESS || !answers) break;
+        if (hasOwnLines(*device)) break;
+        FireSMCallStateChangedEvent(UNDOCKED, device->m_path);
+        ProcessUndocked(device);
+        break;
+    }
+    case HS_STATE_CHANGE_DON:
+        if (IsIdle()) FireSMCallStateChangedEvent(DON, device->m_path);
+        break;
+    case HS_STATE_CHANGE_DOFF:
+        if (IsIdle()) FireSMCallStateChangedEvent(DOFF, device->m_path);
+        break;
+    case HS_STATE_CHANGE_MOC_MUTE_OFF:
+        ProcessMOCMuteClear(device);
+        break;
+    default:
+        break;
+    }
+    if (device->m_callHandler) device->m_callHandler->HeadSetStateChanged(*event.args);
+}
+
+void CallManager::AudioStateChanged(HeadsetStateChange change, DeviceInfo* device) {
+    if (change == HS_STATE_CHANGE_MONO_ON || change == HS_STATE_CHANGE_MONO_OFF)
+        device->m_lastAudioChange = change;
+}
+
+void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
+    FUNCLOG;
+    device->m_deviceMuted = muted;
+    const auto tell = [&](const ptCall& call) {
+        FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF);
+        call->m_muted = muted;
+    };
+    const std::lock_guard lock(m_mutex);
+    const auto calls = m_calls; // softphones hear of it and may end calls
+    for (const auto& [key, call] : calls) {
+        if (call->m_device != device || call->m_dummy) continue;
+        tell(call);
+        if (!call->m_callId->getInConference()) continue;
+        for (const ptCall& partner : call->GetConferenceCalls())
+            if (partner != call) tell(partner);
+    }
+}
+
+/// Docking ends the call on the headset.
+void CallManager::ProcessDocked(DeviceInfo* device) {
+    FUNCLOG;
+    if (const ptCall active = TestAndGetActiveCall()) {
+        if (active->m_device != device || active->m_audioRoute != ToHeadset) return;
+        active->m_actionSource = ACTION_SOURCE_DOCKED;
+        tearDown(active);
+        return;
+    }
+
+    ptCall held;
+    if (!GetHeldCall(held)) return;
+    if (held->m_device != device || IsOCSession(held->m_session.get())) {
+        AddHeldCall(held);
+        return;
+    }
+    // Softphones end calls in progress only.
+    held->m_skipAudioOn = true;
+    resumeCall(held);
+    held->m_skipAudioOn = false;
+    Platform::sleepFor(kBeforeEndingResumedCall);
+    held->m_actionSource = ACTION_SOURCE_DOCKED;
+    if (held->m_audioRoute == ToHeadset) tearDown(held);
+}
+
+/// Undocking answers, or brings the audio from the speaker to the headset.
+void CallManager::ProcessUndocked(DeviceInfo* device) {
+    FUNCLOG;
+    ptCall active = TestAndGetActiveCall();
+    if (active && active->m_device != device) active.reset();
+    ptCall ringing;
+    GetNextRingingCall(ringing);
+    if (!ringing) {
+        if (active) TransferToHeadset(active);
+        return;
+    }
+    if (active) holdCall(active);
+    UpdateDeviceInfo(ringing, device);
+    answerCall(ringing);
+}
+
+/// The computer cleared the headset's mute, but the call is still muted.
+void CallManager::ProcessMOCMuteClear(DeviceInfo* device) {
+    FUNCLOG;
+    const ptCall active = TestAndGetActiveCall();
+    if (!active) return;
+    active->m_actionSource = ACTION_SOURCE_SOFTPHONE;
+    if (IsOCSession(active->m_session.get()) || !active->m_muted) return;
+    IDeviceListener* const listener = device->listener();
+    if (!listener || !device->m_iDevice->isAttached()) return;
+    LOG_INFO("MOC MUTE cleared the current muted call, mutting the device again");
+    listener->setMute(true);
+}
+
+// --- Base --------------------------------------------------------------------------------------------------
+
+void CallManager::BaseStateChanged(const CMDeviceEvent& event) {
+    FUNCLOG;
+    DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
+    if (!device || !event.args) return;
+    const BaseStateChange change = event.args->baseStateChange;
+
+    if (!hasOwnLines(*device) && !IsDisplayDevice(device->m_iDevice.get())) {
+        if (change == BASE_STATE_CHANGE_PSTN_LINK_DOWN) {
+            FireSMCallStateChangedEvent(CALL_ENDED, device->m_path);
+            if (IsIdle()) FireSMCallStateChangedEvent(CALL_IDLE, device->m_path);
+        } else if (change == BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED) {
+            FireSMCallStateChangedEvent(CALL_IN_PROGRESS, device->m_path);
+        }
+    }
+
+    const bool connected = change == BASE_STATE_CHANGE_HEADSET_CONNECTED;
+    if ((connected || change == BASE_STATE_CHANGE_HEADSET_DISCONNECTED) && m_userPreference &&
+        m_userPreference->getSmartHold())
+        performQDConnectDisconnect(connected, device);
+    if (device->m_callHandler) device->m_callHandler->BaseStateChanged(*event.args);
+}
+
+/// Smart hold: pulling the headset off its cord holds the call, plugging it in again resumes it.
+void CallManager::performQDConnectDisconnect(bool connected, DeviceInfo* device) {
+    FUNCLOG;
+    if (!device || incomingCall()) return;
+    if (connected) {
+        if (IsIdle()) {
+            FireSMCallStateChangedEvent(FLASH, device->m_path);
+            return;
+        }
+        ptCall held;
+        PeekHeldCall(held);
+        if (held && held->m_device == device) {
+            m_holdQueue.Remove(held);
+            resumeCall(held);
+        }
+    } else if (const ptCall active = TestAndGetActiveCall(); active && active->m_device == device) {
+        if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
+        holdActiveCalls(nullptr);
+    }
+    if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, false, device, false);
+}
+
+void CallManager::BaseButtonPressed(const CMDeviceEvent& event) {
+    FUNCLOG;
+    DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
+    if (!device || !event.args) return;
+    IDeviceListener* const listener = device->listener();
+    if (!listener) return;
+
+    if (event.args->baseButton == BASE_BUTTON_DIAL_PAD) {
+        const ptCall active = TestAndGetActiveCall();
+        if (active && active->m_device == device) {
+            FireCallStateChangedEventDTMF(active, DTMF_KEY, event.value);
+        } else if (const wchar_t* const text = textOfKey(event.value)) {
+            if (event.value == 25) device->m_dialBuffer.clear();
+            device->m_dialBuffer += text;
+        }
+    } else if (event.args->baseButton == BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG) {
+        if (auto* const display = dynamic_cast<IDisplayDeviceListener*>(listener))
+            MakeCall(display->getMakeCallName(),
+                     DisplayDeviceCallHandler::GetSoftphoneId(display->getSoftphoneID()));
+    }
+    if (device->m_callHandler) device->m_callHandler->BaseButtonPressed(*event.args);
+}
+
+void CallManager::MakeCall(const std::wstring& name, int32_t pluginId) {
+    FUNCLOG;
+    if (pluginId <= 0 || name.empty()) return;
+    if (!m_userPreference || m_userPreference->getDefaultSoftphone() != pluginId) return;
+    Contact contact;
+    contact.setName(name.c_str());
+    MakeCallOnDefaultSoftPhone(&contact);
+}
+
+// --- Mobile phone and media --------------------------------------------------------------------------------
+
+void CallManager::ATDStateChanged(const CMDeviceEvent& event) {
+    FUNCLOG;
+    DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
+    if (!device || !event.args) return;
+    if (!device->m_isMarivo) {
+        switch (event.args->atdStateChange) {
+        case ATD_STATE_CHANGE_MOBILE_CALL_ENDED:
+            FireMobileSMCallStateChangedEventWithCallerId(MOBILE_CALL_ENDED, device->m_callerId,
+                                                          device->m_path);
+            device->m_callerId.clear();
+            break;
+        case ATD_STATE_CHANGE_MOBILE_INCOMING:
+            FireSMCallStateChangedEvent(MOBILE_CALL_RINGING, device->m_path);
+            break;
+        case ATD_STATE_CHANGE_MOBILE_OUTGOING:
+            FireSMCallStateChangedEvent(MOBILE_CALL_IN_PROGRESS, device->m_path);
+            break;
+        case ATD_STATE_CHANGE_MOBILE_ON_CALL:
+            FireMobileSMCallStateChangedEventWithCallerId(MOBILE_CALL_IN_PROGRESS, device->m_callerId,
+                                                          device->m_path);
+            break;
+        case ATD_STATE_CHANGE_MOBILE_CALLER_ID:
+            if (const auto* const command = dynamic_cast<IATDCommand*>(device->hostCommand())) {
+                const std::wstring callerId = command->getCallerId();
+                if (!callerId.empty()) device->m_callerId = Converter::ConvertToString(callerId);
+            }
+            break;
+        default:
+            break;
+        }
+    }
+    if (device->m_callHandler) device->m_callHandler->ATDStateChanged(*event.args);
+}
+
+void CallManager::AVRCPPlayPause(CMDeviceEventType type, const std::wstring& devicePath) {
+    FUNCLOG;
+    if (!IsIdle()) return;
+    if (type == CM_DEVICE_EVENT_PLAY) FireSMCallStateChangedEvent(PLAY, devicePath);
+    if (type == CM_DEVICE_EVENT_PAUSE) FireSMCallStateChangedEvent(PAUSE, devicePath);
+    if (type == CM_DEVICE_EVENT_STOP) FireSMCallStateChangedEvent(STOP, devicePath);
+}
+
+} // namespace Corvex

@@ -1,0 +1,362 @@
+// Devices come, go and take calls over.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/DMCallbackReceiver.h"
+#include "CallManager/ICallHandler.h"
+#include "CallManager/ICallManagerCallback.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "Utility/TypeConverter.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+constexpr auto kAfterArrival = 500ms;
+
+/// After waking or a firmware update, devices may leave once more: they count when they were there at each of
+/// these checks.
+constexpr int kPresenceChecks = 5;
+constexpr auto kPresenceInterval = 1s;
+
+/// Owns what the device manager hands out. Declare it before the locks, so that it is released after them.
+std::shared_ptr<IDevice> owned(IDevice* device) {
+    return {device, IDisposableDeleter()};
+}
+
+} // namespace
+
+void CallManager::DeviceStateChanged(const DeviceStateEventArgsExt& args) {
+    FUNCLOG;
+    std::vector<ICallManagerCallback*> callbacks;
+    {
+        const std::lock_guard lock(m_callbacksMutex);
+        callbacks = m_callbacks;
+    }
+    for (ICallManagerCallback* callback : callbacks) {
+        try {
+            callback->OnDeviceStateChanged(args);
+        } catch (const std::exception& error) {
+            LOG_ERROR("A listener failed on a device-state event: %s", error.what());
+        } catch (...) {
+            LOG_ERROR("A listener failed on a device-state event");
+        }
+    }
+}
+
+void CallManager::tellDeviceState(eDeviceState state, const std::wstring& path, bool requested) {
+    DeviceStateEventArgsExt args;
+    args.state = state;
+    args.devicePath[path.copy(args.devicePath, std::size(args.devicePath) - 1)] = L'\0';
+    args.requested = requested;
+    DeviceStateChanged(args);
+}
+
+// --- Plugged and unplugged ---------------------------------------------------------------------------------
+
+void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
+    FUNCLOG;
+    if (!device) return;
+    const std::shared_ptr<IDevice> arrived = owned(device);
+    const std::lock_guard control(m_callControlMutex);
+    if (!m_callControlEnabled) {
+        LOG_INFO("Call control is disabled, ignore attached device");
+        return;
+    }
+
+    const bool callControl = !isHeadset(device);
+    {
+        const std::lock_guard lock(m_mutex);
+        const bool first = m_deviceSet.empty();
+        DeviceInfo* const record = callControl ? AddDeviceToSet(arrived) : nullptr;
+        if (GetDevice()) {
+            LOG_INFO("Device already attached returning..");
+            return;
+        }
+        // The first device is announced even when it takes no part in calls.
+        if (!first && (!record || m_activeDevice)) return;
+        if (record && !StepUpDevice(record)) {
+            LOG_ERROR("Error while trying to attach to active device");
+            return;
+        }
+    }
+    tellDeviceState(DEVICE_STATE_ACTIVE, path);
+}
+
+void CallManager::onDeviceRemoved(const wchar_t* path) {
+    FUNCLOG;
+    const std::wstring removed = path ? path : L"";
+    const std::lock_guard control(m_callControlMutex);
+    if (!m_callControlEnabled) {
+        LOG_INFO("Call control is disabled, ignore removed device event");
+        return;
+    }
+
+    std::wstring active;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_activeDevice) active = m_activeDevice->m_path;
+    }
+    const bool countsAsActive = !active.empty() && (active == removed || !GetFirstDevice());
+    if (RemoveDeviceFromSet(removed) && countsAsActive) tellDeviceState(DEVICE_STATE_INACTIVE, removed);
+    if (!active.empty() && active != removed) return;
+
+    // The oldest of the others takes over. A call may have made it the active device already.
+    std::wstring next;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& device : m_deviceSet)
+            if (m_activeDevice || StepUpDevice(device.get())) break;
+        if (m_activeDevice) next = m_activeDevice->m_path;
+    }
+    if (!next.empty()) tellDeviceState(DEVICE_STATE_ACTIVE, next);
+}
+
+// --- Sleep and firmware updates ----------------------------------------------------------------------------
+
+void CallManager::onSystemSuspending() {
+    FUNCLOG;
+    LOG_DEBUG("Suspending system detaching from current device...");
+}
+
+void CallManager::onSystemResuming() {
+    FUNCLOG;
+    if (waitForDevices()) attachWhenEnabled();
+}
+
+void CallManager::onFirmwareUpdateStarting() {
+    FUNCLOG;
+    if (m_deviceManager) m_deviceManager->unregisterCallback(m_dmCallbackReceiver.get());
+    const std::lock_guard control(m_callControlMutex);
+    DetachFromAllConnectedDevices();
+}
+
+void CallManager::onFirmwareUpdateEnded() {
+    FUNCLOG;
+    const bool present = waitForDevices();
+    // Before attaching: what comes or goes meanwhile must be told.
+    if (m_deviceManager) m_deviceManager->registerCallback(m_dmCallbackReceiver.get());
+    if (present) attachWhenEnabled();
+}
+
+bool CallManager::waitForDevices() {
+    {
+        const std::lock_guard control(m_callControlMutex);
+        DetachFromAllConnectedDevices();
+    }
+    for (int check = 0; check < kPresenceChecks; ++check) {
+        Platform::sleepFor(kPresenceInterval);
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_exiting) return false;
+        }
+        if (!GetFirstDevice()) return false;
+    }
+    LOG_DEBUG("Resuming system, attaching to device...");
+    return true;
+}
+
+void CallManager::attachWhenEnabled() {
+    const std::lock_guard control(m_callControlMutex);
+    if (m_callControlEnabled) AttachToAnyDevice();
+}
+
+// --- Requests ----------------------------------------------------------------------------------------------
+
+CMResult CallManager::setCallControl(bool enable) {
+    FUNCLOG;
+    const std::lock_guard control(m_callControlMutex);
+    if (enable == m_callControlEnabled) return CM_RESULT_SUCCESS;
+    LOG_INFO(enable ? "Setting call control: true" : "Setting call control: false");
+
+    CMResult result = CM_RESULT_SUCCESS;
+    if (enable) {
+        if (!AttachToAnyDevice()) result = CM_RESULT_NO_DEVICE;
+    } else {
+        std::wstring active;
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_activeDevice) active = m_activeDevice->m_path;
+        }
+        if (!active.empty()) tellDeviceState(DEVICE_STATE_INACTIVE, active);
+        DetachFromAllConnectedDevices();
+    }
+    m_callControlEnabled = enable;
+    return result;
+}
+
+CMResult CallManager::setActiveDevice(const wchar_t* path) {
+    FUNCLOG;
+    const std::wstring newPath = path ? path : L"";
+    std::shared_ptr<IDevice> found;
+    const std::lock_guard control(m_callControlMutex);
+    LOG_INFO("Setting active device. path" + Converter::ConvertToString(newPath));
+    if (!m_callControlEnabled) {
+        LOG_INFO("Call control is disabled, ignore command to change active device.");
+        return CM_RESULT_FAIL;
+    }
+    IDevice* device = nullptr;
+    if (!m_deviceManager || m_deviceManager->getDevice(path, &device) != DM_RESULT_SUCCESS || !device) {
+        LOG_ERROR("Could not get new active device");
+        return CM_RESULT_FAIL;
+    }
+    found = owned(device);
+    if (isHeadset(device)) {
+        LOG_ERROR("Device is BT headset, skipping active device detach");
+        return CM_RESULT_FAIL;
+    }
+
+    std::unique_lock lock(m_mutex);
+    DeviceInfo* const old = m_activeDevice;
+    if (old) {
+        if (old->m_path == newPath && old->m_iDevice->isAttached()) {
+            LOG_INFO("Device is already active");
+            return CM_RESULT_SUCCESS;
+        }
+        LOG_INFO("Detach from current device");
+        IDeviceListener* const listener = old->listener();
+        if (listener && !IsMultiDeviceAllowed(old->m_path.c_str())) {
+            listener->ring(false);
+            old->m_toldToRing = false;
+        }
+        lock.unlock();
+        tellDeviceState(DEVICE_STATE_INACTIVE, old->m_path, true);
+        lock.lock();
+        RemoveDeviceFromSet(old, false);
+    }
+
+    // Under the same lock, or a call that comes just now would make the old device the active one again.
+    DeviceInfo* record = GetDeviceFromPath(newPath);
+    if (!record) record = AddDeviceToSet(found);
+    if (!record) {
+        LOG_INFO("Unable to find device with specified device path");
+        return CM_RESULT_FAIL;
+    }
+    if (!StepUpDevice(record)) {
+        LOG_ERROR("Unable to make device as primary device");
+        return CM_RESULT_FAIL;
+    }
+    LOG_INFO("Successfully attached to device ");
+    lock.unlock();
+    tellDeviceState(DEVICE_STATE_ACTIVE, newPath, true);
+    return TransferCallsUsingOldDeviceToNewDevice(old, newPath) ? CM_RESULT_SUCCESS : CM_RESULT_FAIL;
+}
+
+// --- Calls change their device -----------------------------------------------------------------------------
+
+bool CallManager::TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, const std::wstring& newPath) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    DeviceInfo* const device = GetDeviceFromPath(newPath);
+    if (!device) return false;
+    const auto calls = m_calls; // softphones hear of each move and may end calls
+    for (const auto& [key, call] : calls)
+        if (call->m_device == oldDevice && call->m_lineType == LINE_TYPE_VOIP &&
+            !IsOCSession(call->m_session.get()))
+            UpdateDeviceInfo(call, device);
+    return true;
+}
+
+bool CallManager::TransferCallToDevice(ptCall call, DeviceInfo* device) {
+    FUNCLOG;
+    if (!device || !FireDeviceChangedEvent(call, device)) return false;
+    SetUpDeviceForCall(call, device, false);
+    return true;
+}
+
+void CallManager::ResetAllOtherDevicesExceptCurrentDevice(ptCall call, DeviceInfo* keep) {
+    FUNCLOG;
+    if (!keep || !keep->m_iDevice) return;
+    const std::lock_guard lock(m_mutex);
+    for (const auto& device : m_deviceSet)
+        if (device.get() != keep) ResetThisDevice(call, device.get());
+}
+
+void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
+    FUNCLOG;
+    if (!device || !device->m_iDevice) return;
+    const std::lock_guard lock(m_mutex);
+    if (IsDisplayDevice(device->m_iDevice.get())) {
+        ProcessDisplayDevice(call, false, device, true);
+        return;
+    }
+    if (device->m_isMarivo) {
+        if (device->m_callHandler) device->m_callHandler->TransferCallFromDevice(call);
+        return;
+    }
+
+    int callsHere = 0;
+    bool callKnown = false;
+    for (const auto& [key, other] : m_calls) {
+        if (other->m_device == device) ++callsHere;
+        if (other == call) callKnown = true;
+    }
+    if (callsHere > 1 || (callsHere == 1 && !callKnown)) return;
+
+    if (IDeviceListener* const listener = device->listener()) {
+        listener->inCall(false);
+        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
+        LOG_INFO("Sending Mute OFF to device");
+        listener->setMute(false);
+    }
+    if (!device->m_isHid2) DeviceMonoOff(device);
+}
+
+/// A headset that is plugged in during a call takes it over, or rings with it.
+void CallManager::DeviceArrived(const std::wstring& path) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    if (m_deviceSet.empty()) return;
+    Platform::sleepFor(kAfterArrival);
+    DeviceInfo* const device = GetDeviceFromPath(path);
+    if (!device) return;
+    FireSMCallStateChangedEvent(DEVICE_ADDED, path);
+
+    ptCall ringing;
+    GetRingingCall(ringing);
+    if (ringing) {
+        IDeviceListener* const listener = device->listener();
+        if (listener && ringing->m_lineType == LINE_TYPE_VOIP) {
+            listener->ring(true);
+            device->m_toldToRing = true;
+        }
+        if (!ringing->m_device) putOnDevice(ringing, device);
+        ProcessDisplayDevice(ringing, false, device, false);
+        return;
+    }
+
+    if (const ptCall active = TestAndGetActiveCall()) {
+        const bool isAtHome = active->m_device && active->m_device == GetDeviceFromPath(active->m_devicePath);
+        if (!isAtHome || IsSessionPluginSame(active->m_session.get(), PluginName::CiscoJabber))
+            moveToArrivedDevice(active, device);
+        return;
+    }
+
+    ptCall held;
+    if (device->m_isHid2) PeekHeldCall(held);
+    if (!held) return;
+    UpdateDeviceInfo(held, device);
+    IDeviceListener* const listener = held->m_device ? held->m_device->listener() : nullptr;
+    if (listener) listener->inCall(true);
+    if (device->m_callHandler) device->m_callHandler->EnterStateHold(held);
+}
+
+void CallManager::moveToArrivedDevice(const ptCall& call, DeviceInfo* device) {
+    UpdateDeviceInfo(call, device);
+    IDeviceListener* const listener = call->m_device ? call->m_device->listener() : nullptr;
+    if (listener && call->m_lineType == LINE_TYPE_VOIP) {
+        listener->inCall(true);
+        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
+    }
+    if (IsDisplayDevice(device->m_iDevice.get()))
+        UpdateDisplayDevice(call);
+    else if (!device->m_isHid2)
+        DeviceMonoOn(device);
+}
+
+} // namespace Corvex

@@ -1,0 +1,248 @@
+// Devices with a screen: which calls and softphones they show.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/DisplayDeviceCallHandler.h"
+#include "CallManager/Sessions/ISessionManager.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "CallManager/UserPreference.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Utility/SystemInfo.h"
+
+#include <ctime>
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+using DisplayCall = std::unique_ptr<DisplayDeviceCall, IDisposableDeleter>;
+using DisplayCalls = std::vector<DisplayCall>;
+
+constexpr auto kBetweenRegistrations = 90ms;
+constexpr auto kTransition = 500ms;
+
+enum Presence : DDPresence {
+    PRESENCE_ACTIVE = 0,
+    PRESENCE_ACTIVE_WITH_STATUS = 1, ///< of softphones that tell the user's status themselves
+    PRESENCE_NONE = 6,
+};
+
+/// The order in which a display learns the names.
+constexpr DDSoftphoneID kNamedSoftphones[] = {5,  4,  3,  2,  9,  10, 1,  8,  6,  11, 12, 13,
+                                              14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24};
+
+IDisplayDeviceListener* displayOf(IDevice* device) {
+    return dynamic_cast<IDisplayDeviceListener*>(listenerOf(device));
+}
+
+/// The next step runs all the same.
+void check(DMResult result, const char* failure) {
+    if (result != DM_RESULT_SUCCESS) LOG_ERROR(std::string(failure));
+}
+
+DM_DateTime localTimeNow() {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    DM_DateTime time;
+    time.year = static_cast<uint16_t>(local.tm_year + 1900);
+    time.month = static_cast<uint8_t>(local.tm_mon + 1);
+    time.day = static_cast<uint8_t>(local.tm_mday);
+    time.hour = static_cast<uint8_t>(local.tm_hour);
+    time.minute = static_cast<uint8_t>(local.tm_min);
+    time.second = static_cast<uint8_t>(local.tm_sec);
+    return time;
+}
+
+/// These devices take the registration that they got while they started only when it is repeated.
+bool needsSecondRegistration(int32_t productId) {
+    return productId == 0xAE01 || productId == 0xAE02 || productId == 0xAE04 || productId == 0xAE11;
+}
+
+bool rings(eInternalCallState state) {
+    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
+}
+
+/// Every display shows it, not only that of the call's device.
+bool concernsAllDisplays(const Call& call) {
+    return rings(call.m_state) || (call.m_state == INTERNAL_CALL_STATE_IDLE && rings(call.m_prevState));
+}
+
+/// The calls in the order of the screen. States that displays do not know are dropped.
+DisplayCalls inDisplayOrder(DisplayCalls calls) {
+    DisplayCalls ordered;
+    const auto take = [&](DDCallState state) {
+        for (DisplayCall& call : calls)
+            if (call && call->getCallState() == state) ordered.push_back(std::move(call));
+    };
+    const auto isOnly = [&](DDCallState state) {
+        return std::ranges::count(calls, state, [](const auto& call) { return call->getCallState(); }) == 1;
+    };
+    if (calls.size() == 2 && isOnly(DD_CALL_STATE_HELD) && isOnly(DD_CALL_STATE_RINGING))
+        take(DD_CALL_STATE_HELD);
+    for (const DDCallState state : {DD_CALL_STATE_CONNECTED, DD_CALL_STATE_RINGING, DD_CALL_STATE_CHANGING,
+                                    DD_CALL_STATE_HELD, DD_CALL_STATE_IDLE})
+        take(state);
+    return ordered;
+}
+
+} // namespace
+
+// --- Which devices -----------------------------------------------------------------------------------------
+
+bool CallManager::IsDisplayDevice(IDevice* device) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    const IHostCommand* const command = hostCommandOf(device);
+    return command && command->isSupported(FEATURE_TYPE_DISPLAY_DEVICE);
+}
+
+std::vector<DeviceInfo*> CallManager::getAvailableDisplayDevices(ptCall call) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    const bool all = IsMultiDeviceSupportingSoftphoneCall(call);
+    std::vector<DeviceInfo*> displays;
+    for (const auto& device : m_deviceSet)
+        if ((all || device.get() == m_activeDevice) && IsDisplayDevice(device->m_iDevice.get()))
+            displays.push_back(device.get());
+    return displays;
+}
+
+// --- Softphones --------------------------------------------------------------------------------------------
+
+void CallManager::SetDevicePresence(int32_t pluginId, bool active) {
+    FUNCLOG;
+    LOG_INFO("Setting plugin presence to device. Pluginid: %d active: %d", pluginId, active);
+    const std::shared_ptr<IDevice> device = shareDevice({});
+    IDisplayDeviceListener* const display = displayOf(device.get());
+    if (!display) return;
+    const DDSoftphoneID softphone = DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId);
+    if (active) {
+        const bool hasStatus = softphone == 1 || softphone == 12 || softphone == 19;
+        check(display->setDefaultSoftphone(softphone), "Failed to set default softphone");
+        check(display->setPresence(softphone, hasStatus ? PRESENCE_ACTIVE_WITH_STATUS : PRESENCE_ACTIVE),
+              "Failed to set presence");
+    } else {
+        check(display->setPresence(softphone, PRESENCE_NONE), "Failed to set presence");
+        check(display->setDefaultSoftphone(0), "Failed to set default softphone");
+    }
+}
+
+void CallManager::InitDisplayDevice(IDevice* device) {
+    FUNCLOG;
+    try {
+        IDisplayDeviceListener* const display = displayOf(device);
+        if (!display) return;
+
+        const int32_t pluginId = m_userPreference ? m_userPreference->getDefaultSoftphone() : 0;
+        DDSoftphoneID softphone = 0;
+        bool active = false;
+        if (pluginId >= 1) {
+            softphone = DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId);
+            if (!m_sessionManager || m_sessionManager->getActive(pluginId, active) != SM_RESULT_SUCCESS)
+                active = false;
+        }
+        check(display->setPresence(softphone, PRESENCE_NONE), "Failed to set presence");
+        check(display->setDefaultSoftphone(softphone), "Failed to set default softphone");
+        check(display->setPresence(softphone, active ? PRESENCE_ACTIVE : PRESENCE_NONE),
+              "Failed to set presence");
+
+        const uint32_t locale = SystemInfo::getLocaleID();
+        check(display->setDateTimeFormat(locale), "Failed to set date & time format");
+        check(display->setLocale(locale), "Failed to set locale");
+        check(display->setDateTime(localTimeNow()), "Failed to set date & time");
+        for (const DDSoftphoneID named : kNamedSoftphones) {
+            const std::wstring& name = corvexPlugins.at(DisplayDeviceCallHandler::GetSoftphoneId(named));
+            check(display->setSoftphoneName(named, name.c_str()), "Failed to set softphone name");
+        }
+
+        IHostCommand* const command = hostCommandOf(device);
+        if (!command || !needsSecondRegistration(device->getProductID())) return;
+        Platform::sleepFor(kBetweenRegistrations);
+        check(command->registerCommand(REGISTRATION_SIGNOFF),
+              "Failed to unregister from device (even if we don't really need to at this point)");
+        Platform::sleepFor(kBetweenRegistrations);
+        check(command->registerCommand(REGISTRATION_EXSIGNCM),
+              "Failed to register to device (even if we don't really need to at this point)");
+    } catch (const std::exception& error) {
+        LOG_ERROR("Exception in Initializing Display Device : %s", error.what());
+    }
+}
+
+// --- Calls -------------------------------------------------------------------------------------------------
+
+void CallManager::ProcessDisplayDevice(ptCall call) {
+    FUNCLOG;
+    ProcessDisplayDevice(call, false, nullptr, false);
+    if (!call || !call->m_device || call->m_state != INTERNAL_CALL_STATE_CONNECTED ||
+        !rings(call->m_prevState))
+        return;
+    // It was just answered: the displays that showed it ringing show that it is gone there.
+    for (DeviceInfo* const device : getAvailableDisplayDevices(call))
+        if (device != call->m_device) ProcessDisplayDevice(call, false, device, true);
+}
+
+void CallManager::ProcessDisplayDevice(ptCall call, bool showTransitional, DeviceInfo* device,
+                                       bool showEnded) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    std::vector<DeviceInfo*> devices;
+    if (device)
+        devices = {device};
+    else if (call && call->m_device && !concernsAllDisplays(*call))
+        devices = {call->m_device};
+    else
+        devices = getAvailableDisplayDevices(call);
+    for (DeviceInfo* const target : devices)
+        showCalls(call, showTransitional, target, showEnded);
+}
+
+/// Sends the whole list of calls, with `call` in the state that the flags demand.
+void CallManager::showCalls(const ptCall& call, bool showTransitional, DeviceInfo* device, bool showEnded) {
+    IDisplayDeviceListener* const display = displayOf(device->m_iDevice.get());
+    if (!display) return;
+    try {
+        DisplayCalls calls;
+        bool callShown = false;
+        const auto add = [&](const ptCall& one) {
+            DisplayCall shown(DisplayDeviceCallHandler::getDisplayCall(one, device));
+            if (!shown) return;
+            if (one == call) {
+                callShown = true;
+                if (showTransitional) shown->setCallState(DD_CALL_STATE_CHANGING);
+                if (showEnded) shown->setCallState(DD_CALL_STATE_IDLE);
+            }
+            calls.push_back(std::move(shown));
+        };
+        for (const auto& [key, one] : m_calls)
+            add(one);
+        if (call && !callShown) add(call);
+        if (call && !callShown && showEnded) {
+            calls.emplace_back(DisplayDeviceCallHandler::getDisplayCallFromCall(call));
+            calls.back()->setCallState(DD_CALL_STATE_IDLE);
+        }
+
+        const DisplayCalls ordered = inDisplayOrder(std::move(calls));
+        if (ordered.empty()) return;
+        std::vector<IDisplayDeviceCall*> list;
+        for (const DisplayCall& shown : ordered)
+            list.push_back(shown.get());
+        check(display->setMultiCallState(static_cast<int32_t>(list.size()), list.data()),
+              "Failed to set multi-call state");
+    } catch (const std::exception& error) {
+        LOG_ERROR("Set Display Device MultiCallState failed, Exception : %s", error.what());
+    }
+}
+
+void CallManager::UpdateDisplayDevice(ptCall call) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    ProcessDisplayDevice(call, true, nullptr, false);
+    if (call && call->m_device && displayOf(call->m_device->m_iDevice.get())) Platform::sleepFor(kTransition);
+    ProcessDisplayDevice(call);
+}
+
+} // namespace Corvex

@@ -1,0 +1,138 @@
+// What the devices' listeners report, and whose buttons count.
+//
+// A device calls on its report thread, which must never wait for the call manager: the callbacks only copy
+// and queue. Whether a button counts is decided on the device-event thread, just before it is handled.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/SessionName.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+
+namespace Corvex {
+
+namespace {
+
+struct HeadsetButtonEvent {
+    HeadsetButton button;
+    CMDeviceEventType type;
+    const char* logText;
+};
+
+// clang-format off
+constexpr HeadsetButtonEvent kHeadsetButtons[] = {
+    {HEADSET_BUTTON_TALK,           CM_DEVICE_EVENT_TALK,         "TalkPressed"},
+    {HEADSET_BUTTON_VOLUME_UP_HELD, CM_DEVICE_EVENT_BUTTON,       "VolumeUpHeld"},
+    {HEADSET_BUTTON_PLAY,           CM_DEVICE_EVENT_PLAY,         "Play"},
+    {HEADSET_BUTTON_PAUSE,          CM_DEVICE_EVENT_PAUSE,        "Pause"},
+    {HEADSET_BUTTON_STOP,           CM_DEVICE_EVENT_STOP,         "Stop"},
+    {HEADSET_BUTTON_REJECT,         CM_DEVICE_EVENT_REJECT,       "Reject"},
+    {HEADSET_BUTTON_UNKNOWN,        CM_DEVICE_EVENT_OTHER_BUTTON, "other HeadsetButton"},
+};
+// clang-format on
+
+/// The row whose `member` is `value`, or the last one.
+template <typename Value>
+const HeadsetButtonEvent& find(Value HeadsetButtonEvent::*member, Value value) {
+    const auto found = std::ranges::find(kHeadsetButtons, value, member);
+    return found == std::end(kHeadsetButtons) ? std::end(kHeadsetButtons)[-1] : *found;
+}
+
+/// Softphones whose calls may be on several devices at once.
+constexpr const wchar_t* kMultiDeviceSoftphones[] = {
+    PluginName::CiscoJabber,    PluginName::CiscoVXME,    PluginName::MicrosoftSkypeForBusiness,
+    PluginName::MicrosoftTeams, PluginName::CitrixVDIS4B,
+};
+
+std::shared_ptr<CMDeviceEvent> makeEvent(CMDeviceEventType type, const DeviceListenerEventArgs& args) {
+    auto event = std::make_shared<CMDeviceEvent>();
+    event->type = type;
+    event->devicePath = args.devicePath;
+    event->args = args;
+    return event;
+}
+
+} // namespace
+
+void CallManager::onHeadsetButtonPressed(const DeviceListenerEventArgs& args) {
+    m_deviceEventQueue.Enqueue(makeEvent(find(&HeadsetButtonEvent::button, args.headsetButton).type, args));
+}
+
+void CallManager::onBaseButtonPressed(const DeviceListenerEventArgs& args) {
+    const auto event = makeEvent(CM_DEVICE_EVENT_BASE_BUTTON, args);
+    if (args.baseButton == BASE_BUTTON_DIAL_PAD) event->value = static_cast<int32_t>(args.dialedKey);
+    m_deviceEventQueue.Enqueue(event);
+}
+
+void CallManager::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
+    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_HEADSET_STATE, args));
+}
+
+void CallManager::onBaseStateChanged(const DeviceListenerEventArgs& args) {
+    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_BASE_STATE, args));
+}
+
+void CallManager::onATDStateChanged(const DeviceListenerEventArgs& args) {
+    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_ATD_STATE, args));
+}
+
+bool CallManager::acceptButton(const CMDeviceEvent& event) {
+    const bool onBase = event.type == CM_DEVICE_EVENT_BASE_BUTTON;
+    const wchar_t* const path = event.devicePath.c_str();
+    if (!isActiveDevice(path) && !IsMultiDeviceAllowed(path)) {
+        LOG_INFO("Corvex::CallManager::%s: event was ignored because was recieved from non-primary device",
+                 onBase ? "onBaseButtonPressed" : "onHeadsetButtonPressed");
+        return false;
+    }
+    if (!onBase) LOG_INFO(find(&HeadsetButtonEvent::type, event.type).logText);
+    return true;
+}
+
+// --- The multi-device rule ---------------------------------------------------------------------------------
+
+bool CallManager::isActiveDevice(const wchar_t* path) {
+    const std::lock_guard lock(m_mutex);
+    return path && GetDevice() && m_activeDevice->m_path == path;
+}
+
+bool CallManager::IsMultiDeviceAllowed(const wchar_t* path) {
+    FUNCLOG;
+    ptCall call;
+    {
+        const std::lock_guard lock(m_activeCallMutex);
+        call = m_activeCall;
+    }
+    if (IsMultiDeviceSupportingSoftphoneCall(call)) return true;
+    GetRingingCall(call);
+    if (IsMultiDeviceSupportingSoftphoneCall(call)) return true;
+    PeekHeldCall(call);
+    if (IsSingleCallLeft() && IsMultiDeviceSupportingSoftphoneCall(call)) return true;
+
+    const std::lock_guard lock(m_mutex);
+    return path && std::ranges::any_of(m_calls, [&](const auto& entry) {
+               return entry.second->m_devicePath == path &&
+                      IsMultiDeviceSupportingSoftphoneCall(entry.second);
+           });
+}
+
+bool CallManager::IsMultiDeviceSupportingSoftphoneCall(ptCall call) {
+    return call && std::ranges::any_of(kMultiDeviceSoftphones, [&](const wchar_t* name) {
+               return IsSessionPluginSame(call->m_session.get(), name);
+           });
+}
+
+bool CallManager::IsSessionPluginSame(ISession* session, const std::wstring& name) {
+    return pluginNameOf(session) == name;
+}
+
+bool CallManager::IsSingleCallLeft() {
+    const std::lock_guard lock(m_mutex);
+    return m_calls.size() == 1;
+}
+
+void CallManager::PeekHeldCall(ptCall& call) {
+    const std::list<ptCall> held = m_holdQueue.GetItems();
+    call = held.empty() ? nullptr : held.front();
+}
+
+} // namespace Corvex

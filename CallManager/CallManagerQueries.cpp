@@ -1,0 +1,278 @@
+// What handlers, buttons and clients ask about the calls, and what they do to several at once.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/CallManagerState.h"
+#include "CallManager/DisplayDeviceCallHandler.h"
+#include "CallManager/ICallHandler.h"
+#include "CallManager/Sessions/ISessionManager.h"
+#include "CallManager/Sessions/Session.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+/// A device must have been attached, and its audio unchanged, for this long before its audio is switched.
+constexpr auto kAudioGuard = 1000ms;
+constexpr auto kLinkPoll = 50ms;
+constexpr int kLinkPolls = 20;
+
+bool isPlaceholder(const ptCall& call) {
+    return call->m_dummy && call->m_lineType == LINE_TYPE_VOIP;
+}
+
+bool shareConference(const ptCall& first, const ptCall& second) {
+    return first->m_callId->getInConference() && second->m_callId->getInConference() &&
+           first->m_callId->getConferenceID() == second->m_callId->getConferenceID();
+}
+
+} // namespace
+
+bool CallManager::registerCallback(ICallManagerCallback* callback) {
+    FUNCLOG;
+    if (!callback) return false;
+    const std::lock_guard lock(m_callbacksMutex);
+    m_callbacks.push_back(callback);
+    return true;
+}
+
+bool CallManager::unregisterCallback(ICallManagerCallback* callback) {
+    FUNCLOG;
+    const std::lock_guard lock(m_callbacksMutex);
+    const auto found = std::find(m_callbacks.begin(), m_callbacks.end(), callback);
+    if (found == m_callbacks.end()) return false;
+    m_callbacks.erase(found);
+    return true;
+}
+
+ICallManagerState* CallManager::getState() {
+    FUNCLOG;
+    ptCall activeCall = TestAndGetActiveCall();
+    if (activeCall && isPlaceholder(activeCall)) activeCall.reset();
+    const int32_t callsOnHold = m_holdQueue.getCount();
+
+    std::vector<std::unique_ptr<CallInfo>> calls;
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [key, call] : m_calls) {
+        if (isPlaceholder(call)) continue;
+        const bool active = activeCall && (call == activeCall || shareConference(call, activeCall));
+        calls.push_back(std::make_unique<CallInfo>(*call, active));
+    }
+    return new CallManagerState(activeCall != nullptr, callsOnHold, std::move(calls));
+}
+
+ptCall CallManager::TestAndGetActiveCall() {
+    {
+        const std::lock_guard lock(m_activeCallMutex);
+        if (m_activeCall && m_activeCall->m_state == INTERNAL_CALL_STATE_IDLE) m_activeCall.reset();
+        if (m_activeCall) return m_activeCall;
+    }
+    const ptCall next = GetNextConnectedCall(); // takes the main lock
+    const std::lock_guard lock(m_activeCallMutex);
+    if (!m_activeCall) m_activeCall = next;
+    return m_activeCall;
+}
+
+bool CallManager::SetActiveCall(ptCall call) {
+    FUNCLOG;
+    if (TestAndGetActiveCall()) return false;
+    const std::lock_guard lock(m_activeCallMutex);
+    m_activeCall = call;
+    return true;
+}
+
+// Searches
+
+void CallManager::GetHeldCall(::LineType line, bool remove, ptCall& call, DeviceInfo* device) {
+    FUNCLOG;
+    call.reset();
+    const std::list<ptCall> held = m_holdQueue.GetItems();
+    const auto found = std::find_if(held.rbegin(), held.rend(), [&](const ptCall& candidate) {
+        return candidate->m_lineType == line && candidate->m_device == device;
+    });
+    if (found == held.rend()) return;
+    call = *found;
+    if (remove) m_holdQueue.Remove(call);
+}
+
+void CallManager::GetCallFromSource(::LineType line, ptCall& call, DeviceInfo* device) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [key, candidate] : m_calls) {
+        if (candidate->m_lineType != line || candidate->m_device != device) continue;
+        call = candidate;
+        return;
+    }
+}
+
+std::vector<ptCall> CallManager::GetCallsFromSource(::LineType line, DeviceInfo* device) {
+    FUNCLOG;
+    std::vector<ptCall> calls;
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [key, call] : m_calls)
+        if (call->m_lineType == line && (!device || call->m_device == device)) calls.push_back(call);
+    return calls;
+}
+
+void CallManager::GetWaitRinging(::LineType line, ptCall& call, bool remove) {
+    FUNCLOG;
+    const std::list<ptCall> waiting = m_waitRingingQueue.GetItems();
+    const auto found = std::find_if(waiting.rbegin(), waiting.rend(), [line](const ptCall& candidate) {
+        return candidate->m_lineType == line;
+    });
+    if (found == waiting.rend()) return;
+    call = *found;
+    if (remove) m_waitRingingQueue.Remove(call);
+}
+
+void CallManager::requeueWaitRinging(ptCall call) {
+    FUNCLOG;
+    if (call && call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING) m_waitRingingQueue.Enqueue(call);
+}
+
+int32_t CallManager::GetSoftphoneCallId(ISession* session, int32_t localId) {
+    const std::lock_guard lock(m_mutex);
+    return m_callIdMap.getSoftphoneId(dynamic_cast<Session&>(*session).getGuid(), localId);
+}
+
+bool CallManager::HasCallWithState(eInternalCallState state, ::LineType line) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    return std::any_of(m_calls.begin(), m_calls.end(), [=](const auto& entry) {
+        return entry.second->m_lineType == line && entry.second->m_state == state;
+    });
+}
+
+bool CallManager::IsLastCall(ptCall, ::LineType line) {
+    FUNCLOG;
+    return GetCallsFromSource(line, nullptr).empty();
+}
+
+// Operations on several calls
+
+void CallManager::answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging) {
+    FUNCLOG;
+    if (!call || call->m_state != INTERNAL_CALL_STATE_WAIT_RINGING) return;
+    call->m_state = INTERNAL_CALL_STATE_RINGING;
+    m_waitRingingQueue.Remove(call);
+
+    ptCall ringing;
+    if (requeueRinging) GetRingingCall(ringing);
+    if (ringing) {
+        Fire_ExitActions(ringing);
+        ringing->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
+        Fire_EnterActions(ringing); // queues it
+    }
+
+    call->m_reportAnswer = notifySoftphone;
+    if (!answerCall(call)) LOG_ERROR("AnswerWaitRinging: could not answer call"); // it waits again
+    notifyWaitRinging(ringing); // the ringing thread may go on
+}
+
+void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) {
+    FUNCLOG;
+    if (!first || !second) return;
+    const ptCall calls[] = {first, second};
+    for (const ptCall& call : calls) {
+        call->m_skipAudioOn = true;
+        call->m_callId->setInConference(true);
+        call->m_callId->setConferenceID(kOwnConference);
+    }
+    for (const ptCall& call : calls)
+        if (call->m_state == INTERNAL_CALL_STATE_HOLD) resumeCall(call);
+    for (const ptCall& call : calls) {
+        if (call->m_state != INTERNAL_CALL_STATE_RINGING) continue;
+        UpdateDeviceInfo(call, device);
+        answerCall(call);
+    }
+    for (const ptCall& call : calls) {
+        if (call->m_state != INTERNAL_CALL_STATE_WAIT_RINGING) continue;
+        UpdateDeviceInfo(call, device);
+        answerWaitRinging(call, true, false);
+    }
+    for (const ptCall& call : calls)
+        call->m_skipAudioOn = false;
+
+    if (first->m_state != INTERNAL_CALL_STATE_CONNECTED || second->m_state != INTERNAL_CALL_STATE_CONNECTED)
+        return;
+    first->AddConferenceCall(second);
+    second->AddConferenceCall(first);
+}
+
+void CallManager::removeSpecialCall(ptCall call) {
+    FUNCLOG;
+    if (!call) return;
+    {
+        const std::lock_guard lock(m_activeCallMutex);
+        if (m_activeCall == call) m_activeCall.reset();
+    }
+    call->m_prevState = call->m_state.load();
+    call->m_state = INTERNAL_CALL_STATE_IDLE;
+    m_waitRingingQueue.Remove(call);
+    m_holdQueue.Remove(call);
+    const std::lock_guard lock(m_mutex);
+    m_calls.erase({call->m_session->getGuid(), call->m_callId->getID()});
+}
+
+// Devices
+
+void CallManager::MonoOnOff(DeviceInfo* device, bool on) {
+    FUNCLOG;
+    const std::string action = on ? "MonoOn" : "MonoOff";
+    if (!device) return;
+    if (on && device->m_callHandler && device->m_callHandler->PreProcessDeviceMonoOn()) return;
+    if (!device->m_iDevice) return;
+
+    const auto elapsed =
+        std::chrono::duration_cast<std::chrono::milliseconds>(Platform::now() - device->m_lastAudioSwitch);
+    LOG_INFO("elapsedTimeInMilliSec : %lld", static_cast<long long>(elapsed.count()));
+    const IHostCommand* const command = device->hostCommand();
+    if (elapsed < kAudioGuard && command && !command->isSupported(FEATURE_TYPE_CORDED) &&
+        !device->m_isMarivo) {
+        const auto remaining = kAudioGuard - elapsed;
+        LOG_INFO("%sSleeping for :%lld", action.c_str(), static_cast<long long>(remaining.count()));
+        Platform::sleepFor(remaining);
+    }
+
+    LOG_INFO("Setting audio: " + action);
+    if (IDeviceListener* const listener = device->listener()) {
+        listener->setAudioState(on ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF);
+        const AudioLinkState wanted = on ? AUDIO_LINK_STATE_ESTABLISHED : AUDIO_LINK_STATE_IDLE;
+        for (int poll = 0; device->m_isMarivo && poll < kLinkPolls; ++poll) {
+            Platform::sleepFor(kLinkPoll);
+            AudioLinkState state{};
+            if (listener->getAudioLinkState(state) == DM_RESULT_SUCCESS && state == wanted) break;
+        }
+    }
+    device->m_lastAudioSwitch = Platform::now();
+    device->m_audioOff = !on;
+}
+
+void CallManager::UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId) {
+    FUNCLOG;
+    const std::shared_ptr<IDevice> device = shareDevice({});
+    auto* const display = dynamic_cast<IDisplayDeviceListener*>(listenerOf(device.get()));
+    if (!display) return;
+
+    const auto setPresence = [display](DDSoftphoneID softphone, DDPresence presence) {
+        if (display->setPresence(softphone, presence) != DM_RESULT_SUCCESS)
+            LOG_ERROR("Failed to set presence");
+    };
+    const DDSoftphoneID softphone = DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId);
+    const DDSoftphoneID previous = DisplayDeviceCallHandler::GetDDSoftphoneId(previousPluginId);
+    if (previous != 0) setPresence(previous, 6);
+
+    bool active = false;
+    if (!m_sessionManager || m_sessionManager->getActive(pluginId, active) != SM_RESULT_SUCCESS || !active) {
+        setPresence(softphone, 6);
+        return;
+    }
+    if (display->setDefaultSoftphone(softphone) != DM_RESULT_SUCCESS)
+        LOG_ERROR("Failed to set default softphone");
+    setPresence(softphone, softphone == 1 || softphone == 12 || softphone == 19 ? 1 : 0);
+}
+
+} // namespace Corvex

@@ -1,0 +1,407 @@
+// The state machine of calls.
+//
+// A transition is always: exit actions of the old state, store the new state, enter actions of the new state.
+// Events that belong between the halves are fired after the new state is stored.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/ICallHandler.h"
+#include "CallManager/Sessions/CMAudioPlayerManager.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "CallManager/UserPreference.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+// clang-format off
+const CallManager::StateActions CallManager::kStateActions[] = {
+    // state          enter                                          exit
+    /* Idle        */ {&CallManager::Callback_EnterStateIdle,        &CallManager::Callback_ExitStateIdle},
+    /* WaitRinging */ {&CallManager::Callback_EnterStateWaitRinging, &CallManager::Callback_ExitStateWaitRinging},
+    /* Ringing     */ {&CallManager::Callback_EnterStateRinging,     &CallManager::Callback_ExitStateRinging},
+    /* Connected   */ {&CallManager::Callback_EnterStateConnected,   &CallManager::Callback_ExitStateConnected},
+    /* Hold        */ {&CallManager::Callback_EnterStateHold,        &CallManager::Callback_ExitStateHold},
+};
+// clang-format on
+
+namespace {
+
+constexpr auto kBeforeRinging = 50ms;
+
+std::shared_ptr<ICallHandler> handlerOf(const ptCall& call) {
+    return call->m_device ? call->m_device->m_callHandler : nullptr;
+}
+
+/// Null without a call, a device or its listener.
+IDeviceListener* listenerOf(const ptCall& call) {
+    return call->m_device ? call->m_device->listener() : nullptr;
+}
+
+bool rang(eInternalCallState state) {
+    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
+}
+
+} // namespace
+
+const CallManager::StateActions* CallManager::actionsOf(eInternalCallState state) {
+    const auto index = static_cast<size_t>(state);
+    return index < std::size(kStateActions) ? &kStateActions[index] : nullptr;
+}
+
+bool CallManager::Fire_ExitActions(ptCall call) {
+    const eInternalCallState state = call->m_state;
+    LOG_INFO("Fire_ExitActions: %d", static_cast<int>(state));
+    const StateActions* const actions = actionsOf(state);
+    const bool left = actions && (this->*actions->exit)(call);
+    call->m_prevState = state;
+    return left;
+}
+
+bool CallManager::Fire_EnterActions(ptCall call) {
+    const eInternalCallState state = call->m_state;
+    LOG_INFO("Fire_EnterActions: %d", static_cast<int>(state));
+    const StateActions* const actions = actionsOf(state);
+    return actions && (this->*actions->enter)(call);
+}
+
+void CallManager::tellHandlers(const ptCall& call, void (ICallHandler::*operation)(ptCall)) {
+    const std::lock_guard lock(m_mutex);
+    if (m_deviceSet.empty()) return;
+    if (const auto handler = handlerOf(call)) {
+        (*handler.*operation)(call);
+        return;
+    }
+    for (const auto& device : m_deviceSet)
+        if (device->m_callHandler) (*device->m_callHandler.*operation)(call);
+}
+
+// WaitRinging
+
+bool CallManager::Callback_EnterStateWaitRinging(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    m_waitRingingQueue.Remove(call); // it may wait already, when the softphone reports it again
+    m_waitRingingQueue.Enqueue(call);
+    ptCall ringing;
+    GetRingingCall(ringing);
+    if (!ringing)
+        m_ringingCallCleared.notify_all();
+    else if (ringing != call)
+        LOG_INFO("Launching WaitRinging Releaser");
+    tellHandlers(call, &ICallHandler::EnterStateWaitRinging);
+    return true;
+}
+
+bool CallManager::Callback_ExitStateWaitRinging(ptCall call) {
+    FUNCLOG;
+    tellHandlers(call, &ICallHandler::ExitStateWaitRinging);
+    return true;
+}
+
+// Ringing
+
+bool CallManager::Callback_EnterStateRinging(ptCall call) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    Platform::sleepFor(kBeforeRinging);
+    if (call->m_lineType == LINE_TYPE_VOIP) {
+        RingDevices(call, true);
+        m_audioEnabled = false;
+        if (m_userPreference && m_userPreference->getRingPCAndHS() && m_activeDevice) {
+            IDevice& device = *m_activeDevice->m_iDevice;
+            call->m_ringingOnPC = true;
+            RingAllNonAttachedAudioDevices(device.getVendorID(), device.getProductID());
+        }
+    }
+    tellHandlers(call, &ICallHandler::EnterStateRinging);
+    return true;
+}
+
+bool CallManager::Callback_ExitStateRinging(ptCall call) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    if (call->m_lineType == LINE_TYPE_VOIP) {
+        RingDevices(call, false);
+        m_audioPlayerManager->Stop();
+    }
+    call->m_ringingOnPC = false;
+    tellHandlers(call, &ICallHandler::ExitStateRinging);
+    return true;
+}
+
+void CallManager::RingDevices(ptCall call, bool on) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    const bool everywhere = IsMultiDeviceSupportingSoftphoneCall(call);
+    for (const auto& device : m_deviceSet) {
+        // A device that arrived late, or was active before, may ring without being concerned now.
+        const bool stop = !on && device->m_toldToRing;
+        if (!everywhere && device.get() != m_activeDevice && !stop) continue;
+        IDeviceListener* const listener = device->listener();
+        if (!listener) continue;
+        listener->ring(on);
+        device->m_toldToRing = on;
+    }
+}
+
+void CallManager::RingAllNonAttachedAudioDevices(int32_t vendorId, int32_t productId) {
+    FUNCLOG;
+    m_audioPlayerManager->Play(vendorId, productId);
+}
+
+// Connected
+
+bool CallManager::Callback_EnterStateConnected(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    if (!call->m_device) UpdateDeviceInfo(call, GetADeviceFromDeviceSet());
+
+    const bool report = std::exchange(call->m_reportAnswer, true) && call->m_callId && call->m_session;
+    if (call->m_incoming && call->m_prevState == INTERNAL_CALL_STATE_RINGING)
+        call->m_answeredInSoftphone = !report;
+    if (report && !FireCallStateChangedEvent(call, ACCEPT_CALL)) return false;
+
+    bool muted = false;
+    {
+        const std::lock_guard lock(m_mutex);
+        const bool onDevice = call->m_device && call->m_device->m_iDevice;
+        IDeviceListener* const listener = listenerOf(call);
+        if (call->m_lineType == LINE_TYPE_VOIP && listener) listener->inCall(true);
+        if (call->m_lineType == LINE_TYPE_VOIP && onDevice && call->m_audioRoute == ToHeadset &&
+            !call->m_skipAudioOn)
+            DeviceMonoOn(call->m_device);
+        m_audioEnabled = false;
+        if (listener) listener->getMute(muted);
+        {
+            const std::lock_guard activeLock(m_activeCallMutex);
+            m_activeCall = call;
+        }
+        notifyWaitRinging(call);
+    }
+
+    if (const auto handler = handlerOf(call)) handler->EnterStateConnected(call);
+    call->m_skipAudioOn = false;
+    if (IsCIPCSession(call->m_session.get())) FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF);
+    FireCallStateChangedEvent(call, CALL_IN_PROGRESS);
+    return true;
+}
+
+bool CallManager::Callback_ExitStateConnected(ptCall call) {
+    FUNCLOG;
+    if (const auto handler = handlerOf(call)) handler->ExitStateConnected(call);
+    return true;
+}
+
+// Hold
+
+bool CallManager::Callback_EnterStateHold(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    if (!call->m_device) UpdateDeviceInfo(call, GetADeviceFromDeviceSet());
+    const bool ask = !call->m_fromSoftphone && call->m_session;
+    if (ask && !FireCallStateChangedEvent(call, HOLD_CALL)) return false;
+
+    m_holdQueue.Enqueue(call);
+    {
+        const std::lock_guard lock(m_activeCallMutex);
+        if (m_activeCall == call) m_activeCall.reset();
+    }
+    if (const auto handler = handlerOf(call)) handler->EnterStateHold(call);
+    if (!ask) FireCallStateChangedEvent(call, HOLD_CALL, true);
+    return true;
+}
+
+bool CallManager::Callback_ExitStateHold(ptCall call) {
+    FUNCLOG;
+    if (const auto handler = handlerOf(call)) handler->ExitStateHold(call);
+    if (!call->m_fromSoftphone && call->m_session) return FireCallStateChangedEvent(call, RESUME_CALL);
+    FireCallStateChangedEvent(call, RESUME_CALL, true);
+    return true;
+}
+
+// Idle
+
+bool CallManager::Callback_EnterStateIdle(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    const bool report = !call->m_fromSoftphone && call->m_callId && call->m_session;
+    {
+        const std::lock_guard lock(m_activeCallMutex);
+        if (m_activeCall == call) m_activeCall.reset();
+    }
+    notifyWaitRinging(call);
+    const CallKey key{call->m_session->getGuid(), call->m_callId->getID()};
+    {
+        const std::lock_guard lock(m_mutex);
+        m_calls.erase(key);
+    }
+    m_holdQueue.Remove(call);
+    m_waitRingingQueue.Remove(call);
+
+    const bool lastCall = releaseEndedCall(call);
+    if (report) FireCallStateChangedEvent(call, TERMINATE_CALL);
+    FireCallStateChangedEvent(call, CALL_ENDED);
+    if (lastCall) FireCallStateChangedEvent(call, CALL_IDLE);
+
+    const std::lock_guard lock(m_mutex);
+    m_callIdMap.removeId(key.first, key.second);
+    return true;
+}
+
+bool CallManager::releaseEndedCall(const ptCall& call) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    if (LastActiveOrHeldCall())
+        if (IDeviceListener* const listener = listenerOf(call)) listener->inCall(false);
+
+    const bool lastCall = LastCall(call);
+    const eInternalCallState endedFrom = call->m_prevState;
+    if (lastCall) {
+        const bool closeLink = !m_userPreference || !m_userPreference->getKeepLinkUp();
+        if (closeLink && call->m_device && call->m_device->m_iDevice) {
+            const bool linkIsOpen = !rang(endedFrom) || m_hadActiveCall;
+            if (m_audioEnabled)
+                m_audioEnabled = false; // a session wants the audio open
+            else if (call->m_lineType == LINE_TYPE_VOIP && linkIsOpen)
+                DeviceMonoOff(call->m_device);
+        }
+        m_hadActiveCall = false;
+    } else if (endedFrom == INTERNAL_CALL_STATE_CONNECTED || endedFrom == INTERNAL_CALL_STATE_HOLD) {
+        m_hadActiveCall = true;
+    }
+
+    if (const auto handler = handlerOf(call)) handler->EnterStateIdle(call, lastCall, m_hadActiveCall);
+    for (const ptCall& partner : call->GetConferenceCalls()) {
+        partner->RemoveConferenceCall(call);
+        call->RemoveConferenceCall(partner);
+    }
+    return lastCall;
+}
+
+bool CallManager::Callback_ExitStateIdle(ptCall call) {
+    FUNCLOG;
+    if (const auto handler = handlerOf(call)) handler->ExitStateIdle(call);
+    return true;
+}
+
+// Transitions
+
+bool CallManager::answerCall(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    const eInternalCallState oldState = call->m_state;
+    const bool inserted = call->m_inserted;
+    if (rang(oldState)) {
+        call->UpdateRingingDuration();
+        call->m_startTime = Platform::now();
+    }
+    if (oldState != INTERNAL_CALL_STATE_RINGING && !inserted) return true;
+    if (inserted) {
+        call->m_state = INTERNAL_CALL_STATE_IDLE;
+        call->m_inserted = false;
+    }
+
+    if (Fire_ExitActions(call)) {
+        call->m_state = INTERNAL_CALL_STATE_CONNECTED;
+        if (Fire_EnterActions(call)) {
+            notifyWaitRinging(call);
+            return true;
+        }
+    }
+    call->m_inserted = inserted;
+    call->m_state = oldState;
+    ptCall ringing;
+    GetRingingCall(ringing);
+    if (oldState == INTERNAL_CALL_STATE_RINGING && ringing != call) {
+        // Whoever took it from the ringing thread could not answer it: let it ring again.
+        call->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
+        Fire_EnterActions(call);
+    }
+    return false;
+}
+
+bool CallManager::processWaitRinging(ptCall call) {
+    FUNCLOG;
+    const eInternalCallState oldState = call->m_state;
+    if (!call->m_device) UpdateDeviceInfo(call, GetADeviceFromDeviceSet());
+    if (const auto handler = handlerOf(call)) handler->processWaitRingingHook(call);
+    if (!Fire_ExitActions(call)) return false;
+    call->m_state = INTERNAL_CALL_STATE_RINGING;
+    FireCallStateChangedEvent(call, CALL_RINGING);
+    if (!Fire_EnterActions(call)) {
+        call->m_state = oldState;
+        return false;
+    }
+    setWaitRinging(call);
+    if (!IsOCSession(call->m_session.get()) && !IsNECSession(call->m_session.get()))
+        ProcessDisplayDevice(call);
+    return true;
+}
+
+bool CallManager::tearDown(ptCall call) {
+    FUNCLOG;
+    if (!call) return false;
+    const eInternalCallState oldState = call->m_state;
+    if (oldState != INTERNAL_CALL_STATE_CONNECTED) return true;
+    const std::set<ptCall> partners = call->GetConferenceCalls();
+    if (!Fire_ExitActions(call)) return false;
+    call->m_state = INTERNAL_CALL_STATE_IDLE;
+    if (!Fire_EnterActions(call)) {
+        call->m_state = oldState;
+        return false;
+    }
+    for (const ptCall& partner : partners)
+        if (!TransferToHeadset(partner) && !tearDown(partner)) return false;
+    return true;
+}
+
+void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    const DeviceInfo* const oldDevice = call->m_device;
+    if (oldDevice && oldDevice->m_isMarivo && oldDevice->m_callHandler &&
+        !oldDevice->m_callHandler->IsTransferrable(call))
+        return;
+    ResetAllOtherDevicesExceptCurrentDevice(call, device);
+    if (device && oldDevice == device) {
+        FireDeviceChangedEvent(call, device);
+        return;
+    }
+    call->m_device = device;
+    if (!device) return;
+    if (TransferCallToDevice(call, device))
+        call->m_devicePath = device->m_path;
+    else
+        call->m_device = nullptr;
+}
+
+// Queries of the state machine
+
+int32_t CallManager::HoldQueueCount() {
+    return m_holdQueue.getCount();
+}
+
+bool CallManager::LastActiveOrHeldCall() {
+    return !TestAndGetActiveCall() && m_holdQueue.getCount() == 0;
+}
+
+ptCall CallManager::GetNextConnectedCall() {
+    const std::lock_guard lock(m_mutex);
+    ptCall last;
+    for (const auto& [key, call] : m_calls)
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) last = call;
+    return last;
+}
+
+bool CallManager::IsCIPCSession(ISession* session) {
+    return IsSessionPluginSame(session, PluginName::CiscoIPCommunicator);
+}
+
+bool CallManager::IsNECSession(ISession* session) {
+    return IsSessionPluginSame(session, PluginName::NECSP350);
+}
+
+} // namespace Corvex

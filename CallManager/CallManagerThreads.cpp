@@ -1,0 +1,160 @@
+// The two threads of the call manager, and the call that rings now.
+//
+// The ringing thread rings one incoming call at a time: it waits while `m_ringingCall` is set. The
+// device-event thread does what the devices' callbacks queued. An error ends neither; only the sentinels of
+// `Exit` do.
+#include "CallManager/CallManager.h"
+
+#include "CallManager/ICallHandler.h"
+
+namespace Corvex {
+
+void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
+    Platform::setThreadName("CallRinging");
+    LOG_INFO("In QueueListener");
+    LOG_INFO("Ringing queue Event processor thread started");
+    for (;;) {
+        blockWaitRinging();
+        LOG_INFO("Going to block on q");
+        ptCall call;
+        queue.Dequeue(call);
+        LOG_INFO("Found Call c");
+        if (call == m_exitSentinelCall) break;
+        try {
+            ringWhenPossible(call);
+            continue;
+        } catch (const std::exception& error) {
+            LOG_ERROR("Exception in Ringing Queue Listener: %s", error.what());
+        } catch (...) {
+            LOG_ERROR("Exception in Ringing Queue Listener: unknown");
+        }
+        notifyWaitRinging(call);
+    }
+    LOG_INFO("Exiting RingingQueueListener");
+}
+
+void CallManager::ringWhenPossible(const ptCall& call) {
+    std::unique_lock lock(m_mutex); // once only: the wait gives back one level
+    if (m_deviceSet.empty()) LOG_INFO("CorvexURE No device found. Waiting for device...");
+    m_deviceAdded.wait(lock, [this] { return !m_deviceSet.empty() || m_exiting; });
+    if (m_exiting) {
+        if (m_deviceSet.empty()) LOG_INFO("Exiting RingingQueueListener, No Device");
+        return;
+    }
+
+    if (!call->m_incoming)
+        processOutgoingCall(call);
+    else if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING)
+        processWaitRinging(call);
+    // Otherwise it was answered or ended meanwhile.
+}
+
+void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue) {
+    Platform::setThreadName("CallDevices");
+    LOG_INFO("Device Event processor thread started");
+    for (;;) {
+        std::shared_ptr<CMDeviceEvent> event;
+        queue.Dequeue(event);
+        if (!event) continue;
+        if (event == m_exitDeviceEvent) break;
+        try {
+            const std::lock_guard lock(m_mutex);
+            dispatch(*event);
+        } catch (const std::exception& error) {
+            LOG_ERROR("DeviceEventProcessorStart exception%s", error.what());
+        } catch (...) {
+            LOG_ERROR("DeviceEventProcessorStart exception");
+        }
+    }
+    LOG_INFO("CM Received Exit Device Event.");
+}
+
+void CallManager::dispatch(const CMDeviceEvent& event) {
+    switch (event.type) {
+    case CM_DEVICE_EVENT_HEADSET_STATE:
+        HeadsetStateChanged(event);
+        return;
+    case CM_DEVICE_EVENT_BASE_STATE:
+        BaseStateChanged(event);
+        return;
+    case CM_DEVICE_EVENT_ATD_STATE:
+        ATDStateChanged(event);
+        return;
+    case CM_DEVICE_EVENT_DEVICE_ARRIVED:
+        DeviceArrived(event.devicePath);
+        return;
+    case CM_DEVICE_EVENT_NONE:
+        return;
+    default:
+        break;
+    }
+
+    if (!acceptButton(event)) return;
+    switch (event.type) {
+    case CM_DEVICE_EVENT_TALK:
+        talkPressed(event);
+        return;
+    case CM_DEVICE_EVENT_BUTTON:
+        buttonPressed(event);
+        return;
+    case CM_DEVICE_EVENT_REJECT:
+        rejectPressed(event);
+        return;
+    case CM_DEVICE_EVENT_BASE_BUTTON:
+        BaseButtonPressed(event);
+        return;
+    case CM_DEVICE_EVENT_PLAY:
+    case CM_DEVICE_EVENT_PAUSE:
+    case CM_DEVICE_EVENT_STOP:
+        AVRCPPlayPause(event.type, event.devicePath);
+        return;
+    default:
+        return;
+    }
+}
+
+void CallManager::setWaitRinging(ptCall call) {
+    const std::lock_guard lock(m_ringingMutex);
+    m_ringingCall = call;
+}
+
+void CallManager::notifyWaitRinging(ptCall call) {
+    {
+        const std::lock_guard lock(m_ringingMutex);
+        if (!m_ringingCall || m_ringingCall != call) return;
+        m_ringingCall.reset();
+    }
+    m_ringingCallCleared.notify_all();
+}
+
+void CallManager::blockWaitRinging() {
+    std::unique_lock lock(m_ringingMutex);
+    m_ringingCallCleared.wait(lock, [this] { return !m_ringingCall; });
+}
+
+bool CallManager::incomingCall() {
+    const std::lock_guard lock(m_ringingMutex);
+    return m_ringingCall != nullptr;
+}
+
+void CallManager::GetRingingCall(ptCall& call) {
+    const std::lock_guard lock(m_ringingMutex);
+    call = m_ringingCall;
+}
+
+void CallManager::GetNextRingingCall(ptCall& call) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_ringingMutex);
+        call = std::exchange(m_ringingCall, nullptr);
+    }
+    if (call) m_ringingCallCleared.notify_all();
+}
+
+void CallManager::GetNextRingingCall(::LineType line, ptCall& call) {
+    FUNCLOG;
+    const std::lock_guard lock(m_ringingMutex);
+    if (m_ringingCall && m_ringingCall->m_lineType == line) call = m_ringingCall;
+}
+
+} // namespace Corvex

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+/// What a call-state event tells or asks.
+enum eCallState : int32_t {
+    UNKNOWN = 0,
+    ACCEPT_CALL = 1,    ///< request to the softphone: answer
+    TERMINATE_CALL = 2, ///< request: end
+    HOLD_CALL = 3,      ///< request: hold
+    RESUME_CALL = 4,    ///< request: resume
+    FLASH = 5,
+    CALL_IN_PROGRESS = 6,
+    CALL_RINGING = 7,
+    CALL_ENDED = 8,
+    TRANSFER_TO_HEADSET = 9,
+    TRANSFER_TO_SPEAKER = 10,
+    MUTEON = 11,
+    MUTEOFF = 12,
+    MOBILE_CALL_RINGING = 13,
+    MOBILE_CALL_IN_PROGRESS = 14,
+    MOBILE_CALL_ENDED = 15,
+    DON = 16,
+    DOFF = 17,
+    CALL_IDLE = 18, ///< no call is left
+    PLAY = 19,
+    PAUSE = 20,
+    STOP = 21,
+    DTMF_KEY = 22,
+    REJECT_CALL = 23, ///< request: reject the ringing call
+    MAKE_CALL = 24,
+    TALK_PRESS = 25,
+    IDLE_AUDIO_ON = 26, ///< the talk button opened the headset's audio without a call
+    DOCKED = 27,
+    UNDOCKED = 28,
+    BASE_EVENT = 29,
+    ANSWERED_AND_ENDED = 30,
+    UNANSWERED_AND_ENDED = 31,
+    DEVICE_CHANGED = 32, ///< a call moved to another device, or talk was pressed without a call
+    DEVICE_ADDED = 33,
+    DEVICE_REMOVED = 34,
+};
+
+/// What caused an event.
+enum eActionSource : int32_t {
+    ACTION_SOURCE_DOCKED = 1,
+    ACTION_SOURCE_UNDOCKED = 2,
+    ACTION_SOURCE_TALK_BUTTON = 3,
+    ACTION_SOURCE_SOFTPHONE = 4, ///< the softphone or the framework itself
+    ACTION_SOURCE_NO_DEVICE = 5, ///< no call-control device is attached
+    ACTION_SOURCE_BASE_BUTTON = 6,
+    ACTION_SOURCE_IDLE_TALK_BUTTON = 7,
+};
+
+/// Keys and values of the options of an event.
+namespace Corvex::Options {
+inline constexpr char DTMF_KEY[] = "DTMFKey";
+inline constexpr char CONTACT_PHONE[] = "ContactPhone";
+inline constexpr char CONTACT_NAME[] = "ContactName";
+inline constexpr char CONTACT_FRIENDLY_NAME[] = "ContactFriendlyName";
+inline constexpr char LINETYPE[] = "LineType";
+inline constexpr char DIRECTION[] = "Direction";
+inline constexpr char DURATION[] = "Duration";
+inline constexpr char ANSWERED_IN_SOFTPHONE[] = "AnsweredInSoftphone";
+inline constexpr char PLUGIN_ID[] = "PluginId";
+inline constexpr char SESSION_GUID[] = "SessionGUID";
+} // namespace Corvex::Options
+namespace Corvex::Direction {
+inline constexpr char UNKNOWN[] = "Unknown";
+inline constexpr char INBOUND[] = "Inbound";
+inline constexpr char OUTBOUND[] = "Outbound";
+} // namespace Corvex::Direction
+/// Not named LineType, so that the enumeration of that name stays usable inside `Corvex`.
+namespace Corvex::LineTypeText {
+inline constexpr char PSTN[] = "LINE_TYPE_PSTN";
+inline constexpr char VOIP[] = "LINE_TYPE_VOIP";
+inline constexpr char MOBILE[] = "LINE_TYPE_MOBILE";
+} // namespace Corvex::LineTypeText
+
+/// One call-state event. Plug-ins built as libraries of their own read it, so its layout is fixed. It is
+/// delivered synchronously: receivers copy what they keep. All texts are terminated.
+struct CallStateEventArgs {
+    struct Option {
+        char key[64];
+        char value[64];
+    };
+    static constexpr size_t kMaxOptions = 32;
+
+    eCallState callState = UNKNOWN;
+    int32_t actionSource = 0; ///< eActionSource
+    int32_t optionCount = 0;  ///< filled entries of `options`, from the first on
+    Option options[kMaxOptions] = {};
+    int32_t callId =
+        0; ///< the softphone's own id for its session, the local id for others, -1 without a call
+    int32_t conferenceId = 0;
+    bool inConference = false;
+    void* context = nullptr; ///< always null
+    wchar_t pluginName[128] = {};
+    wchar_t contactName[128] = {};
+    wchar_t devicePath[256] = {};
+    double duration = 0; ///< seconds; of CALL_ENDED
+};
+
+/// Fills one option; each text is cut to 63 bytes. An index above 31 changes nothing. Leaves `optionCount` to
+/// the caller.
+void setEventArgsOption(CallStateEventArgs& args, size_t index, const std::string& key,
+                        const std::string& value);
+
+/// The name of the states 0 to 23, 30 and 31; "<undefined>=" and the number for others.
+std::string CallState2String(eCallState state);

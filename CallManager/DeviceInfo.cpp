@@ -1,0 +1,26 @@
+#include "CallManager/DeviceInfo.h"
+
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+
+namespace Corvex {
+
+IDeviceListener* listenerOf(IDevice* device) {
+    IDeviceListener* listener = nullptr;
+    if (device) device->getDeviceListener(&listener);
+    return listener;
+}
+
+IHostCommand* hostCommandOf(IDevice* device) {
+    IHostCommand* command = nullptr;
+    if (device) device->getHostCommand(&command);
+    return command;
+}
+
+IDeviceExt* extensionOf(IDevice* device) {
+    IDeviceManager* const manager = device ? device->getDeviceManager() : nullptr;
+    return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, false)) : nullptr;
+}
+
+} // namespace Corvex

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "Platform/Clock.h"
+
+#include <memory>
+#include <string>
+
+class IDevice;
+class IDeviceExt;
+class IDeviceListener;
+class IHostCommand;
+
+namespace Corvex {
+
+class ICallHandler;
+
+/// The device's own objects, which live as long as it. Null for a null device and when it has none.
+IDeviceListener* listenerOf(IDevice* device);
+IHostCommand* hostCommandOf(IDevice* device);
+IDeviceExt* extensionOf(IDevice* device); ///< knows the devices that are connected behind this one
+
+/// The call manager's record of one attached call-control device. Owned by the call manager, used only under
+/// its main lock. `m_iDevice` ends the device with `Release` when the last share goes; free the handler
+/// before it.
+struct DeviceInfo {
+    IDeviceListener* listener() const { return listenerOf(m_iDevice.get()); }
+    IHostCommand* hostCommand() const { return hostCommandOf(m_iDevice.get()); }
+
+    std::shared_ptr<IDevice> m_iDevice;
+    std::wstring m_path; ///< the device's path
+    bool m_isGorvath = false;
+    bool m_isOrrin = false;
+    bool m_isMarivo = false;
+    bool m_isVt6 = false;
+    bool m_isHid2 = false;           ///< speaks the second protocol generation
+    bool m_isMultiInterface = false; ///< several lines (desk phone, computer, mobile) on one base
+    bool m_deviceMuted = false;
+    bool m_audioOff = false;
+    bool m_toldToRing = false; ///< got `ring(true)` and no `ring(false)` since
+    HeadsetStateChange m_lastAudioChange = HS_STATE_CHANGE_UNKNOWN; ///< the last MONO_ON or MONO_OFF reported
+    std::shared_ptr<ICallHandler> m_callHandler;
+    Platform::TimePoint m_lastAudioSwitch{}; ///< when it was added or its audio switched last
+    std::string m_callerId;                  ///< of the current mobile call
+    std::wstring m_dialBuffer;               ///< digits typed on a display device
+};
+
+} // namespace Corvex

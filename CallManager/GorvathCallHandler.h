@@ -1,0 +1,45 @@
+#pragma once
+
+#include "CallManager/CallHandler.h"
+
+namespace Corvex {
+
+/// The handler of wireless DECT bases with a desk-phone line, a computer line and one talk key for each. The
+/// base switches and mixes its lines itself and reports how in its mixer state; the handler decides from that
+/// whether a key, the cradle or the talk button concerns the computer's calls at all.
+class GorvathCallHandler : public DefaultCallHandler {
+public:
+    GorvathCallHandler(CallManager* manager, DeviceInfo* deviceInfo);
+
+    void ATDStateChanged(const DeviceListenerEventArgs& args) override;
+    void BaseButtonPressed(const DeviceListenerEventArgs& args) override;
+    void BaseStateChanged(const DeviceListenerEventArgs& args) override;
+    void HeadSetStateChanged(const DeviceListenerEventArgs& args) override;
+    bool PreProcessTalkPressed() override;
+    bool HandleIdleTalkPressed() override;
+    void EnterStateHold(ptCall call) override;
+    void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
+
+private:
+    void readMixer();
+    /// What the mixer does with a line: 0 open (all three at once are a conference), 1 muted, 3 on hold.
+    int32_t voipField() const { return m_mixer & 3; }
+    int32_t pstnField() const { return m_mixer >> 2 & 3; }
+    bool IsVOIPMuted() const { return voipField() == 1; }
+    bool IsPSTNVOIPMuted() const;
+    bool IsGorvathInConference() const;
+    bool GorvathAnswers() const; ///< the talk button belongs to the base, not to the computer
+    void HoldVOIP() const { holdLine(0x03); }
+    void HoldPSTN() const;
+    void holdLine(int32_t field) const; ///< the base then reports its new mixer state
+    bool TransferToHeadSet(const ptCall& call);
+    void ProcessBaseButtonVoipTalk();
+    void ProcessPSTNTalkAndVOIPTalkHeld();
+
+    // Guarded by the call manager's main lock, with which every operation is called.
+    bool m_pstnRinging = false;
+    bool m_pstnLinked = false;
+    int32_t m_mixer = 0x3F; ///< as the base last told it
+};
+
+} // namespace Corvex

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "CallManager/Call.h"
+#include "CallManager/CallStateEventArgs.h"
+
+struct DeviceListenerEventArgs;
+
+namespace Corvex {
+
+/// What a device family does differently when calls change or its buttons are pressed. Every device record
+/// has one.
+///
+/// The call manager calls it with its main lock held, from its own threads and from the softphones'. A
+/// handler may call the call manager's queries and transitions on the same thread. Where a bool is the
+/// answer, true means that the handler has dealt with the matter and the call manager does nothing further.
+class ICallHandler {
+public:
+    virtual void ATDStateChanged(const DeviceListenerEventArgs& args) = 0;
+    virtual void BaseButtonPressed(const DeviceListenerEventArgs& args) = 0;
+    virtual void BaseStateChanged(const DeviceListenerEventArgs& args) = 0;
+    virtual void HeadSetStateChanged(const DeviceListenerEventArgs& args) = 0;
+    virtual bool PreProcessDeviceMonoOn() = 0; ///< before the device's audio link is opened
+    virtual bool Flash() = 0;
+    /// Before a state of a call on this device is told to its session and the listeners.
+    virtual bool FireCallStateChanged(ptCall call, eCallState state) = 0;
+    virtual bool PreProcessTalkPressed() = 0;
+    virtual bool HandleIdleTalkPressed() = 0; ///< a talk press while no call exists
+
+    virtual void EnterStateConnected(ptCall call) = 0;
+    virtual void EnterStateHold(ptCall call) = 0;
+    /// `activeCallEnded`: a connected or held call ended while other calls remain; false with `lastCall`.
+    virtual void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) = 0;
+    virtual void EnterStateRinging(ptCall call) = 0;
+    virtual void EnterStateWaitRinging(ptCall call) = 0;
+    virtual void Exit() = 0; ///< drops what the handler keeps at the call manager
+    virtual void ExitStateConnected(ptCall call) = 0;
+    virtual void ExitStateHold(ptCall call) = 0;
+    virtual void ExitStateIdle(ptCall call) = 0;
+    virtual void ExitStateRinging(ptCall call) = 0;
+    virtual void ExitStateWaitRinging(ptCall call) = 0;
+
+    /// Whether the other calls are held when `newCall` starts; `holdActive` is the call manager's proposal.
+    virtual bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive,
+                                      bool& keepActive) = 0;
+    virtual void EnableAudio() = 0; ///< a session opened the headset's audio outside a call
+    virtual void processOutgoingCallHook(ptCall call) = 0;
+    virtual void processWaitRingingHook(ptCall call) = 0;
+    virtual void TransferCallToDevice(ptCall call) = 0;
+    virtual void TransferCallFromDevice(ptCall call) = 0;
+    virtual bool IsTransferrable(ptCall call) = 0; ///< false keeps the call on this device
+    virtual ~ICallHandler() = default;
+};
+
+} // namespace Corvex

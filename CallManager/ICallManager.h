@@ -1,0 +1,66 @@
+#pragma once
+
+#include "CallManager/CallTypes.h"
+
+#include <cstdint>
+
+class ICall;
+class ICallManagerCallback;
+class ICallManagerState;
+class IContact;
+class IDevice;
+class ISession;
+class ISessionManager;
+class IUserPreference;
+enum eSessionMgrOption : int32_t;
+
+/// Call control as sessions and the session manager use it.
+///
+/// The commands from `incomingCall` to `eventActionFailed` carry what a softphone reports of its own calls,
+/// named by its own ids. They may be called from any thread, run to their end before they return and tell the
+/// softphone and the listeners on that thread. A null session or call answers 2, an exception inside 1, a
+/// call that is not known 0. Calls and contacts stay the caller's.
+class ICallManager {
+public:
+    virtual CMResult incomingCall(ISession* session, ICall* call, IContact* contact, RingTone tone,
+                                  eAudioRoute route) = 0;
+    virtual CMResult outgoingCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route) = 0;
+    virtual CMResult terminateCall(ISession* session, ICall* call) = 0;
+    virtual CMResult answeredCall(ISession* session, ICall* call) = 0;
+    virtual CMResult holdCall(ISession* session, ICall* call) = 0;
+    virtual CMResult resumeCall(ISession* session, ICall* call) = 0;
+    /// A call that was in progress before the softphone began to report.
+    virtual CMResult insertCall(ISession* session, ICall* call, IContact* contact) = 0;
+    virtual CMResult muteCall(ISession* session, bool mute) = 0;
+    virtual CMResult setAudioRoute(ISession* session, ICall* call, eAudioRoute route) = 0;
+    /// Opens or closes the headset's audio outside a call.
+    virtual CMResult enableAudio(ISession* session, bool enable) = 0;
+    /// Has the user's default softphone dial.
+    virtual CMResult makeCall(ISession* session, IContact* contact) = 0;
+    virtual CMResult setConferenceId(ISession* session, ICall* call) = 0;
+    /// The softphone could not do what the headset asked for: the last hold or resume is undone.
+    virtual CMResult eventActionFailed(ISession* session, ICall* call) = 0;
+
+    /// Never call these two from inside an event of a device or of the call manager: they wait for its end.
+    virtual CMResult setCallControl(bool enable) = 0;
+    virtual CMResult setActiveDevice(const wchar_t* path) = 0;
+
+    /// Listeners are not owned; one registered twice is called twice. False for null.
+    virtual bool registerCallback(ICallManagerCallback* callback) = 0;
+    virtual bool unregisterCallback(ICallManagerCallback* callback) = 0;
+
+    /// The active device, or the one with this path. Not owned by the caller and possibly destroyed at any
+    /// moment when it is unplugged: to use a device take a share of it (IDeviceSource).
+    virtual bool getDevice(IDevice** out) = 0;
+    virtual bool getDevice(const wchar_t* path, IDevice** out) = 0;
+
+    virtual IUserPreference* getUserPreference() = 0; ///< null before `Init`; not owned by the caller
+    /// Ends the threads and destroys the call manager; never call it from one of its events.
+    virtual void Exit() = 0;
+    /// Ends every call of the session without telling the session.
+    virtual void sessionRemoved(ISession* session) = 0;
+    virtual ICallManagerState* getState() = 0; ///< a new snapshot, the caller's
+    virtual void setOption(eSessionMgrOption option, int32_t value) = 0;
+    virtual void Init(ISessionManager* sessionManager) = 0;
+    virtual ~ICallManager() = default;
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "CallManager/CallStateEventArgs.h"
+#include "CallManager/DeviceStateEventArgs.h"
+
+/// Told of every call-state and device-state change. Calls come on the thread that made the change, often
+/// with the call manager's lock held: never wait in them for another thread that uses the call manager.
+class ICallManagerCallback {
+public:
+    /// Results are ignored.
+    virtual bool OnCallStateChanged(const CallStateEventArgs& args) = 0;
+    virtual bool OnDeviceStateChanged(const DeviceStateEventArgs& args) = 0;
+
+protected:
+    virtual ~ICallManagerCallback() = default;
+};

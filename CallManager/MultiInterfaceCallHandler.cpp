@@ -1,0 +1,304 @@
+// The lines of the base, the calls that the handler reports for them, and its life cycle.
+#include "CallManager/MultiInterfaceCallHandler.h"
+
+#include "CallManager/CallManager.h"
+#include "CallManager/Sessions/Session.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Interfaces/IHostCommandExt.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+constexpr int32_t kPluginId = 50; ///< of the sessions that stand for lines of bases
+constexpr int32_t kPlaceholderId = 1234;
+
+constexpr int kLinkAttempts = 3;
+constexpr auto kLinkOpens = 1500ms;
+
+/// Sessions are numbered for each protocol generation; changed under the call manager's main lock.
+std::wstring nextSessionName(const DeviceInfo& device) {
+    static int32_t counts[2] = {};
+    return L"MISession_" + std::to_wstring(device.m_iDevice->getProductID()) + L"_" +
+           std::to_wstring(++counts[device.m_isHid2]);
+}
+
+} // namespace
+
+MultiInterfaceCallHandler::MultiInterfaceCallHandler(CallManager* manager, DeviceInfo* deviceInfo)
+    : HID20CallHandler(manager, deviceInfo),
+      m_session(std::make_unique<Session>(nextSessionName(*deviceInfo), kPluginId, manager)) {
+    FUNCLOG;
+    m_session->registerCallback(this); // before the first call, which keeps today's subscribers
+    m_audioPlayer.subscribe(this);
+    for (const ::LineType line : {LINE_TYPE_PSTN, LINE_TYPE_VOIP, LINE_TYPE_MOBILE})
+        adoptLine(line);
+    m_headsetDocked = IsHeadsetDocked();
+}
+
+MultiInterfaceCallHandler::~MultiInterfaceCallHandler() {
+    Exit();
+}
+
+void MultiInterfaceCallHandler::Exit() {
+    FUNCLOG;
+    if (!m_session) return;
+    m_manager->sessionRemoved(m_session.get());
+    m_session->unregisterCallback(this);
+    m_session.reset();
+    m_audioPlayer.ForceStop(m_currentPlay);
+    m_audioPlayer.unsubscribe(this);
+}
+
+void MultiInterfaceCallHandler::adoptLine(::LineType line) {
+    const LineState state = GetLineState(line);
+    m_lines[line].active = state == LineState::Active;
+    m_lines[line].held = state == LineState::Held;
+    if (state == LineState::Held) {
+        createCallIfNeeded(line, false);
+        m_manager->holdCall(line == LINE_TYPE_VOIP ? callOn(line) : currentCall(line));
+    } else if (state == LineState::Active) {
+        // The computer's line may be open for a softphone's call that is about to move here.
+        if (line != LINE_TYPE_VOIP || m_manager->GetCallsFromSource(line, nullptr).empty())
+            createCallIfNeeded(line, false);
+    }
+}
+
+void MultiInterfaceCallHandler::tellListeners(eCallState state) const {
+    m_manager->FireSMCallStateChangedEvent(state, getDevicePath());
+}
+
+// --- Lines -------------------------------------------------------------------------------------------------
+
+LineState MultiInterfaceCallHandler::GetLineState(::LineType line) const {
+    IDeviceListener* const listener = getDeviceListener();
+    if (!listener || !m_manager->devicePresent()) return LineState::NoDevice;
+    bool active = false;
+    bool held = false;
+    listener->isLineActive(line, active);
+    listener->getHoldState(line, held);
+    if (held) return LineState::Held;
+    return active ? LineState::Active : LineState::Idle;
+}
+
+void MultiInterfaceCallHandler::SetActive(::LineType line) {
+    FUNCLOG;
+    const LineState state = GetLineState(line);
+    if (state == LineState::Held) getDeviceListener()->hold(line, false);
+    if (state == LineState::Idle) getDeviceListener()->setActiveLink(line, true);
+}
+
+void MultiInterfaceCallHandler::HoldLineType(::LineType line, bool hold) {
+    FUNCLOG;
+    if (GetLineState(line) == (hold ? LineState::Active : LineState::Held))
+        getDeviceListener()->hold(line, hold);
+}
+
+bool MultiInterfaceCallHandler::HoldLineTypeEx(::LineType line, bool hold) {
+    FUNCLOG;
+    if (!hold || GetLineState(line) != LineState::Idle) {
+        HoldLineType(line, hold);
+        return false;
+    }
+    IDeviceListener* const listener = getDeviceListener();
+    for (int attempt = 0; attempt < kLinkAttempts; ++attempt) {
+        listener->setActiveLink(line, true);
+        Platform::sleepFor(kLinkOpens);
+        if (GetLineState(line) != LineState::Active) continue;
+        listener->hold(line, true);
+        break;
+    }
+    return true;
+}
+
+void MultiInterfaceCallHandler::HoldCallInLineTypeIfAny(::LineType line) {
+    m_manager->holdCall(currentCall(line));
+}
+
+bool MultiInterfaceCallHandler::IsHeadsetDocked() const {
+    bool docked = true;
+    const auto* const command = dynamic_cast<IHostCommandExt*>(getHostCommand());
+    if (command && m_manager->devicePresent()) command->isHeadsetDocked(docked);
+    return docked;
+}
+
+// --- Calls of a line ---------------------------------------------------------------------------------------
+
+ptCall MultiInterfaceCallHandler::callOn(::LineType line) const {
+    ptCall call;
+    m_manager->GetCallFromSource(line, call, m_deviceInfo);
+    return call;
+}
+
+ptCall MultiInterfaceCallHandler::currentCall(::LineType line) const {
+    const std::shared_ptr<CallID> current = currentId(line);
+    if (!current) return nullptr;
+    for (const ptCall& call : m_manager->GetCallsFromSource(line, m_deviceInfo))
+        if (IsSameCallID(call->m_session.get(), call->m_callId.get(), current.get())) return call;
+    return nullptr;
+}
+
+ptCall MultiInterfaceCallHandler::ringingCall(::LineType line) const {
+    ptCall call;
+    m_manager->GetNextRingingCall(line, call);
+    return call;
+}
+
+ptCall MultiInterfaceCallHandler::waitingCall(::LineType line) const {
+    ptCall call;
+    m_manager->GetWaitRinging(line, call, false);
+    return call;
+}
+
+ptCall MultiInterfaceCallHandler::heldCall(::LineType line) const {
+    ptCall call;
+    m_manager->GetHeldCall(line, false, call, m_deviceInfo);
+    return call;
+}
+
+ptCall MultiInterfaceCallHandler::GetCall(::LineType line) const {
+    // Only the computer's calls can come here from another device.
+    const auto canBeHere = [&](const ptCall& call) {
+        return call && (line == LINE_TYPE_VOIP || isHere(call));
+    };
+    if (const ptCall call = ringingCall(line); canBeHere(call)) return call;
+    if (const ptCall call = waitingCall(line); canBeHere(call)) return call;
+    if (const ptCall call = heldCall(line)) return call;
+    return callOn(line);
+}
+
+std::vector<ptCall> MultiInterfaceCallHandler::placeholdersOn(::LineType line) const {
+    std::vector<ptCall> calls = m_manager->GetCallsFromSource(line, m_deviceInfo);
+    std::erase_if(calls, [this](const ptCall& call) { return !IsDummyVOIP(call); });
+    return calls;
+}
+
+// --- The handler's own calls -------------------------------------------------------------------------------
+
+bool MultiInterfaceCallHandler::IsSameCallID(ISession* session, ICall* known, ICall* other) const {
+    if (!known || !other) return false;
+    return known->getID() == other->getID() ||
+           m_manager->GetSoftphoneCallId(session, known->getID()) == other->getID();
+}
+
+bool MultiInterfaceCallHandler::IsDummyVOIP(const ptCall& call) const {
+    return call && call->m_dummy && call->m_lineType == LINE_TYPE_VOIP &&
+           m_manager->isSameSession(call->m_session.get(), m_session.get());
+}
+
+std::shared_ptr<CallID> MultiInterfaceCallHandler::currentId(::LineType line) const {
+    const auto& calls = m_lines[line].calls;
+    return calls.empty() ? nullptr : calls.front();
+}
+
+std::shared_ptr<CallID> MultiInterfaceCallHandler::addDeviceCall(::LineType line) {
+    return m_lines[line].calls.emplace_back(std::make_shared<CallID>(m_deviceCallIdCounter += 2));
+}
+
+void MultiInterfaceCallHandler::createOutgoingCall(::LineType line, bool inConference) {
+    FUNCLOG;
+    if (line == LINE_TYPE_PSTN && currentId(line)) return; // a desk phone has one call at a time
+    int32_t number = kPlaceholderId;
+    if (line != LINE_TYPE_VOIP) {
+        number = m_localCallIdCounter += 2;
+        if (number == kPlaceholderId) number = m_localCallIdCounter += 2;
+    }
+    const auto id = std::make_shared<LocalCallID>(number);
+    id->setInConference(inConference);
+    if (inConference) id->setConferenceID(kConferenceToJoin);
+    if (line != LINE_TYPE_VOIP) m_lines[line].calls.push_back(id);
+    m_manager->outgoingCall(m_session.get(), id, line, m_deviceInfo, true);
+}
+
+bool MultiInterfaceCallHandler::createCallIfNeeded(::LineType line, bool inConference) {
+    if (callOn(line)) return false;
+    createOutgoingCall(line, inConference);
+    return true;
+}
+
+void MultiInterfaceCallHandler::internalTerminateCall(ICall* callId) {
+    FUNCLOG;
+    if (!callId) {
+        LOG_WARN("internal terminate call: call object is null");
+        return;
+    }
+    for (const ::LineType line : {LINE_TYPE_MOBILE, LINE_TYPE_PSTN}) {
+        auto& calls = m_lines[line].calls;
+        const auto ended = std::ranges::find_if(
+            calls, [&](const auto& id) { return IsSameCallID(m_session.get(), callId, id.get()); });
+        if (ended == calls.end()) continue;
+        const bool current = ended == calls.begin();
+        IDeviceListener* const listener = getDeviceListener();
+        if (current && listener) listener->setActiveLink(line, false);
+        // With several calls on the phone, the phone reports which of them goes on.
+        if (line == LINE_TYPE_PSTN || calls.size() == 1) calls.erase(ended);
+    }
+}
+
+void MultiInterfaceCallHandler::replaceDummyCallWithCall(const ptCall& call) {
+    FUNCLOG;
+    for (const ptCall& placeholder : placeholdersOn(call->m_lineType)) {
+        CallID& id = *placeholder->m_callId;
+        if (id.getInConference() && id.getConferenceID() == kOwnConference) {
+            for (const ptCall& member : placeholder->GetConferenceCalls()) {
+                member->RemoveConferenceCall(placeholder);
+                placeholder->RemoveConferenceCall(member);
+                member->AddConferenceCall(call);
+                call->AddConferenceCall(member);
+                call->m_callId->setInConference(true);
+                call->m_callId->setConferenceID(kOwnConference);
+            }
+            id.setInConference(false);
+        }
+        m_manager->removeSpecialCall(placeholder);
+    }
+}
+
+void MultiInterfaceCallHandler::processCallHook(const ptCall& call) {
+    FUNCLOG;
+    if (call->m_lineType != LINE_TYPE_VOIP ||
+        m_manager->isSameSession(call->m_session.get(), m_session.get()))
+        return;
+    for (const ptCall& placeholder : placeholdersOn(LINE_TYPE_VOIP)) {
+        BreakConference(placeholder, true, kOwnConference);
+        std::vector<ptCall> others = m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo);
+        std::erase(others, call);
+        IDeviceListener* const listener = getDeviceListener();
+        if (others.size() == 1 && listener) listener->inCall(false);
+        m_manager->removeSpecialCall(placeholder);
+    }
+}
+
+bool MultiInterfaceCallHandler::TransferToHeadSet(const ptCall& call) {
+    FUNCLOG;
+    IDeviceListener* const listener = getDeviceListener();
+    if (call->m_audioRoute != ToSpeaker || !listener) return false;
+    listener->setActiveLink(call->m_lineType, true);
+    return TransferToHeadSetInConference(call);
+}
+
+bool MultiInterfaceCallHandler::TransferToHeadSetInConference(const ptCall& call) {
+    if (call->m_audioRoute != ToSpeaker) return false;
+    m_manager->FireCallStateChangedEvent(call, TRANSFER_TO_HEADSET);
+    call->m_audioRoute = ToHeadset;
+    return true;
+}
+
+void MultiInterfaceCallHandler::BreakConference(const ptCall& call, bool holdMembers, int32_t conferenceId) {
+    FUNCLOG;
+    CallID& id = *call->m_callId;
+    if (!id.getInConference() || id.getConferenceID() != kOwnConference) return;
+    for (const ptCall& member : call->GetConferenceCalls()) {
+        member->RemoveConferenceCall(call);
+        call->RemoveConferenceCall(member);
+        member->m_callId->setInConference(false);
+        member->m_callId->setConferenceID(conferenceId);
+        if (holdMembers) m_manager->holdCall(member);
+    }
+    id.setInConference(false);
+}
+
+} // namespace Corvex

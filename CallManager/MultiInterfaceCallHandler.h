@@ -1,0 +1,171 @@
+#pragma once
+
+#include "CallManager/CallHandler.h"
+#include "CallManager/Sessions/CMAudioPlayerManager.h"
+#include "CallManager/Sessions/ICallEvents.h"
+
+#include <atomic>
+#include <deque>
+
+class Session;
+
+namespace Corvex {
+
+enum class LineState { Held = 0, Active = 1, Idle = 2, NoDevice = 4 };
+
+/// The handler of bases that join three lines: a desk phone (PSTN), this computer (VOIP) and a mobile phone.
+///
+/// The call manager only hears of calls from softphones. The calls of the other two lines live in the base
+/// and the phone, so the handler reports them itself, as a client with a session of its own. When the user
+/// opens the computer's line without a softphone call, it reports a placeholder there. A placeholder is
+/// hidden from everybody but the call manager and goes when a softphone's call takes its place.
+///
+/// All operations come with the call manager's main lock held, which guards the members too; only the two
+/// events of the player come on the player's threads. Some operations sleep for seconds, as the base needs.
+///
+/// Sources: MultiInterfaceCallHandler.cpp lines, calls and life cycle; …Buttons.cpp the keys of the base;
+/// …Headset.cpp talk button, cradle and phones; …Conference.cpp conferences, moves to other devices and the
+/// greeting; …States.cpp what the states of calls do to the base.
+class MultiInterfaceCallHandler : public HID20CallHandler,
+                                  public ICallEvents,
+                                  public CMAudioPlayerManagerEvents {
+public:
+    /// Adopts the calls that the base has already.
+    MultiInterfaceCallHandler(CallManager* manager, DeviceInfo* deviceInfo);
+    /// Ends the calls of the base. Not to be called with a lock held: it waits for the player.
+    ~MultiInterfaceCallHandler() override;
+
+    // ICallHandler
+    void ATDStateChanged(const DeviceListenerEventArgs& args) override;
+    void BaseButtonPressed(const DeviceListenerEventArgs& args) override;
+    void BaseStateChanged(const DeviceListenerEventArgs& args) override;
+    void HeadSetStateChanged(const DeviceListenerEventArgs& args) override;
+    bool FireCallStateChanged(ptCall call, eCallState state) override;
+    bool PreProcessTalkPressed() override;
+    bool HandleIdleTalkPressed() override;
+    void EnterStateConnected(ptCall call) override;
+    void EnterStateHold(ptCall call) override;
+    void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
+    void EnterStateWaitRinging(ptCall call) override;
+    void Exit() override;
+    void ExitStateHold(ptCall) override {}
+    void ExitStateWaitRinging(ptCall call) override;
+    bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive, bool& keepActive) override;
+    void EnableAudio() override;
+    void processOutgoingCallHook(ptCall call) override;
+    void processWaitRingingHook(ptCall call) override;
+    void TransferCallToDevice(ptCall call) override;
+    void TransferCallFromDevice(ptCall call) override;
+    bool IsTransferrable(ptCall call) override;
+
+    // ICallEvents: requests to the handler's own calls
+    bool OnCallStateChanged(const CallStateEventArgs& args) override;
+    bool OnCallRequest(const CallRequestEventArgs&) override { return false; }
+
+    // CMAudioPlayerManagerEvents: the greeting
+    bool OnPlayBegin(const CMAudioPlayerManagerEventArgs& args) override;
+    bool OnPlayCompleted(const CMAudioPlayerManagerEventArgs& args) override;
+
+private:
+    struct Line {
+        bool active = false; ///< the base reported its link as open
+        bool held = false;   ///< the base reported it as held
+        /// The ids of the calls that the base or this handler opened here, oldest first; not for VOIP. The
+        /// first is the one that the base is handling now.
+        std::deque<std::shared_ptr<CallID>> calls;
+    };
+
+    // Lines
+    LineState GetLineState(::LineType line) const; ///< asks the base
+    void SetActive(::LineType line);
+    void HoldLineType(::LineType line, bool hold);
+    /// Opens a closed line to hold it, which takes up to 4.5 seconds; answers whether it had to.
+    bool HoldLineTypeEx(::LineType line, bool hold);
+    void HoldCallInLineTypeIfAny(::LineType line); ///< never on the VOIP line
+    bool IsHeadsetDocked() const;                  ///< true when the device cannot tell
+    void adoptLine(::LineType line);
+
+    // Calls of a line; null when there is none
+    ptCall callOn(::LineType line) const;      ///< any on this device
+    ptCall currentCall(::LineType line) const; ///< the one that the base is handling
+    ptCall ringingCall(::LineType line) const; ///< on any device; stays where it is, like the next two
+    ptCall waitingCall(::LineType line) const; ///< on any device
+    ptCall heldCall(::LineType line) const;    ///< the newest on this device
+    ptCall GetCall(::LineType line) const;     ///< the one that a line key means
+    std::vector<ptCall> placeholdersOn(::LineType line) const;
+    bool isHere(const ptCall& call) const { return call && call->m_device == m_deviceInfo; }
+    bool isHere(const ptCall& call, ::LineType line) const {
+        return isHere(call) && call->m_lineType == line;
+    }
+
+    // The handler's own calls
+    bool IsSameCallID(ISession* session, ICall* known, ICall* other) const;
+    bool IsDummyVOIP(const ptCall& call) const;
+    std::shared_ptr<CallID> currentId(::LineType line) const;
+    std::shared_ptr<CallID> addDeviceCall(::LineType line); ///< a new id for a call that the base reports
+    void createOutgoingCall(::LineType line, bool inConference);
+    bool createCallIfNeeded(::LineType line, bool inConference);
+    void internalTerminateCall(ICall* callId); ///< the call manager ended it
+    void replaceDummyCallWithCall(const ptCall& call);
+    void processCallHook(const ptCall& call);
+    bool TransferToHeadSet(const ptCall& call);
+    bool TransferToHeadSetInConference(const ptCall& call);
+    void BreakConference(const ptCall& call, bool holdMembers, int32_t conferenceId);
+
+    // Keys of the base
+    void processBaseButtonPSTNVoipMobile(::LineType line);
+    void openVoipLine(const ptCall& active);
+    bool processBaseButtonHoldIncoming(::LineType line, const ptCall& current, bool deskPhone = false);
+    void processPSTNDeskphoneButton();
+    void pullHeldCall(const ptCall& call);
+    void pstnLinkDown();
+    void tellDeskPhoneState(eCallState state); ///< of the current call, if any
+
+    // Headset and phones
+    bool IsIdle() const; ///< no call is on this device
+    bool ShouldCheckMute() const;
+    bool PullActiveOrHeldCallFromAnotherDevice();
+    ::LineType defaultLine() const; ///< VOIP when the base does not tell
+    bool openDefaultLine();
+    bool resumeOneOfHeldLines();
+    bool undocked(); ///< whether the listeners are to hear of it
+    void TerminateMobileCall();
+    void CreateMobileWithAudioLocationCheck(bool report);
+    bool mobileIsOnHeadset() const; ///< the sound of the phone's call
+    void startMobileCall();
+    void endMobileCall();
+    void mobileOnCall();
+    void pstnRingOff();
+
+    // Conference, moves and greeting
+    void ProcessConferencing(::LineType first, ::LineType second, ::LineType other);
+    bool ProcessForConference(::LineType line);
+    bool DeviceUIUpdate(const ptCall& call);
+    void DeviceUIReset(::LineType line);
+    std::wstring greetingFile() const; ///< empty when none is wanted or possible
+    void prepareGreeting(const ptCall& call);
+    bool mixGreeting(bool on); ///< false when the base cannot
+    void playGreeting();
+    void endGreeting(const ptCall& call);
+
+    // States
+    bool isLineFree(::LineType line) const;
+    void leaveLine(const ptCall& call, bool activeCallEnded);
+    void TearDownCalls();
+
+    void tellListeners(eCallState state) const; ///< belongs to no call
+
+    std::unique_ptr<Session> m_session;
+    Line m_lines[3]; ///< by LineType
+    bool m_headsetDocked = true;
+    int32_t m_deviceCallIdCounter =
+        1; ///< calls that the base reports have odd ids, those opened here even ones
+    int32_t m_localCallIdCounter = 2;
+
+    std::weak_ptr<Call> m_greetedCall;         ///< the desk-phone call that was prepared for a greeting
+    std::atomic<bool> m_greetingMixed = false; ///< and still is: headset muted, the computer's sound mixed in
+    std::atomic<ICMAudioPlayerManager_Player*> m_currentPlay = nullptr; ///< while the greeting plays
+    CMAudioPlayerManager m_audioPlayer; ///< last: its end waits for events that use the others
+};
+
+} // namespace Corvex

@@ -1,0 +1,178 @@
+// What the states of calls do to the base, and which of them the world hears of.
+#include "CallManager/MultiInterfaceCallHandler.h"
+
+#include "CallManager/CallManager.h"
+#include "CallManager/SessionName.h"
+#include "CallManager/Sessions/Session.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "CallManager/UserPreference.h"
+
+using namespace std::chrono_literals;
+
+namespace Corvex {
+
+namespace {
+
+constexpr auto kAfterResuming = 1s;     ///< softphones end calls in progress only
+constexpr auto kAfterUnholding = 200ms; ///< the base takes a line off hold before it can close it
+
+bool rang(eInternalCallState state) {
+    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
+}
+
+bool staysHeldWhenDocked(const Call& call) {
+    const std::optional<std::wstring> name = pluginNameOf(call.m_session.get());
+    return name && (wcscasecmp(name->c_str(), PluginName::MicrosoftSkypeForBusiness) == 0 ||
+                    wcscasecmp(name->c_str(), PluginName::CitrixVDIS4B) == 0);
+}
+
+} // namespace
+
+/// The listeners hear of phone calls from the base's own reports, and of placeholders nothing but the end of
+/// everything.
+bool MultiInterfaceCallHandler::FireCallStateChanged(ptCall call, eCallState state) {
+    if (!call) return false;
+    if (call->m_dummy) {
+        if (state == TERMINATE_CALL) internalTerminateCall(call->m_callId.get());
+        return state != CALL_IDLE;
+    }
+    const bool ended = state == CALL_ENDED || state == ANSWERED_AND_ENDED || state == UNANSWERED_AND_ENDED;
+    return ended && call->m_lineType == LINE_TYPE_MOBILE && call->m_audioRoute == ToHandset;
+}
+
+bool MultiInterfaceCallHandler::OnCallStateChanged(const CallStateEventArgs& args) {
+    if (args.callState != TERMINATE_CALL) return true;
+    CallID id(args.callId);
+    internalTerminateCall(&id);
+    return true;
+}
+
+// --- Waiting to ring ---------------------------------------------------------------------------------------
+
+void MultiInterfaceCallHandler::EnterStateWaitRinging(ptCall call) {
+    FUNCLOG;
+    IDeviceListener* const listener = getDeviceListener();
+    if (call->m_lineType != LINE_TYPE_VOIP || !listener) return;
+    bool lineActive = false;
+    listener->isLineActive(LINE_TYPE_VOIP, lineActive);
+    call->m_deviceRinging = !lineActive;
+    if (lineActive) return;
+    LOG_INFO("Multi Interface Call handler EnterStateWaitRinging calling Ring TRUE");
+    listener->ring(true);
+}
+
+void MultiInterfaceCallHandler::ExitStateWaitRinging(ptCall call) {
+    FUNCLOG;
+    IDeviceListener* const listener = getDeviceListener();
+    if (call->m_lineType != LINE_TYPE_VOIP || !listener) return;
+    LOG_INFO("Multi Interface Call handler ExitStateWaitRinging calling Ring FALSE");
+    if (std::exchange(call->m_deviceRinging, false)) listener->ring(false);
+}
+
+void MultiInterfaceCallHandler::processWaitRingingHook(ptCall call) {
+    processCallHook(call);
+}
+
+void MultiInterfaceCallHandler::processOutgoingCallHook(ptCall call) {
+    FUNCLOG;
+    if (isHere(call, LINE_TYPE_VOIP) && !m_manager->isSameSession(call->m_session.get(), m_session.get()))
+        replaceDummyCallWithCall(call);
+}
+
+// --- Connected and held ------------------------------------------------------------------------------------
+
+void MultiInterfaceCallHandler::EnterStateConnected(ptCall call) {
+    FUNCLOG;
+    if (call->m_audioRoute != ToHeadset || call->m_skipAudioOn) return;
+    SetActive(call->m_lineType);
+    prepareGreeting(call);
+}
+
+void MultiInterfaceCallHandler::EnterStateHold(ptCall call) {
+    FUNCLOG;
+    if (!isHere(call)) return;
+    if (call->m_callId->getInConference() && call->m_callId->getConferenceID() == kOwnConference) {
+        BreakConference(call, false, kOwnConference);
+        HoldLineType(call->m_lineType, true);
+    } else if (isLineFree(call->m_lineType) && !takeHeldWithoutLine(call)) {
+        HoldLineType(call->m_lineType, true);
+    }
+}
+
+/// Whether the user talks on another line of this base, or not at all.
+bool MultiInterfaceCallHandler::isLineFree(::LineType line) const {
+    const ptCall active = m_manager->TestAndGetActiveCall();
+    return !active || (isHere(active) && active->m_lineType != line);
+}
+
+void MultiInterfaceCallHandler::EnableAudio() {
+    const ptCall held = heldCall(LINE_TYPE_VOIP);
+    if (IsDummyVOIP(held)) m_manager->resumeCall(held);
+}
+
+// --- The end -----------------------------------------------------------------------------------------------
+
+void MultiInterfaceCallHandler::EnterStateIdle(ptCall call, bool, bool activeCallEnded) {
+    FUNCLOG;
+    if (isHere(call)) {
+        endGreeting(call);
+        BreakConference(call, false, kOwnConference);
+        leaveLine(call, activeCallEnded);
+    }
+    // For everybody else a placeholder is no call: with only that left, all is quiet.
+    if (call->m_lineType != LINE_TYPE_VOIP && m_manager->IsSingleCallLeft() &&
+        IsDummyVOIP(callOn(LINE_TYPE_VOIP)))
+        m_manager->FireCallStateChangedEvent(call, CALL_IDLE);
+}
+
+void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnded) {
+    const ::LineType line = call->m_lineType;
+    if (!m_manager->IsLastCall(call, line)) {
+        if (heldCall(line) && isLineFree(line)) HoldLineType(line, true);
+        return;
+    }
+    const bool voip = line == LINE_TYPE_VOIP;
+    if (voip && rang(call->m_prevState) && !activeCallEnded) return;
+
+    IDeviceListener* const listener = getDeviceListener();
+    if (!listener) return;
+    const IUserPreference* const preference = m_manager->getUserPreference();
+    if (preference && preference->getKeepLinkUp() && !IsDummyVOIP(call)) {
+        if (!IsIdle()) return;
+        listener->setActiveLink(LINE_TYPE_VOIP, true);
+        HoldLineType(LINE_TYPE_VOIP, false);
+        return;
+    }
+    if (voip) listener->inCall(false);
+    if (call->m_prevState == INTERNAL_CALL_STATE_HOLD) {
+        listener->hold(line, false);
+        Platform::sleepFor(kAfterUnholding);
+    }
+    listener->setActiveLink(line, false);
+}
+
+/// The headset was docked: calls with their sound on it end, held ones too. Some softphones keep theirs.
+void MultiInterfaceCallHandler::TearDownCalls() {
+    FUNCLOG;
+    const auto end = [this](const ptCall& call) {
+        if (!isHere(call) || call->m_audioRoute != ToHeadset) return;
+        call->m_actionSource = ACTION_SOURCE_DOCKED;
+        m_manager->tearDown(call);
+    };
+    end(m_manager->TestAndGetActiveCall());
+
+    for (const ptCall& call : m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo)) {
+        if (call->m_state != INTERNAL_CALL_STATE_HOLD || staysHeldWhenDocked(*call)) continue;
+        call->m_skipAudioOn = true;
+        const bool resumed = m_manager->resumeCall(call);
+        call->m_skipAudioOn = false;
+        if (!resumed) continue;
+        Platform::sleepFor(kAfterResuming);
+        end(call);
+    }
+
+    for (const ::LineType line : {LINE_TYPE_VOIP, LINE_TYPE_PSTN, LINE_TYPE_MOBILE})
+        std::ranges::for_each(m_manager->GetCallsFromSource(line, m_deviceInfo), end);
+}
+
+} // namespace Corvex

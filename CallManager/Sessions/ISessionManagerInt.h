@@ -1,0 +1,148 @@
+#pragma once
+
+#include "CallManager/Sessions/ISessionManager.h"
+#include "CallManager/Sessions/PluginProperties.h"
+#include "Portico/LogWriter.h"
+#include "Utility/ProcessWatcher.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class IContact;
+class IDevice;
+class IDeviceGroup;
+class ISession;
+enum TesselLogLevel : int32_t; // of the logger's front
+
+struct PluginEventArgs {
+    int32_t pluginId = 0;
+    int32_t pluginState = 0; ///< ePluginState
+};
+
+enum ThirdPartyAppPluginState : int32_t {
+    THIRD_PARTY_APP_REGISTERED = 1,
+    THIRD_PARTY_APP_UNREGISTERED = 2,
+};
+
+/// A session of a program that is none of the maker's plug-ins.
+struct ThirdPartyAppPluginEventArgs {
+    wchar_t name[512] = {}; ///< terminated; a longer name is cut, and `pluginId` is 0 then
+    int32_t pluginId = 0;
+    ThirdPartyAppPluginState state{};
+};
+
+/// The virtual-desktop session, as its side hands it over. All texts are terminated.
+struct VDIInfo {
+    char clientType[256];
+    char user[256];
+    char domain[256];
+    char sessionServer[256];
+    char interfaceVersion[256];
+    char vdiClientId[256];
+    char clientPath[256];
+    char clientVersion[256];
+    char clientInstanceId[256];
+    int32_t serverPort;
+};
+
+namespace SoundScaping {
+struct PlayState {
+    int32_t value = 0; ///< 0 play, else pause
+};
+struct MenuState {
+    int32_t value = 0; ///< -1 busy, 0 not playing, 1 playing
+};
+struct DownloadState {
+    int32_t value = 0; ///< 0 started, 1 finished, 2 failed
+};
+} // namespace SoundScaping
+
+// Listeners. Calls come on the thread of the change; the session manager holds none of its locks then.
+
+class ISessionManagerEventsExt {
+public:
+    virtual void onPluginStateChanged(const PluginEventArgs& args) = 0;
+    virtual void onCallControlChanged(const bool& enabled) = 0;
+    virtual void onThirdPartyAppRegisterStatusChanged(const ThirdPartyAppPluginEventArgs& args) = 0;
+
+protected:
+    virtual ~ISessionManagerEventsExt() = default;
+};
+
+/// Devices that come and go. The session manager implements it too, as its last base: through that the call
+/// manager's receiver tells it arrivals before, and removals after, the call manager.
+class ISessionManagerIntDevEvents {
+public:
+    virtual void onDeviceAdded(const wchar_t* path) = 0;
+    virtual void onDeviceRemoved(const wchar_t* path) = 0;
+
+protected:
+    virtual ~ISessionManagerIntDevEvents() = default;
+};
+
+class ISessionManagerIntVDIEvents {
+public:
+    virtual void onVDIInfoChanged(const VDIInfo& info) = 0;
+
+protected:
+    virtual ~ISessionManagerIntVDIEvents() = default;
+};
+
+class ISessionManagerIntSoundscapeEvents {
+public:
+    virtual void onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) = 0;
+    virtual void onSoundscapeChangeMenuState(const SoundScaping::MenuState& state) = 0;
+    virtual void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) = 0;
+    virtual void onSoundscapeThemePaused(const double& seconds) = 0;
+
+protected:
+    virtual ~ISessionManagerIntSoundscapeEvents() = default;
+};
+
+/// What the framework itself and its plug-ins need beyond `ISessionManager`; the same object, with the same
+/// rules. Subscriptions answer 0 when the list of listeners changed, else 1.
+class __attribute__((visibility("default"))) ISessionManagerInt {
+public:
+    /// A session that has this name already is unregistered first.
+    virtual SMResult registerSession(const wchar_t* name, int32_t pluginId, ISession** session) = 0;
+    virtual SMResult regCbPluginEvents(ISessionManagerEventsExt* events) = 0;
+    virtual SMResult unregCbPluginEvents(ISessionManagerEventsExt* events) = 0;
+    virtual SMResult GetPluginProperties(int32_t pluginId, PluginMetadata& metadata) = 0;
+    virtual SMResult LoadPlugin(int32_t pluginId) = 0;
+    virtual SMResult LoadLibfile(const std::string& path) = 0;
+    virtual void SetPluginPaths(const std::vector<std::wstring>& directories) = 0;
+    virtual const std::vector<std::wstring>& GetPluginPaths() = 0;
+    virtual SMResult UnloadPlugin(int32_t pluginId) = 0;
+    /// Asks the plug-in's session to dial. 4 when there is none.
+    virtual SMResult MakeCall(int32_t pluginId, IContact* contact) = 0;
+    virtual SMResult getDevices(IDeviceGroup** devices) = 0;
+    virtual SMResult getDevice(const wchar_t* path, IDevice** device) = 0;
+    virtual SMResult getHIDDevices(uint16_t usagePage, IDeviceGroup** devices) = 0;
+    virtual SMResult SetLogLevel(TesselLogLevel level) = 0;
+    virtual SMResult SetCallControl(bool enable) = 0;
+    virtual SMResult SetActiveDevice(int32_t productId) = 0;
+    virtual SMResult SetActiveDevice(const std::wstring& path) = 0;
+    virtual SMResult GetPluginId(int32_t& pluginId, const std::wstring& name) = 0;
+    virtual SMResult GetPluginNameExternal(int32_t pluginId, wchar_t* buffer, int32_t length) = 0;
+    virtual SMResult GetPluginName(int32_t pluginId, std::wstring& name) = 0;
+    virtual std::vector<ThirdPartyAppPluginEventArgs> GetThirdPartyApps() = 0;
+    virtual SMResult regCbDevEvents(ISessionManagerIntDevEvents* events) = 0;
+    virtual SMResult unregCbDevEvents(ISessionManagerIntDevEvents* events) = 0;
+    virtual LogFunction GetLoggerProxy() = 0; ///< for a plug-in's `LogWriterStub_Init`
+    virtual SMResult regVDIEvents(ISessionManagerIntVDIEvents* events) = 0;
+    virtual SMResult unregVDIEvents(ISessionManagerIntVDIEvents* events) = 0;
+    virtual SMResult regSoundscapeEvents(ISessionManagerIntSoundscapeEvents* events) = 0;
+    virtual SMResult unregSoundscapeEvents(ISessionManagerIntSoundscapeEvents* events) = 0;
+    virtual void setSoundscapeThemeDownloadStatus(SoundScaping::DownloadState state) = 0;
+    virtual void setSoundscapeThemePlayTime(double seconds) = 0;
+    virtual SMResult SetVDIInfo(const VDIInfo& info) = 0;
+    virtual SMResult GetVDIInfo(VDIInfo& info) = 0; ///< all zero before the first `SetVDIInfo`
+    virtual bool isAnyCallActive() = 0;
+    virtual int32_t numOfCallsActive() = 0;
+    virtual int32_t AddProcWatch(const wchar_t* processName, ProcWatch_Callback callback) = 0;
+    virtual int32_t RemoveProcWatch(const wchar_t* processName, ProcWatch_Callback callback) = 0;
+
+protected:
+    virtual ~ISessionManagerInt() = default;
+};

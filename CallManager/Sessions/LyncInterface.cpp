@@ -1,0 +1,63 @@
+#include "CallManager/Sessions/LyncInterface.h"
+
+#include "Utility/PathUtils.h"
+#include "Utility/SharedLibrary.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+
+namespace {
+
+using InitFunction = int32_t(ISessionManager*, ISessionManagerInt*);
+using ExitFunction = int32_t();
+
+SharedLibrary* findLibrary(const std::string& folder) {
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        if (!entry.is_regular_file() || entry.path().extension() != ".dll") continue;
+        SharedLibrary* const library = LoadSharedLibrary(entry.path(), RTLD_NOW);
+        if (!library) continue;
+        if (GetFunction(library, "InitLyncInterface") && GetFunction(library, "ExitLyncInterface"))
+            return library;
+        FreeSharedLibrary(library);
+    }
+    return nullptr;
+}
+
+} // namespace
+
+SMResult LyncInterface::load(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) {
+    FUNCLOG;
+    if (m_library) return SM_RESULT_SUCCESS;
+    std::wstring directory;
+    Corvex::PathUtils::getTesselDllDirectory(directory);
+    const std::string folder = Converter::ConvertToString(directory);
+    std::error_code missing;
+    if (!std::filesystem::is_directory(folder, missing)) {
+        LOG_ERROR("Destination folder for Lync Interface not found!");
+        return SM_RESULT_FAIL;
+    }
+    LOG_INFO("Lync interface destination folder is " + folder);
+    m_library = findLibrary(folder);
+    if (!m_library) return SM_RESULT_FAIL;
+
+    const auto init = reinterpret_cast<InitFunction*>(GetFunction(m_library, "InitLyncInterface"));
+    if (init(sessionManager, sessionManagerInt) != 0) {
+        LOG_INFO("Lync interface initialization failed!");
+        return SM_RESULT_NO_SESSION_MANAGER;
+    }
+    LOG_INFO("Lync interface successfuly initialized!");
+    return SM_RESULT_SUCCESS;
+}
+
+void LyncInterface::exit(bool keepLibrary) {
+    FUNCLOG;
+    if (!m_library) return;
+    const auto exit = reinterpret_cast<ExitFunction*>(GetFunction(m_library, "ExitLyncInterface"));
+    const int32_t result = exit();
+    if (result != 0) LOG_INFO("Failed to exit Lync Interface Module, return code : %d", result);
+    if (!keepLibrary && result == 0) FreeSharedLibrary(m_library);
+    m_library = nullptr;
+}

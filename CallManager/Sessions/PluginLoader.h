@@ -1,0 +1,147 @@
+#pragma once
+
+#include "CallManager/Sessions/IPlugin.h"
+#include "CallManager/Sessions/ISessionManager.h"
+#include "CallManager/Sessions/LyncInterface.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+struct SharedLibrary;
+
+/// What is known of one plug-in. A record is made when its library is loaded for the first time, and stays.
+struct Plugin {
+    std::string name() const;
+    bool isActive() const { return state >= PLUGIN_STATE_ACTIVE && state <= PLUGIN_STATE_OFFLINE; }
+    bool needsLibrary() const { return initialized || mayStillRun || callsInFlight > 0; }
+
+    std::filesystem::path path; ///< of its library
+    PluginProperties properties{};
+    IPlugin* plugin = nullptr;        ///< null while the library is closed, and after a failed `init`
+    SharedLibrary* library = nullptr; ///< null while it is closed
+    int32_t state = 0;                ///< ePluginState
+    bool initialized = false;
+    bool canBeDefault = false; ///< as its library told at the last initialisation; so is the next
+    bool canEscalateToVoice = false;
+
+    bool mayStillRun = false; ///< its last `exit` failed
+    int callsInFlight = 0;    ///< of `ExitPlugin`, which does not wait for its turn
+};
+
+/// Loads, starts, ends and unloads the plug-ins of the session manager. One thread at a time does so; the
+/// plug-ins are called on it. All operations may be called from any thread, also by plug-ins: what would wait
+/// for its own caller is refused.
+///
+/// A library is closed only when nothing of it can run any more. A plug-in that fails to end stays in memory.
+class PluginLoader {
+public:
+    /// What the loader needs of its session manager.
+    struct Host {
+        ISessionManager* sessionManager;
+        ISessionManagerInt* sessionManagerInt;
+        std::function<bool(int32_t pluginId)> mayRun; ///< see SessionManager; may be empty
+        std::function<bool(const std::wstring& displayName)> isInCall;
+        std::function<void(int32_t pluginId, int32_t state)> tellState; ///< to the listeners
+    };
+    explicit PluginLoader(Host host) : m_host(std::move(host)) {}
+
+    void SetPluginPaths(const std::vector<std::wstring>& directories) { m_directories = directories; }
+    const std::vector<std::wstring>& GetPluginPaths() const { return m_directories; }
+
+    /// The Lync interface module, then every library of the plug-in directories. Once.
+    SMResult LoadPlugins();
+    SMResult LoadLibfile(const std::string& path);
+    /// While a firmware update pauses the plug-ins, these two decide whether this one runs afterwards.
+    SMResult LoadPlugin(int32_t pluginId);
+    SMResult UnloadPlugin(int32_t pluginId);
+    /// Ends the plug-in's work without unloading it.
+    void ExitPlugin(int32_t pluginId);
+
+    /// Ends all plug-ins for a firmware update; `resume` starts those that ran.
+    void pause();
+    void resume();
+    /// Ends all plug-ins for good.
+    void exit();
+    void keepLyncLibrary() { m_keepLyncLibrary = true; }
+
+    /// Plug-ins report their states while they run; not while all of them are being ended.
+    bool acceptsReports() const { return m_phase == Phase::Running; }
+    /// Stores a reported state and answers the one before; none when there is no such record.
+    std::optional<int32_t> setState(int32_t pluginId, int32_t state);
+
+    std::optional<Plugin> find(int32_t pluginId) const; ///< a copy
+    std::vector<int32_t> ids() const;                   ///< also of paused plug-ins
+
+private:
+    enum class Phase { Running, Pausing, Ended };
+    class Turn;
+    using Records = std::vector<std::shared_ptr<Plugin>>;
+
+    /// What a firmware update interrupted.
+    struct Paused {
+        std::set<int32_t> running;
+        std::vector<std::filesystem::path> libraries;
+    };
+    /// Which plug-ins of a library to initialise: one, those of a set, or all that ask for it.
+    struct Selection {
+        std::optional<int32_t> id;
+        const std::set<int32_t>* ids = nullptr;
+
+        bool wants(const PluginProperties& properties) const;
+    };
+    enum class Outcome {
+        Good,
+        Failed,
+        Ignored,
+        Excluded, ///< by a plug-in that serves the same softphone
+    };
+
+    // PluginLoader.cpp
+    void setPhase(Phase phase);
+    std::shared_ptr<Plugin> record(int32_t pluginId) const; ///< under `m_mutex`, or by whose turn it is
+    /// Notes for the end of a firmware update whether the plug-in is to run; false when none is going on.
+    bool changePaused(int32_t pluginId, bool run);
+
+    // PluginLoaderLibraries.cpp; all are called by whose turn it is
+    bool loadDirectory(const std::wstring& directory);
+    bool loadLibrary(std::filesystem::path path, const Selection& selection);
+    Outcome loadEntry(SharedLibrary* library, const std::filesystem::path& path, int32_t index,
+                      const Selection& selection);
+    Plugin& addRecord(SharedLibrary* library, const std::filesystem::path& path,
+                      const PluginProperties& properties, IPlugin* object);
+    bool isAllowed(const Plugin& plugin) const;
+    bool initialize(Plugin& plugin, const PluginProperties& properties);
+    void end(Plugin& plugin);
+    void exitAll();
+    /// Unless one of `records` still needs the library.
+    void closeLibrary(SharedLibrary* library, const Records& records);
+    /// The result of a call into a plug-in; -1 when it throws.
+    static int32_t call(const std::function<int32_t()>& work);
+
+    const Host m_host;
+    std::vector<std::wstring> m_directories;
+
+    /// Guards the records; nothing is called under it. All but the reported states and the calls in flight is
+    /// written only by whose turn it is, who may read it without the lock.
+    mutable std::mutex m_mutex;
+    Records m_plugins; ///< in the order of their first loading
+    std::optional<Paused> m_paused;
+
+    std::mutex m_turnMutex; ///< guards the next three
+    std::condition_variable m_turnChanged;
+    std::thread::id m_turnOwner;
+    std::atomic<Phase> m_phase = Phase::Running;
+
+    LyncInterface m_lyncInterface; ///< whose turn it is
+    std::atomic<bool> m_keepLyncLibrary = false;
+};

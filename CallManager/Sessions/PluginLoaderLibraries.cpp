@@ -1,0 +1,272 @@
+// Plug-in libraries: found, opened, their plug-ins started and ended, closed.
+#include "CallManager/Sessions/PluginLoader.h"
+
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Portico/FileInfo.h"
+#include "Utility/SharedLibrary.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <dlfcn.h>
+
+#include <iomanip>
+#include <sstream>
+
+namespace {
+
+/// Two variants of one softphone: the first does not run beside the second.
+constexpr int32_t kBroadsoftUCOne = 3500;
+constexpr int32_t kBroadsoftUCOneWeb = 4100;
+
+/// Plug-ins that the configuration may switch off.
+constexpr struct {
+    int32_t id;
+    const char* name;
+} kConfiguredPlugins[] = {
+    {4000, "Citrix"      },
+    {4200, "Soundscaping"},
+};
+
+std::string quoted(const std::filesystem::path& path) {
+    std::ostringstream text;
+    text << std::quoted(path.string(), '"', '&');
+    return text.str();
+}
+
+template <typename Function>
+Function* exported(SharedLibrary* library, const char* name) {
+    return reinterpret_cast<Function*>(GetFunction(library, name));
+}
+
+} // namespace
+
+bool PluginLoader::Selection::wants(const PluginProperties& properties) const {
+    if (id) return properties.id == *id;
+    if (ids) return ids->contains(properties.id);
+    return properties.initOnLoad;
+}
+
+int32_t PluginLoader::call(const std::function<int32_t()>& work) {
+    try {
+        return work();
+    } catch (const std::exception& error) {
+        LOG_ERROR("a plug-in failed: %s", error.what());
+    } catch (...) {
+        LOG_ERROR("a plug-in failed");
+    }
+    return -1;
+}
+
+// --- Load --------------------------------------------------------------------------------------------------
+
+bool PluginLoader::loadDirectory(const std::wstring& directory) {
+    FUNCLOG;
+    const std::string folder = Converter::ConvertToString(directory);
+    std::error_code missing;
+    if (!std::filesystem::is_directory(folder, missing)) {
+        LOG_INFO("Plugin directory " + folder + " not found ");
+        return true;
+    }
+    LOG_INFO("Using Plugins directory as " + folder);
+    bool good = true;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        try {
+            const std::string extension = entry.path().extension();
+            if (!entry.is_regular_file() || (extension != ".dll" && extension != ".so")) continue;
+            good = loadLibrary(entry.path(), {}) && good;
+        } catch (const std::exception& error) {
+            LOG_ERROR("SessionManager::LoadPluginsFromPluginDir: " + quoted(entry.path()) +
+                      " threw exception " + error.what());
+            good = false;
+        }
+    }
+    return good;
+}
+
+bool PluginLoader::loadLibrary(std::filesystem::path path, const Selection& selection) {
+    FUNCLOG;
+    path = MangleSharedLibraryFileName(std::move(path));
+    const auto known = std::ranges::find_if(
+        m_plugins, [&](const auto& plugin) { return plugin->library && plugin->path == path; });
+    SharedLibrary* library = known == m_plugins.end() ? nullptr : (*known)->library;
+    if (!library) {
+        LOG_INFO("Loading library " + quoted(path) +
+                 " version: " + Corvex::FileInfo::getFileVersion(path, "unknown"));
+        library = LoadSharedLibrary(path, RTLD_NOW);
+    }
+    if (!library) {
+        LOG_ERROR("SessionManager::LoadModules: Unable to load dynamic library " + quoted(path));
+        return false;
+    }
+
+    const auto getPluginCount = exported<PluginCountFunction>(library, "getPluginCount");
+    if (!getPluginCount || !GetFunction(library, "getPluginProperties") ||
+        !GetFunction(library, "getPlugin")) {
+        LOG_INFO("SessionManager::LoadModules:In Library " + quoted(path) +
+                 ", getPluginCount, getPluginProperties and getPlugin is not implemented");
+        FreeSharedLibrary(library);
+        return true;
+    }
+
+    const int32_t count = getPluginCount();
+    bool good = count > 0 && !selection.id; // a plug-in that was asked for must be there
+    for (int32_t index = 0; index < count; ++index) {
+        const Outcome outcome = loadEntry(library, path, index, selection);
+        if (outcome == Outcome::Excluded) return true;
+        if (outcome != Outcome::Ignored) good = outcome == Outcome::Good;
+    }
+    if (good) return true;
+    LOG_ERROR("SessionManager::LoadModules error: Unloading Library " + quoted(path) +
+              ", plugin count: " + std::to_string(count));
+    closeLibrary(library, m_plugins);
+    return false;
+}
+
+PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std::filesystem::path& path,
+                                              int32_t index, const Selection& selection) {
+    const PluginProperties properties =
+        exported<PluginPropertiesFunction>(library, "getPluginProperties")(index);
+    const std::string name = Converter::ConvertToString(properties.name);
+    const std::string className = Converter::ConvertToString(properties.className);
+    IPlugin* object = nullptr;
+    exported<PluginFunction>(library, "getPlugin")(properties.className, &object);
+    if (!object) {
+        LOG_ERROR("SessionManager::LoadModules plugin:" + name + " getPlugin returned NULL in library " +
+                  quoted(path) + "for className " + className);
+        return Outcome::Ignored;
+    }
+
+    const int32_t id = properties.id;
+    Plugin& plugin = addRecord(library, path, properties, object);
+    const bool isOfOtherLibrary = plugin.library != library; // two libraries may have a plug-in in common
+    if (isOfOtherLibrary || plugin.initialized || !selection.wants(properties)) {
+        LOG_INFO("SessionManager::LoadModules:A plugin with Id: " + std::to_string(id) +
+                 " is not initialize in library: " + quoted(path));
+        m_host.tellState(id, PLUGIN_STATE_PROCESSED);
+        return selection.id ? Outcome::Ignored : Outcome::Good;
+    }
+    if (id == kBroadsoftUCOne) {
+        const std::optional<Plugin> web = find(kBroadsoftUCOneWeb);
+        if (web && web->properties.active) {
+            LOG_INFO("Skipped init for plugin " + name + " because " +
+                     Converter::ConvertToString(PluginName::BroadsoftUCOneWeb) + " plugin is active.");
+            return Outcome::Excluded;
+        }
+    }
+
+    const bool good = isAllowed(plugin) && initialize(plugin, properties);
+    if (good) {
+        m_host.tellState(id, PLUGIN_STATE_INITIALIZED);
+        if (properties.active) m_host.tellState(id, PLUGIN_STATE_ACTIVE);
+        LOG_INFO("SessionManager::LoadModules Loaded plugin (" + name + ", " +
+                 std::to_string(properties.active) + ")");
+    } else {
+        const std::lock_guard lock(m_mutex);
+        plugin.plugin = nullptr;
+        LOG_ERROR("SessionManager::LoadModules plugin:" + name + " was not initialized in library " +
+                  quoted(path) + " for className " + className);
+    }
+    m_host.tellState(id, PLUGIN_STATE_PROCESSED);
+    return good ? Outcome::Good : Outcome::Failed;
+}
+
+Plugin& PluginLoader::addRecord(SharedLibrary* library, const std::filesystem::path& path,
+                                const PluginProperties& properties, IPlugin* object) {
+    const std::lock_guard lock(m_mutex);
+    std::shared_ptr<Plugin> plugin = record(properties.id);
+    if (!plugin) {
+        plugin = std::make_shared<Plugin>(Plugin{.properties = properties});
+        m_plugins.push_back(plugin);
+    }
+    if (!plugin->needsLibrary()) {
+        plugin->path = path;
+        plugin->plugin = object;
+        plugin->library = library;
+    }
+    return *plugin;
+}
+
+bool PluginLoader::isAllowed(const Plugin& plugin) const {
+    for (const auto& [id, name] : kConfiguredPlugins) {
+        if (id != plugin.properties.id || !m_host.mayRun || m_host.mayRun(id)) continue;
+        LOG_INFO("Skipped init for plugin%s; reason: %s plugin on System tenant or %s disabled.",
+                 plugin.name().c_str(), name, name);
+        return false;
+    }
+    return true;
+}
+
+bool PluginLoader::initialize(Plugin& plugin, const PluginProperties& properties) {
+    {
+        const std::lock_guard lock(m_mutex);
+        plugin.state = PLUGIN_STATE_UNKNOWN; // what the plug-in reports from inside `init` stays
+    }
+    if (call([&] { return plugin.plugin->init(m_host.sessionManager, m_host.sessionManagerInt); }) != 0) {
+        end(plugin); // it may have begun to work
+        setState(properties.id, PLUGIN_STATE_UNKNOWN);
+        return false;
+    }
+    const std::lock_guard lock(m_mutex);
+    plugin.initialized = true;
+    plugin.canBeDefault = properties.canBeDefault;
+    plugin.canEscalateToVoice = properties.canEscalateToVoice;
+    if (plugin.state == PLUGIN_STATE_UNKNOWN) plugin.state = PLUGIN_STATE_INITIALIZED;
+    if (properties.active) {
+        plugin.state = PLUGIN_STATE_ACTIVE;
+        plugin.properties.active = true;
+    }
+    return true;
+}
+
+// --- Unload ------------------------------------------------------------------------------------------------
+
+void PluginLoader::end(Plugin& plugin) {
+    const int32_t result = call([&] { return plugin.plugin->exit(); });
+    if (result != 0)
+        LOG_INFO("Failed to exit plugin: " + plugin.name() + "Return code : " + std::to_string(result));
+    const std::lock_guard lock(m_mutex);
+    plugin.initialized = false;
+    plugin.mayStillRun = result != 0;
+}
+
+void PluginLoader::exitAll() {
+    FUNCLOG;
+    Records records;
+    {
+        const std::lock_guard lock(m_mutex);
+        records.swap(m_plugins);
+    }
+    for (const auto& plugin : records) {
+        if (plugin->initialized) {
+            LOG_INFO("Exiting plugin: " + plugin->name());
+            end(*plugin);
+        } else {
+            LOG_INFO("Plugin: " + plugin->name() + " was already unloaded/exited");
+        }
+    }
+    std::set<SharedLibrary*> libraries;
+    for (const auto& plugin : records)
+        libraries.insert(plugin->library);
+    libraries.erase(nullptr);
+    for (SharedLibrary* const library : libraries)
+        closeLibrary(library, records);
+}
+
+void PluginLoader::closeLibrary(SharedLibrary* library, const Records& records) {
+    Records ofLibrary;
+    std::ranges::copy_if(records, std::back_inserter(ofLibrary),
+                         [library](const auto& plugin) { return plugin->library == library; });
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& plugin : ofLibrary)
+            if (plugin->needsLibrary()) return;
+        for (const auto& plugin : ofLibrary) {
+            plugin->plugin = nullptr;
+            plugin->library = nullptr;
+        }
+    }
+    if (const auto releasePlugin = exported<PluginReleaseFunction>(library, "releasePlugin"))
+        call(releasePlugin);
+    if (!ofLibrary.empty()) LOG_INFO("Unloading library " + quoted(ofLibrary.front()->path));
+    FreeSharedLibrary(library);
+}

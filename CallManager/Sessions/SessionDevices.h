@@ -1,0 +1,33 @@
+#pragma once
+
+#include "CallManager/CallTypes.h"
+#include "CallManager/Sessions/SMResult.h"
+#include "DeviceManager/Interfaces/DMResult.h"
+
+#include <cstdint>
+#include <string>
+
+class ICallManager;
+class IDevice;
+class IDeviceGroup;
+
+SMResult CMtoSMResult(CMResult result); ///< call control without a device counts as success
+SMResult DMtoSMResult(DMResult result);
+
+/// What the session manager answers about devices; see ISessionManager and ISessionManagerInt. May be called
+/// from any thread; none throws. `callManager` may be null.
+namespace SessionDevices {
+
+/// A new ActiveDeviceProxy, the caller's.
+SMResult getActiveDevice(ICallManager* callManager, IDevice** out);
+/// Also hands one out when there is no such device yet, and answers 1 then.
+SMResult getDeviceForPath(ICallManager* callManager, const wchar_t* path, IDevice** out);
+
+SMResult getDevices(IDeviceGroup** out);
+SMResult getDevice(const wchar_t* path, IDevice** out);
+SMResult getHIDDevices(uint16_t usagePage, IDeviceGroup** out);
+
+SMResult SetActiveDevice(ICallManager* callManager, const std::wstring& path);
+SMResult SetActiveDevice(ICallManager* callManager, int32_t productId); ///< the first of the maker's
+
+} // namespace SessionDevices

@@ -1,0 +1,225 @@
+// The configuration's life: where its files are, how they are read, merged and written, and who may copy it.
+#include "Config/ConfigurationManager.h"
+
+#include "Config/ConfigurationFormat.h"
+#include "Utility/FileReplacement.h"
+#include "Utility/JsonDeSerializer.h"
+#include "Utility/JsonSerializer.h"
+#include "Utility/PathUtils.h"
+#include "Utility/TypeConverter.h"
+
+#include <sys/stat.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr mode_t kPrivateFolder = S_IRWXU;
+constexpr mode_t kPrivateFile = S_IRUSR | S_IWUSR;
+
+fs::path defaultFile() {
+    const std::string path = Converter::ConvertToUTF8String(Corvex::PathUtils::getDefaultConfigFilePath());
+    if (path.empty()) LOG_WARN("Could not retrieve default config file path");
+    return path;
+}
+
+/// The user's file holds the cloud's tokens, so it and its folder are nobody else's to read.
+fs::path GetUserCfgPath() {
+    FUNCLOG;
+    std::string userData;
+    if (Corvex::PathUtils::getUserAppDataDirectory(userData) != 0) {
+        LOG_DEBUG("Can not retrieve user app directory");
+        return {};
+    }
+    const fs::path folder = fs::path(userData) / "Corvex";
+    if (mkdir(folder.c_str(), kPrivateFolder) != 0 && errno != EEXIST) {
+        LOG_ERROR("Can not create configuration directory. Cause: %s", std::strerror(errno));
+        return {};
+    }
+    fs::path file = folder / "TesselUser.config";
+    chmod(folder.c_str(), kPrivateFolder);
+    chmod(file.c_str(), kPrivateFile);
+    LOG_DEBUG(file.string());
+    return file;
+}
+
+fs::path userFile() {
+    fs::path path = GetUserCfgPath();
+    if (path.empty()) LOG_WARN("Could not retrieve user config file path");
+    return path;
+}
+
+std::optional<JsonDeSerializer> GetRawConfigurationFromFile(const fs::path& path) {
+    FUNCLOG;
+    LOG_DEBUG("File path: " + path.string());
+    std::ifstream file(path);
+    if (!file) {
+        LOG_DEBUG("Could not open configuration file: %s", std::strerror(errno));
+        return {};
+    }
+    std::optional<JsonDeSerializer> document(file);
+    if (!document->isSound()) {
+        LOG_DEBUG("Parsing configuration file failed: %s", std::strerror(errno));
+        return {};
+    }
+    return document;
+}
+
+bool SaveRawConfigurationToFile(const JsonSerializer& document, const fs::path& path,
+                                std::optional<mode_t> rights) {
+    FUNCLOG;
+    LOG_DEBUG("File path: " + path.string());
+    Corvex::FileReplacement file(path);
+    if (!file.isOpen()) {
+        LOG_DEBUG("Could not open configuration file: %s", std::strerror(errno));
+        return false;
+    }
+    std::ostringstream text;
+    document.serializeToFile(text);
+    if (!file.commit(text.str(), rights)) {
+        LOG_DEBUG("Failed to save configuration to file: %s", std::strerror(errno));
+        return false;
+    }
+    return true;
+}
+
+bool GetDefaultConfiguration(Configuration& configuration, const fs::path& path) {
+    const auto document = GetRawConfigurationFromFile(path);
+    if (!document) return false;
+    CreateCommonConfig(configuration, *document);
+    CreateDefaultConfig(configuration, *document);
+    return true;
+}
+
+bool GetUserConfiguration(Configuration& configuration, const fs::path& path) {
+    const auto document = GetRawConfigurationFromFile(path);
+    if (!document) return false;
+    CreateCommonConfig(configuration, *document);
+    CreateUserConfig(configuration, *document);
+    return true;
+}
+
+/// What the administrator decides, whatever the user's file says.
+void overrideWithDefaults(Configuration& user, const Configuration& defaults) {
+    user.clientMode = defaults.clientMode;
+    user.ldapRecord = defaults.ldapRecord;
+    user.generalPreferences.reauthRetryPeriod = defaults.generalPreferences.reauthRetryPeriod;
+    user.generalPreferences.refreshPeriod = defaults.generalPreferences.refreshPeriod;
+
+    ServerInfo& server = user.serverInfo;
+    server.networkShare = defaults.serverInfo.networkShare;
+    server.defaultTenantId = defaults.serverInfo.defaultTenantId;
+    server.tenantToken = defaults.serverInfo.tenantToken;
+    server.tenantType = defaults.serverInfo.tenantType;
+    server.authUrl = defaults.serverInfo.authUrl;
+}
+
+} // namespace
+
+ConfigurationManager::ConfigurationManager() : m_defaultFile(defaultFile()), m_userFile(userFile()) {
+    FUNCLOG;
+    Corvex::PathUtils::copyDefaultConfigIfMissing();
+}
+
+ConfigurationManager::~ConfigurationManager() {
+    Exit();
+}
+
+void ConfigurationManager::Activate(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    m_sessions = {sessionManager, sessionManagerInt};
+}
+
+void ConfigurationManager::Init() {
+    FUNCLOG;
+    if (ISessionManagerInt* const sessions = copyOf(m_sessions).sessionManagerInt)
+        sessions->regCbPluginEvents(this);
+}
+
+void ConfigurationManager::Exit() {
+    FUNCLOG;
+    if (ISessionManagerInt* const sessions = copyOf(m_sessions).sessionManagerInt)
+        sessions->unregCbPluginEvents(this);
+}
+
+void ConfigurationManager::LoadConfiguration() {
+    FUNCLOG;
+    Configuration defaults;
+    LOG_INFO("Loading default configuration");
+    if (!GetDefaultConfiguration(defaults, m_defaultFile)) LOG_WARN("Could not load default configuration");
+
+    Configuration user;
+    LOG_INFO("Loading user configuration");
+    if (!GetUserConfiguration(user, m_userFile)) {
+        LOG_INFO("No user configuration found. Using defaults.");
+        user = defaults;
+    }
+    overrideWithDefaults(user, defaults);
+    if (user.serverInfo.authInfo.authToken.empty() && user.serverInfo.tenantToken.empty())
+        LOG_WARN("No auth token found in configuration files");
+    user.plugins.insert(defaults.plugins.begin(), defaults.plugins.end());
+
+    const std::lock_guard lock(m_mutex);
+    m_default = std::move(defaults);
+    m_user = std::move(user);
+    m_absentPlugins.clear();
+}
+
+bool ConfigurationManager::PersistUserConfiguration() {
+    FUNCLOG;
+    const std::lock_guard files(m_filesMutex);
+    Configuration configuration;
+    {
+        const std::lock_guard lock(m_mutex);
+        configuration = m_user;
+        configuration.plugins.insert(m_absentPlugins.begin(), m_absentPlugins.end());
+    }
+    JsonSerializer document;
+    CreateRawCommonConfig(configuration, document);
+    CreateRawUserConfig(configuration, document);
+    return SaveRawConfigurationToFile(document, m_userFile, kPrivateFile);
+}
+
+bool ConfigurationManager::PersistDefaultConfiguration() {
+    FUNCLOG;
+    const std::lock_guard files(m_filesMutex);
+    const Configuration configuration = copyOf(m_default);
+    JsonSerializer document;
+    CreateRawCommonConfig(configuration, document);
+    CreateRawDefaultConfig(configuration, document);
+    return SaveRawConfigurationToFile(document, m_defaultFile, {});
+}
+
+void ConfigurationManager::OnConfigChanged() {
+    FUNCLOG;
+    PersistUserConfiguration();
+    LogConfiguration();
+}
+
+void ConfigurationManager::LogConfiguration() {
+    FUNCLOG;
+    LOG_INFO("Configuration is:\n" + describe(copyOf(m_user)));
+}
+
+void ConfigurationManager::RegisterListener(IConfigurationChangedListener* listener) {
+    FUNCLOG;
+    m_listeners.subscribe(listener);
+}
+void ConfigurationManager::UnregisterListener(IConfigurationChangedListener* listener) {
+    FUNCLOG;
+    m_listeners.cancel_subscription(listener);
+}
+
+// clang-format off
+ClientMode           ConfigurationManager::GetClientMode()         { return copyOf(m_user.clientMode); }
+ServerInfo           ConfigurationManager::GetServerInfo()         { return copyOf(m_user.serverInfo); }
+AuthInfo             ConfigurationManager::GetAuthInfo()           { return copyOf(m_user.serverInfo.authInfo); }
+GeneralPreferences   ConfigurationManager::GetGeneralPreferences() { return copyOf(m_user.generalPreferences); }
+UserPreferenceConfig ConfigurationManager::GetUserPreferences()    { return copyOf(m_user.userPreferences); }
+LDAPInfo             ConfigurationManager::GetLDAPInfo()           { return copyOf(m_user.ldapRecord); }
+std::string          ConfigurationManager::GetSystemID()           { return copyOf(m_default.systemId); }
+bool                 ConfigurationManager::GetCallControl()        { return copyOf(m_user.userPreferences.callControl.value); }
+ActivePoliciesNames  ConfigurationManager::GetPolicyNames()        { return copyOf(m_policyNames); }
+std::map<int32_t, PluginInfo> ConfigurationManager::GetPluginConfig() { return copyOf(m_user.plugins); }
+// clang-format on

@@ -1,0 +1,231 @@
+// What users, the cloud and the network share change in the configuration.
+#include "Config/ConfigurationManager.h"
+#include "Config/UserPreferenceTable.h"
+#include "Utility/TesselUtils.h"
+#include "Utility/TypeConverter.h"
+
+namespace {
+
+constexpr int32_t kCitrixPlugin = 4000;
+constexpr int32_t kSoundscapingPlugin = 4200;
+
+template <typename T>
+void setValue(SingleUserPref<T>& preference, const AnyUserPref& request) {
+    if (const T* const value = std::any_cast<T>(&request.value))
+        preference.value = *value;
+    else
+        LOG_WARN("Malformed user pref request, id: %d", request.id);
+}
+
+/// Locking sets the value. Unlocking sets it only when the user has not chosen another one than the
+/// administrator's default.
+template <typename T>
+void setUserPref(SingleUserPref<T>& preference, const AnyUserPref& request, const T& defaultValue) {
+    preference.locked = request.action == USER_PREF_LOCK;
+    if (request.action == USER_PREF_LOCK ||
+        (request.action == USER_PREF_UNLOCK && preference.value == defaultValue))
+        setValue(preference, request);
+}
+
+bool CheckDefaultSPId(const std::vector<AnyUserPref>& requests) {
+    for (const AnyUserPref& request : requests) {
+        const auto* const id = std::any_cast<int32_t>(&request.value);
+        if (request.id == USER_PREF_DEFAULT_SOFTPHONE && request.action == USER_PREF_LOCK && id)
+            return TesselUtils::isPluginSupported(*id);
+    }
+    return true;
+}
+
+} // namespace
+
+// --- Preferences -------------------------------------------------------------------------------------------
+
+bool ConfigurationManager::SetUserPreferences(const UserPreferenceConfig& preferences, bool force) {
+    FUNCLOG;
+    if (!force && copyOf(m_sessions).HasActiveCalls()) return false;
+    {
+        const std::lock_guard lock(m_mutex);
+        // The stored id may be one that only became the default because it ran first.
+        const int32_t softphone = preferences.defaultSoftPhone.value;
+        if (softphone != m_user.userPreferences.defaultSoftPhone.value &&
+            !TesselUtils::isPluginSupported(softphone))
+            return false;
+        m_user.userPreferences = preferences;
+    }
+    return applyChangedPreferences();
+}
+
+bool ConfigurationManager::SetUserPreferences(const std::vector<AnyUserPref>& requests) {
+    FUNCLOG;
+    if (copyOf(m_sessions).HasActiveCalls()) {
+        LOG_WARN("User is currently on a call. User preferences will not be applied");
+        return false;
+    }
+    const bool takesSoftphone = CheckDefaultSPId(requests);
+    if (!takesSoftphone) LOG_WARN("Default SP id is incorrect. User preferences will not be applied");
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const AnyUserPref& request : requests) {
+            const auto row = std::ranges::find(kUserPreferences, request.id, &UserPreferenceRow::id);
+            if (row == std::end(kUserPreferences) || request.id == USER_PREF_CALL_CONTROL) continue;
+            if (request.id == USER_PREF_DEFAULT_SOFTPHONE && !takesSoftphone) continue;
+            std::visit(
+                [&](auto member) {
+                    setUserPref(m_user.userPreferences.*member, request,
+                                (m_default.userPreferences.*member).value);
+                },
+                row->member);
+        }
+    }
+    return applyChangedPreferences();
+}
+
+bool ConfigurationManager::applyChangedPreferences() {
+    OnConfigChanged();
+    const UserPreferenceConfig preferences = GetUserPreferences();
+    const bool applied = ApplyConfiguration();
+    if (!EnablePlugin(kSoundscapingPlugin, preferences.enableSoundscaping.value)) {
+        LOG_ERROR("Enabling/disabling Soundscaping plugin failed.");
+        return false;
+    }
+    m_listeners.fire(&IConfigurationChangedListener::OnUserPreferencesChanged, preferences);
+    return applied;
+}
+
+bool ConfigurationManager::SetGeneralPreferences(const GeneralPreferences& preferences) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_user.generalPreferences = preferences;
+    }
+    OnConfigChanged();
+    if (!EnablePlugin(kCitrixPlugin, preferences.enableCitrix)) {
+        LOG_ERROR("Enabling/disabling Citrix plugin failed.");
+        return false;
+    }
+    m_listeners.fire(&IConfigurationChangedListener::OnGeneralPreferencesChanged, preferences);
+    return true;
+}
+
+// --- Plug-ins ----------------------------------------------------------------------------------------------
+
+bool ConfigurationManager::SetPluginConfig(const std::vector<PluginConfig>& settings) {
+    FUNCLOG;
+    if (copyOf(m_sessions).HasActiveCalls()) {
+        LOG_WARN("User is currently on a call. Plugin settings will not be applied");
+        return false;
+    }
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const PluginConfig& setting : settings) {
+            const auto found = m_user.plugins.find(setting.pluginId);
+            if (found == m_user.plugins.end()) continue;
+            found->second.enabled = setting.enabled;
+            found->second.locked = setting.locked;
+            if (!setting.enabled) found->second.active = false;
+        }
+    }
+    OnConfigChanged();
+    const PluginMap plugins = GetPluginConfig();
+    const bool applied = ApplyPluginsConfig(plugins);
+    m_listeners.fire(&IConfigurationChangedListener::OnPluginConfigChanged, plugins);
+    return applied;
+}
+
+bool ConfigurationManager::PluginUpdated(const PluginUpdateInfo& info) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_user.plugins.insert(m_absentPlugins.extract(info.pluginId)); // with the user's choice for it
+        const auto [record, isNew] = m_user.plugins.try_emplace(info.pluginId);
+        if (isNew)
+            record->second = {
+                .name = info.name, .pluginId = info.pluginId, .pluginName = info.pluginName, .enabled = true};
+        record->second.version = info.version;
+    }
+    GetPluginsMetadata();
+
+    const PluginMap known = GetPluginConfig();
+    const auto record = known.find(info.pluginId);
+    ISessionManagerInt* const sessions = copyOf(m_sessions).sessionManagerInt;
+    const bool isWanted = sessions && record != known.end() && record->second.enabled && GetCallControl();
+    const bool succeeded = !isWanted || sessions->LoadPlugin(info.pluginId) == SM_RESULT_SUCCESS;
+
+    OnConfigChanged();
+    m_listeners.fire(&IConfigurationChangedListener::OnPluginConfigChanged, GetPluginConfig());
+    return succeeded;
+}
+
+// --- Cloud, directory and share ----------------------------------------------------------------------------
+
+void ConfigurationManager::SetAuthInfo(const AuthInfo& info) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_user.serverInfo.authInfo = info;
+        m_user.serverInfo.currentTenantId = m_user.serverInfo.defaultTenantId;
+    }
+    OnConfigChanged();
+}
+
+bool ConfigurationManager::SetLDAPInfo(LDAPInfo info) {
+    FUNCLOG;
+    LOG_DEBUG("*** LDAP Details ***");
+    LOG_DEBUG("Directory Service: " + info.mode);
+    LOG_DEBUG("Host Address: " + info.server);
+    LOG_DEBUG("Host Port: %d", info.port);
+    LOG_DEBUG("Protocol Version: %d", info.version);
+    LOG_DEBUG("SSL: %d", info.ssl);
+    for (const std::string& attribute : info.attributes)
+        LOG_DEBUG("Attribute: " + attribute);
+    {
+        const std::lock_guard lock(m_mutex);
+        m_user.ldapRecord = info;
+        m_default.ldapRecord = std::move(info);
+    }
+    if (PersistDefaultConfiguration()) return true;
+    LOG_ERROR("The directory settings could not be stored");
+    return false;
+}
+
+void ConfigurationManager::SetNetworkShare(const std::string& share) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_user.serverInfo.networkShare = share;
+        m_default.serverInfo.networkShare = share;
+    }
+    PersistDefaultConfiguration();
+}
+
+bool ConfigurationManager::SetSystemID(std::wstring id) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_default.systemId = Converter::ConvertToString(id);
+    }
+    if (PersistDefaultConfiguration()) return true;
+    LOG_ERROR("The system id could not be stored");
+    return false;
+}
+
+void ConfigurationManager::ChangeSoundscapeDefaultTheme(const std::string& theme) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_mutex);
+        std::string& current = m_default.userPreferences.defaultSoundscapeTheme.value;
+        if (current == theme) return;
+        current = theme;
+    }
+    PersistDefaultConfiguration();
+}
+
+void ConfigurationManager::SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    if (type == UPDATE_POLICY_TYPE_0) m_policyNames.type0 = name;
+    if (type == UPDATE_POLICY_TYPE_1) m_policyNames.type1 = name;
+    if (key == -1) return;
+    if (type == UPDATE_POLICY_TYPE_2) m_policyNames.type2[key] = name;
+    if (type == UPDATE_POLICY_TYPE_3) m_policyNames.type3[key] = name;
+}

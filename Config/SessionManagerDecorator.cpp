@@ -1,0 +1,19 @@
+#include "Config/SessionManagerDecorator.h"
+
+#include "CallManager/ICallManagerState.h"
+#include "CallManager/Sessions/ISessionManager.h"
+#include "Utility/Trace.h"
+
+uint32_t SessionManagerDecorator::NumOfActiveCalls() const {
+    FUNCLOG;
+    if (!sessionManager) return 0;
+    uint32_t count = 0;
+    ICallManagerState* state = nullptr;
+    if (sessionManager->getCallManagerState(&state) == SM_RESULT_SUCCESS && state) {
+        ICallInfoGroup* calls = nullptr; // the state's own
+        if (state->getCalls(&calls) && calls) count = calls->numCalls();
+        state->Release();
+    }
+    LOG_DEBUG("Number of calls: %u", count);
+    return count;
+}

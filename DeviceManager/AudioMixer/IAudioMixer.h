@@ -1,0 +1,35 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IDisposable.h"
+
+#include <cstdint>
+
+/// Ties one headset to the computer's sound system: its buttons step the volume of its audio device and its
+/// mute mutes that device's input. Made by `getAudioMixer`; the caller ends it with `Release`. May be used
+/// from any thread. Without a successful `attach` the operations log a warning and do nothing.
+class IAudioMixer : public IDisposable {
+public:
+    /// `name` is the product name under which the sound system lists the headset. False when it lists none.
+    /// On an attached mixer it changes nothing and answers true.
+    virtual bool attach(const wchar_t* name) = 0;
+    virtual void detach() = 0;
+    virtual void setMicrophoneMute(bool mute) = 0;
+    virtual bool getMicrophoneMute() = 0;
+    virtual void decrementVolume() = 0;
+    virtual void incrementVolume() = 0;
+};
+
+/// Reached by a `dynamic_cast` from IAudioMixer.
+class IAudioMixerExt {
+public:
+    virtual bool getAtriumModifiedMuteState() = 0;
+    /// Sets the output volume to the headset's own level: a signed 16-bit value, whole decibels in its high
+    /// byte.
+    virtual bool setVolumeLevel(float level) = 0;
+
+protected:
+    virtual ~IAudioMixerExt() = default;
+};
+
+/// Stores a new mixer in `*mixer` and answers 0; -1 when that fails, `*mixer` is null then.
+__attribute__((visibility("default"))) int32_t getAudioMixer(IAudioMixer** mixer);

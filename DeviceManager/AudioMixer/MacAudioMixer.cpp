@@ -1,0 +1,173 @@
+#include "DeviceManager/AudioMixer/MacAudioMixer.h"
+
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+using Platform::SoundDevice;
+using Platform::SoundDirection;
+
+namespace {
+
+constexpr double kVolumeStep = 1.0 / 15;
+constexpr float kUnmutedInputLevel = 0.75F;
+
+/// The devices whose product has this name; if there are none, those that the user sees under it.
+std::vector<uint32_t> idsNamed(SoundDirection direction, const std::string& name) {
+    const std::vector<SoundDevice> devices = Platform::soundDevices(direction);
+    std::vector<uint32_t> ids;
+    for (const auto text : {&SoundDevice::product, &SoundDevice::description}) {
+        for (const SoundDevice& device : devices)
+            if (!device.isMonitor && device.*text == name) ids.push_back(device.id);
+        if (!ids.empty()) break;
+    }
+    return ids;
+}
+
+/// Runs the operation; an exception becomes a line in the log and the result `failed`.
+template <typename Result, typename Operation>
+Result guarded(const char* name, Result failed, Operation operation) {
+    try {
+        return operation();
+    } catch (const std::exception& error) {
+        LOG_ERROR("MacAudioMixer: %s(): Failed. Exception: %s", name, error.what());
+        return failed;
+    }
+}
+
+void warnIfRemoved(const char* operation, uint32_t id) {
+    if (id == 0) LOG_WARN("MacAudioMixer: %s(): attached device is already removed", operation);
+}
+
+} // namespace
+
+int32_t getAudioMixer(IAudioMixer** mixer) {
+    if (!mixer) return -1;
+    try {
+        *mixer = new MacAudioMixer;
+        return 0;
+    } catch (const std::exception& error) {
+        *mixer = nullptr;
+        LOG_ERROR("getAudioMixer: Failed. Exception: %s", error.what());
+        return -1;
+    }
+}
+
+bool MacAudioMixer::attach(const wchar_t* name) {
+    std::unique_ptr<Platform::SoundWatch> ended; // joined after the lock is given back
+    return guarded("attach", false, [&] {
+        const std::lock_guard lock(m_mutex);
+        return attachLocked(name, ended);
+    });
+}
+
+bool MacAudioMixer::attachLocked(const wchar_t* name, std::unique_ptr<Platform::SoundWatch>& ended) {
+    const std::string text = Converter::ConvertToUTF8String(name);
+    LOG_DEBUG("MacAudioMixer: attach(): " + text);
+    if (!m_name.empty()) {
+        LOG_WARN("MacAudioMixer: attach(): already attached");
+        return true;
+    }
+    // It watches before the devices are looked up, so that none leaves unnoticed.
+    ended = std::exchange(m_watch, std::make_unique<Platform::SoundWatch>([this] { onDeviceRemoved(); }));
+    const std::vector<uint32_t> outputs = idsNamed(SoundDirection::Output, text);
+    const std::vector<uint32_t> inputs = idsNamed(SoundDirection::Input, text);
+    if (outputs.empty() && inputs.empty()) {
+        LOG_ERROR("MacAudioMixer: attach(): unable to find device");
+        return false;
+    }
+    if (outputs.size() != 1 || inputs.size() != 1) {
+        LOG_ERROR("MacAudioMixer: attach(): Failed. Unable to identify required device");
+        return false;
+    }
+    if (!m_watch->isWatching()) {
+        LOG_ERROR("MacAudioMixer: attach(): Failed. Unable to attach device listener");
+        return false;
+    }
+    m_output = outputs.front();
+    m_input = inputs.front();
+    m_name = name;
+    LOG_INFO("MacAudioMixer: attached successfully");
+    return true;
+}
+
+void MacAudioMixer::detach() {
+    std::unique_ptr<Platform::SoundWatch> ended; // joined after the lock is given back
+    const std::lock_guard lock(m_mutex);
+    ended = std::move(m_watch);
+    m_output = m_input = 0;
+    m_name.clear();
+}
+
+void MacAudioMixer::onDeviceRemoved() {
+    const std::lock_guard lock(m_mutex);
+    if (m_name.empty()) return;
+    if (Platform::soundVolume(SoundDirection::Output, m_output) &&
+        Platform::soundVolume(SoundDirection::Input, m_input))
+        return;
+    LOG_INFO("MacAudioMixer: attached device is unplugged");
+    m_output = m_input = 0;
+    m_name.clear();
+}
+
+void MacAudioMixer::setMicrophoneMute(bool mute) {
+    guarded("setMicrophoneMute", false, [&] {
+        LOG_INFO("MacAudioMixer: setMicrophoneMute()=%d", mute);
+        const std::lock_guard lock(m_mutex);
+        warnIfRemoved("setMicrophoneMute", m_input);
+        const bool isSet =
+            Platform::setSoundLevel(SoundDirection::Input, m_input, mute ? 0 : kUnmutedInputLevel);
+        if (!isSet) LOG_ERROR("MacAudioMixer: setMicrophoneMute(): set input volume failed");
+        return isSet;
+    });
+}
+
+bool MacAudioMixer::getMicrophoneMute() {
+    return guarded("getMicrophoneMute", false, [&] {
+        const std::lock_guard lock(m_mutex);
+        warnIfRemoved("getMicrophoneMute", m_input);
+        const bool isMuted =
+            Platform::soundVolume(SoundDirection::Input, m_input).value_or(Platform::SoundVolume{}).isMuted;
+        LOG_INFO("MacAudioMixer: getMicrophoneMute()=%d", isMuted);
+        return isMuted;
+    });
+}
+
+void MacAudioMixer::incrementVolume() {
+    changeVolume("incrementVolume", kVolumeStep);
+}
+
+void MacAudioMixer::decrementVolume() {
+    changeVolume("decrementVolume", -kVolumeStep);
+}
+
+void MacAudioMixer::changeVolume(const char* operation, double step) {
+    guarded(operation, false, [&] {
+        const std::lock_guard lock(m_mutex);
+        warnIfRemoved(operation, m_output);
+        const std::optional<Platform::SoundVolume> volume =
+            Platform::soundVolume(SoundDirection::Output, m_output);
+        if (!volume) {
+            LOG_ERROR("MacAudioMixer: %s(): unable to get output volume for attached device", operation);
+            return false;
+        }
+        const auto level = static_cast<float>(std::clamp(volume->level + step, 0.0, 1.0));
+        const bool isSet = Platform::setSoundLevel(SoundDirection::Output, m_output, level);
+        if (!isSet)
+            LOG_ERROR("MacAudioMixer: %s(): unable to set output volume for attached device", operation);
+        return isSet;
+    });
+}
+
+bool MacAudioMixer::setVolumeLevel(float level) {
+    return guarded("setVolumeLevel", false, [&] {
+        const std::lock_guard lock(m_mutex);
+        warnIfRemoved("setVolumeLevel", m_output);
+        if (m_output == 0) return false;
+        const int decibels = static_cast<int16_t>(static_cast<int32_t>(level)) >> 8;
+        const float scalar = std::clamp(Platform::soundLevelFromDecibels(decibels), 0.0F, 1.0F);
+        const bool isSet = Platform::setSoundLevel(SoundDirection::Output, m_output, scalar);
+        if (!isSet)
+            LOG_ERROR("MacAudioMixer: setVolumeLevel(): unable to set output volume for attached device");
+        return isSet;
+    });
+}

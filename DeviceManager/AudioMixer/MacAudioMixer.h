@@ -1,0 +1,40 @@
+#pragma once
+
+#include "DeviceManager/AudioMixer/IAudioMixer.h"
+#include "Platform/SoundDevices.h"
+
+#include <mutex>
+
+/// The mixer over the sound server. Its audio device is one output and one input that bear the headset's
+/// name; when either leaves the server, the mixer detaches itself. The system's default devices are never
+/// touched.
+class MacAudioMixer : public IAudioMixer, public IAudioMixerExt {
+public:
+    ~MacAudioMixer() override { MacAudioMixer::detach(); }
+
+    void Release() override { delete this; }
+    bool attach(const wchar_t* name) override;
+    void detach() override;
+    /// Unmuting always sets the input to three quarters of its full volume.
+    void setMicrophoneMute(bool mute) override;
+    bool getMicrophoneMute() override;
+    void decrementVolume() override;
+    void incrementVolume() override;
+
+    bool getAtriumModifiedMuteState() override { return false; }
+    bool setVolumeLevel(float level) override;
+
+private:
+    bool attachLocked(const wchar_t* name, std::unique_ptr<Platform::SoundWatch>& ended);
+    void onDeviceRemoved();
+    void changeVolume(const char* operation, double step);
+
+    /// Guards the fields, and makes reading and writing a volume one step. A watch is never destroyed under
+    /// it.
+    std::mutex m_mutex;
+    std::wstring m_name; ///< empty while detached
+    uint32_t m_output = 0;
+    uint32_t m_input = 0;
+    /// Stays after the device's removal, which comes on its own thread, until the next attach or detach.
+    std::unique_ptr<Platform::SoundWatch> m_watch;
+};

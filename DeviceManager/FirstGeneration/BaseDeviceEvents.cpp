@@ -1,0 +1,175 @@
+#include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
+
+#include "DeviceManager/AudioMixer/IAudioMixer.h"
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+
+namespace {
+
+constexpr uint8_t kDfuIgnored = 0xFF; // second byte of a firmware-update report that tells nothing
+
+} // namespace
+
+BaseDeviceEvents::BaseDeviceEvents(IDevice* device) : m_device(device) {
+    FUNCLOG;
+    m_device->getDeviceAttributes(&m_attributes);
+    m_device->getHostCommand(&m_hostCommand);
+    InitReportIDs();
+}
+
+BaseDeviceEvents::~BaseDeviceEvents() {
+    FUNCLOG;
+    if (!m_audioMixer) return;
+    m_audioMixer->detach();
+    m_audioMixer->Release();
+}
+
+void BaseDeviceEvents::InitReportIDs() {
+    const InputUsage input = inputUsage();
+    if (!input) return;
+    const auto find = [&](USAGE usage) -> std::optional<uint8_t> {
+        uint8_t id = 0;
+        if (input->GetReportID(kVendorPage, usage, id) != DM_RESULT_SUCCESS) return std::nullopt;
+        return id;
+    };
+    m_versionReport = find(0x84);
+    if (!m_versionReport) m_versionReport = find(0xAA);
+    m_dfuReport = find(0x88);
+    m_commandReport = find(0x30);
+    m_mocReport = find(0x8C);
+    m_tavikVersionReport = find(0xE7);
+    m_presenceReport = find(0x71);
+}
+
+BaseDeviceEvents::InputUsage BaseDeviceEvents::inputUsage() const {
+    return InputUsage(m_attributes ? m_attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
+}
+
+std::optional<uint32_t> BaseDeviceEvents::readData(USAGE usage, const uint8_t* report, int32_t length) const {
+    const InputUsage input = inputUsage();
+    unsigned value = 0;
+    if (!input || input->GetData(kVendorPage, usage, report, length, value) != DM_RESULT_SUCCESS)
+        return std::nullopt;
+    return value;
+}
+
+DMResult BaseDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
+    FUNCLOG;
+    if (!report || length < 1) return DM_RESULT_FAIL;
+    return xcptnet(DM_RESULT_FAIL, [&] {
+        const uint8_t id = report[0];
+        if (m_versionReport == id) {
+            LOG_DEBUG("Version report received");
+            GetVersion(report, length);
+        } else if (m_tavikVersionReport == id) {
+            LOG_DEBUG("Tavik Version report received");
+            GetTavikVersion(report, length);
+        } else if (m_presenceReport == id) {
+            HandlePresence(report, length);
+        } else if (m_dfuReport == id) {
+            if (length > 1 && report[1] != kDfuIgnored)
+                m_dfuEvents.fire(&IDFUEventsCallback::onDFUEventReceived, DFUEventArgs(DFU_EVENT_ACK));
+        } else if (m_commandReport == id) {
+            commandReportReceived(report, length);
+        } else if (id == 7 || m_mocReport == id) {
+            LOG_DEBUG("MOC report received");
+            HandleMOCReport(report, length);
+        } else {
+            return usageReportReceived(report, length);
+        }
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+void BaseDeviceEvents::commandReportReceived(const uint8_t* report, int32_t length) {
+    if (length < 2) return;
+    const auto fireDfu = [&](DFUEventType type) {
+        m_dfuEvents.fire(&IDFUEventsCallback::onDFUEventReceived, DFUEventArgs(type, report, length));
+    };
+    switch (report[1]) {
+    case 0x11:
+        return PasswordReceived(report, length);
+    case 0x16:
+        return FeatureMaskReceived(report, length);
+    case 0x50:
+        return BaseSerialNumberReceived(report, length);
+    case 0x52:
+        return HeadsetSerialNumberReceived(report, length);
+    case 0x5F:
+        return MobileCallerIDReceived(report, length);
+    case 0x1A:
+        return fireDfu(DFU_EVENT_READ_BACK);
+    case 0x20:
+    case 0x80:
+    case 0x5C:
+        return fireDfu(DFU_EVENT_ACK_DATA);
+    default:
+        return hidPipeReportReceived(report, length);
+    }
+}
+
+void BaseDeviceEvents::hidPipeReportReceived(const uint8_t* report, int32_t length) {
+    if (length < HidPipe::kNextHeader) return;
+    switch (static_cast<HIDPipeCommand>(report[3])) {
+    case HIDPipeCommand::MultiCallState:
+    case HIDPipeCommand::CallerName:
+    case HIDPipeCommand::FriendlyName:
+    case HIDPipeCommand::Continuation:
+        return ProcessMOCDisplayData(report, length);
+    case HIDPipeCommand::MakeCall:
+    case HIDPipeCommand::DfuData: {
+        HIDPipeEventArgs args{.length = length, .type = HID_PIPE_EVENT_REPORT};
+        if (length <= static_cast<int32_t>(std::size(args.data))) std::copy_n(report, length, args.data);
+        return m_hidPipeEvents.fire(&IHIDPipeEventsCallback::onHIDPipeEventReceived, args);
+    }
+    default:
+        return;
+    }
+}
+
+DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t length) {
+    const InputUsage input = inputUsage();
+    unsigned room = input ? input->GetMaxUsageListLength(kVendorPage) : 0;
+    if (room == 0) {
+        LOG_WARN("GetMaxUsageListLength() returned 0. Not able to parse input report");
+        return DM_RESULT_FAIL;
+    }
+    std::vector<USAGE> current(room), make(room), broken(room);
+    unsigned count = room;
+    if (input->GetUsages(kVendorPage, current.data(), count, report, length) == DM_RESULT_FAIL) {
+        LOG_WARN("Fetching usages from report buffer failed. Not able to parse input report");
+        return DM_RESULT_FAIL;
+    }
+    if (m_previousUsages.size() < room) m_previousUsages.assign(room, 0);
+    input->GetMakeBreakList(m_previousUsages.data(), current.data(), make.data(), broken.data(), room);
+
+    for (size_t i = 0; i < room && make[i]; ++i)
+        ProcessMakeUsage(make[i], report, length);
+    for (size_t i = 0; i < room && broken[i]; ++i)
+        ProcessBreakUsage(broken[i], report, length);
+    m_previousUsages = std::move(current);
+    return DM_RESULT_SUCCESS;
+}
+
+// clang-format off
+DMResult BaseDeviceEvents::regCbDeviceEvents(IDeviceEventsCallback* cb) { return m_deviceEvents.subscribe(cb); }
+DMResult BaseDeviceEvents::unregCbDeviceEvents(IDeviceEventsCallback* cb) { return m_deviceEvents.cancel_subscription(cb); }
+DMResult BaseDeviceEvents::regCbDeviceEventsExt(IDeviceEventsExtCallback* cb) { return m_deviceEventsExt.subscribe(cb); }
+DMResult BaseDeviceEvents::unregCbDeviceEventsExt(IDeviceEventsExtCallback* cb) { return m_deviceEventsExt.cancel_subscription(cb); }
+DMResult BaseDeviceEvents::regCbBaseEvents(IBaseEventsCallback* cb) { return m_baseEvents.subscribe(cb); }
+DMResult BaseDeviceEvents::unregCbBaseEvents(IBaseEventsCallback* cb) { return m_baseEvents.cancel_subscription(cb); }
+DMResult BaseDeviceEvents::regCbMobilePresenceEvents(IMobilePresenceEventsCallback* cb) { return m_mobilePresence.subscribe(cb); }
+DMResult BaseDeviceEvents::unregCbMobilePresenceEvents(IMobilePresenceEventsCallback* cb) { return m_mobilePresence.cancel_subscription(cb); }
+DMResult BaseDeviceEvents::regCbMOCEvents(IMOCEventsCallback* cb) { return m_mocEvents.subscribe(cb); }
+DMResult BaseDeviceEvents::unregCbMOCEvents(IMOCEventsCallback* cb) { return m_mocEvents.cancel_subscription(cb); }
+DMResult BaseDeviceEvents::regCbAudioSenseEvents(IAudioSenseEventsCallback* cb) { return m_audioSense.subscribe(cb); }
+DMResult BaseDeviceEvents::unregCbAudioSenseEvents(IAudioSenseEventsCallback* cb) { return m_audioSense.cancel_subscription(cb); }
+DMResult BaseDeviceEvents::regCbHIDPipeEvents(IHIDPipeEventsCallback* cb) { return m_hidPipeEvents.subscribe(cb); }
+DMResult BaseDeviceEvents::unregCbHIDPipeEvents(IHIDPipeEventsCallback* cb) { return m_hidPipeEvents.cancel_subscription(cb); }
+DMResult BaseDeviceEvents::regCbMOCEventsExt(IMOCEventsExtCallback* cb) { return m_hidPipeDecoder.regCbMOCEventsExt(cb); }
+DMResult BaseDeviceEvents::unregCbMOCEventsExt(IMOCEventsExtCallback* cb) { return m_hidPipeDecoder.unregCbMOCEventsExt(cb); }
+DMResult BaseDeviceEvents::registerCallback(IDFUEventsCallback* cb) { return m_dfuEvents.subscribe(cb); }
+DMResult BaseDeviceEvents::unregisterCallback(IDFUEventsCallback* cb) { return m_dfuEvents.cancel_subscription(cb); }
+// clang-format on

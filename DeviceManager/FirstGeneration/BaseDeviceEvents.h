@@ -1,0 +1,166 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/DeviceEventsQuery.h"
+#include "DeviceManager/FirstGeneration/HeadsetStateEvent.h"
+#include "DeviceManager/HidPipe/HidPipeDataDecode.h"
+#include "DeviceManager/Interfaces/DMEvent.h"
+#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "DeviceManager/Interfaces/IDeviceUsage.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+class BaseHostCommand;
+class IAudioMixer;
+class IDevice;
+class IDeviceAttributes;
+class IHostCommand;
+class IHostCommandExt;
+class IHostCommandInternal;
+
+/// Decodes the input reports of a first-generation device into events.
+///
+/// A few report ids carry whole structured reports; every other report is a list of active vendor usages,
+/// which is compared with the list of the report before it. A family decoder derives from this class and
+/// overrides `setInputReport`, the audio-mixer hooks or both; it may call all steps below itself.
+///
+/// Reports and events run on the device's report thread only, so the state needs no lock.
+class BaseDeviceEvents : public IDeviceEventsDisposable,
+                         public IDeviceEventsExt,
+                         public IBaseEvents,
+                         public IMobilePresenceEvents,
+                         public IMOCEvents,
+                         public IMOCEventsExt,
+                         public IHIDPipeEvents,
+                         public IAudioSenseEvents,
+                         public IDFUEvents {
+public:
+    /// The device owns this object and outlives it; its host command and attributes exist before.
+    explicit BaseDeviceEvents(IDevice* device);
+    BaseDeviceEvents(const BaseDeviceEvents&) = delete;
+    BaseDeviceEvents& operator=(const BaseDeviceEvents&) = delete;
+
+    void Release() override { delete this; }
+
+    // Hooks: what volume and mute do to the computer's sound. The base takes part in exclusive mode only.
+    virtual void AudioMixerIncreaseVolume();
+    virtual void AudioMixerDecreaseVolume();
+    virtual void AudioMixerMicrophoneMute(bool mute);
+
+    IDeviceEventsQuery* getQuery() override { return &m_query; }
+    DMResult setInputReport(const uint8_t* report, int32_t length) override;
+
+    DMResult regCbDeviceEvents(IDeviceEventsCallback* callback) override;
+    DMResult unregCbDeviceEvents(IDeviceEventsCallback* callback) override;
+    DMResult regCbDeviceEventsExt(IDeviceEventsExtCallback* callback) override;
+    DMResult unregCbDeviceEventsExt(IDeviceEventsExtCallback* callback) override;
+    DMResult regCbBaseEvents(IBaseEventsCallback* callback) override;
+    DMResult unregCbBaseEvents(IBaseEventsCallback* callback) override;
+    DMResult regCbMobilePresenceEvents(IMobilePresenceEventsCallback* callback) override;
+    DMResult unregCbMobilePresenceEvents(IMobilePresenceEventsCallback* callback) override;
+    DMResult regCbMOCEvents(IMOCEventsCallback* callback) override;
+    DMResult unregCbMOCEvents(IMOCEventsCallback* callback) override;
+    DMResult regCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
+    DMResult unregCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
+    DMResult regCbHIDPipeEvents(IHIDPipeEventsCallback* callback) override;
+    DMResult unregCbHIDPipeEvents(IHIDPipeEventsCallback* callback) override;
+    DMResult regCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
+    DMResult unregCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
+    DMResult registerCallback(IDFUEventsCallback* callback) override;
+    DMResult unregisterCallback(IDFUEventsCallback* callback) override;
+
+protected:
+    ~BaseDeviceEvents() override;
+
+    // Whole reports, the report id in byte 0. They read nothing beyond the length.
+    void GetVersion(const uint8_t* report, int32_t length);
+    void GetTavikVersion(const uint8_t* report, int32_t length);
+    void HandlePresence(const uint8_t* report, int32_t length); ///< worn or taken off
+    void PasswordReceived(const uint8_t* report, int32_t length);
+    void FeatureMaskReceived(const uint8_t* report, int32_t length);
+    void BaseSerialNumberReceived(const uint8_t* report, int32_t length);
+    void HeadsetSerialNumberReceived(const uint8_t* report, int32_t length);
+    void MobileCallerIDReceived(const uint8_t* report, int32_t length);
+    void ProcessMOCDisplayData(const uint8_t* report, int32_t length);
+    void HandleMOCReport(const uint8_t* report, int32_t length);
+
+    // A vendor usage became active (make) or inactive (break) in this report.
+    void ProcessMakeUsage(USAGE usage, const uint8_t* report, int32_t length);
+    void ProcessBreakUsage(USAGE usage, const uint8_t* report, int32_t length);
+
+    // Steps of the usages. Those that need a value which the report lacks ask the device for it.
+    void MuteButtonPressed();
+    void MuteChanged();
+    void MuteChanged(bool mute, bool updateAudioMix);
+    void RFLinkChanged(bool up);
+    void BatteryPowerChanged();
+    void ConferenceHeadsetChanged();
+    void HeadsetStateChanged(HeadsetState state);
+    void HeadsetDockChanged(HeadsetState state);
+    void MobilePresenceChanged(const uint8_t* report, int32_t length);
+    void MOCStateChange();
+    void MOCHookChange();
+    void MOCWindowsSpeakerChange();
+    void MOCMicrophoneChange(bool on);
+
+    bool IsConexantDevice() const; ///< its mute usage carries the state instead of a press
+    bool HasMuteChangedUsage() const;
+    bool GetDockStateValid() const; ///< asks the device
+    void InitAudioMixer();
+
+    // The host command as what a step needs; null when it is not of that kind, or missing.
+    BaseHostCommand* baseHostCommand() const;
+    IHostCommandExt* hostCommandExt() const;
+    IHostCommandInternal* hostCommandInternal() const;
+
+    using InputUsage = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
+    InputUsage inputUsage() const; ///< null when it cannot be made
+    /// A data item of the vendor page in this report; nothing when the report does not hold it.
+    std::optional<uint32_t> readData(USAGE usage, const uint8_t* report, int32_t length) const;
+    std::wstring devicePath() const;
+
+    void fireButton(HeadsetButton button);
+    void fireBase(BaseEventType type);
+    void fireHeadsetState(HeadsetState state); ///< a record without texts
+
+    static constexpr uint16_t kVendorPage = 0xFFA0;
+    static constexpr USAGE kDockStateValid = 0xDF;
+
+    IDevice* const m_device;
+    IHostCommand* m_hostCommand = nullptr;
+    IDeviceAttributes* m_attributes = nullptr;
+    std::vector<USAGE> m_previousUsages; ///< active in the last usage report
+
+    DMEvent<IDeviceEventsCallback> m_deviceEvents;
+    DMEvent<IDeviceEventsExtCallback> m_deviceEventsExt;
+    DMEvent<IBaseEventsCallback> m_baseEvents;
+    DMEvent<IMobilePresenceEventsCallback> m_mobilePresence;
+    DMEvent<IMOCEventsCallback> m_mocEvents;
+    DMEvent<IAudioSenseEventsCallback> m_audioSense;
+    DMEvent<IHIDPipeEventsCallback> m_hidPipeEvents;
+    DMEvent<IDFUEventsCallback> m_dfuEvents;
+
+    IAudioMixer* m_audioMixer = nullptr; ///< attached on first use, owned
+
+    // Ids of the input reports that carry a whole structured report; empty where the device has none.
+    std::optional<uint8_t> m_versionReport;
+    std::optional<uint8_t> m_dfuReport;
+    std::optional<uint8_t> m_commandReport;
+    std::optional<uint8_t> m_mocReport;
+    std::optional<uint8_t> m_tavikVersionReport;
+    std::optional<uint8_t> m_presenceReport;
+
+private:
+    struct UsageTables;
+
+    void InitReportIDs();
+    void commandReportReceived(const uint8_t* report, int32_t length);
+    void hidPipeReportReceived(const uint8_t* report, int32_t length);
+    DMResult usageReportReceived(const uint8_t* report, int32_t length);
+
+    HidPipeDataDecode m_hidPipeDecoder;
+    DeviceEventsQuery m_query{this};
+};

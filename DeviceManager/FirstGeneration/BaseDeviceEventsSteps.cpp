@@ -1,0 +1,228 @@
+// The steps that turn a usage of a first-generation device into events.
+
+#include "DeviceManager/AudioMixer/IAudioMixer.h"
+#include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+
+#include <iterator>
+#include <utility>
+
+void BaseDeviceEvents::fireButton(HeadsetButton button) {
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, DeviceEventArgs{.button = button});
+}
+
+void BaseDeviceEvents::fireBase(BaseEventType type) {
+    m_baseEvents.fire(&IBaseEventsCallback::onBaseEventReceived, BaseEventArgs{.type = type});
+}
+
+void BaseDeviceEvents::fireHeadsetState(HeadsetState state) {
+    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onHeadsetStateChanged,
+                           HeadsetStateEventArgs{.state = state});
+}
+
+BaseHostCommand* BaseDeviceEvents::baseHostCommand() const {
+    return dynamic_cast<BaseHostCommand*>(m_hostCommand);
+}
+
+IHostCommandExt* BaseDeviceEvents::hostCommandExt() const {
+    return dynamic_cast<IHostCommandExt*>(m_hostCommand);
+}
+
+IHostCommandInternal* BaseDeviceEvents::hostCommandInternal() const {
+    return dynamic_cast<IHostCommandInternal*>(m_hostCommand);
+}
+
+std::wstring BaseDeviceEvents::devicePath() const {
+    wchar_t path[std::size(HeadsetStateEventArgs{}.name)] = {};
+    return m_device->getDevicePath(path, std::size(path)) == DM_RESULT_SUCCESS ? path : L"";
+}
+
+// ---- Mute
+
+bool BaseDeviceEvents::IsConexantDevice() const {
+    return m_attributes && m_attributes->HasUsage(0xAB);
+}
+
+bool BaseDeviceEvents::HasMuteChangedUsage() const {
+    return m_attributes && m_attributes->HasBtnUsage(0x9C, ReportTypeInput);
+}
+
+void BaseDeviceEvents::MuteButtonPressed() {
+    FUNCLOG;
+    if (IsConexantDevice())
+        MuteChanged(true, true);
+    else if (!HasMuteChangedUsage())
+        MuteChanged();
+}
+
+void BaseDeviceEvents::MuteChanged() {
+    FUNCLOG;
+    bool muted = false;
+    if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS) muted = false;
+    MuteChanged(muted, true);
+}
+
+void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {
+    FUNCLOG;
+    LOG_DEBUG("bMute: %s", mute ? "true" : "false");
+    LOG_DEBUG("updateAudioMix: %s", updateAudioMix ? "true" : "false");
+    if (IHostCommandInternal* const command = hostCommandInternal()) command->setMuteState(mute);
+    if (updateAudioMix && !mute) AudioMixerMicrophoneMute(false);
+    LOG_DEBUG("%s notifying listeners that mute state changed and button pressed", __PRETTY_FUNCTION__);
+    const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = mute};
+    m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
+}
+
+// ---- Headset
+
+void BaseDeviceEvents::RFLinkChanged(bool up) {
+    FUNCLOG;
+    LOG_DEBUG("%s notifying listeners that audio state changed", __PRETTY_FUNCTION__);
+    const DeviceEventArgs args{.button = HEADSET_BUTTON_AUDIO,
+                               .audioState = up ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF};
+    m_deviceEvents.fire(&IDeviceEventsCallback::onAudioStateChanged, args);
+}
+
+void BaseDeviceEvents::BatteryPowerChanged() {
+    FUNCLOG;
+    const IHostCommandExt* const command = hostCommandExt();
+    if (!command) return;
+    LOG_DEBUG("%s notifying listeners that battery level changed", __PRETTY_FUNCTION__);
+    BatteryLevelEventArgs args;
+    if (command->getBatteryLevel(args.level) != DM_RESULT_SUCCESS) args.level = BATTERY_LEVEL_EMPTY;
+    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onBatteryLevelChanged, args);
+}
+
+void BaseDeviceEvents::ConferenceHeadsetChanged() {
+    FUNCLOG;
+    const IHostCommandExt* const command = hostCommandExt();
+    if (!command) return;
+    LOG_DEBUG("%s notifying listeners that headset state changed, state: HEADSET_STATE_IN_CONFERENCE",
+              __PRETTY_FUNCTION__);
+    uint32_t count = 0;
+    if (command->getHeadsetsInConference(count) != DM_RESULT_SUCCESS) count = 0;
+    HeadsetStateEventArgs args = makeHeadsetStateEventArgs(HEADSET_STATE_IN_CONFERENCE, devicePath(), {});
+    args.value = static_cast<int32_t>(count);
+    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onHeadsetStateChanged, args);
+}
+
+void BaseDeviceEvents::HeadsetStateChanged(HeadsetState state) {
+    FUNCLOG;
+    LOG_DEBUG("%s notifying listeners that headset state changed", __PRETTY_FUNCTION__);
+    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onHeadsetStateChanged,
+                           makeHeadsetStateEventArgs(state, devicePath(), {}));
+}
+
+void BaseDeviceEvents::HeadsetDockChanged(HeadsetState state) {
+    FUNCLOG;
+    const bool tellsValidity = m_attributes && m_attributes->HasBtnUsage(kDockStateValid, ReportTypeInput);
+    if (tellsValidity && !GetDockStateValid()) {
+        LOG_DEBUG("GetDockStateValid() returned false; will not notify listeners that headset state changed");
+        return;
+    }
+    LOG_DEBUG("%s notifying listeners that headset state changed", __PRETTY_FUNCTION__);
+    fireHeadsetState(state);
+}
+
+bool BaseDeviceEvents::GetDockStateValid() const {
+    FUNCLOG;
+    const InputUsage input = inputUsage();
+    uint8_t* report = nullptr;
+    uint32_t length = 0;
+    unsigned value = 0;
+    return input && input->AddUsage(kVendorPage, kDockStateValid) == DM_RESULT_SUCCESS &&
+           input->GetReport(&report, &length) == DM_RESULT_SUCCESS &&
+           input->ReadInput() == DM_RESULT_SUCCESS &&
+           input->GetData(kVendorPage, kDockStateValid, report, static_cast<int>(length), value) ==
+               DM_RESULT_SUCCESS &&
+           value == 1;
+}
+
+// ---- Phones and call control
+
+void BaseDeviceEvents::MobilePresenceChanged(const uint8_t* report, int32_t length) {
+    FUNCLOG;
+    const auto state = static_cast<MobileCallState>(readData(0x33, report, length).value_or(0));
+    LOG_DEBUG("%s notifying listeners that presence changed; state: %s", __PRETTY_FUNCTION__,
+              MobileCallStateToString(state).c_str());
+    m_mobilePresence.fire(&IMobilePresenceEventsCallback::onPresenceChanged,
+                          MobilePresenceEventArgs{.state = state});
+}
+
+void BaseDeviceEvents::MOCStateChange() {
+    FUNCLOG;
+    const BaseHostCommand* const command = baseHostCommand();
+    if (!command) return;
+    LOG_DEBUG("%s notifying listeners that MOC state changed", __PRETTY_FUNCTION__);
+    const MOCEventArgs args{.on = 1, .mocState = static_cast<uint32_t>(command->getMOCStates())};
+    m_mocEvents.fire(&IMOCEventsCallback::onMOCStateChanged, args);
+}
+
+void BaseDeviceEvents::MOCHookChange() {
+    FUNCLOG;
+    const BaseHostCommand* const command = baseHostCommand();
+    if (!command) return;
+    LOG_DEBUG("%s notifying listeners that MOC hook changed", __PRETTY_FUNCTION__);
+    const MOCEventArgs args{.on = 1, .mocState = static_cast<uint32_t>(command->getMOCStates())};
+    m_mocEvents.fire(&IMOCEventsCallback::onMOCHookChanged, args);
+}
+
+void BaseDeviceEvents::MOCWindowsSpeakerChange() {
+    FUNCLOG;
+    const BaseHostCommand* const command = baseHostCommand();
+    if (!command) return;
+    const bool on = command->getMOCWindowsSpeaker();
+    m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, MOCEventArgs{on, MOC_STATE_WINDOWS_SPEAKER});
+    LOG_DEBUG("%s notifying listeners that audio sense changed", __PRETTY_FUNCTION__);
+    m_audioSense.fire(&IAudioSenseEventsCallback::onAudioSenseChanged,
+                      AudioSenseEventArgs{on, AUDIO_SENSE_WINDOWS_SPEAKER});
+}
+
+void BaseDeviceEvents::MOCMicrophoneChange(bool on) {
+    FUNCLOG;
+    m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, MOCEventArgs{on, MOC_STATE_WINDOWS_MICROPHONE});
+    LOG_DEBUG("%s notifying listeners that audio sense changed", __PRETTY_FUNCTION__);
+    m_audioSense.fire(&IAudioSenseEventsCallback::onAudioSenseChanged,
+                      AudioSenseEventArgs{on, AUDIO_SENSE_WINDOWS_MICROPHONE});
+}
+
+// ---- The computer's sound
+
+void BaseDeviceEvents::InitAudioMixer() {
+    const IHostCommandInternal* const command = hostCommandInternal();
+    if (m_audioMixer || !command || !command->isExclusive()) return;
+    LOG_INFO("Attaching to audio mixer");
+    if (getAudioMixer(&m_audioMixer) == -1) return;
+    wchar_t name[256] = {};
+    m_device->getProductName(name, std::size(name));
+    if (m_audioMixer->attach(name)) return;
+    LOG_WARN("Mixer Attach failed");
+    std::exchange(m_audioMixer, nullptr)->Release();
+}
+
+void BaseDeviceEvents::AudioMixerIncreaseVolume() {
+    FUNCLOG;
+    InitAudioMixer();
+    if (!m_audioMixer) return;
+    LOG_DEBUG("Incrementing audio mixer volume");
+    m_audioMixer->incrementVolume();
+}
+
+void BaseDeviceEvents::AudioMixerDecreaseVolume() {
+    FUNCLOG;
+    InitAudioMixer();
+    if (!m_audioMixer) return;
+    LOG_DEBUG("Decrementing audio mixer volume");
+    m_audioMixer->decrementVolume();
+}
+
+void BaseDeviceEvents::AudioMixerMicrophoneMute(bool mute) {
+    FUNCLOG;
+    InitAudioMixer();
+    if (!m_audioMixer || m_audioMixer->getMicrophoneMute() == mute) return;
+    LOG_DEBUG("Setting audio mixer mute: ");
+    m_audioMixer->setMicrophoneMute(mute);
+}

@@ -1,0 +1,154 @@
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr int kNoDFUProduct = 0xC003;
+constexpr int kDongles[] = {0xAB01, 0xAB02, 0xAB11, 0xAB12};
+constexpr int kBTHeadsets[] = {0x0006, 0x0100, 0x0101, 0x0104, 0x0106, 0x0107, 0x0108, 0x0109,
+                               0x010E, 0x0113, 0x0114, 0x0115, 0x0122, 0x0123, 0xCA03};
+
+template <typename Products>
+bool contains(const Products& products, int product) {
+    return std::find(std::begin(products), std::end(products), product) != std::end(products);
+}
+
+/// Bits of what a device reports to support.
+enum FeatureBit : uint32_t { AntiStartle = 1, G616 = 2, AudioLimiting = 4, TWAPeriods = 8 };
+
+} // namespace
+
+BaseHostCommand::BaseHostCommand(IDevice* device) : m_device(device), m_lastMOCMute(Platform::now()) {
+    FUNCLOG;
+    if (m_device) m_device->getDeviceAttributes(&m_attributes);
+    initOutputReportBuffers();
+}
+
+BaseHostCommand::~BaseHostCommand() = default;
+
+int32_t BaseHostCommand::productId() const {
+    return m_device ? m_device->getProductID() : -1;
+}
+
+DMResult BaseHostCommand::registerCommand(RegistrationType type) {
+    FUNCLOG;
+    m_registration = type;
+    return DM_xcptnet([&] {
+        switch (type) {
+        case REGISTRATION_SIGNON:
+        case REGISTRATION_EXSIGN:
+        case REGISTRATION_EXSIGNCM:
+            initOutputReportBuffers();
+            [[fallthrough]];
+        case REGISTRATION_ATTACH: {
+            const DMResult result = initSignOnExclusive(true);
+            sendDevVerReq();
+            return result;
+        }
+        case REGISTRATION_SIGNOFF:
+        case REGISTRATION_DETACH_SIGNOFF: {
+            const DMResult result = initSignOnExclusive(false);
+            cleanupOutputReportUsages();
+            return result;
+        }
+        case REGISTRATION_DETACH:
+            cleanupOutputReportUsages();
+            return DM_RESULT_SUCCESS;
+        default:
+            return DM_RESULT_FAIL;
+        }
+    });
+}
+
+DMResult BaseHostCommand::initSignOnExclusive(bool claim) {
+    FUNCLOG;
+    const DMResult result = setOutputUsages({0x8D, 0x8F}, claim);
+    if (result != DM_RESULT_SUCCESS || !claim) return result;
+    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_SUCCESS;
+    const DMResult version = setTavikVersion();
+    return version == DM_RESULT_NOT_SUPPORTED ? DM_RESULT_SUCCESS : version;
+}
+
+bool BaseHostCommand::isSupported(FeatureType feature) const {
+    FUNCLOG;
+    return xcptnet(false, [&] {
+        // clang-format off
+        switch (feature) {
+        case FEATURE_TYPE_ANTI_STARTLE:               return (getFeatureSupported() & AntiStartle) != 0;
+        case FEATURE_TYPE_G616:                       return (getFeatureSupported() & G616) != 0;
+        case FEATURE_TYPE_AUDIO_LIMITING:             return (getFeatureSupported() & AudioLimiting) != 0;
+        case FEATURE_TYPE_TWA_PERIOD:                 return (getFeatureSupported() & TWAPeriods) != 0;
+        case FEATURE_TYPE_DFU:                        return isDFUSupported();
+        case FEATURE_TYPE_AUTO_ANSWER:
+        case FEATURE_TYPE_ANSWER_ON_DON:              return isAnswerOnDonSupported();
+        case FEATURE_TYPE_CORDED:                     return isCorded();
+        case FEATURE_TYPE_DONGLE:                     return isDongle();
+        case FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT: return isMultipleInterfaceSupported();
+        case FEATURE_TYPE_BT_DFU:                     return isBTDFUSupported();
+        case FEATURE_TYPE_BT_HEADSET:                 return isBTHeadset();
+        case FEATURE_TYPE_PERIPHERAL_DEVICE:          return isPeripheralDevice();
+        case FEATURE_TYPE_OC_MUTE_LOCAL:              return isOCMuteLocal();
+        case FEATURE_TYPE_DISPLAY_DEVICE:             return isDisplayDevice();
+        default:                                      return false;
+        }
+        // clang-format on
+    });
+}
+
+bool BaseHostCommand::isDongle() const {
+    FUNCLOG;
+    return contains(kDongles, productId());
+}
+
+bool BaseHostCommand::isDFUSupported() const {
+    FUNCLOG;
+    return m_device && !isPeripheralDevice() && productId() != kNoDFUProduct;
+}
+
+bool BaseHostCommand::isBTHeadset() const {
+    FUNCLOG;
+    return hasAttributes(__PRETTY_FUNCTION__) && contains(kBTHeadsets, productId());
+}
+
+bool BaseHostCommand::isMultipleInterfaceSupported() const {
+    FUNCLOG;
+    return hasAttributes(__PRETTY_FUNCTION__) && hasButton(0xA1, ReportTypeOutput) &&
+           hasButton(0xAC, ReportTypeOutput) && hasValue(0xAD, ReportTypeOutput);
+}
+
+bool BaseHostCommand::isPeripheralDevice() const {
+    FUNCLOG;
+    bool on = false;
+    return readCheckedButton(0x13, on, __PRETTY_FUNCTION__) == DM_RESULT_SUCCESS && on;
+}
+
+bool BaseHostCommand::isOCMuteLocal() const {
+    FUNCLOG;
+    uint32_t value = 0;
+    return hasAttributes(__PRETTY_FUNCTION__) && hasButton(0xDB, ReportTypeInput) &&
+           readInputData(0xDB, value) == DM_RESULT_SUCCESS && value == 1;
+}
+
+bool BaseHostCommand::isBTDFUSupported() const {
+    FUNCLOG;
+    return hasButton(0x08, ReportTypeFeature);
+}
+
+bool BaseHostCommand::isDisplayDevice() const {
+    return hasButton(0xCE, ReportTypeFeature);
+}
+bool BaseHostCommand::isAnswerOnDonSupported() const {
+    return hasButton(0x70, ReportTypeFeature);
+}
+bool BaseHostCommand::isMOCHoldSupported() const {
+    return hasButton(0x20, ReportTypeFeature);
+}
+bool BaseHostCommand::isLyncSupported() const {
+    return hasButton(0x3F, ReportTypeInput);
+}

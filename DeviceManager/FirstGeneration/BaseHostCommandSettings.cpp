@@ -1,0 +1,315 @@
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+
+#include <algorithm>
+#include <iterator>
+
+/// Every setting is read from the device and written to it. Two threads that change settings of the same
+/// feature value at once may lose one change.
+
+/// Two bits of a feature value.
+struct PackedSetting {
+    uint16_t usage;
+    int shift;
+    uint32_t kept; ///< what a write leaves as it is
+    bool checked;  ///< a number that the enumeration does not have is a failure
+};
+
+namespace {
+
+struct Line {
+    uint16_t toneControl;
+    uint32_t wideBand; ///< flag in the bandwidth value
+    uint32_t kept;     ///< of the bandwidth value, for narrow band
+};
+
+// clang-format off
+constexpr Line kLines[] = { // by LineType
+    {0xA7, 0x01, 0x3C},
+    {0xA8, 0x04, 0x33},
+    {0xA7, 0x10, 0x0F},
+};
+
+constexpr PackedSetting kPSTNRing         = {0xC8, 0, 0x0FC, false};
+constexpr PackedSetting kVOIPRing         = {0xC8, 2, 0x0F3, true};
+constexpr PackedSetting kMobileRing       = {0xC8, 4, 0x0CF, true};
+constexpr PackedSetting kMuteTone         = {0xC8, 6, 0x03F, false};
+constexpr PackedSetting kToneVolume       = {0xC2, 0, 0x3FC, true};
+constexpr PackedSetting kPSTNRingVolume   = {0xC2, 2, 0x3F3, true};
+constexpr PackedSetting kVOIPRingVolume   = {0xC2, 4, 0x3CF, true};
+constexpr PackedSetting kMuteToneVolume   = {0xC2, 6, 0x33F, true};
+constexpr PackedSetting kMobileRingVolume = {0xC2, 8, 0x0FF, true};
+constexpr PackedSetting kAudioLimit       = {0xAA, 2, 0x0F3, false};
+constexpr PackedSetting kTWAPeriod        = {0xAA, 4, 0x00F, false}; // three bits, read by getTWAPeriod
+// clang-format on
+
+constexpr uint16_t kBandwidthUsage = 0xA2;
+constexpr LineType kLineAfterLast = static_cast<LineType>(3);
+
+constexpr HeadsetType kTurnableHeadsets[] = {
+    HEADSET_TYPE_TAVRIN_480,       HEADSET_TYPE_TAVRIN_LITE,          HEADSET_TYPE_TAVRIN_4804MM,
+    HEADSET_TYPE_TAVRIN_LITE_4MM,  HEADSET_TYPE_TAVRIN_480ROM,        HEADSET_TYPE_TAVRIN_LITE_480ROM,
+    HEADSET_TYPE_TAVRIN_4MM480ROM, HEADSET_TYPE_TAVRIN_LITE_4MM480ROM};
+
+const Line* findLine(LineType line) {
+    return line >= LINE_TYPE_PSTN && line <= LINE_TYPE_MOBILE ? &kLines[line] : nullptr;
+}
+
+} // namespace
+
+template <typename E>
+DMResult BaseHostCommand::readPacked(const PackedSetting& setting, E& value) const {
+    return DM_xcptnet([&] {
+        uint32_t all = 0;
+        const DMResult result = getFeatureValue(setting.usage, all);
+        const int bits = (all >> setting.shift) & 3;
+        if (setting.checked) return IntToEnum(bits, value) ? result : DM_RESULT_FAIL;
+        if (result == DM_RESULT_SUCCESS) value = static_cast<E>(bits);
+        return result;
+    });
+}
+
+DMResult BaseHostCommand::writePacked(const PackedSetting& setting, int32_t value) {
+    return DM_xcptnet([&] {
+        uint32_t all = 0;
+        if (const DMResult result = getFeatureValue(setting.usage, all)) return result;
+        return setFeatureValue(setting.usage,
+                               static_cast<int32_t>((all & setting.kept) | value << setting.shift));
+    });
+}
+
+template <typename E>
+DMResult BaseHostCommand::readEnum(uint16_t usage, E& value) const {
+    uint32_t number = 0;
+    const DMResult result = getFeatureValue(usage, number);
+    return IntToEnum(static_cast<int>(number), value) ? result : DM_RESULT_FAIL;
+}
+
+// clang-format off
+
+// ---- Plain settings: one usage, or some bits of one
+
+DMResult BaseHostCommand::getVOIPRing(eDeviceRingTone& value) const           { FUNCLOG; value = {}; return readPacked(kVOIPRing, value); }
+DMResult BaseHostCommand::setVOIPRing(eDeviceRingTone value)                  { FUNCLOG; return writePacked(kVOIPRing, value); }
+DMResult BaseHostCommand::getPSTNRing(eDeviceRingTone& value) const           { FUNCLOG; value = {}; return readPacked(kPSTNRing, value); }
+DMResult BaseHostCommand::setPSTNRing(eDeviceRingTone value)                  { FUNCLOG; return writePacked(kPSTNRing, value); }
+DMResult BaseHostCommand::getMobileRing(eDeviceRingTone& value) const         { FUNCLOG; value = {}; return readPacked(kMobileRing, value); }
+DMResult BaseHostCommand::setMobileRing(eDeviceRingTone value)                { FUNCLOG; return writePacked(kMobileRing, value); }
+DMResult BaseHostCommand::getMuteTone(eDeviceRingTone& value) const           { FUNCLOG; return readPacked(kMuteTone, value); }
+DMResult BaseHostCommand::setMuteTone(eDeviceRingTone value)                  { FUNCLOG; return writePacked(kMuteTone, value); }
+DMResult BaseHostCommand::getVOIPRingVolume(VolumeLevel& value) const         { FUNCLOG; value = {}; return readPacked(kVOIPRingVolume, value); }
+DMResult BaseHostCommand::setVOIPRingVolume(VolumeLevel value)                { FUNCLOG; return writePacked(kVOIPRingVolume, value); }
+DMResult BaseHostCommand::getPSTNRingVolume(VolumeLevel& value) const         { FUNCLOG; value = {}; return readPacked(kPSTNRingVolume, value); }
+DMResult BaseHostCommand::setPSTNRingVolume(VolumeLevel value)                { FUNCLOG; return writePacked(kPSTNRingVolume, value); }
+DMResult BaseHostCommand::getMobileRingVolume(VolumeLevel& value) const       { FUNCLOG; return readPacked(kMobileRingVolume, value); }
+DMResult BaseHostCommand::setMobileRingVolume(VolumeLevel value)              { FUNCLOG; return writePacked(kMobileRingVolume, value); }
+DMResult BaseHostCommand::getToneVolume(VolumeLevel& value) const             { FUNCLOG; return readPacked(kToneVolume, value); }
+DMResult BaseHostCommand::setToneVolume(VolumeLevel value)                    { FUNCLOG; return writePacked(kToneVolume, value); }
+DMResult BaseHostCommand::getMuteToneVolume(VolumeLevel& value) const         { FUNCLOG; return readPacked(kMuteToneVolume, value); }
+DMResult BaseHostCommand::setMuteToneVolume(VolumeLevel value)                { FUNCLOG; return writePacked(kMuteToneVolume, value); }
+
+DMResult BaseHostCommand::getActiveCallRing(ActiveCallRing& value) const      { FUNCLOG; return DM_xcptnet([&] { return readEnum(0x9F, value); }); }
+DMResult BaseHostCommand::setActiveCallRing(ActiveCallRing value)             { FUNCLOG; return writeValue(0x9F, value); }
+DMResult BaseHostCommand::getPowerMode(PowerLevel& value) const               { FUNCLOG; return DM_xcptnet([&] { return readEnum(0xA6, value); }); }
+DMResult BaseHostCommand::setPowerMode(PowerLevel value)                      { FUNCLOG; return writeValue(0xA6, value); }
+
+DMResult BaseHostCommand::getOTAEnabled(bool& on) const                       { FUNCLOG; return readButton(0xA4, on); }
+DMResult BaseHostCommand::setOTAEnabled(bool on)                              { FUNCLOG; return writeButton(0xA4, on); }
+DMResult BaseHostCommand::getDeskrestEnabled(bool& on) const                  { FUNCLOG; return readButton(0xA3, on); }
+DMResult BaseHostCommand::setDeskrestEnabled(bool on)                         { FUNCLOG; return writeButton(0xA3, on); }
+DMResult BaseHostCommand::isPasswordProtected(bool& on) const                 { FUNCLOG; return readButton(0x66, on); }
+DMResult BaseHostCommand::getBTInterfaceEnabled(bool& on) const               { FUNCLOG; return readButton(0xCB, on); }
+DMResult BaseHostCommand::setBTInterfaceEnabled(bool on)                      { FUNCLOG; return writeButton(0xCB, on); }
+DMResult BaseHostCommand::getBTAutoConnectEnabled(bool& on) const             { FUNCLOG; return readButton(0xCC, on); }
+DMResult BaseHostCommand::setBTAutoConnectEnabled(bool on)                    { FUNCLOG; return writeButton(0xCC, on); }
+DMResult BaseHostCommand::getA2DPEnabled(bool& on) const                      { FUNCLOG; return readButton(0x41, on); }
+DMResult BaseHostCommand::setA2DPEnabled(bool on)                             { FUNCLOG; return writeButton(0x41, on); }
+DMResult BaseHostCommand::getAudioSensing(bool& on) const                     { FUNCLOG; return readButton(0xD7, on); }
+DMResult BaseHostCommand::setAudioSensing(bool on)                            { FUNCLOG; return writeButton(0xD7, on); }
+DMResult BaseHostCommand::getDialToneActive(bool& on) const                   { FUNCLOG; return readButton(0x3A, on); }
+
+// ---- The same, after a look whether the device declares the usage
+
+DMResult BaseHostCommand::getACLPollingEnabled(bool& on) const                { FUNCLOG; return readCheckedButton(0x97, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setACLPollingEnabled(bool on)                       { FUNCLOG; return writeCheckedButton(0x97, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getBTVoiceCommandEnabled(bool& on) const            { FUNCLOG; return readCheckedButton(0xCD, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setBTVoiceCommandEnabled(bool on)                   { FUNCLOG; return writeCheckedButton(0xCD, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getMuteTone(MuteTone& value) const                  { FUNCLOG; value = {}; return readCheckedValue(0xAF, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setMuteTone(MuteTone value)                         { FUNCLOG; return writeCheckedValue(0xAF, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getVolumeTone(VolumeTone& value) const              { FUNCLOG; value = {}; return readCheckedValue(0xAE, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setVolumeTone(VolumeTone value)                     { FUNCLOG; return writeCheckedValue(0xAE, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getMuteReminder(MuteReminder& value) const          { FUNCLOG; value = {}; return readCheckedValue(0x5A, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setMuteReminder(MuteReminder value)                 { FUNCLOG; return writeCheckedValue(0x5A, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getVoiceMuteReminder(VoiceMuteReminder& value) const { FUNCLOG; value = {}; return readCheckedValue(0x58, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setVoiceMuteReminder(VoiceMuteReminder value)       { FUNCLOG; return writeCheckedValue(0x58, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getMuteReminderInterval(uint16_t& value) const      { FUNCLOG; return readCheckedValue(0x27, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setMuteReminderInterval(uint16_t value)             { FUNCLOG; return writeCheckedValue(0x27, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getModelID(int32_t& id) const                       { FUNCLOG; id = 0; return readCheckedValue(0x7D, id, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getPhoneLine(LineType& value) const                 { FUNCLOG; return readCheckedValue(0xC3, value, __PRETTY_FUNCTION__); }
+
+// ---- Per line
+
+DMResult BaseHostCommand::getVOIPBandwidth(AudioBandwidth& value) const       { FUNCLOG; return DM_xcptnet([&] { return getAudioBandwidth(LINE_TYPE_VOIP, value); }); }
+DMResult BaseHostCommand::setVOIPBandwidth(AudioBandwidth value)              { FUNCLOG; return DM_xcptnet([&] { return setAudioBandwidth(LINE_TYPE_VOIP, value); }); }
+DMResult BaseHostCommand::getPSTNBandwidth(AudioBandwidth& value) const       { FUNCLOG; return DM_xcptnet([&] { return getAudioBandwidth(LINE_TYPE_PSTN, value); }); }
+DMResult BaseHostCommand::setPSTNBandwidth(AudioBandwidth value)              { FUNCLOG; return DM_xcptnet([&] { return setAudioBandwidth(LINE_TYPE_PSTN, value); }); }
+DMResult BaseHostCommand::getMobileBandwidth(AudioBandwidth& value) const     { FUNCLOG; return DM_xcptnet([&] { return getAudioBandwidth(LINE_TYPE_MOBILE, value); }); }
+DMResult BaseHostCommand::setMobileBandwidth(AudioBandwidth value)            { FUNCLOG; return DM_xcptnet([&] { return setAudioBandwidth(LINE_TYPE_MOBILE, value); }); }
+DMResult BaseHostCommand::getVOIPToneControl(ToneLevel& value) const          { FUNCLOG; return DM_xcptnet([&] { return getToneControl(LINE_TYPE_VOIP, value); }); }
+DMResult BaseHostCommand::setVOIPToneControl(ToneLevel value)                 { FUNCLOG; return DM_xcptnet([&] { return setToneControl(LINE_TYPE_VOIP, value); }); }
+DMResult BaseHostCommand::getPSTNToneControl(ToneLevel& value) const          { FUNCLOG; return DM_xcptnet([&] { return getToneControl(LINE_TYPE_PSTN, value); }); }
+DMResult BaseHostCommand::setPSTNToneControl(ToneLevel value)                 { FUNCLOG; return DM_xcptnet([&] { return setToneControl(LINE_TYPE_PSTN, value); }); }
+
+// ---- Not in the first generation, but families may have them
+
+DMResult BaseHostCommand::getDECTMode(bool&) const                 { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::getAutoTransfer(SensorControl&) const    { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::setAutoTransfer(SensorControl)           { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::getAutoDisconnect(SensorControl&) const  { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::setAutoDisconnect(SensorControl)         { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::getAutoReject(SensorControl&) const      { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::setAutoReject(SensorControl)             { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::getLockHookswitch(SensorControl&) const  { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::setLockHookswitch(SensorControl)         { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::getAutoPause(SensorControl&) const       { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::setAutoPause(SensorControl)              { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::getVoicePrompt(SensorControl&) const     { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+DMResult BaseHostCommand::setVoicePrompt(SensorControl)            { FUNCLOG; return DM_RESULT_NOT_SUPPORTED; }
+
+// clang-format on
+
+// ---- Settings with rules of their own
+
+DMResult BaseHostCommand::getAudioBandwidth(LineType line, AudioBandwidth& bandwidth) const {
+    FUNCLOG;
+    uint32_t flags = 0;
+    if (const DMResult result = getFeatureValue(kBandwidthUsage, flags)) return result;
+    const Line* const found = findLine(line);
+    if (!found) return DM_RESULT_ILLEGAL_ARGUMENT;
+    bandwidth = flags & found->wideBand ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
+    return DM_RESULT_SUCCESS;
+}
+
+DMResult BaseHostCommand::setAudioBandwidth(LineType line, AudioBandwidth bandwidth) {
+    FUNCLOG;
+    const Line* const found = findLine(line);
+    if (!found) return DM_RESULT_ILLEGAL_ARGUMENT;
+    uint32_t flags = 0;
+    if (const DMResult result = getFeatureValue(kBandwidthUsage, flags)) return result;
+    flags = bandwidth == AUDIO_BANDWIDTH_WIDE_BAND ? flags | found->wideBand : flags & found->kept;
+    return setFeatureValue(kBandwidthUsage, static_cast<int32_t>(flags));
+}
+
+DMResult BaseHostCommand::getToneControl(LineType line, ToneLevel& level) const {
+    FUNCLOG;
+    const Line* const found = findLine(line);
+    return found ? readEnum(found->toneControl, level) : DM_RESULT_ILLEGAL_ARGUMENT;
+}
+
+DMResult BaseHostCommand::setToneControl(LineType line, ToneLevel level) {
+    FUNCLOG;
+    const Line* const found = findLine(line);
+    return found ? setFeatureValue(found->toneControl, level) : DM_RESULT_ILLEGAL_ARGUMENT;
+}
+
+DMResult BaseHostCommand::setPhoneLine(LineType value) {
+    FUNCLOG;
+    if (value == kLineAfterLast) {
+        LOG_ERROR("Unknown value is not supported for phone line");
+        return DM_RESULT_ILLEGAL_ARGUMENT;
+    }
+    return writeCheckedValue(0xC3, value, __PRETTY_FUNCTION__);
+}
+
+DMResult BaseHostCommand::getAudioLimit(AudioLimit& value) const {
+    FUNCLOG;
+    value = AUDIO_LIMIT_OFF;
+    if (!hasValue(kAudioLimit.usage, ReportTypeFeature) || !isSupported(FEATURE_TYPE_AUDIO_LIMITING))
+        return DM_RESULT_NOT_SUPPORTED;
+    return readPacked(kAudioLimit, value);
+}
+
+DMResult BaseHostCommand::setAudioLimit(AudioLimit value) {
+    FUNCLOG;
+    return writePacked(kAudioLimit, value);
+}
+
+DMResult BaseHostCommand::getTWAPeriod(TWAPeriod& value) const {
+    FUNCLOG;
+    value = TWA_PERIOD_EIGHT_HOURS;
+    if (!isSupported(FEATURE_TYPE_TWA_PERIOD) || !hasValue(kTWAPeriod.usage, ReportTypeFeature))
+        return DM_RESULT_NOT_SUPPORTED;
+    uint32_t all = 0;
+    if (const DMResult result = readCheckedNumber(kTWAPeriod.usage, all, __PRETTY_FUNCTION__)) return result;
+    const int period = (all >> kTWAPeriod.shift) & 7;
+    if (IntToEnum(period, value)) return DM_RESULT_SUCCESS;
+    LOG_DEBUG("Unsupported value: %d for TWA period received from device", period);
+    return DM_RESULT_FAIL;
+}
+
+DMResult BaseHostCommand::setTWAPeriod(TWAPeriod value) {
+    FUNCLOG;
+    return value == TWA_PERIOD_UNKNOWN ? DM_RESULT_FAIL : writePacked(kTWAPeriod, value);
+}
+
+DMResult BaseHostCommand::restoreDefaultSettings() {
+    FUNCLOG;
+    if (const DMResult result = checkButton(0xDF, ReportTypeOutput, __PRETTY_FUNCTION__)) return result;
+    return DM_xcptnet([&] { return setOutputUsage(0xDF, true); });
+}
+
+DMResult BaseHostCommand::getVolumeControlOrientation(VolumeControlOrientation& value) const {
+    FUNCLOG;
+    value = VOLUME_CONTROL_ORIENTATION_UNKNOWN; // devices take an orientation but do not tell it
+    HeadsetType type = HEADSET_TYPE_UNKNOWN;
+    if (const DMResult result = getHeadsetType(type)) return result;
+    const auto end = std::end(kTurnableHeadsets);
+    const bool supported =
+        std::find(std::begin(kTurnableHeadsets), end, type) != end && hasButton(0x42, ReportTypeOutput);
+    return supported ? DM_RESULT_SUCCESS : DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::setVolumeControlOrientation(VolumeControlOrientation value) {
+    FUNCLOG;
+    if (static_cast<uint32_t>(value) > VOLUME_CONTROL_ORIENTATION_LEFT) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] { return pulseOutput(value == VOLUME_CONTROL_ORIENTATION_RIGHT ? 0x43 : 0x42); });
+}
+
+DMResult BaseHostCommand::getDialTone(bool& on) const {
+    FUNCLOG;
+    if (const DMResult result = checkButton(0xD8, ReportTypeFeature, __PRETTY_FUNCTION__)) return result;
+    return isConstant(0xD8) ? DM_RESULT_NOT_SUPPORTED : readButton(0xD8, on);
+}
+
+DMResult BaseHostCommand::setDialTone(bool on) {
+    FUNCLOG;
+    if (const DMResult result = checkButton(0xD8, ReportTypeFeature, __PRETTY_FUNCTION__)) return result;
+    return isConstant(0xD8) ? DM_RESULT_NOT_SUPPORTED : writeButton(0xD8, on);
+}
+
+DMResult BaseHostCommand::getAnswerOnDon(bool& on) const {
+    FUNCLOG;
+    return isAnswerOnDonSupported() ? readButton(0x70, on) : DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::setAnswerOnDon(bool on) {
+    FUNCLOG;
+    return isAnswerOnDonSupported() ? writeButton(0x70, on) : DM_RESULT_NOT_SUPPORTED;
+}
+
+// ---- HID pipe
+
+DMResult BaseHostCommand::setHIDPipeModeBase(HIDPipeMode mode) {
+    FUNCLOG;
+    if (!hasValue(0x31, ReportTypeOutput)) return DM_RESULT_FAIL;
+    return DM_xcptnet([&] { return setOutputValue(0x31, mode); });
+}
+
+DMResult BaseHostCommand::setEnableHIDPipeAckBase(bool on) {
+    return hasButton(0xC9, ReportTypeFeature) ? writeButton(0xC9, on) : DM_RESULT_FAIL;
+}
+
+DMResult BaseHostCommand::getEnableHIDPipeAckBase(bool& on) const {
+    return readButton(0xC9, on);
+}

@@ -1,0 +1,458 @@
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "Utility/TypeConverter.h"
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int32_t kSerialNumberSize = 16;
+constexpr HeadsetType kHeadsetTypeNotKnown = static_cast<HeadsetType>(255);
+
+/// The feature button that holds a line; 0 for no line.
+uint16_t holdUsage(LineType line) {
+    switch (line) {
+    case LINE_TYPE_PSTN:
+        return 0x23;
+    case LINE_TYPE_VOIP:
+        return 0x22;
+    case LINE_TYPE_MOBILE:
+        return 0x24;
+    default:
+        return 0;
+    }
+}
+
+} // namespace
+
+// ---- Ring, audio, mute
+
+DMResult BaseHostCommand::setRing(bool on) {
+    FUNCLOG;
+    return DM_xcptnet([&] { return setOutputUsage(0x9E, on); });
+}
+
+DMResult BaseHostCommand::getAudioState(AudioState& state) const {
+    FUNCLOG;
+    state = AUDIO_STATE_UNKNOWN;
+    return DM_xcptnet([&] {
+        state = isCorded() || getAudioEnabled() ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF;
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+DMResult BaseHostCommand::setAudioState(AudioState state) {
+    FUNCLOG;
+    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] { return setAudioEnabled(state == AUDIO_STATE_MONOON); });
+}
+
+DMResult BaseHostCommand::getMute(bool& muted) const {
+    FUNCLOG;
+    muted = false;
+    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_SUCCESS;
+    return DM_xcptnet([&] {
+        if (hasButton(0xB5, ReportTypeFeature)) return getFeatureUsage(0xB5, muted);
+        muted = m_muted;
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+DMResult BaseHostCommand::setHeadsetMute(bool mute) {
+    return SetHeadsetMute(mute);
+}
+
+DMResult BaseHostCommand::setVOIPCallActive(bool active) {
+    FUNCLOG;
+    std::lock_guard lock(m_voipMutex); // flag and device change together
+    LOG_DEBUG("setVOIPCallActive value=%d", active);
+    m_voipCallActive = active;
+    return DM_xcptnet([&] { return setOutputUsage(0xDC, active); });
+}
+
+bool BaseHostCommand::checkCallActive() const {
+    const bool active = m_voipCallActive;
+    LOG_DEBUG("m_voipCallActive=%d", active);
+    return active;
+}
+
+// ---- Headset
+
+DMResult BaseHostCommand::getBatteryLevel(BatteryLevel& level) const {
+    FUNCLOG;
+    level = BATTERY_LEVEL_EMPTY;
+    return readCheckedValue(0x80, level, __PRETTY_FUNCTION__);
+}
+
+DMResult BaseHostCommand::getHeadsetsInConference(uint32_t& count) const {
+    FUNCLOG;
+    count = 0xFFFFFFFF;
+    return DM_xcptnet([&] { return getFeatureValue(0x81, count); });
+}
+
+DMResult BaseHostCommand::getHeadsetState(HeadsetState& state) const {
+    FUNCLOG;
+    state = HEADSET_STATE_UNKNOWN;
+    if (!m_attributes) return DM_RESULT_FAIL;
+    return DM_xcptnet([&] {
+        uint32_t value = 0;
+        DMResult result = DM_RESULT_NOT_SUPPORTED;
+        if (hasValue(0x71, ReportTypeFeature))
+            result = getFeatureValue(0x71, value);
+        else if (hasValue(0x71, ReportTypeInput))
+            result = getInputValue(0x71, value);
+        if (result != DM_RESULT_SUCCESS) return result;
+        if (value == 1) state = HEADSET_STATE_DON;
+        if (value == 2) state = HEADSET_STATE_DOFF;
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+DMResult BaseHostCommand::isHeadsetDocked(bool& docked) const {
+    FUNCLOG;
+    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
+    uint32_t value = 0;
+    const DMResult result = DM_xcptnet([&] { return readInputData(0xD0, value); });
+    if (result != DM_RESULT_SUCCESS) return result;
+    docked = value != 1;
+    LOG_DEBUG("Headsed docked: %s", docked ? "Yes" : "No");
+    return DM_RESULT_SUCCESS;
+}
+
+DMResult BaseHostCommand::getHeadsetProductName(wchar_t*, int) const {
+    return DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::getBatteryInfo(BTBatteryStatus* status, int* talkTime,
+                                         BTChargingStatus* charging) const {
+    if (status) *status = BT_BATTERY_STATUS_UNKNOWN;
+    if (talkTime) *talkTime = 0;
+    if (charging) *charging = BT_CHARGING_STATUS_UNKNOWN;
+    return DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging,
+                                         BatteryLevel*) const {
+    return BaseHostCommand::getBatteryInfo(status, talkTime, charging);
+}
+
+DMResult BaseHostCommand::getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging,
+                                         BatteryLevel*, int*, int*) const {
+    return BaseHostCommand::getBatteryInfo(status, talkTime, charging);
+}
+
+DMResult BaseHostCommand::getProximity() {
+    return DM_RESULT_NOT_SUPPORTED;
+}
+DMResult BaseHostCommand::enableProximity(bool) {
+    return DM_RESULT_NOT_SUPPORTED;
+}
+DMResult BaseHostCommand::HeadsetPairing(bool) {
+    return DM_RESULT_NOT_SUPPORTED;
+}
+DMResult BaseHostCommand::getAudioStreaming(bool&) const {
+    return DM_RESULT_NOT_SUPPORTED;
+}
+
+bool BaseHostCommand::isConstant(uint16_t usage) const {
+    FUNCLOG;
+    return xcptnet(false, [&] { return m_attributes && m_attributes->IsConstant(usage); });
+}
+
+// ---- Lines
+
+DMResult BaseHostCommand::setActiveLink(LineType, bool) {
+    return DM_RESULT_NOT_SUPPORTED;
+}
+DMResult BaseHostCommand::setInterfaceMixing(LineType, LineType, bool) {
+    return DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::isLineActive(LineType, bool& active) const {
+    active = false;
+    return DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::isLineConnected(LineType, bool& connected) const {
+    connected = false;
+    return DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::hold(LineType line, bool on) {
+    FUNCLOG;
+    const uint16_t usage = holdUsage(line);
+    if (!usage) return DM_RESULT_NOT_SUPPORTED;
+    if (!m_attributes) return DM_RESULT_FAIL;
+    return hasButton(usage, ReportTypeFeature) ? writeButton(usage, on) : DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::getHoldState(LineType line, bool& held) const {
+    FUNCLOG;
+    held = false;
+    const uint16_t usage = holdUsage(line);
+    if (!usage) return DM_RESULT_NOT_SUPPORTED;
+    if (!m_attributes) return DM_RESULT_FAIL;
+    return hasButton(usage, ReportTypeFeature) ? readButton(usage, held) : DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult BaseHostCommand::getAudioLinkState(AudioLinkState& state) const {
+    FUNCLOG;
+    state = AUDIO_LINK_STATE_IDLE;
+    if (const DMResult result = checkValue(0xA5, __PRETTY_FUNCTION__)) return result;
+    return DM_xcptnet([&] {
+        uint32_t value = 0;
+        const DMResult result = getFeatureValue(0xA5, value);
+        return IntToEnum(static_cast<int>(value), state) ? result : DM_RESULT_FAIL;
+    });
+}
+
+DMResult BaseHostCommand::getAudioLocation(AudioLocation& location) const {
+    FUNCLOG;
+    location = AUDIO_LOCATION_HEADSET;
+    if (const DMResult result = checkButton(0xC6, ReportTypeFeature, __PRETTY_FUNCTION__)) return result;
+    bool handset = false;
+    const DMResult result = readButton(0xC6, handset);
+    if (handset) location = AUDIO_LOCATION_HANDSET;
+    return result;
+}
+
+// ---- Keys and caller id
+
+DMResult BaseHostCommand::retrieveDialedKey(uint32_t& key) {
+    FUNCLOG;
+    key = 0;
+    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
+    if (!hasValue(0x9B, ReportTypeFeature)) {
+        LOG_DEBUG("DialPadKey usage not found");
+        return DM_RESULT_NOT_SUPPORTED;
+    }
+    const DMResult result = DM_xcptnet([&] { return getFeatureValue(0x9B, key); });
+    LOG_DEBUG("DialPadKey returned key: %u object: %p", key, static_cast<void*>(this));
+    return result;
+}
+
+DMResult BaseHostCommand::setDialedKey(int32_t key) {
+    FUNCLOG;
+    if (!m_attributes) return DM_RESULT_FAIL;
+    return hasValue(0x9B, ReportTypeFeature) ? writeValue(0x9B, key) : DM_RESULT_NOT_SUPPORTED;
+}
+
+void BaseHostCommand::setCallerId(const wchar_t* text) {
+    if (!text) return;
+    std::lock_guard lock(m_callerIdMutex);
+    m_callerId = text;
+}
+
+const wchar_t* BaseHostCommand::callerId() const {
+    std::lock_guard lock(m_callerIdMutex);
+    return m_callerIdsHandedOut.insert(m_callerId).first->c_str();
+}
+
+bool BaseHostCommand::isMobileNumberValid(const std::wstring& number) const {
+    FUNCLOG;
+    const size_t digits = number.starts_with(L'+') ? 1 : 0;
+    const bool valid = number.size() >= 2 && number.find_first_not_of(L"0123456789*#", digits) == number.npos;
+    if (!valid) LOG_DEBUG("Invalid mobile number dialed: " + Converter::ConvertToString(number));
+    return valid;
+}
+
+// ---- Versions
+
+DMResult BaseHostCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
+    FUNCLOG;
+    if (!text) return DM_RESULT_ILLEGAL_ARGUMENT;
+    return DM_xcptnet([&] {
+        std::optional<std::wstring> version;
+        switch (type) {
+        case VERSION_TYPE_USB:
+            break;
+        case VERSION_TYPE_BASE:
+            version = getFirmwareVersion(VERSION_TYPE_BASE);
+            break;
+        case VERSION_TYPE_REMOTE:
+        case VERSION_TYPE_BLUETOOTH: {
+            std::unique_lock lock(m_versionMutex);
+            version = type == VERSION_TYPE_REMOTE ? m_versions.remote : m_versions.btFirmware;
+            lock.unlock();
+            if (!version) return isCorded() ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_DATA_NOT_AVAILABLE;
+            break;
+        }
+        default:
+            return DM_RESULT_NOT_SUPPORTED;
+        }
+        if ((type == VERSION_TYPE_USB || type == VERSION_TYPE_BASE) && (!version || version->empty()))
+            version = longtowstr(m_device->getVersionNumber(), 16);
+        if (version->size() >= length) return DM_RESULT_BUFFER_TOO_SMALL;
+        std::fill(std::copy(version->begin(), version->end(), text), text + length, L'\0');
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+DMResult BaseHostCommand::sendVersionRequest() {
+    FUNCLOG;
+    return DM_xcptnet([&] { return sendDevVerReq(); });
+}
+
+DMResult BaseHostCommand::sendDevVerReq() {
+    FUNCLOG;
+    {
+        std::lock_guard lock(m_versionMutex);
+        m_versions = {};
+    }
+    return pulseOutput(0xF2);
+}
+
+DMResult BaseHostCommand::setTavikVersion() {
+    FUNCLOG;
+    if (!hasValue(0xE7, ReportTypeOutput)) return DM_RESULT_NOT_SUPPORTED;
+    uint8_t id = 0;
+    if (getReportIdForUsage(0xE7, ReportTypeOutput, id) != DM_RESULT_SUCCESS || id == 0)
+        return DM_RESULT_FAIL;
+    std::vector<uint8_t> report(getOutputReportSize());
+    if (report.size() < 2) return DM_RESULT_FAIL;
+    report[0] = id;
+    report[1] = 0x34;
+    const DMResult result = writeOutput(report);
+    Platform::sleepFor(100ms);
+    return result;
+}
+
+std::wstring BaseHostCommand::getFirmwareVersion(VersionType type) const {
+    FUNCLOG;
+    if (!hasValue(0x09, ReportTypeFeature)) return {};
+    const UsagePtr feature = deviceUsage(ReportTypeFeature);
+    if (!feature) return {};
+    feature->AddUsage(0xFFA0, 0x09);
+    if (feature->ReadFeature() != DM_RESULT_SUCCESS) return {};
+    std::vector<uint8_t> bytes(feature->GetValueArraySize());
+    if (feature->GetValueArray(bytes.data(), static_cast<uint16_t>(bytes.size())) != DM_RESULT_SUCCESS)
+        return {};
+
+    // Six half bytes: the three numbers of the base's version, then those of the remote's.
+    const size_t first = type == VERSION_TYPE_BASE ? 0 : 3;
+    if ((type != VERSION_TYPE_BASE && type != VERSION_TYPE_REMOTE) || bytes.size() * 2 < first + 3) return {};
+    const auto number = [&](size_t i) {
+        return std::to_wstring(i % 2 ? bytes[i / 2] & 0x0F : bytes[i / 2] >> 4);
+    };
+    return number(first) + L"." + number(first + 1) + L"." + number(first + 2);
+}
+
+DMResult BaseHostCommand::getStoredVersion(std::optional<std::wstring> Versions::*which, wchar_t* text,
+                                           uint32_t& length) const {
+    std::lock_guard lock(m_versionMutex);
+    const std::optional<std::wstring>& version = m_versions.*which;
+    if (!text) return DM_RESULT_ILLEGAL_ARGUMENT;
+    if (!version) return DM_RESULT_DATA_NOT_AVAILABLE;
+    if (version->size() >= length) return DM_RESULT_ILLEGAL_ARGUMENT;
+    length = static_cast<uint32_t>(version->size()) + 1;
+    std::copy_n(version->c_str(), length, text);
+    return DM_RESULT_SUCCESS;
+}
+
+void BaseHostCommand::storeVersion(std::optional<std::wstring> Versions::*which, const wchar_t* text) {
+    if (!text) return;
+    std::lock_guard lock(m_versionMutex);
+    m_versions.*which = text;
+}
+
+// clang-format off
+DMResult BaseHostCommand::getBaseVersion(wchar_t* text, uint32_t& length) const   { return getStoredVersion(&Versions::base, text, length); }
+DMResult BaseHostCommand::getRemoteVersion(wchar_t* text, uint32_t& length) const { return getStoredVersion(&Versions::remote, text, length); }
+DMResult BaseHostCommand::getPICVersion(wchar_t* text, uint32_t& length) const    { return getStoredVersion(&Versions::pic, text, length); }
+DMResult BaseHostCommand::getBTFWVersion(wchar_t* text, uint32_t& length) const   { return getStoredVersion(&Versions::btFirmware, text, length); }
+void BaseHostCommand::setBaseVersion(const wchar_t* text)   { storeVersion(&Versions::base, text); }
+void BaseHostCommand::setRemoteVersion(const wchar_t* text) { storeVersion(&Versions::remote, text); }
+void BaseHostCommand::setPICVersion(const wchar_t* text)    { storeVersion(&Versions::pic, text); }
+void BaseHostCommand::setBTFWVersion(const wchar_t* text)   { storeVersion(&Versions::btFirmware, text); }
+// clang-format on
+
+// ---- What the device reports with its versions
+
+DMResult BaseHostCommand::getHeadsetType(HeadsetType& type) const {
+    FUNCLOG;
+    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
+    return DM_xcptnet([&] {
+        if (!m_attributes->HasUsage(0xF2)) return DM_RESULT_NOT_SUPPORTED;
+        std::lock_guard lock(m_versionMutex);
+        if (!m_versions.headsetType) return DM_RESULT_DATA_NOT_AVAILABLE;
+        type = *m_versions.headsetType;
+        return type == kHeadsetTypeNotKnown ? DM_RESULT_DATA_NOT_AVAILABLE : DM_RESULT_SUCCESS;
+    });
+}
+
+void BaseHostCommand::setHeadsetID(HeadsetType type) {
+    std::lock_guard lock(m_versionMutex);
+    m_versions.headsetType = type;
+}
+
+uint32_t BaseHostCommand::getFeatureSupported() const {
+    for (int sleeps = 0;; ++sleeps) {
+        {
+            std::lock_guard lock(m_versionMutex);
+            if (m_versions.features) return *m_versions.features;
+        }
+        if (sleeps == 10) return 0;
+        Platform::sleepFor(50ms);
+    }
+}
+
+void BaseHostCommand::setFeatureSupported(uint32_t bits) {
+    std::lock_guard lock(m_versionMutex);
+    m_versions.features = bits;
+}
+
+// ---- Serial numbers
+
+DMResult BaseHostCommand::sendSerialNumberReq(SerNumDevType type) {
+    FUNCLOG;
+    return DM_xcptnet([&] { return requestSerialNumber(type); });
+}
+
+void BaseHostCommand::persistSerialNumber(SerNumDevType type, const uint8_t* bytes) {
+    FUNCLOG;
+    if (!bytes) return;
+    std::lock_guard lock(m_serialNumberMutex);
+    SerialNumber* const number = type == DEVICE_TYPE_BASE      ? &m_baseSerialNumber
+                                 : type == DEVICE_TYPE_HEADSET ? &m_headsetSerialNumber
+                                                               : nullptr;
+    if (!number) {
+        LOG_WARN("Invalid device type sent");
+        return;
+    }
+    std::copy_n(bytes, kSerialNumberSize, number->bytes.begin());
+    number->valid = true;
+}
+
+DMResult BaseHostCommand::getSerialNumber(SerNumDevType type, uint8_t* buffer, int32_t length) const {
+    FUNCLOG;
+    if (!buffer) return DM_RESULT_ILLEGAL_ARGUMENT;
+    if (length < 0 || length > kSerialNumberSize) {
+        LOG_ERROR("Buffer too large for serial number. Max allowed is %d", kSerialNumberSize);
+        return DM_RESULT_FAIL;
+    }
+    std::unique_lock lock(m_serialNumberMutex);
+    const SerialNumber none;
+    const SerialNumber& number = type == DEVICE_TYPE_BASE      ? m_baseSerialNumber
+                                 : type == DEVICE_TYPE_HEADSET ? m_headsetSerialNumber
+                                                               : none;
+    if (&number == &none) LOG_WARN("Invalid device type sent");
+    if (!number.valid) {
+        LOG_ERROR("Serial number not received.");
+        return DM_RESULT_DATA_NOT_AVAILABLE;
+    }
+    if (length < kSerialNumberSize) {
+        LOG_ERROR("Buffer too small. Return value: %d User buffer: %d", kSerialNumberSize, length);
+        return DM_RESULT_BUFFER_TOO_SMALL;
+    }
+    std::copy(number.bytes.begin(), number.bytes.end(), buffer);
+    lock.unlock();
+
+    LOG_INFO("Successfully read Serial Number for device with PID: %x. Serial Number [%.16s]", productId(),
+             reinterpret_cast<const char*>(buffer));
+    return DM_RESULT_SUCCESS;
+}

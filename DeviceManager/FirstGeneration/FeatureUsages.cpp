@@ -1,0 +1,87 @@
+#include "DeviceManager/FirstGeneration/FeatureUsages.h"
+
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "DeviceManager/Interfaces/IDeviceUsage.h"
+
+#include <iterator>
+#include <map>
+#include <string>
+
+namespace {
+
+constexpr uint16_t kPage = 0xFFA0;
+
+/// The lock that all objects for the same device share: each of its users has a device object of his own.
+std::shared_ptr<std::recursive_mutex> writeMutexOf(IDevice* device) {
+    static std::mutex mutex;
+    static std::map<std::wstring, std::weak_ptr<std::recursive_mutex>> known;
+
+    wchar_t path[256] = {};
+    if (device) device->getDevicePath(path, std::size(path));
+    const std::lock_guard lock(mutex);
+    std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
+    std::weak_ptr<std::recursive_mutex>& entry = known[path];
+    std::shared_ptr<std::recursive_mutex> shared = entry.lock();
+    if (!shared) entry = shared = std::make_shared<std::recursive_mutex>();
+    return shared;
+}
+
+/// The feature report that carries one usage, as the device has it now.
+class FeatureReport {
+public:
+    FeatureReport(IDeviceAttributes* attributes, const Usage& usage)
+        : m_usage(attributes ? attributes->GetDeviceUsage(ReportTypeFeature) : nullptr) {
+        if (!m_usage) return;
+        m_usage->AddUsage(usage);
+        result = m_usage->ReadFeature();
+        if (result == DM_RESULT_USAGE_NOT_FOUND) result = DM_RESULT_NOT_SUPPORTED;
+    }
+    IDeviceUsage* operator->() const { return m_usage.get(); }
+
+    DMResult result = DM_RESULT_FAIL; ///< of the read; the report may be used on success only
+
+private:
+    const std::unique_ptr<IDeviceUsage, IDisposableDeleter> m_usage;
+};
+
+} // namespace
+
+FeatureUsages::FeatureUsages(IDevice* device, IDeviceAttributes* attributes)
+    : m_attributes(attributes), m_writeMutex(writeMutexOf(device)) {}
+
+DMResult FeatureUsages::readButton(uint16_t usage, bool& on) const {
+    const FeatureReport report(m_attributes, {kPage, usage});
+    if (report.result != DM_RESULT_SUCCESS) return report.result;
+    report->GetUsage();
+    const Usage* const found = report->FindUsage(usage);
+    on = found && found->value != 0;
+    return DM_RESULT_SUCCESS;
+}
+
+DMResult FeatureUsages::writeButton(uint16_t usage, bool on) const {
+    const std::lock_guard lock(*m_writeMutex);
+    const FeatureReport report(m_attributes, {kPage, usage, on});
+    if (report.result != DM_RESULT_SUCCESS) return report.result;
+    report->SetUsage();
+    return report->WriteReportWithDelay();
+}
+
+DMResult FeatureUsages::readValue(uint16_t usage, uint32_t& value) const {
+    const FeatureReport report(m_attributes, {kPage, usage});
+    return report.result == DM_RESULT_SUCCESS ? report->GetValue(kPage, usage, value) : report.result;
+}
+
+DMResult FeatureUsages::writeValue(uint16_t usage, uint32_t value) const {
+    return changeValue(usage, [value](uint32_t) { return value; });
+}
+
+DMResult FeatureUsages::changeValue(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) const {
+    const std::lock_guard lock(*m_writeMutex);
+    const FeatureReport report(m_attributes, {kPage, usage});
+    if (report.result != DM_RESULT_SUCCESS) return report.result;
+    uint32_t value = 0;
+    if (const DMResult result = report->GetValue(kPage, usage, value)) return result;
+    if (const DMResult result = report->SetValue(static_cast<int>(change(value)))) return result;
+    return report->WriteReportWithDelay();
+}

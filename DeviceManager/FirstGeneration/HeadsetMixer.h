@@ -1,0 +1,31 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IDisposable.h"
+
+#include <memory>
+
+class IAudioMixer;
+class IDevice;
+
+/// The computer's sound device that belongs to a headset: the headset's buttons change its volume and unmute
+/// its microphone. Looked up by the product name at the first need; while the sound system does not list it,
+/// a step does nothing and the next one looks again. For one thread at a time.
+class HeadsetMixer {
+public:
+    explicit HeadsetMixer(IDevice* device) : m_device(device) {}
+    ~HeadsetMixer(); ///< lets the sound device go
+
+    void increaseVolume();
+    void decreaseVolume();
+    void muteMicrophone(bool mute);
+
+private:
+    struct Detach {
+        void operator()(IAudioMixer* mixer) const;
+    };
+
+    IAudioMixer* mixer(); ///< null while there is none
+
+    IDevice* const m_device;
+    std::unique_ptr<IAudioMixer, Detach> m_mixer;
+};

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+
+/// Runs `call` on the extension interface `Interface` of a host command, inside the exception net; `missing`
+/// is the answer when the host command is null or does not implement it.
+template <typename Interface, typename Call>
+DMResult callHostCommand(IHostCommand* command, DMResult missing, Call&& call) {
+    return DM_xcptnet([&] {
+        Interface* const extension = dynamic_cast<Interface*>(command);
+        return extension ? call(*extension) : missing;
+    });
+}

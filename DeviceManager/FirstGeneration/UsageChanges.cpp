@@ -1,0 +1,33 @@
+#include "DeviceManager/FirstGeneration/UsageChanges.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr uint16_t kPage = 0xFFA0;
+
+std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<USAGE>& without) {
+    std::vector<USAGE> rest;
+    std::ranges::copy_if(of, std::back_inserter(rest),
+                         [&](USAGE usage) { return std::ranges::find(without, usage) == without.end(); });
+    return rest;
+}
+
+} // namespace
+
+std::optional<UsageChanges> readUsageChanges(IDeviceUsage& input, const std::vector<USAGE>& previous,
+                                             const uint8_t* report, int32_t length) {
+    // The room for the list, not the number of usages found, tells whether the device has any.
+    const unsigned room = input.GetMaxUsageListLength(kPage);
+    if (room == 0) return std::nullopt;
+    std::vector<USAGE> active(room);
+    unsigned count = room;
+    if (const DMResult result = input.GetUsages(kPage, active.data(), count, report, length))
+        throw DevMgrExc(result, "GetUsages failed");
+    active.resize(std::min(count, room));
+    std::erase(active, 0);
+    return UsageChanges{active, difference(active, previous), difference(previous, active)};
+}

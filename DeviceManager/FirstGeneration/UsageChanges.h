@@ -1,0 +1,19 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IDeviceUsage.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+/// How an input report, read as a list of active vendor usages (page 0xFFA0), differs from the one before it.
+struct UsageChanges {
+    std::vector<USAGE> active; ///< keep them and hand them in with the next report
+    std::vector<USAGE> made;   ///< became active, in the order of `active`
+    std::vector<USAGE> broken; ///< became inactive, in the order of `previous`
+};
+
+/// Nothing when no input report of the device can hold such usages. A usage that a short report lacks counts
+/// as inactive. Throws DevMgrExc when the report cannot be read.
+std::optional<UsageChanges> readUsageChanges(IDeviceUsage& input, const std::vector<USAGE>& previous,
+                                             const uint8_t* report, int32_t length);

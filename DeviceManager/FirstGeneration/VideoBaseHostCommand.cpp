@@ -1,0 +1,15 @@
+#include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "Utility/TypeConverter.h"
+
+DMResult VideoBaseHostCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
+    FUNCLOG;
+    if (type != VERSION_TYPE_USB && type != VERSION_TYPE_BASE) return DM_RESULT_NOT_SUPPORTED;
+    if (!text) return DM_RESULT_ILLEGAL_ARGUMENT;
+    return DM_xcptnet([&] {
+        const bool fits = longtoa(m_device->getVersionNumber(), text, length, 16) >= 0;
+        return fits ? DM_RESULT_SUCCESS : DM_RESULT_BUFFER_TOO_SMALL;
+    });
+}

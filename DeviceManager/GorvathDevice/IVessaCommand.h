@@ -1,0 +1,79 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+
+#include <cstdint>
+#include <string>
+
+/// Where the headset's sound comes from; 0 is the default, the device knows the others.
+enum AudioSource : int32_t {};
+
+/// Bits of the device's call mute state: each says that one of its two mutes is on.
+enum MuteState : int32_t {
+    MUTE_STATE_FIRST = 0x1,
+    MUTE_STATE_SECOND = 0x4,
+};
+
+/// What only the wireless DECT family offers. Threads and results as with `IHostCommand`.
+class IVessaCommand {
+public:
+    virtual AudioSource getAudioSource() const = 0; ///< the last one set
+    virtual DMResult setAudioSource(AudioSource source) = 0;
+    virtual bool getMuteState(MuteState mask) const = 0; ///< true when all bits of `mask` are set
+    virtual bool setMuteState(MuteState mask, bool on) = 0;
+    /// All bits; 0 when the device does not answer.
+    virtual int32_t getCallMuteState() const = 0;
+    virtual DMResult setCallMuteState(int32_t state) = 0;
+    virtual void getDeviceState() = 0; ///< asks; the answer is an `onDeviceConfigReceived`
+    virtual bool VOIPLink(bool up) = 0;
+    /// Whole reports; the buffer begins with the report id. DM_RESULT_ILLEGAL_ARGUMENT for an empty one.
+    virtual DMResult GetInputReport(uint8_t* buffer, int32_t length) = 0;
+    virtual DMResult SetOutputReport(uint8_t* buffer, int32_t length) = 0;
+
+protected:
+    virtual ~IVessaCommand() = default;
+};
+
+/// The usages of the vendor page in the device's feature reports.
+class IDeviceFeatureAccess {
+public:
+    virtual DMResult getFeatureUsage(int16_t usage, bool& on) const = 0;
+    virtual DMResult setFeatureUsage(int16_t usage, bool on) = 0;
+    virtual DMResult getFeatureValue(int16_t usage, uint32_t& value) const = 0;
+    virtual DMResult setFeatureValue(int16_t usage, uint32_t value) = 0;
+
+protected:
+    virtual ~IDeviceFeatureAccess() = default;
+};
+
+/// For the family's own events object, which stores here what the device reports.
+class IVessaCommandInternal {
+public:
+    virtual void SetPasswordState(bool isProtected) = 0;
+    virtual void ResetDeviceStateRequest() = 0;
+    virtual DMResult InitSignOnExclusive(bool on) = 0;
+    virtual void setBaseVersion(const std::wstring& version) = 0;
+    virtual void setHeadsetVersion(const std::wstring& version) = 0;
+    virtual void setProcessorVersion(const std::wstring& version) = 0;
+    virtual void setHeadsetType(HeadsetType type) = 0;
+    virtual void setDSPFeatures(uint32_t features) = 0;
+    virtual void getBaseVersion(std::wstring& version) const = 0;
+    virtual void getHeadsetVersion(std::wstring& version) const = 0;
+    virtual void getProcessorVersion(std::wstring& version) const = 0;
+    virtual int32_t getMuteState() const = 0; ///< as `IVessaCommand::getCallMuteState`
+    virtual bool getDECTMode() const = 0;
+    /// Bits as in `MOCState`, mute to on-line; 0 where the device does not answer.
+    virtual uint32_t getMOCStates() const = 0;
+    virtual bool getMOCWindowsSpeaker() const = 0;
+    virtual bool getMOCWindowsMicrophone() const = 0;
+    virtual bool getIsExclusive() const = 0; ///< the call manager has claimed the device
+    virtual void SetRFLinkState(bool up) = 0;
+    virtual void setDFUMode(bool on) = 0; ///< no sign-on during a firmware update
+    virtual DMResult setI2CEnabled(bool on) = 0;
+    virtual bool CheckCallActive() const = 0;
+    virtual void setProductId(int32_t id) = 0;
+    virtual void setVersionNumber(int32_t version) = 0;
+
+protected:
+    virtual ~IVessaCommandInternal() = default;
+};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "DeviceManager/GorvathDevice/VessaEventArgs.h"
+#include "DeviceManager/Interfaces/DMResult.h"
+
+/// What only the wireless DECT family reports. Threads and registration as with `IDeviceEvents`.
+class IVessaEventsCallback {
+public:
+    virtual void
+    onBaseButtonPressed(const VessaBaseEventArgs& args) = 0; ///< and every other event of the base
+    virtual void onCallMuteChanged(const CallMuteEventArgs& args) = 0;
+    virtual void onDeviceConfigReceived(const DeviceConfigEventArgs& args) = 0;
+    virtual void onDeviceVersionReceived(const DeviceVersionEventArgs& args) = 0;
+
+protected:
+    virtual ~IVessaEventsCallback() = default;
+};
+
+class IVessaEvents {
+public:
+    virtual DMResult regCbVessaEvents(IVessaEventsCallback* callback) = 0;
+    virtual DMResult unregCbVessaEvents(IVessaEventsCallback* callback) = 0;
+
+protected:
+    virtual ~IVessaEvents() = default;
+};

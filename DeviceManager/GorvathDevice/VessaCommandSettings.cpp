@@ -1,0 +1,198 @@
+// The settings of the base, each in a feature usage; several share one value.
+
+#include "DeviceManager/GorvathDevice/VessaCommand.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+
+/// Two bits of a feature value.
+struct SharedSetting {
+    uint16_t usage;
+    int shift;
+    uint32_t kept; ///< what a write leaves as it is
+};
+
+namespace {
+
+enum SettingUsage : uint16_t {
+    DialToneActive = 0x3A,
+    ActiveRing = 0x9F,
+    Bandwidth = 0xA2,
+    Deskrest = 0xA3,
+    OTA = 0xA4,
+    Power = 0xA6,
+    PSTNTone = 0xA7,
+    VOIPTone = 0xA8,
+    Protection = 0xAA,
+    Volumes = 0xC2,
+    PhoneLine = 0xC3,
+    PSTNRingTone = 0xC6,
+    VOIPRingTone = 0xC7,
+    AudioSensing = 0xD7,
+    DialTone = 0xD8,
+};
+
+// clang-format off
+constexpr SharedSetting kToneVolume     = {Volumes,    0, 0xFC};
+constexpr SharedSetting kPSTNRingVolume = {Volumes,    2, 0xF3};
+constexpr SharedSetting kVOIPRingVolume = {Volumes,    4, 0xCF};
+constexpr SharedSetting kMuteToneVolume = {Volumes,    6, 0x3F};
+constexpr SharedSetting kAudioLimit     = {Protection, 2, 0xF3};
+constexpr SharedSetting kTWAPeriod      = {Protection, 4, 0x0F}; // three bits, read by getTWAPeriod
+// clang-format on
+
+constexpr uint32_t kAntiStartle = 0x1;
+constexpr uint32_t kG616 = 0x2;
+constexpr uint32_t kPSTNWideBand = 0x1;
+constexpr uint32_t kVOIPWideBand = 0x2;
+constexpr uint32_t kProtectionBits = 0xFF;
+constexpr LineType kLineAfterLast = static_cast<LineType>(3);
+
+/// The other line's flag stays only when this line gets a known band.
+uint32_t withBandwidth(uint32_t flags, AudioBandwidth value, uint32_t ownFlag, uint32_t otherFlag) {
+    switch (value) {
+    case AUDIO_BANDWIDTH_WIDE_BAND:
+        return flags | ownFlag;
+    case AUDIO_BANDWIDTH_NARROW_BAND:
+        return flags & otherFlag;
+    default:
+        return 0;
+    }
+}
+
+uint32_t withProtection(uint32_t bits, uint32_t bit, bool on) {
+    return on ? bits | bit : bits & (kProtectionBits ^ bit);
+}
+
+} // namespace
+
+template <typename E>
+DMResult VessaCommand::readSetting(uint16_t usage, E& value) const {
+    uint32_t number = 0;
+    const DMResult result = readBits(usage, number);
+    return IntToEnum(static_cast<int>(number), value) ? result : DM_RESULT_FAIL;
+}
+
+DMResult VessaCommand::readBit(uint16_t usage, uint32_t bit, bool& on) const {
+    uint32_t bits = 0;
+    const DMResult result = readBits(usage, bits);
+    on = (bits & bit) != 0;
+    return result;
+}
+
+template <typename E>
+DMResult VessaCommand::readField(const SharedSetting& field, E& value) const {
+    uint32_t bits = 0;
+    const DMResult result = readBits(field.usage, bits);
+    return IntToEnum(static_cast<int>(bits >> field.shift & 3), value) ? result : DM_RESULT_FAIL;
+}
+
+DMResult VessaCommand::writeField(const SharedSetting& field, int32_t value) {
+    return changeBits(field.usage, [&](uint32_t bits) {
+        return (bits & field.kept) | static_cast<uint32_t>(value) << field.shift;
+    });
+}
+
+// clang-format off
+DMResult VessaCommand::getVOIPRing(eDeviceRingTone& value) const       { FUNCLOG; return readSetting(VOIPRingTone, value); }
+DMResult VessaCommand::setVOIPRing(eDeviceRingTone value)              { FUNCLOG; return writeSetting(VOIPRingTone, value); }
+DMResult VessaCommand::getPSTNRing(eDeviceRingTone& value) const       { FUNCLOG; return readSetting(PSTNRingTone, value); }
+DMResult VessaCommand::setPSTNRing(eDeviceRingTone value)              { FUNCLOG; return writeSetting(PSTNRingTone, value); }
+DMResult VessaCommand::getVOIPToneControl(ToneLevel& value) const      { FUNCLOG; return readSetting(VOIPTone, value); }
+DMResult VessaCommand::setVOIPToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(VOIPTone, value); }
+DMResult VessaCommand::getPSTNToneControl(ToneLevel& value) const      { FUNCLOG; return readSetting(PSTNTone, value); }
+DMResult VessaCommand::setPSTNToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(PSTNTone, value); }
+DMResult VessaCommand::getActiveCallRing(ActiveCallRing& value) const  { FUNCLOG; return readSetting(ActiveRing, value); }
+DMResult VessaCommand::setActiveCallRing(ActiveCallRing value)         { FUNCLOG; return writeSetting(ActiveRing, value); }
+DMResult VessaCommand::getPowerMode(PowerLevel& value) const           { FUNCLOG; return readSetting(Power, value); }
+DMResult VessaCommand::setPowerMode(PowerLevel value)                  { FUNCLOG; return writeSetting(Power, value); }
+
+DMResult VessaCommand::getToneVolume(VolumeLevel& value) const         { FUNCLOG; return readField(kToneVolume, value); }
+DMResult VessaCommand::setToneVolume(VolumeLevel value)                { FUNCLOG; return writeField(kToneVolume, value); }
+DMResult VessaCommand::getPSTNRingVolume(VolumeLevel& value) const     { FUNCLOG; return readField(kPSTNRingVolume, value); }
+DMResult VessaCommand::setPSTNRingVolume(VolumeLevel value)            { FUNCLOG; return writeField(kPSTNRingVolume, value); }
+DMResult VessaCommand::getVOIPRingVolume(VolumeLevel& value) const     { FUNCLOG; return readField(kVOIPRingVolume, value); }
+DMResult VessaCommand::setVOIPRingVolume(VolumeLevel value)            { FUNCLOG; return writeField(kVOIPRingVolume, value); }
+DMResult VessaCommand::getMuteToneVolume(VolumeLevel& value) const     { FUNCLOG; return readField(kMuteToneVolume, value); }
+DMResult VessaCommand::setMuteToneVolume(VolumeLevel value)            { FUNCLOG; return writeField(kMuteToneVolume, value); }
+DMResult VessaCommand::getAudioLimit(AudioLimit& value) const          { FUNCLOG; return readField(kAudioLimit, value); }
+DMResult VessaCommand::setAudioLimit(AudioLimit value)                 { FUNCLOG; return writeField(kAudioLimit, value); }
+DMResult VessaCommand::setTWAPeriod(TWAPeriod value)                   { FUNCLOG; return writeField(kTWAPeriod, value); }
+
+DMResult VessaCommand::getAntiStartleEnabled(bool& on) const           { FUNCLOG; return readBit(Protection, kAntiStartle, on); }
+DMResult VessaCommand::getG616Enabled(bool& on) const                  { FUNCLOG; return readBit(Protection, kG616, on); }
+
+DMResult VessaCommand::getOTAEnabled(bool& on) const                   { FUNCLOG; return readButton(OTA, on); }
+DMResult VessaCommand::setOTAEnabled(bool on)                          { FUNCLOG; return writeButton(OTA, on); }
+DMResult VessaCommand::getDeskrestEnabled(bool& on) const              { FUNCLOG; return readButton(Deskrest, on); }
+DMResult VessaCommand::setDeskrestEnabled(bool on)                     { FUNCLOG; return writeButton(Deskrest, on); }
+DMResult VessaCommand::getDialTone(bool& on) const                     { FUNCLOG; return readButton(DialTone, on); }
+DMResult VessaCommand::setDialTone(bool on)                            { FUNCLOG; return writeButton(DialTone, on); }
+DMResult VessaCommand::getAudioSensing(bool& on) const                 { FUNCLOG; return readButton(AudioSensing, on); }
+DMResult VessaCommand::setAudioSensing(bool on)                        { FUNCLOG; return writeButton(AudioSensing, on); }
+DMResult VessaCommand::getDialToneActive(bool& on) const               { FUNCLOG; return readButton(DialToneActive, on); }
+// clang-format on
+
+DMResult VessaCommand::setAntiStartleEnabled(bool on) {
+    FUNCLOG;
+    return changeBits(Protection, [&](uint32_t bits) { return withProtection(bits, kAntiStartle, on); });
+}
+
+DMResult VessaCommand::setG616Enabled(bool on) {
+    FUNCLOG;
+    return changeBits(Protection, [&](uint32_t bits) { return withProtection(bits, kG616, on); });
+}
+
+DMResult VessaCommand::getVOIPBandwidth(AudioBandwidth& value) const {
+    FUNCLOG;
+    bool wide = false;
+    const DMResult result = readBit(Bandwidth, kVOIPWideBand, wide);
+    value = wide ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
+    return result;
+}
+
+DMResult VessaCommand::setVOIPBandwidth(AudioBandwidth value) {
+    FUNCLOG;
+    return changeBits(
+        Bandwidth, [&](uint32_t flags) { return withBandwidth(flags, value, kVOIPWideBand, kPSTNWideBand); });
+}
+
+DMResult VessaCommand::getPSTNBandwidth(AudioBandwidth& value) const {
+    FUNCLOG;
+    bool wide = false;
+    const DMResult result = readBit(Bandwidth, kPSTNWideBand, wide);
+    value = wide ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
+    return result;
+}
+
+DMResult VessaCommand::setPSTNBandwidth(AudioBandwidth value) {
+    FUNCLOG;
+    return changeBits(
+        Bandwidth, [&](uint32_t flags) { return withBandwidth(flags, value, kPSTNWideBand, kVOIPWideBand); });
+}
+
+DMResult VessaCommand::getTWAPeriod(TWAPeriod& value) const {
+    FUNCLOG;
+    uint32_t bits = 0;
+    const DMResult result = readBits(Protection, bits);
+    const uint32_t period = bits >> kTWAPeriod.shift & 7;
+    value = period <= TWA_PERIOD_EIGHT_HOURS ? static_cast<TWAPeriod>(period) : TWA_PERIOD_UNKNOWN;
+    return result;
+}
+
+DMResult VessaCommand::getPhoneLine(LineType& value) const {
+    FUNCLOG;
+    uint32_t line = 0;
+    const DMResult result = readBits(PhoneLine, line);
+    if (line >= LINE_TYPE_MOBILE) {
+        line = LINE_TYPE_PSTN;
+        DM_xcptnet([&] { return m_features.writeValue(PhoneLine, line); });
+    }
+    value = static_cast<LineType>(line);
+    return result;
+}
+
+DMResult VessaCommand::setPhoneLine(LineType value) {
+    FUNCLOG;
+    if (value != kLineAfterLast) return writeSetting(PhoneLine, value);
+    LOG_ERROR("Unknown value is not supported for phone line");
+    return DM_RESULT_ILLEGAL_ARGUMENT;
+}

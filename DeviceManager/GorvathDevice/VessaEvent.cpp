@@ -1,0 +1,192 @@
+#include "DeviceManager/GorvathDevice/VessaEvent.h"
+
+#include "DeviceManager/FirstGeneration/UsageChanges.h"
+#include "DeviceManager/GorvathDevice/IVessaCommand.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Interfaces/IHostCommandExt.h"
+#include "Utility/TypeConverter.h"
+
+#include <sstream>
+
+namespace {
+
+constexpr uint16_t kPage = 0xFFA0;
+
+/// "12.5" for 0x1205.
+std::wstring versionText(uint32_t version) {
+    std::wostringstream text;
+    text << std::hex << (version >> 8 & 0xFF) << L'.' << (version & 0xFF);
+    return text.str();
+}
+
+} // namespace
+
+bool VessaEvent::Report::read(USAGE usage, uint32_t& value) const {
+    uint8_t id = 0;
+    value = 0;
+    return input.GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS ||
+           input.GetData(kPage, usage, bytes, length, value) == DM_RESULT_SUCCESS;
+}
+
+bool VessaEvent::Report::isOn(USAGE usage) const {
+    uint32_t value = 0;
+    return read(usage, value) && value == 1;
+}
+
+VessaEvent::VessaEvent(IDevice* device) : m_device(device), m_mixer(device) {
+    FUNCLOG;
+    m_device->getDeviceAttributes(&m_attributes);
+}
+
+VessaEvent::~VessaEvent() = default;
+
+IHostCommand* VessaEvent::hostCommand() const {
+    IHostCommand* command = nullptr;
+    m_device->getHostCommand(&command);
+    return command;
+}
+
+DMResult VessaEvent::setInputReport(const uint8_t* bytes, int32_t length) {
+    FUNCLOG;
+    if (!bytes || length < 1) return DM_RESULT_FAIL;
+    return DM_xcptnet([&] {
+        const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
+            m_attributes ? m_attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
+        if (!input) return DM_RESULT_FAIL;
+        std::optional<UsageChanges> changes = readUsageChanges(*input, m_previousUsages, bytes, length);
+        const Report report{*input, bytes, length};
+        if (!changes || handle_ReportID(report)) return DM_RESULT_SUCCESS;
+        if (hostCommand()) process_Events(*changes, report);
+        m_previousUsages = std::move(changes->active);
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+// ---- Reports with a structure of their own
+
+/// False for a report that is a list of usages.
+bool VessaEvent::handle_ReportID(const Report& report) {
+    switch (report.bytes[0]) {
+    case 3:
+        SettingsReceived(report);
+        return true;
+    case 5:
+        fireBase(VessaBaseEventArgs(VESSA_BASE_EVENT_REPORT_5));
+        return true;
+    case 6:
+        VersionReceived(report);
+        return true;
+    case 7:
+        MOCReceived(report);
+        return true;
+    default:
+        return false;
+    }
+}
+
+void VessaEvent::SettingsReceived(const Report& report) {
+    if (report.length < 2) return;
+    switch (report.bytes[1]) {
+    case 0x11:
+        if (report.length < 5) return;
+        PasswordReceived(report);
+        return fireBase({VESSA_BASE_EVENT_PASSWORD, report.bytes, report.length});
+    case 0x16:
+        if (report.length < 7) return;
+        return fireBase(VessaBaseEventArgs(VESSA_BASE_EVENT_FEATURE_LOCK,
+                                           static_cast<FeatureLock>(BitConverter::ToInt32(report.bytes, 3))));
+    case 0x20:
+        return fireBase({VESSA_BASE_EVENT_REPORT_3_DATA_20, report.bytes, report.length});
+    default:
+        return;
+    }
+}
+
+void VessaEvent::PasswordReceived(const Report& report) {
+    FUNCLOG;
+    const bool hasNone = report.bytes[3] == 0x00 && report.bytes[4] == 0xFF;
+    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    if (internal && hasNone) internal->SetPasswordState(false);
+}
+
+void VessaEvent::VersionReceived(const Report& report) {
+    FUNCLOG;
+    uint32_t base = 0, headset = 0, processor = 0, type = 0;
+    if (!report.read(0x84, base) || !report.read(0x85, headset) || !report.read(0x86, processor) ||
+        !report.read(0xAA, type))
+        return;
+    const auto headsetType = static_cast<HeadsetType>(type & 0xFF);
+    m_vessaEvents.fire(
+        &IVessaEventsCallback::onDeviceVersionReceived,
+        DeviceVersionEventArgs(versionText(base), versionText(headset), versionText(processor), headsetType));
+    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    if (!internal) return;
+    internal->setBaseVersion(versionText(base));
+    internal->setHeadsetVersion(versionText(headset));
+    internal->setProcessorVersion(versionText(processor));
+    internal->setHeadsetType(headsetType);
+    internal->setDSPFeatures(type >> 8 & 0xFF);
+}
+
+void VessaEvent::MOCReceived(const Report& report) {
+    constexpr struct {
+        uint8_t code;
+        MOCState state;
+    } kStates[] = {
+        {0x09, MOC_STATE_MUTE   },
+        {0x17, MOC_STATE_HOOK   },
+        {0x18, MOC_STATE_RING   },
+        {0x1E, MOC_STATE_SPEAKER},
+        {0x2A, MOC_STATE_ONLINE },
+    };
+    if (report.length < 3) return;
+    MOCEventArgs args{.on = report.bytes[2] == 1};
+    for (const auto& [code, state] : kStates)
+        if (code == report.bytes[1]) args.mocState = state;
+    m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, args);
+}
+
+/// The usages of the report that answers a device-state request are the device's whole state.
+void VessaEvent::DeviceStateReceived(const Report& report) {
+    FUNCLOG;
+    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    const auto* const ext = dynamic_cast<IHostCommandExt*>(hostCommand());
+    if (!internal || !ext) return;
+    internal->ResetDeviceStateRequest();
+
+    std::wstring base, headset, processor;
+    internal->getBaseVersion(base);
+    internal->getHeadsetVersion(headset);
+    internal->getProcessorVersion(processor);
+    BatteryLevel battery{};
+    ext->getBatteryLevel(battery);
+    uint32_t headsets = 0;
+    report.read(0x81, headsets);
+    const auto link = [&](USAGE usage) { return report.isOn(usage) ? LINK_STATE_UP : LINK_STATE_DOWN; };
+    m_vessaEvents.fire(
+        &IVessaEventsCallback::onDeviceConfigReceived,
+        DeviceConfigEventArgs(base, headset, processor, battery, internal->getMuteState(),
+                              report.isOn(0xD0) ? HEADSET_STATE_UNDOCKED : HEADSET_STATE_DOCKED,
+                              report.isOn(0x82) ? HEADSET_STATE_IN_RANGE : HEADSET_STATE_OUT_OF_RANGE,
+                              static_cast<int32_t>(headsets),
+                              report.isOn(0xA2) ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND,
+                              link(0xA1), link(0xD4), link(0xD3),
+                              report.isOn(0xD1) ? PSTN_LINE_STATE_RINGING : PSTN_LINE_STATE_IDLE,
+                              internal->getDECTMode()));
+}
+
+// clang-format off
+DMResult VessaEvent::regCbDeviceEvents(IDeviceEventsCallback* cb) { return m_deviceEvents.subscribe(cb); }
+DMResult VessaEvent::unregCbDeviceEvents(IDeviceEventsCallback* cb) { return m_deviceEvents.cancel_subscription(cb); }
+DMResult VessaEvent::regCbDeviceEventsExt(IDeviceEventsExtCallback* cb) { return m_deviceEventsExt.subscribe(cb); }
+DMResult VessaEvent::unregCbDeviceEventsExt(IDeviceEventsExtCallback* cb) { return m_deviceEventsExt.cancel_subscription(cb); }
+DMResult VessaEvent::regCbVessaEvents(IVessaEventsCallback* cb) { return m_vessaEvents.subscribe(cb); }
+DMResult VessaEvent::unregCbVessaEvents(IVessaEventsCallback* cb) { return m_vessaEvents.cancel_subscription(cb); }
+DMResult VessaEvent::regCbMOCEvents(IMOCEventsCallback* cb) { return m_mocEvents.subscribe(cb); }
+DMResult VessaEvent::unregCbMOCEvents(IMOCEventsCallback* cb) { return m_mocEvents.cancel_subscription(cb); }
+DMResult VessaEvent::regCbAudioSenseEvents(IAudioSenseEventsCallback* cb) { return m_audioSense.subscribe(cb); }
+DMResult VessaEvent::unregCbAudioSenseEvents(IAudioSenseEventsCallback* cb) { return m_audioSense.cancel_subscription(cb); }
+// clang-format on

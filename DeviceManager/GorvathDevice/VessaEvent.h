@@ -1,0 +1,99 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/DeviceEventsQuery.h"
+#include "DeviceManager/FirstGeneration/HeadsetMixer.h"
+#include "DeviceManager/GorvathDevice/IVessaEvents.h"
+#include "DeviceManager/Interfaces/DMEvent.h"
+#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "DeviceManager/Interfaces/IDeviceUsage.h"
+
+#include <cstdint>
+#include <vector>
+
+class IDevice;
+class IDeviceAttributes;
+class IHostCommand;
+struct UsageChanges;
+
+/// Decodes the input reports of a wireless DECT base with its cordless headset into events.
+///
+/// Input reports 3, 5, 6 and 7 have a structure of their own; every other one is a list of active vendor
+/// usages, which is compared with the list of the usage report before it.
+class VessaEvent : public IDeviceEventsDisposable,
+                   public IVessaEvents,
+                   public IDeviceEventsExt,
+                   public IMOCEvents,
+                   public IAudioSenseEvents {
+public:
+    /// The device owns this object and outlives it; its attributes exist before.
+    explicit VessaEvent(IDevice* device);
+    VessaEvent(const VessaEvent&) = delete;
+    VessaEvent& operator=(const VessaEvent&) = delete;
+
+    void Release() override { delete this; }
+
+    IDeviceEventsQuery* getQuery() override { return &m_query; }
+    DMResult regCbDeviceEvents(IDeviceEventsCallback* callback) override;
+    DMResult unregCbDeviceEvents(IDeviceEventsCallback* callback) override;
+    DMResult setInputReport(const uint8_t* report, int32_t length) override;
+    DMResult regCbDeviceEventsExt(IDeviceEventsExtCallback* callback) override;
+    DMResult unregCbDeviceEventsExt(IDeviceEventsExtCallback* callback) override;
+    DMResult regCbVessaEvents(IVessaEventsCallback* callback) override;
+    DMResult unregCbVessaEvents(IVessaEventsCallback* callback) override;
+    DMResult regCbMOCEvents(IMOCEventsCallback* callback) override;
+    DMResult unregCbMOCEvents(IMOCEventsCallback* callback) override;
+    DMResult regCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
+    DMResult unregCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
+
+private:
+    /// One input report while it is decoded.
+    struct Report {
+        IDeviceUsage& input;
+        const uint8_t* bytes;
+        int32_t length;
+
+        /// 0 for a usage that the device does not have; false when the report is too short for it.
+        bool read(USAGE usage, uint32_t& value) const;
+        bool isOn(USAGE usage) const;
+    };
+    struct UsageTables;
+
+    ~VessaEvent() override;
+
+    bool handle_ReportID(const Report& report);
+    void SettingsReceived(const Report& report);
+    void PasswordReceived(const Report& report);
+    void VersionReceived(const Report& report);
+    void MOCReceived(const Report& report);
+    void DeviceStateReceived(const Report& report);
+
+    /// Only while the device has a host command.
+    void process_Events(const UsageChanges& changes, const Report& report);
+    void BatteryLevelChanged();
+    void ConferenceChanged();
+    void CallMuteChanged();
+    void DECTModeChanged();
+    void MuteChanged();
+    void RFLinkChanged(bool up);
+    void MOCWindowsSpeakerChanged();
+    void MOCWindowsMicrophoneChanged(bool on);
+
+    void fireButton(HeadsetButton button);
+    void fireBase(const VessaBaseEventArgs& args);
+    void fireHeadsetState(HeadsetState state);
+    /// This event with all call flags that the device has set.
+    void fireMOCStates(void (IMOCEventsCallback::*event)(const MOCEventArgs&));
+
+    IHostCommand* hostCommand() const; ///< null when the device has none
+
+    IDevice* const m_device;
+    IDeviceAttributes* m_attributes = nullptr;
+    HeadsetMixer m_mixer;
+    DMEvent<IDeviceEventsCallback> m_deviceEvents;
+    DMEvent<IDeviceEventsExtCallback> m_deviceEventsExt;
+    DMEvent<IVessaEventsCallback> m_vessaEvents;
+    DMEvent<IMOCEventsCallback> m_mocEvents;
+    DMEvent<IAudioSenseEventsCallback> m_audioSense;
+    std::vector<USAGE> m_previousUsages; ///< active in the last usage report
+    DeviceEventsQuery m_query{this};
+};

@@ -1,0 +1,239 @@
+// What each vendor usage means when it becomes active or inactive.
+
+#include "DeviceManager/FirstGeneration/HeadsetStateEvent.h"
+#include "DeviceManager/FirstGeneration/UsageChanges.h"
+#include "DeviceManager/GorvathDevice/IVessaCommand.h"
+#include "DeviceManager/GorvathDevice/VessaEvent.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceSettings.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Interfaces/IHostCommandExt.h"
+
+#include <algorithm>
+#include <iterator>
+#include <variant>
+
+struct VessaEvent::UsageTables {
+    using Step = void (*)(VessaEvent&, const Report&);
+    /// What the usage does: press this button, report this event of the base or state of the headset, or take
+    /// a step.
+    using Action = std::variant<HeadsetButton, VessaBaseEventType, HeadsetState, Step>;
+
+    struct Row {
+        USAGE usage;
+        Action action;
+    };
+
+    static const Row kMake[];
+    static const Row kBreak[];
+
+    template <size_t Size>
+    static const Action* find(const Row (&rows)[Size], USAGE usage) {
+        const auto* const row = std::ranges::find(rows, usage, &Row::usage);
+        return row == std::end(rows) ? nullptr : &row->action;
+    }
+
+    static void run(const Action& action, VessaEvent& events, const Report& report) {
+        if (const auto* const button = std::get_if<HeadsetButton>(&action)) events.fireButton(*button);
+        if (const auto* const type = std::get_if<VessaBaseEventType>(&action))
+            events.fireBase(VessaBaseEventArgs(*type));
+        if (const auto* const state = std::get_if<HeadsetState>(&action)) events.fireHeadsetState(*state);
+        if (const auto* const step = std::get_if<Step>(&action)) (*step)(events, report);
+    }
+
+    /// The step that calls this operation with these values.
+    template <auto Operation, auto... Values>
+    static constexpr Step call = [](VessaEvent& events, const Report&) { (events.*Operation)(Values...); };
+
+    /// A button that some listeners know by an event of its own, which comes after (or, for talk, before) the
+    /// general one.
+    template <HeadsetButton Button, auto Special>
+    static constexpr Step buttonAnd = [](VessaEvent& events, const Report&) {
+        events.fireButton(Button);
+        events.m_deviceEvents.fire(Special, DeviceEventArgs{.button = Button});
+    };
+    static void talk(VessaEvent& events, const Report&) {
+        events.m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed,
+                                   DeviceEventArgs{.button = HEADSET_BUTTON_TALK});
+        events.fireButton(HEADSET_BUTTON_TALK);
+    }
+    static void volumeUp(VessaEvent& events, const Report&) {
+        events.m_mixer.increaseVolume();
+        events.fireButton(HEADSET_BUTTON_VOLUME_UP);
+    }
+    static void volumeDown(VessaEvent& events, const Report&) {
+        events.m_mixer.decreaseVolume();
+        events.fireButton(HEADSET_BUTTON_VOLUME_DOWN);
+    }
+    /// The microphone must not stay muted for the next call.
+    template <VessaBaseEventType Type>
+    static constexpr Step lineDown = [](VessaEvent& events, const Report&) {
+        events.fireBase(VessaBaseEventArgs(Type));
+        events.m_mixer.muteMicrophone(false);
+    };
+    static void deviceState(VessaEvent& events, const Report& report) { events.DeviceStateReceived(report); }
+};
+
+// clang-format off
+const VessaEvent::UsageTables::Row VessaEvent::UsageTables::kMake[] = {
+    {0x60, VESSA_BASE_EVENT_PSTN_TALK},
+    {0x61, VESSA_BASE_EVENT_VOIP_TALK},
+    {0x62, VESSA_BASE_EVENT_SUBSCRIBE},
+    {0x63, VESSA_BASE_EVENT_PSTN_TALK_HELD},
+    {0x64, VESSA_BASE_EVENT_VOIP_TALK_HELD},
+    {0x65, VESSA_BASE_EVENT_SUBSCRIBE_HELD},
+    {0x66, VESSA_BASE_EVENT_PSTN_TALK_AND_SUBSCRIBE_HELD},
+    {0x67, VESSA_BASE_EVENT_PSTN_TALK_AND_VOIP_TALK_HELD},
+    {0x80, call<&VessaEvent::BatteryLevelChanged>},
+    {0x81, call<&VessaEvent::ConferenceChanged>},
+    {0x82, HEADSET_STATE_IN_RANGE},
+    {0x89, deviceState},
+    {0x8A, call<&VessaEvent::fireMOCStates, &IMOCEventsCallback::onMOCStateChanged>},
+    {0x8B, call<&VessaEvent::fireMOCStates, &IMOCEventsCallback::onMOCHookChanged>},
+    {0x90, call<&VessaEvent::CallMuteChanged>},
+    {0x9C, call<&VessaEvent::MuteChanged>},
+    {0xA1, call<&VessaEvent::RFLinkChanged, true>},
+    {0xB1, volumeUp},
+    {0xB2, volumeDown},
+    {0xB3, buttonAnd<HEADSET_BUTTON_VOLUME_UP_HELD, &IDeviceEventsCallback::onFlashButtonPressed>},
+    {0xB4, buttonAnd<HEADSET_BUTTON_VOLUME_DOWN_HELD, &IDeviceEventsCallback::onFlashButtonPressed>},
+    {0xB6, buttonAnd<HEADSET_BUTTON_MUTE_HELD, &IDeviceEventsCallback::onSmartButtonPressed>},
+    {0xB7, talk},
+    {0xD0, HEADSET_STATE_UNDOCKED},
+    {0xD1, VESSA_BASE_EVENT_PSTN_INCOMING_CALL},
+    {0xD3, VESSA_BASE_EVENT_PSTN_LINK_ESTABLISHED},
+    {0xD4, VESSA_BASE_EVENT_VOIP_LINK_ESTABLISHED},
+    {0xD5, VESSA_BASE_EVENT_RF_LINK_WIDE_BAND},
+    {0xD6, call<&VessaEvent::DECTModeChanged>},
+    {0xF8, call<&VessaEvent::MOCWindowsSpeakerChanged>},
+    {0xF9, call<&VessaEvent::MOCWindowsMicrophoneChanged, true>},
+};
+
+const VessaEvent::UsageTables::Row VessaEvent::UsageTables::kBreak[] = {
+    {0x80, call<&VessaEvent::BatteryLevelChanged>},
+    {0x81, call<&VessaEvent::ConferenceChanged>},
+    {0x82, HEADSET_STATE_OUT_OF_RANGE},
+    {0x8A, call<&VessaEvent::fireMOCStates, &IMOCEventsCallback::onMOCStateChanged>},
+    {0x8B, call<&VessaEvent::fireMOCStates, &IMOCEventsCallback::onMOCHookChanged>},
+    {0x90, call<&VessaEvent::CallMuteChanged>},
+    {0x9C, call<&VessaEvent::MuteChanged>},
+    {0xA1, call<&VessaEvent::RFLinkChanged, false>},
+    {0xD0, HEADSET_STATE_DOCKED},
+    {0xD1, VESSA_BASE_EVENT_PSTN_INCOMING_CALL_ENDED},
+    {0xD3, lineDown<VESSA_BASE_EVENT_PSTN_LINK_DOWN>},
+    {0xD4, lineDown<VESSA_BASE_EVENT_VOIP_LINK_DOWN>},
+    {0xD5, VESSA_BASE_EVENT_RF_LINK_NARROW_BAND},
+    {0xF9, call<&VessaEvent::MOCWindowsMicrophoneChanged, false>},
+};
+// clang-format on
+
+void VessaEvent::process_Events(const UsageChanges& changes, const Report& report) {
+    for (const USAGE usage : changes.made) {
+        if (const auto* const action = UsageTables::find(UsageTables::kMake, usage))
+            UsageTables::run(*action, *this, report);
+        else
+            fireButton(HEADSET_BUTTON_UNKNOWN);
+    }
+    for (const USAGE usage : changes.broken)
+        if (const auto* const action = UsageTables::find(UsageTables::kBreak, usage))
+            UsageTables::run(*action, *this, report);
+}
+
+// ---- Steps
+
+void VessaEvent::fireButton(HeadsetButton button) {
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, DeviceEventArgs{.button = button});
+}
+
+void VessaEvent::fireBase(const VessaBaseEventArgs& args) {
+    m_vessaEvents.fire(&IVessaEventsCallback::onBaseButtonPressed, args);
+}
+
+void VessaEvent::fireHeadsetState(HeadsetState state) {
+    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onHeadsetStateChanged,
+                           HeadsetStateEventArgs{.state = state});
+}
+
+void VessaEvent::fireMOCStates(void (IMOCEventsCallback::*event)(const MOCEventArgs&)) {
+    if (const auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand()))
+        m_mocEvents.fire(event, MOCEventArgs{1, internal->getMOCStates()});
+}
+
+void VessaEvent::BatteryLevelChanged() {
+    FUNCLOG;
+    const auto* const command = dynamic_cast<IHostCommandExt*>(hostCommand());
+    if (!command) return;
+    BatteryLevelEventArgs args;
+    command->getBatteryLevel(args.level);
+    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onBatteryLevelChanged, args);
+}
+
+void VessaEvent::ConferenceChanged() {
+    FUNCLOG;
+    const auto* const command = dynamic_cast<IHostCommandExt*>(hostCommand());
+    if (!command) return;
+    uint32_t count = 0;
+    command->getHeadsetsInConference(count);
+    wchar_t path[std::size(HeadsetStateEventArgs{}.name)] = {};
+    m_device->getDevicePath(path, std::size(path));
+    HeadsetStateEventArgs args = makeHeadsetStateEventArgs(HEADSET_STATE_IN_CONFERENCE, path, {});
+    args.value = static_cast<int32_t>(count);
+    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onHeadsetStateChanged, args);
+}
+
+void VessaEvent::CallMuteChanged() {
+    FUNCLOG;
+    if (const auto* const command = dynamic_cast<IVessaCommand*>(hostCommand()))
+        m_vessaEvents.fire(&IVessaEventsCallback::onCallMuteChanged,
+                           CallMuteEventArgs{command->getCallMuteState()});
+}
+
+void VessaEvent::DECTModeChanged() {
+    FUNCLOG;
+    const auto* const settings = dynamic_cast<IDeviceSettings*>(hostCommand());
+    bool on = false;
+    if (settings && settings->getDECTMode(on) == DM_RESULT_SUCCESS)
+        fireBase(VessaBaseEventArgs(on ? VESSA_BASE_EVENT_DECT_MODE_ON : VESSA_BASE_EVENT_DECT_MODE_OFF));
+}
+
+/// Without an answer of the device its mute state is unknown: nobody is told, and the computer's microphone
+/// stays as it is.
+void VessaEvent::MuteChanged() {
+    FUNCLOG;
+    const IHostCommand* const command = hostCommand();
+    bool muted = false;
+    AudioState audio{};
+    if (command->getMute(muted) != DM_RESULT_SUCCESS) return;
+    if (!muted && command->getAudioState(audio) == DM_RESULT_SUCCESS && audio == AUDIO_STATE_MONOON)
+        m_mixer.muteMicrophone(false);
+    const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = muted};
+    m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
+}
+
+void VessaEvent::RFLinkChanged(bool up) {
+    FUNCLOG;
+    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    if (!internal) return;
+    internal->SetRFLinkState(up);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onAudioStateChanged,
+                        DeviceEventArgs{.button = HEADSET_BUTTON_AUDIO,
+                                        .audioState = up ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF});
+}
+
+void VessaEvent::MOCWindowsSpeakerChanged() {
+    FUNCLOG;
+    const auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    if (!internal) return;
+    const bool on = internal->getMOCWindowsSpeaker();
+    m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, MOCEventArgs{on, MOC_STATE_WINDOWS_SPEAKER});
+    m_audioSense.fire(&IAudioSenseEventsCallback::onAudioSenseChanged,
+                      AudioSenseEventArgs{on, AUDIO_SENSE_WINDOWS_SPEAKER});
+}
+
+void VessaEvent::MOCWindowsMicrophoneChanged(bool on) {
+    FUNCLOG;
+    m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, MOCEventArgs{on, MOC_STATE_WINDOWS_MICROPHONE});
+    m_audioSense.fire(&IAudioSenseEventsCallback::onAudioSenseChanged,
+                      AudioSenseEventArgs{on, AUDIO_SENSE_WINDOWS_MICROPHONE});
+}

@@ -1,0 +1,55 @@
+#include "DeviceManager/HID/HIDAL_Device.h"
+
+std::shared_ptr<const hid_parser> HIDAL_Parser::parser() const {
+    const std::lock_guard lock(m_mutex);
+    return m_parser;
+}
+
+void HIDAL_Parser::replace(std::shared_ptr<const hid_parser> parser) {
+    const std::lock_guard lock(m_mutex);
+    m_parser.swap(parser);
+}
+
+HIDAL_Device::HIDAL_Device(std::wstring devicePath, const std::shared_ptr<const hid_parser>& reportParser)
+    : path(std::move(devicePath)), parser(std::make_shared<HIDAL_Parser>()), queue("HidDevice_Thread") {
+    parser->device = this;
+    parser->replace(reportParser);
+}
+
+std::shared_ptr<Platform::HidDevice> HIDAL_Device::attached() const {
+    const std::lock_guard lock(m_mutex);
+    return m_attached;
+}
+
+void HIDAL_Device::attach(std::shared_ptr<Platform::HidDevice> device) {
+    const std::lock_guard lock(m_mutex);
+    m_attached.swap(device);
+}
+
+bool HIDAL_Device::detach() {
+    std::shared_ptr<Platform::HidDevice> former;
+    {
+        const std::lock_guard lock(m_mutex);
+        former.swap(m_attached);
+    }
+    if (former) former->setInputCallback(nullptr);
+    return former != nullptr;
+}
+
+void HIDAL_Device::close() {
+    detach();
+    valid = false;
+    parser->device = nullptr;
+    queue.stop();
+}
+
+void HIDAL_Device::keepReport(const std::vector<uint8_t>& report) {
+    const std::lock_guard lock(m_mutex);
+    m_lastReports[report[0]] = report;
+}
+
+std::vector<uint8_t> HIDAL_Device::lastReport(uint8_t reportId) const {
+    const std::lock_guard lock(m_mutex);
+    const auto last = m_lastReports.find(reportId);
+    return last == m_lastReports.end() ? std::vector<uint8_t>{} : last->second;
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "DeviceManager/HID/HIDAL_DeviceNotification.h"
+#include "DeviceManager/HID/HidAccess.h"
+#include "DeviceManager/HID/HidParser.h"
+#include "DeviceManager/HID/ReportReader.h"
+
+#include <atomic>
+#include <map>
+
+/// The inside of the HID access layer.
+
+/// Leads from the device model's objects to the parser and the device. The parser is replaced when the device
+/// comes back, so callers take it once for each operation.
+struct HIDAL_Parser {
+    std::shared_ptr<const hid_parser> parser() const;
+    void replace(std::shared_ptr<const hid_parser> parser);
+
+    std::atomic<HIDAL_Device*> device{nullptr}; ///< null once the device is closed
+
+private:
+    mutable std::mutex m_mutex;
+    std::shared_ptr<const hid_parser> m_parser;
+};
+
+/// One device that is open, shared by all who opened its path.
+struct HIDAL_Device {
+    HIDAL_Device(std::wstring devicePath, const std::shared_ptr<const hid_parser>& reportParser);
+
+    /// Null while the device is unplugged or once it is closed.
+    std::shared_ptr<Platform::HidDevice> attached() const;
+    void attach(std::shared_ptr<Platform::HidDevice> device);
+    /// Answers false when it was detached already.
+    bool detach();
+    /// For good. Waits for what runs on the queue.
+    void close();
+
+    void keepReport(const std::vector<uint8_t>& report);
+    /// Empty when none of that id has come yet.
+    std::vector<uint8_t> lastReport(uint8_t reportId) const;
+
+    const std::wstring path;
+    const std::shared_ptr<HIDAL_Parser> parser;
+    std::atomic<bool> valid{true};
+
+    // guarded by the lock on the layer's devices
+    int openCount = 0;
+    std::shared_ptr<HIDAL_ReportReader> reportReader;
+
+    /// Its tasks never own the device.
+    Platform::SerialQueue queue;
+
+private:
+    mutable std::mutex m_mutex;
+    std::shared_ptr<Platform::HidDevice> m_attached;
+    std::map<uint8_t, std::vector<uint8_t>> m_lastReports;
+};
+
+namespace hidal {
+
+/// The open device behind a caller's pointer; null when it is none, so that a pointer that was closed once
+/// too often does no harm.
+std::shared_ptr<HIDAL_Device> find(const HIDAL_Device* device);
+
+/// One info line: the prefix, the bytes and ".".
+void dump(const char* prefix, const uint8_t* report, size_t length);
+
+/// Whether the device's input reports are read with requests instead of waiting for them.
+bool isPnxDevice(const std::wstring& path);
+
+} // namespace hidal

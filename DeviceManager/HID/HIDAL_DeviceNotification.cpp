@@ -1,0 +1,220 @@
+#include "DeviceManager/HID/HIDAL_DeviceNotification.h"
+
+#include "DeviceManager/HID/DeviceNotification.h"
+#include "Platform/Clock.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
+using Platform::HidBus;
+
+namespace {
+
+/// The vendors whose devices the product serves. Which interfaces of them, the device manager decides.
+// clang-format off
+constexpr Platform::HidMatch kServed[] = {
+    {0x04CC, 0xACED}, // the PNX device
+    {0x047F, 0},      // Corvex
+    {0x0D9A, 0},
+    {0x095D, 0},      // Orvanecom
+    {0x413C, 0},      // Dell
+};
+// clang-format on
+
+/// Until then a device that has just been plugged in may not answer.
+constexpr auto kArrivalDelay = 800ms;
+
+} // namespace
+
+std::string hidal_private_path_from_hid_device_info(const Platform::HidDeviceInfo& device) {
+    char path[128];
+    std::snprintf(path, sizeof(path), "HID_Device:vid_%04hx_pid_%04hx_lid_%x_pu_%02d_pup_%02d",
+                  device.vendorId, device.productId, device.locationId, device.primaryUsage,
+                  device.primaryUsagePage);
+    return path;
+}
+
+HIDAL_DeviceNotification::HIDAL_DeviceNotification(DeviceNotificationCallback callback,
+                                                   std::shared_ptr<Platform::SerialQueue> queue)
+    : m_callback(callback), m_queue(std::move(queue)) {}
+
+bool HIDAL_DeviceNotification::StartListen() {
+    LOG_DEBUG("hidal:HIDAL_DeviceNotification:StartListen");
+    if (bus()) return true;
+    try {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_stopping = false;
+            m_monitor = std::make_unique<Platform::SerialQueue>("HIDAL_DeviceNotification_Thread");
+        }
+        auto sleepWatch = std::make_unique<Platform::SleepWatch>(
+            [this](bool sleeping) { powerEvent(sleeping ? SystemSuspending : SystemResuming); });
+        LOG_DEBUG("hidal:HIDAL_DeviceNotification:init_hid_manager");
+        auto bus = std::make_shared<HidBus>(
+            "HIDAL_HidManager_Thread", std::vector(std::begin(kServed), std::end(kServed)),
+            [this](HidBus::Event event, const Platform::HidDeviceInfo& device) { busEvent(event, device); });
+        const std::lock_guard lock(m_mutex);
+        m_sleepWatch = std::move(sleepWatch);
+        m_bus = std::move(bus);
+        return true;
+    } catch (const std::exception& error) {
+        LOG_ERROR("the HID bus cannot start: %s", error.what());
+        StopListen();
+        return false;
+    }
+}
+
+void HIDAL_DeviceNotification::StopListen() {
+    LOG_DEBUG("hidal:HIDAL_DeviceNotification:StopListen");
+    std::shared_ptr<HidBus> bus;
+    std::unique_ptr<Platform::SerialQueue> monitor;
+    std::unique_ptr<Platform::SleepWatch> sleepWatch;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_stopping = true;
+        bus.swap(m_bus);
+        monitor.swap(m_monitor);
+        sleepWatch.swap(m_sleepWatch);
+    }
+    m_stopChanged.notify_all();
+    LOG_DEBUG("hidal:HIDAL_DeviceNotification:close_hid_manager");
+    if (bus) bus->stop(); // a look-up may still hold it
+    sleepWatch.reset();
+    monitor.reset();
+    const std::lock_guard lock(m_attachedMutex);
+    for (auto& paths : m_attached)
+        paths.clear();
+}
+
+bool HIDAL_DeviceNotification::RegisterListener(DeviceNotification* listener) {
+    if (!listener) return false;
+    const std::lock_guard lock(m_listenersMutex);
+    if (std::ranges::find(m_listeners, listener) == m_listeners.end()) m_listeners.push_back(listener);
+    return true;
+}
+
+void HIDAL_DeviceNotification::UnregisterListener(DeviceNotification* listener) {
+    const std::lock_guard lock(m_listenersMutex);
+    std::erase(m_listeners, listener);
+}
+
+// --- Events ------------------------------------------------------------------------------------------------
+
+void HIDAL_DeviceNotification::busEvent(HidBus::Event event, const Platform::HidDeviceInfo& device) {
+    switch (event) {
+    case HidBus::Event::Arrived: {
+        std::unique_lock lock(m_mutex);
+        if (Platform::waitFor(m_stopChanged, lock, kArrivalDelay, [this] { return m_stopping; })) return;
+        lock.unlock();
+        notifyObserversWithHIDDeviceEvent(DeviceArrival, hidal_private_path_from_hid_device_info(device));
+        return;
+    }
+    case HidBus::Event::Removed:
+        notifyObserversWithHIDDeviceEvent(DeviceRemoval, hidal_private_path_from_hid_device_info(device));
+        return;
+    case HidBus::Event::Sleeping:
+        powerEvent(SystemSuspending);
+        return;
+    case HidBus::Event::Woken:
+        powerEvent(SystemResuming);
+        return;
+    }
+}
+
+void HIDAL_DeviceNotification::powerEvent(eDeviceNotificationEvent event) {
+    const std::lock_guard lock(m_mutex);
+    if (m_monitor) m_monitor->post([this, event] { notifyObserversWithHIDDeviceEvent(event, ""); });
+}
+
+void HIDAL_DeviceNotification::notifyObserversWithHIDDeviceEvent(eDeviceNotificationEvent event,
+                                                                 const std::string& path) {
+    LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWithHIDDeviceEvent: event=%d path=%s", event,
+              path.c_str());
+    const std::wstring widePath = Converter::ConvertToWString(path);
+    noteAttached(event, widePath, DeviceType::Hid);
+    if (m_callback) m_queue->runAndWait([&] { m_callback(event, widePath.c_str()); });
+    notifyListeners(event, widePath, DeviceType::Hid);
+}
+
+void HIDAL_DeviceNotification::CSRDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
+                                                                         const std::string& path) {
+    LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWithCSRDeviceEvent: event=%d path=%s", event,
+              path.c_str());
+    noteAttached(event, Converter::ConvertToWString(path), DeviceType::CsrDfu);
+    notifyListeners(event, Converter::ConvertToWString(path), DeviceType::CsrDfu);
+}
+
+void HIDAL_DeviceNotification::USBRawDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
+                                                                            const std::string& path) {
+    LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWithUSBRawDeviceEvent: event=%d path=%s", event,
+              path.c_str());
+    noteAttached(event, Converter::ConvertToWString(path), DeviceType::UsbRaw);
+    notifyListeners(event, Converter::ConvertToWString(path), DeviceType::UsbRaw);
+}
+
+void HIDAL_DeviceNotification::noteAttached(eDeviceNotificationEvent event, const std::wstring& path,
+                                            DeviceType type) {
+    const std::lock_guard lock(m_attachedMutex);
+    auto& attached = m_attached[static_cast<int>(type)];
+    if (event == DeviceArrival) attached.insert(path);
+    if (event == DeviceRemoval) attached.erase(path);
+}
+
+void HIDAL_DeviceNotification::notifyListeners(eDeviceNotificationEvent event, const std::wstring& path,
+                                               DeviceType type) {
+    const auto data = std::make_shared<const DeviceNotificationData>(event, path, type);
+    const std::lock_guard lock(m_listenersMutex);
+    for (DeviceNotification* const listener : m_listeners)
+        listener->OnNotificationReceived(data);
+}
+
+// --- Look-ups ----------------------------------------------------------------------------------------------
+
+std::shared_ptr<HidBus> HIDAL_DeviceNotification::bus() const {
+    const std::lock_guard lock(m_mutex);
+    return m_bus;
+}
+
+std::vector<std::wstring> HIDAL_DeviceNotification::GetAllAttachedHIDDevicesPath() {
+    const std::shared_ptr<HidBus> attachedBus = bus();
+    if (!attachedBus) return {};
+    Platform::sleepFor(100ms);
+
+    // The set must not take back what an event removes meanwhile: the bus forgets a device before its event.
+    const std::lock_guard lock(m_attachedMutex);
+    std::vector<std::wstring> paths;
+    for (const Platform::HidDeviceInfo& device : attachedBus->devices())
+        paths.push_back(Converter::ConvertToWString(hidal_private_path_from_hid_device_info(device)));
+    m_attached[static_cast<int>(DeviceType::Hid)] = {paths.begin(), paths.end()};
+    return paths;
+}
+
+std::vector<std::wstring> HIDAL_DeviceNotification::GetAllAttachedDevicesPath(DeviceType type) const {
+    const std::lock_guard lock(m_attachedMutex);
+    const auto& paths = m_attached[static_cast<int>(type)];
+    return {paths.begin(), paths.end()};
+}
+
+std::shared_ptr<Platform::HidDevice>
+HIDAL_DeviceNotification::OpenHIDDeviceWithPath(const std::wstring& path) const {
+    const std::shared_ptr<HidBus> attachedBus = bus();
+    if (!attachedBus) return nullptr;
+    for (const Platform::HidDeviceInfo& device : attachedBus->devices()) {
+        const std::string devicePath = hidal_private_path_from_hid_device_info(device);
+        LOG_DEBUG("devicePath from hid_device_ref: " + devicePath + " wideDevicePath: " + devicePath);
+        if (Converter::ConvertToWString(devicePath) != path) continue;
+        std::shared_ptr<Platform::HidDevice> opened = attachedBus->open(device);
+        if (!opened) continue;
+        LOG_DEBUG("Device can be open for communication for the path: " + devicePath);
+        return opened;
+    }
+    return nullptr;
+}
+
+bool HIDAL_DeviceNotification::IsDeviceAttached(const std::wstring& path) const {
+    const std::lock_guard lock(m_attachedMutex);
+    return m_attached[static_cast<int>(DeviceType::Hid)].contains(path) ||
+           m_attached[static_cast<int>(DeviceType::CsrDfu)].contains(path);
+}

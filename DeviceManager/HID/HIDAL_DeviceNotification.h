@@ -1,0 +1,84 @@
+#pragma once
+
+#include "DeviceManager/HID/IDeviceNotification.h"
+#include "Platform/HidBus.h"
+#include "Platform/SerialQueue.h"
+#include "Platform/SleepWatch.h"
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
+enum class DeviceType { Hid, CsrDfu, UsbRaw };
+
+struct DeviceNotificationData {
+    eDeviceNotificationEvent event;
+    std::wstring path;
+    DeviceType type;
+};
+
+class DeviceNotification;
+
+/// Watches the devices that come and go, and sleep and wake. For HID events the HID access layer's own
+/// handler has ended before any listener hears of the event. Events of one kind keep their order.
+class HIDAL_DeviceNotification {
+public:
+    /// `callback` gets the HID events first, on `queue`.
+    HIDAL_DeviceNotification(DeviceNotificationCallback callback,
+                             std::shared_ptr<Platform::SerialQueue> queue);
+    ~HIDAL_DeviceNotification() { StopListen(); }
+
+    /// Devices that are attached by now are listed and not reported.
+    bool StartListen();
+    /// Waits for the running handlers. Call it from none of them.
+    void StopListen();
+
+    bool RegisterListener(DeviceNotification* listener);
+    void UnregisterListener(DeviceNotification* listener);
+
+    /// Look-ups never wait for an event; they find nothing unless the watcher listens. This one takes 100 ms.
+    std::vector<std::wstring> GetAllAttachedHIDDevicesPath();
+    /// What the events of the kind have told.
+    std::vector<std::wstring> GetAllAttachedDevicesPath(DeviceType type) const;
+    /// Null when the device is not there or cannot be opened.
+    std::shared_ptr<Platform::HidDevice> OpenHIDDeviceWithPath(const std::wstring& path) const;
+    /// For HID and CSR DFU devices.
+    bool IsDeviceAttached(const std::wstring& path) const;
+
+    /// For the watchers of CSR chips and raw USB devices.
+    void CSRDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event, const std::string& path);
+    void USBRawDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
+                                                      const std::string& path);
+
+private:
+    void busEvent(Platform::HidBus::Event event, const Platform::HidDeviceInfo& device);
+    void powerEvent(eDeviceNotificationEvent event);
+    void notifyObserversWithHIDDeviceEvent(eDeviceNotificationEvent event, const std::string& path);
+    void noteAttached(eDeviceNotificationEvent event, const std::wstring& path, DeviceType type);
+    void notifyListeners(eDeviceNotificationEvent event, const std::wstring& path, DeviceType type);
+    std::shared_ptr<Platform::HidBus> bus() const;
+
+    const DeviceNotificationCallback m_callback;
+    const std::shared_ptr<Platform::SerialQueue> m_queue;
+
+    mutable std::mutex m_mutex;
+    std::condition_variable m_stopChanged;
+    bool m_stopping = false;
+    std::shared_ptr<Platform::HidBus> m_bus;
+    /// Runs the events of sleep and wake, and the watchers of other kinds of device.
+    std::unique_ptr<Platform::SerialQueue> m_monitor;
+    std::unique_ptr<Platform::SleepWatch> m_sleepWatch;
+
+    mutable std::mutex m_attachedMutex;
+    std::set<std::wstring> m_attached[3]; ///< by DeviceType
+
+    /// Held while listeners take an event, which only queues it.
+    std::mutex m_listenersMutex;
+    std::vector<DeviceNotification*> m_listeners;
+};
+
+/// The device's path text: "HID_Device:vid_…_pid_…_lid_…_pu_…_pup_…".
+std::string hidal_private_path_from_hid_device_info(const Platform::HidDeviceInfo& device);

@@ -1,0 +1,396 @@
+#include "DeviceManager/HID/HidAccess.h"
+
+#include "DeviceManager/HID/DeviceNotification.h"
+#include "DeviceManager/HID/HIDAL_Device.h"
+#include "DeviceManager/HID/ParserCreation.h"
+#include "Platform/Clock.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using DevicePtr = std::shared_ptr<HIDAL_Device>;
+using PlatformDevice = std::shared_ptr<Platform::HidDevice>;
+
+struct Layer {
+    /// Start and end take their time, one after the other. No handler takes this lock.
+    std::mutex startMutex;
+
+    std::mutex openDevicesLocker; ///< guards the rest, and counts and readers of the devices
+    std::map<std::wstring, DevicePtr> openDevices;
+    /// Devices from before a shut-down that callers have not closed yet.
+    std::vector<DevicePtr> orphans;
+    std::shared_ptr<HIDAL_DeviceNotification> deviceNotification;
+    std::unique_ptr<DeviceNotification> defaultHIDDeviceNotification;
+};
+
+/// Never destroyed: a device may be closed while the program ends.
+Layer& layer() {
+    static Layer& layer = *new Layer;
+    return layer;
+}
+
+std::shared_ptr<HIDAL_DeviceNotification> watcher() {
+    const std::lock_guard lock(layer().openDevicesLocker);
+    return layer().deviceNotification;
+}
+
+DevicePtr openDevice(const std::wstring& path) {
+    const std::lock_guard lock(layer().openDevicesLocker);
+    const auto found = layer().openDevices.find(path);
+    return found == layer().openDevices.end() ? nullptr : found->second;
+}
+
+std::string narrow(const std::wstring& path) {
+    return Converter::ConvertToString(path);
+}
+
+/// Gives up one count; at 0 the device is closed for good.
+void release(const DevicePtr& device) {
+    {
+        const std::lock_guard lock(layer().openDevicesLocker);
+        const int count = --device->openCount;
+        LOG_DEBUG("hidal:hidal_close: RefCount = %d", count);
+        if (count >= 1) return;
+        std::erase(layer().orphans, device);
+        std::erase_if(layer().openDevices, [&](const auto& entry) { return entry.second == device; });
+        device->reportReader.reset();
+    }
+    LOG_DEBUG("hidal:hidal_close: Cleanup device");
+    device->close();
+}
+
+// --- Input reports, on the watcher's callback thread -------------------------------------------------------
+
+bool isOnUsagePage(const HIDAL_Device& device, uint8_t reportId) {
+    const auto parser = device.parser->parser();
+    DeviceCaps caps;
+    uint16_t page = 0;
+    return parser && parser->getDeviceCaps(&caps) &&
+           parser->getUsagePageToThatBelongsReportWithId(reportId, page) && page == caps.UsagePage;
+}
+
+void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_t>& report) {
+    if (report.empty()) return;
+    std::shared_ptr<HIDAL_ReportReader> reader;
+    {
+        const std::lock_guard lock(layer().openDevicesLocker);
+        const auto known = layer().openDevices.find(device->path);
+        if (known == layer().openDevices.end() || known->second != device) {
+            LOG_WARN("hidal:hid_input_report_callback: Received input report from invalid device");
+            return;
+        }
+        const bool isHeldByACaller = device->openCount >= 2;
+        if (!isHeldByACaller) return;
+        reader = device->reportReader;
+    }
+    hidal::dump("hidal:hid_input_report_callback: We have got this input report <- ", report.data(),
+                report.size());
+    if (!isOnUsagePage(*device, report[0])) {
+        hidal::dump("hidal:hid_input_report_callback: Report is ignored as from unknown usage page: ",
+                    report.data(), report.size());
+        return;
+    }
+    device->keepReport(report);
+    if (reader) device->queue.post([reader, report] { reader->OnDataReceived(report); });
+}
+
+void receiveInput(const DevicePtr& device, const PlatformDevice& platformDevice) {
+    if (!platformDevice) return; // unplugged again
+    platformDevice->setInputCallback([weak = std::weak_ptr(device)](const std::vector<uint8_t>& report) {
+        if (const DevicePtr device = weak.lock()) hid_input_report_callback(device, report);
+    });
+}
+
+// --- Arrival and removal, on "hidalSerialQueue" ------------------------------------------------------------
+
+PlatformDevice hid_open_device_with_path(const std::wstring& path) {
+    LOG_DEBUG("hidal:hid_open_device_with_path: Open device with path: " + narrow(path));
+    const auto watching = watcher();
+    PlatformDevice device = watching ? watching->OpenHIDDeviceWithPath(path) : nullptr;
+    if (!device)
+        LOG_ERROR("hidal:hid_open_device_with_path: Unable to open device with path: " + narrow(path));
+    return device;
+}
+
+/// Gives a device that is still held its place on the bus back.
+void attachAgain(const std::wstring& path) {
+    const DevicePtr device = openDevice(path);
+    if (!device) return;
+    LOG_DEBUG("hidal:hid_device_notification_callback: Open hid device on add: " + narrow(path));
+    const PlatformDevice platformDevice = hid_open_device_with_path(path);
+    if (!platformDevice) {
+        LOG_ERROR("hidal:hid_device_notification_callback: Error. Unable to open device on add.");
+        return;
+    }
+    const PlatformDevice present = device->attached();
+    if (present && present->info().number == platformDevice->info().number) return; // opened since it arrived
+
+    const auto parser = hid_create_parser_with_retry(*platformDevice);
+    if (!parser)
+        LOG_ERROR("hidal:hid_device_notification_callback: Create HID parser is failed. Use old one.");
+    {
+        const std::lock_guard lock(layer().openDevicesLocker);
+        const auto known = layer().openDevices.find(path);
+        const bool isStillHeld = known != layer().openDevices.end() && known->second == device;
+        if (!isStillHeld) return;
+        if (!device->detach()) ++device->openCount;
+        if (parser) device->parser->replace(parser);
+        device->attach(platformDevice);
+    }
+    receiveInput(device, platformDevice);
+}
+
+void detachRemoved(const std::wstring& path) {
+    const DevicePtr device = openDevice(path);
+    if (!device || !device->detach()) return;
+    LOG_DEBUG("hidal:hid_device_notification_callback: Close hid device on removal: " + narrow(path));
+    device->queue.runAndWait([] {}); // the readers have all its reports before anybody hears of the removal
+    release(device);
+}
+
+void hid_device_notification_callback(eDeviceNotificationEvent event, const wchar_t* path) {
+    if (event == DeviceArrival) attachAgain(path);
+    if (event == DeviceRemoval) detachRemoved(path);
+}
+
+std::unique_ptr<DeviceNotification> makeNotificator(const char* name, DeviceType type) {
+    return std::make_unique<DeviceNotification>(name, type, watcher());
+}
+
+bool start() {
+    try {
+        const auto watching = std::make_shared<HIDAL_DeviceNotification>(
+            &hid_device_notification_callback, std::make_shared<Platform::SerialQueue>("hidalSerialQueue"));
+        {
+            const std::lock_guard lock(layer().openDevicesLocker);
+            layer().deviceNotification = watching;
+        }
+        return watching->StartListen();
+    } catch (const std::exception& error) {
+        LOG_ERROR("no thread for HID devices: %s", error.what());
+        return false;
+    }
+}
+
+void stop() {
+    std::shared_ptr<HIDAL_DeviceNotification> watching;
+    std::unique_ptr<DeviceNotification> listener;
+    std::vector<DevicePtr> devices;
+    {
+        const std::lock_guard lock(layer().openDevicesLocker);
+        watching.swap(layer().deviceNotification);
+        listener.swap(layer().defaultHIDDeviceNotification);
+        for (auto& [path, device] : layer().openDevices)
+            devices.push_back(device);
+        layer().openDevices.clear();
+        layer().orphans.insert(layer().orphans.end(), devices.begin(), devices.end());
+    }
+    for (const DevicePtr& device : devices) {
+        device->valid = false;
+        if (device->detach()) release(device);
+    }
+    listener.reset();
+    if (watching) watching->StopListen();
+}
+
+} // namespace
+
+DevicePtr hidal::find(const HIDAL_Device* device) {
+    if (!device) return nullptr;
+    const std::lock_guard lock(layer().openDevicesLocker);
+    for (const auto& [path, open] : layer().openDevices)
+        if (open.get() == device) return open;
+    const auto orphan = std::ranges::find(layer().orphans, device, &DevicePtr::get);
+    return orphan == layer().orphans.end() ? nullptr : *orphan;
+}
+
+// --- The layer and its watcher -----------------------------------------------------------------------------
+
+int hidal_init() {
+    FUNCLOG;
+    const std::lock_guard starting(layer().startMutex);
+    if (watcher()) {
+        LOG_WARN("hidal:hidal_init: HIDAL already initialized");
+        return 0;
+    }
+    if (start()) return 0;
+    LOG_ERROR("hidal:hidal_init: HIDAL initialize failed - start device notifier failed");
+    stop();
+    return -1;
+}
+
+void hidal_deinit() {
+    FUNCLOG;
+    const std::lock_guard stopping(layer().startMutex);
+    stop();
+}
+
+std::unique_ptr<IDeviceNotification> hidal_make_notificator() {
+    return makeNotificator("HIDNotificator", DeviceType::Hid);
+}
+
+std::unique_ptr<IDeviceNotification> csr_make_notificator() {
+    return makeNotificator("CSRNotificator", DeviceType::CsrDfu);
+}
+
+std::unique_ptr<IDeviceNotification> usbraw_make_notificator() {
+    return makeNotificator("USBRawNotificator", DeviceType::UsbRaw);
+}
+
+IDeviceNotification* hidal_get_device_notifier() {
+    const std::lock_guard lock(layer().openDevicesLocker);
+    auto& listener = layer().defaultHIDDeviceNotification;
+    if (listener || !layer().deviceNotification) return listener.get();
+    listener = std::make_unique<DeviceNotification>("DefaultMacHidalHIDDeviceNotification", DeviceType::Hid,
+                                                    layer().deviceNotification);
+    if (listener->Init() != 0) listener.reset();
+    return listener.get();
+}
+
+std::vector<std::wstring> hidal_get_all_paths() {
+    const auto watching = watcher();
+    return watching ? watching->GetAllAttachedHIDDevicesPath() : std::vector<std::wstring>{};
+}
+
+std::vector<std::wstring> csr_get_all_paths() {
+    const auto watching = watcher();
+    return watching ? watching->GetAllAttachedDevicesPath(DeviceType::CsrDfu) : std::vector<std::wstring>{};
+}
+
+std::vector<std::wstring> usbraw_get_all_paths() {
+    const auto watching = watcher();
+    return watching ? watching->GetAllAttachedDevicesPath(DeviceType::UsbRaw) : std::vector<std::wstring>{};
+}
+
+// --- Opening and closing -----------------------------------------------------------------------------------
+
+namespace {
+
+/// The PNX device answers only some time after it has been opened; one whose pipe is broken has to start
+/// anew.
+bool isPnxDeviceReady(Platform::HidDevice& device) {
+    LOG_DEBUG("hidal:hidal_open: USB device interface is successfully open. Sleep for 3 secs and check pipe "
+              "error...");
+    Platform::sleepFor(3s);
+    uint8_t report[256] = {2};
+    size_t received = 0;
+    if (device.getInputReport(report, sizeof(report), received) == 0) return true;
+    LOG_ERROR("hidal:hidal_open: USB device pipe error. Device can't be open. Force reset USB device.");
+    Platform::sleepFor(500ms);
+    device.reset();
+    return false;
+}
+
+DevicePtr reuse(const std::wstring& path) {
+    const std::lock_guard lock(layer().openDevicesLocker);
+    const auto found = layer().openDevices.find(path);
+    if (found == layer().openDevices.end()) return nullptr;
+    const int count = ++found->second->openCount;
+    LOG_DEBUG("hidal:hidal_open: Device is already open, reuse it. RefCount = %d", count);
+    return found->second;
+}
+
+/// Null unless the device is usable.
+DevicePtr makeDevice(const std::wstring& path) {
+    PlatformDevice platformDevice = hid_open_device_with_path(path);
+    if (!platformDevice) {
+        LOG_WARN("hidal:hidal_open: Device is not found. Waiting 100 msec and try again...");
+        Platform::sleepFor(100ms);
+        platformDevice = hid_open_device_with_path(path);
+    }
+    if (!platformDevice) {
+        LOG_ERROR("hidal:hidal_open: Unable to open device with path: " + narrow(path));
+        return nullptr;
+    }
+    const auto parser = hid_create_parser_with_retry(*platformDevice);
+    if (hidal::isPnxDevice(path) && !isPnxDeviceReady(*platformDevice)) return nullptr;
+    if (!parser) {
+        LOG_ERROR("hidal:hidal_open: Unable to create hid parser for device with path: " + narrow(path));
+        return nullptr;
+    }
+    LOG_DEBUG("maxInputReportLength: %d", platformDevice->info().maxInputReportSize);
+    if (platformDevice->info().maxInputReportSize == 0) {
+        LOG_DEBUG("hidal:hidal_open: Device->inputReportBuffer.buffer is NULL!");
+        return nullptr;
+    }
+    auto device = std::make_shared<HIDAL_Device>(path, parser);
+    device->attach(platformDevice);
+    return device;
+}
+
+/// Answers the device that holds the path now: of two who open it at once, one finds the other's.
+DevicePtr enter(const DevicePtr& device, const std::shared_ptr<HIDAL_DeviceNotification>& watching) {
+    {
+        const std::lock_guard lock(layer().openDevicesLocker);
+        if (layer().deviceNotification != watching) return nullptr; // shut down meanwhile
+        if (layer().openDevices.try_emplace(device->path, device).second) {
+            device->openCount = 2; // the caller's and one for being attached
+            return device;
+        }
+    }
+    return reuse(device->path);
+}
+
+HIDAL_Device* open(const std::wstring& path) {
+    LOG_DEBUG("hidal:hidal_open: path = " + narrow(path));
+    if (const DevicePtr known = reuse(path)) return known.get();
+    const auto watching = watcher();
+    const DevicePtr made = makeDevice(path);
+    const DevicePtr device = made ? enter(made, watching) : nullptr;
+    if (!device) {
+        LOG_DEBUG("hidal:hidal_open: Failed for path: " + narrow(path));
+        return nullptr;
+    }
+    if (device == made) receiveInput(device, device->attached());
+    return device.get();
+}
+
+} // namespace
+
+HIDAL_Device* hidal_open(const wchar_t* path) {
+    FUNCLOG;
+    if (!path) return nullptr;
+    try {
+        return open(path);
+    } catch (const std::exception& error) {
+        LOG_ERROR("a device cannot be opened: %s", error.what());
+        return nullptr;
+    }
+}
+
+void hidal_close(HIDAL_Device* device) {
+    FUNCLOG;
+    const DevicePtr open = hidal::find(device);
+    if (!open) return;
+    LOG_DEBUG("hidal:hidal_close: path: " + narrow(open->path));
+    release(open);
+}
+
+std::shared_ptr<IReportReader> GetReportReader(const std::wstring& path, uint16_t inputReportLength) {
+    FUNCLOG;
+    if (inputReportLength == 0) return nullptr;
+    std::shared_ptr<HIDAL_ReportReader> source;
+    {
+        const std::lock_guard lock(layer().openDevicesLocker);
+        const auto found = layer().openDevices.find(path);
+        if (found == layer().openDevices.end()) {
+            LOG_WARN("hidal:hidal_private_get_report_reader: Device is not open");
+            return nullptr;
+        }
+        if (!found->second->reportReader)
+            found->second->reportReader = std::make_shared<HIDAL_ReportReader>(path);
+        source = found->second->reportReader;
+    }
+    try {
+        return std::make_shared<ReportReader>(source);
+    } catch (const std::exception& error) {
+        LOG_ERROR("hidal:hidal_private_get_report_reader: Unable to create/start report reader: %s",
+                  error.what());
+        return nullptr;
+    }
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+enum eNonCvxDeviceNotificationEvent : int {
+    NonCvxDeviceAdded = 0,
+    NonCvxDeviceRemoved = 1,
+};
+
+/// A USB audio device of another maker.
+struct NonCvxDeviceInfo {
+    std::wstring name;
+    std::wstring deviceId;
+    uint16_t productId = 0;
+    uint16_t vendorId = 0;
+};
+
+using NonCvxDeviceCallback = std::function<void(eNonCvxDeviceNotificationEvent, NonCvxDeviceInfo)>;
+
+/// Tells its callback, on a thread of its own, of other makers' audio devices that arrive and leave.
+class INonCvxDeviceNotification {
+public:
+    /// 0 when it watches, -1 when it cannot.
+    virtual int Init() = 0;
+    /// Appends the devices present now; false when they cannot be listed.
+    virtual bool getNonCvxDevices(std::vector<NonCvxDeviceInfo>& devices) = 0;
+    /// Waits for a running callback.
+    virtual ~INonCvxDeviceNotification() = default;
+};

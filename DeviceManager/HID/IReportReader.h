@@ -1,0 +1,23 @@
+#pragma once
+
+struct ReportDataEventArgs;
+
+/// Receives the input reports of one device, one at a time and in the device's order, on the reader's own
+/// thread.
+class IReportReaderCallback {
+public:
+    virtual ~IReportReaderCallback() = default;
+    virtual void OnReportDataReceived(const ReportDataEventArgs& args) = 0;
+};
+
+/// One consumer's handle on the input reports of an open device; get it from `GetReportReader`.
+/// It stays silent for good once the device has been closed by everybody; ask for a new one then.
+/// `StopRead` and the destructor wait for a running callback, so never call them under a lock that the
+/// callback takes; from inside the callback they return at once. No callback comes after them.
+class IReportReader {
+public:
+    /// Sends all later reports to `callback`, which stays the caller's. Answers 0.
+    virtual int StartRead(IReportReaderCallback* callback) = 0;
+    virtual void StopRead() = 0;
+    virtual ~IReportReader() = default;
+};

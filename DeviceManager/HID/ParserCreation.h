@@ -1,0 +1,20 @@
+#pragma once
+
+#include "DeviceManager/HID/HidParser.h"
+#include "Platform/HidBus.h"
+
+#include <memory>
+
+/// Makes the parser of a device that has just been opened. Each answers null when there is none, with a log
+/// line.
+
+/// Tries up to three times, with 1.5 seconds of waiting, while the device cannot be asked yet.
+std::shared_ptr<const hid_parser> hid_create_parser_with_retry(Platform::HidDevice& device);
+
+/// One attempt; `retry` tells whether another one is worth while.
+std::shared_ptr<const hid_parser> hid_create_parser(Platform::HidDevice& device, bool& retry);
+
+/// Parses with the usage page that the product is known to serve, else with the descriptor's own first page.
+std::shared_ptr<const hid_parser>
+hid_create_parser_for_device_with_pid_and_descriptor(uint16_t productId,
+                                                     const std::vector<uint8_t>& descriptor);

@@ -1,0 +1,48 @@
+#include "DeviceManager/HID/ReportReader.h"
+
+#include "DeviceManager/Interfaces/ReportDataEventArgs.h"
+
+#include <algorithm>
+#include <iterator>
+
+void HIDAL_ReportReader::OnDataReceived(const std::vector<uint8_t>& report) {
+    const auto args = std::make_shared<ReportDataEventArgs>();
+    args->length = static_cast<uint32_t>(std::min(report.size(), std::size(args->data)));
+    std::copy_n(report.begin(), args->length, args->data);
+    m_path.copy(args->path, std::size(args->path) - 1);
+    const std::lock_guard lock(m_mutex);
+    for (ReportReader* const listener : m_listeners)
+        listener->OnReportDataReceived(args);
+}
+
+void HIDAL_ReportReader::RegisterListener(ReportReader* listener) {
+    const std::lock_guard lock(m_mutex);
+    m_listeners.push_back(listener);
+}
+
+void HIDAL_ReportReader::UnregisterListener(ReportReader* listener) {
+    const std::lock_guard lock(m_mutex);
+    std::erase(m_listeners, listener);
+}
+
+ReportReader::ReportReader(const std::shared_ptr<HIDAL_ReportReader>& source)
+    : m_source(source), m_queue(std::make_unique<Platform::SerialQueue>("ReportReader_Thread")) {
+    source->RegisterListener(this);
+}
+
+ReportReader::~ReportReader() {
+    if (const auto source = m_source.lock()) source->UnregisterListener(this);
+    ReportReader::StopRead();
+    endQueue(std::move(m_queue));
+}
+
+int ReportReader::StartRead(IReportReaderCallback* callback) {
+    m_queue->runAndWait([&] { m_target->callback = callback; });
+    return 0;
+}
+
+void ReportReader::OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args) {
+    m_queue->post([target = m_target, args] {
+        if (target->callback) target->callback->OnReportDataReceived(*args);
+    });
+}

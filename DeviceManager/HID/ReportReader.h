@@ -1,0 +1,51 @@
+#pragma once
+
+#include "DeviceManager/HID/IReportReader.h"
+#include "Platform/SerialQueue.h"
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+class ReportReader;
+
+/// Hands the input reports of one open device to its readers. They are not coordinated with it: either may go
+/// first.
+class HIDAL_ReportReader {
+public:
+    explicit HIDAL_ReportReader(std::wstring path) : m_path(std::move(path)) {}
+
+    /// One call at a time. Only queues the report at each reader.
+    void OnDataReceived(const std::vector<uint8_t>& report);
+    void RegisterListener(ReportReader* listener);
+    void UnregisterListener(ReportReader* listener);
+
+private:
+    const std::wstring m_path;
+    std::mutex m_mutex;
+    std::vector<ReportReader*> m_listeners;
+};
+
+/// One consumer's reader, with a thread of its own.
+class ReportReader : public IReportReader {
+public:
+    explicit ReportReader(const std::shared_ptr<HIDAL_ReportReader>& source);
+    ~ReportReader() override;
+
+    int StartRead(IReportReaderCallback* callback) override;
+    void StopRead() override { StartRead(nullptr); }
+
+    void OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args);
+
+private:
+    /// Read and written on the queue only; outlives the reader while a callback destroys it.
+    struct Target {
+        IReportReaderCallback* callback = nullptr;
+    };
+
+    const std::weak_ptr<HIDAL_ReportReader> m_source;
+    const std::shared_ptr<Target> m_target = std::make_shared<Target>();
+    std::unique_ptr<Platform::SerialQueue> m_queue;
+};

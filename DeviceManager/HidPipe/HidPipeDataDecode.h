@@ -1,0 +1,34 @@
+#pragma once
+
+#include "DeviceManager/HidPipe/HidPipeFormat.h"
+#include "DeviceManager/Interfaces/DMEvent.h"
+#include "DeviceManager/Interfaces/IDeviceEvents.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+/// Puts together the messages by which a display device tells the calls it knows of, and hands them to its
+/// subscribers. Owned by the device's events object.
+///
+/// Reports are handed in on the device's report thread only; the callbacks come there too. A message that
+/// misses a report is dropped, and so is a caller name that does not fit into one report.
+class HidPipeDataDecode : public IMOCEventsExt {
+public:
+    /// Takes one input report of the HID pipe, its report id in byte 0.
+    void setHidPipeInputReport(const uint8_t* report, int32_t length);
+
+    DMResult regCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
+    DMResult unregCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
+
+private:
+    void firstReport(const uint8_t* report, size_t length);
+    void nextReport(const uint8_t* report, size_t length);
+    void deliver(HIDPipeCommand message);
+
+    std::optional<HIDPipeCommand> m_message; // waits for further reports
+    uint32_t m_sequence = 0;                 // of its last report
+    size_t m_total = 0;
+    std::vector<uint8_t> m_payload;
+    DMEvent<IMOCEventsExtCallback> m_callbacks;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+
+/// The mobile phone that is paired with the device.
+class IATDCommand {
+public:
+    virtual DMResult AnswerMobileCall() = 0;
+    virtual DMResult EndMobileCall() = 0;
+    virtual DMResult Redial() = 0;
+    virtual DMResult MakeMobileCall(const wchar_t* number, int length) = 0;
+    virtual DMResult GetMobileCallStatus() = 0; ///< asks; the answer is a mobile presence event
+    /// The caller id that the phone told last, empty when there is none. The text lives as long as the host
+    /// command.
+    virtual const wchar_t* getCallerId() const = 0;
+    virtual DMResult MuteMobileCall(bool mute) = 0;
+
+protected:
+    virtual ~IATDCommand() = default;
+};

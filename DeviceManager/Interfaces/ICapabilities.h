@@ -1,0 +1,21 @@
+#pragma once
+
+#include "DeviceManager/HID/ReportCaps.h"
+#include "DeviceManager/Interfaces/DMResult.h"
+#include "DeviceManager/Interfaces/IDisposable.h"
+
+#include <cstdint>
+
+/// The button and value capabilities of one report kind, in the order of the report descriptor.
+class ICapabilities : public IDisposable {
+public:
+    virtual void AddButtonCap(const ButtonCap& cap) = 0;
+    virtual void AddValueCap(const ValueCap& cap) = 0;
+    /// The first capability of this usage, null when there is none. Value ranges are never found.
+    virtual const ButtonCap* GetButtonUsage(uint16_t page, uint16_t usage) const = 0;
+    virtual const ValueCap* GetValueUsage(uint16_t page, uint16_t usage) const = 0;
+    virtual DMResult GetButtonCaps(const ButtonCap** out, unsigned int* count) const = 0;
+    virtual DMResult GetValueCaps(const ValueCap** out, unsigned int* count) const = 0;
+    virtual unsigned GetButtonCapsCount() const = 0;
+    virtual unsigned GetValueCapsCount() const = 0;
+};

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMEvent.h"
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "DeviceManager/Interfaces/IConnectedDeviceAddress.h"
+#include "DeviceManager/Interfaces/IConnectedDeviceCallback.h"
+#include "DeviceManager/Interfaces/IConnectedDeviceSettings.h"
+
+#include <cstdint>
+
+/// A headset, a phone or a further adapter that is reached through an attached base or adapter. It belongs to
+/// the extension of the attached device (`IDeviceExt`), which ends it when the device goes away; `Release`
+/// ends it before. Questions that are not answered yet ask the device and wait for it. They may be asked from
+/// any thread.
+class IConnectedDevice : public IDisposable {
+public:
+    virtual int32_t getProductID() = 0; ///< 0 when it has none, as a phone
+    virtual int32_t getVendorID() = 0;
+    /// Texts are terminated; 2 when they do not fit.
+    virtual DMResult getProductName(wchar_t* buffer, int length) = 0;
+    virtual DMResult getSerialNumber(unsigned char* buffer, int length) = 0; ///< 16 raw bytes
+    virtual DMResult getVersion(VersionType type, wchar_t* buffer, unsigned int length) = 0;
+    virtual DMResult getManufacturerName(wchar_t* buffer, int length) = 0;
+    virtual DMResult getModelID(unsigned short& id) = 0;
+
+    /// The caller gives the settings back with `Release`.
+    virtual DMResult getDeviceSettings(IConnectedDeviceSettings** out) = 0;
+
+    virtual DMResult registerCallback(IConnectedDeviceCallback* listener) = 0;
+    virtual DMResult unregisterCallback(IConnectedDeviceCallback* listener) = 0;
+
+    virtual bool IsConnected() = 0;
+    virtual bool IsMobilePhone() = 0;
+    virtual bool IsHeadset() = 0;
+
+    /// A new object on every call; the caller ends it with `Release`.
+    virtual IConnectedDeviceAddress* getAddress() = 0;
+    /// The listeners of this device, for whoever decodes its events.
+    virtual DMEvent<IConnectedDeviceCallback>& getConnectedDeviceEvents() = 0;
+};
+
+/// What the extension of the attached device needs of it.
+class IConnectedDeviceInternal : public IConnectedDevice {
+public:
+    /// Ends this device and those behind it, and takes them out of the extension of `device`. `stillInUse`:
+    /// the object stays for now, because its settings are in use. Another `device` than its own changes
+    /// nothing.
+    virtual DMResult ReleaseInternal(IDevice* device, bool& stillInUse) = 0;
+    /// Whether nothing that matters here can be connected to this port.
+    virtual bool ignorablePort(uint8_t port) = 0;
+};

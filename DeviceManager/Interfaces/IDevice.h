@@ -1,0 +1,72 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+#include "DeviceManager/Interfaces/IDisposable.h"
+
+#include <cstdint>
+
+class IDeviceAttributes;
+class IDeviceCallback;
+class IDeviceEvents;
+class IDeviceListener;
+class IDeviceManager;
+class IHostCommand;
+
+/// Ids of `IDevice::setOption`; devices support none so far.
+enum DeviceOption : int32_t {};
+
+/// One attached device. The device manager makes a new object for whoever asks; that one ends it with
+/// `Release`. The identity may be read on any thread; `attach`, `detach` and `Release` are the owner's.
+///
+/// Texts go into a buffer of `length` characters, terminated: 0, or 2 with the buffer untouched when the text
+/// does not fit, 3 for a negative length, 1 for a null buffer.
+class IDevice : public IDisposable {
+public:
+    enum DeviceType : int32_t {
+        DEVICE_BT_HEADSET = 0,
+        DEVICE_CORDED = 2,
+    };
+
+    /// USB ids, 16 bits; -1 when there is no device.
+    virtual int32_t getProductID() = 0;
+    virtual int32_t getVendorID() = 0;
+    virtual int32_t getVersionNumber() = 0;
+
+    virtual DMResult getDevicePath(wchar_t* buffer, int length) = 0;
+    /// The name of the device's family, as the installed-devices file gives it.
+    virtual DMResult getInternalName(wchar_t* buffer, int length) = 0;
+    virtual DMResult getProductName(wchar_t* buffer, int length) = 0;
+    virtual DMResult getManufacturerName(wchar_t* buffer, int length) = 0;
+    virtual DMResult getSerialNumber(wchar_t* buffer, int length) = 0;
+
+    virtual bool isAttached() = 0;
+    /// Starts the delivery of input reports. False when that fails, and also when the device is attached
+    /// already.
+    virtual bool attach() = 0;
+    /// Ends it, and waits for a running delivery, so never call it under a lock that a listener takes.
+    virtual bool detach() = 0;
+
+    /// Whether the device declares this usage on its own vendor page (0xFFA0 or 0xFFA2).
+    virtual bool isSupported(unsigned short usage) = 0;
+
+    /// These four belong to the device and live as long as it; null, with 0, when it has none. 3 for a null
+    /// `out`.
+    virtual DMResult getDeviceAttributes(IDeviceAttributes** out) = 0;
+    virtual DMResult getHostCommand(IHostCommand** out) = 0;
+    virtual DMResult getDeviceEvents(IDeviceEvents** out) = 0;
+    virtual DMResult getDeviceListener(IDeviceListener** out) = 0;
+
+    virtual DMResult setOption(DeviceOption option, int value) = 0;
+    virtual DMResult getOption(DeviceOption option, int* value, short size, short* count) = 0;
+
+    /// Raw input reports. The listener is not owned. 0, or 1 when it is registered already, 3 for null.
+    virtual DMResult registerCallback(IDeviceCallback* listener) = 0;
+    /// 0, or 4 when it is not registered. Waits for a running call of the listener on another thread.
+    virtual DMResult unregisterCallback(IDeviceCallback* listener) = 0;
+
+    /// Writes the types that apply into `types`, which has room for `*count`; 2 when they do not fit. Entries
+    /// that are not needed keep what they held.
+    virtual DMResult getDeviceType(unsigned int* count, DeviceType* types) = 0;
+
+    virtual IDeviceManager* getDeviceManager() = 0;
+};

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "DeviceManager/HID/ReportCaps.h"
+#include "DeviceManager/Interfaces/ICapabilities.h"
+
+#include <cstdint>
+
+class IDeviceUsage;
+
+/// What the report descriptor of a device declares. Belongs to the device and lives as long as it; may be
+/// read from any thread. Questions without a page ask for the vendor page 0xFFA0.
+class IDeviceAttributes {
+public:
+    virtual const DeviceCaps* GetDeviceCaps() const = 0;
+    virtual ICapabilities* GetInputCaps() = 0;
+    virtual ICapabilities* GetOutputCaps() = 0;
+    virtual ICapabilities* GetFeatureCaps() = 0;
+
+    /// Milliseconds that the device needs after a report; taken over by every `IDeviceUsage` made afterwards.
+    virtual int GetDelayTime() const = 0;
+    virtual void SetDelayTime(int milliseconds) = 0;
+
+    /// Whether any report has the usage. Without a page: the device's own, and only when that is 0xFFA0 or
+    /// 0xFFA2.
+    virtual bool HasUsage(uint16_t usage) const = 0;
+    virtual bool HasUsage(uint16_t page, uint16_t usage) const = 0;
+    virtual bool HasBtnUsage(uint16_t usage, ReportType type) const = 0;
+    virtual bool HasValUsage(uint16_t usage, ReportType type) const = 0;
+    virtual bool HasBtnUsage(uint16_t page, uint16_t usage, ReportType type) const = 0;
+    virtual bool HasValUsage(uint16_t page, uint16_t usage, ReportType type) const = 0;
+
+    /// A new object that the caller ends with `Release`, before the device goes; null when it cannot be made.
+    virtual IDeviceUsage* GetDeviceUsage(ReportType type) = 0;
+
+    /// Whether the device declares this feature usage as unchangeable.
+    virtual bool IsConstant(uint16_t usage) const = 0;
+    /// The bytes of a report that holds this value array, report id included; 0xFFFF when there is none.
+    virtual uint16_t GetReportBufferSizeForUsage(uint16_t page, uint16_t usage, ReportType type) const = 0;
+
+protected:
+    ~IDeviceAttributes() = default;
+};

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+#include "DeviceManager/Interfaces/IDisposable.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class IConnectedDevice;
+class IConnectedDeviceAddress;
+class IConnectedDeviceCallback;
+class IConnectedDeviceExternalAddress;
+class IConnectedDeviceInternal;
+class IDevice;
+struct ConnectedDeviceSettingsChangedEventArgs;
+
+/// The devices connected behind a base, a dongle or an adapter, handed out one by one. They stay owned by the
+/// device's extension; only the group is the caller's.
+class IConnectedDeviceGroup : public IDisposable {
+public:
+    /// The next device; null after the last.
+    virtual IConnectedDevice* getConnectedDevice() = 0;
+    /// How many are still to be handed out.
+    virtual int numDevices() = 0;
+};
+
+/// Root of what `IDeviceManager::getDeviceExtension` answers; cast it to one of the interfaces below.
+class IDeviceBaseExt {
+public:
+    virtual ~IDeviceBaseExt() = default;
+};
+
+/// The devices connected behind one attached device. Belongs to that device and ends with it.
+/// All operations may be called from any thread.
+class IDeviceExt : public IDeviceBaseExt {
+public:
+    /// Asks the device to report what is connected behind it; the answers come as `onConnected`.
+    virtual DMResult getAllConnectedDevices() = 0;
+    /// 0 and a group of the devices known so far, or 4 and null.
+    virtual DMResult getConnectedDevices(IConnectedDeviceGroup** out) = 0;
+    /// The device of this address, made on first request. It stays owned by the extension.
+    virtual DMResult getConnectedDevice(IConnectedDeviceAddress* address, IConnectedDevice** out) = 0;
+    /// `onConnected` and `onDisconnected` come one at a time on one thread for the whole process. The event
+    /// owns the address: clone it to keep it.
+    virtual DMResult registerCallback(IConnectedDeviceCallback* listener) = 0;
+    /// Waits for a running call of the listener on another thread.
+    virtual DMResult unregisterCallback(IConnectedDeviceCallback* listener) = 0;
+};
+
+/// What the device object and the protocol layers need of it.
+class IDeviceExtInternal : public IDeviceExt {
+public:
+    /// From now on connect and disconnect events are refused.
+    virtual void PreRelease() = 0;
+    /// Ends all connected devices. True: the device object is still needed, and the connect worker will
+    /// destroy it.
+    virtual bool Release() = 0;
+    virtual DMResult getConnectedDeviceFromExternalAddress(IConnectedDeviceExternalAddress* address,
+                                                           IConnectedDeviceInternal** out) = 0;
+    /// Queues the event; on success it owns the address from then on, otherwise the address stays the
+    /// caller's. 1 after `PreRelease`, 3 for a null address, 4 for a disconnect of an unknown device.
+    virtual DMResult ConnectedDisconnectedDeviceEvent(IConnectedDeviceExternalAddress* address,
+                                                      bool connected) = 0;
+    /// Takes the device out of the list without releasing it.
+    virtual DMResult RemoveConnectedDevice(IConnectedDeviceExternalAddress* address,
+                                           IConnectedDeviceInternal** out) = 0;
+    /// Takes out every device at or behind the address, and releases them when `release` is set.
+    virtual DMResult RemoveConnectedDeviceSubtree(IConnectedDeviceExternalAddress* address, bool release) = 0;
+    /// Tells the listeners on the caller's thread.
+    virtual DMResult ConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs& args) = 0;
+    virtual void InvokeCallbacks(bool connected, IConnectedDeviceAddress* address) = 0;
+    virtual IDevice* getDevice() = 0;
+    virtual DMResult getConnectedDeviceInternal(IConnectedDeviceAddress* address, IConnectedDevice** out,
+                                                IDevice* device) = 0;
+};
+
+using BorrowedConnectedDevice = std::unique_ptr<IConnectedDevice, IDisposableNoOpDeleter>;
+
+/// The devices connected behind `device`: asks for them and waits up to 5 seconds for the first. Empty when
+/// there are none. They stay owned by the device's extension.
+__attribute__((visibility("default"))) std::vector<BorrowedConnectedDevice>
+GetConnectedDevices(IDevice* device);

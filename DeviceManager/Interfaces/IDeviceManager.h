@@ -1,0 +1,154 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+#include "DeviceManager/Interfaces/IDisposable.h"
+
+#include <cstdint>
+#include <memory>
+
+class IDevice;
+class IDeviceBaseExt;
+
+using eVendorID = uint16_t;
+using eProductID = uint16_t;
+
+/// The vendors whose devices are served.
+constexpr eVendorID kCorvexVendorId = 0x047F;
+constexpr eVendorID kOrvanecomVendorId = 0x095D;
+constexpr eVendorID kDellVendorId = 0x413C;
+
+/// Ids of `IDeviceManager::setOption`; the device manager supports none so far.
+enum DMOption : int32_t {};
+
+/// An audio device of another maker. Longer texts are cut to 255 characters.
+struct NonCvxDeviceArgs {
+    wchar_t idText[256] = {};
+    wchar_t nameText[256] = {};
+    uint32_t productId = 0;
+    uint32_t vendorId = 0;
+};
+
+/// Holds a device object that came from a look-up or an arrival, and releases it.
+using OwnedDevice = std::unique_ptr<IDevice, IDisposableDeleter>;
+
+/// Devices found by one look-up, handed out one by one. Not for use by several threads.
+class IDeviceGroup : public IDisposable {
+public:
+    /// The next device, which the caller then owns (`IDevice::Release`); null when all are handed out.
+    virtual IDevice* getDevice() = 0;
+    /// How many are still to be handed out. `Release` of the group releases these.
+    virtual int32_t numDevices() = 0;
+};
+
+/// Told of devices that arrive and leave. Calls come on the device manager's notification thread, or on the
+/// thread that ends a hold-back (`IDeviceManagerInternal::cancelAPB`). Keep them short. Never call an
+/// accessor of the runtime (`getConfigManager` and its like) from them: shutting down waits for a running
+/// call.
+class IDeviceManagerCallback {
+public:
+    /// The receiver owns `device` and ends it with `Release`; every listener gets an object of its own.
+    virtual void onDeviceAdded(IDevice* device, const wchar_t* path) = 0;
+    /// Comes for every HID path that leaves, also for one that was never announced.
+    virtual void onDeviceRemoved(const wchar_t* path) = 0;
+    virtual void onSystemSuspending() = 0;
+    virtual void onSystemResuming() = 0;
+
+protected:
+    virtual ~IDeviceManagerCallback() = default;
+};
+
+/// Told of raw USB devices (always without a device object) and of other makers' audio devices.
+class IGenericDeviceCallback {
+public:
+    virtual void onGenericDeviceAdded(IDevice* device, const wchar_t* path) = 0;
+    virtual void onGenericDeviceRemoved(const wchar_t* path) = 0;
+    virtual void onGenericSystemSuspending() = 0;
+    virtual void onGenericSystemResuming() = 0;
+    virtual void onNonCvxDeviceAdded(NonCvxDeviceArgs args) = 0;
+    virtual void onNonCvxDeviceRemoved(NonCvxDeviceArgs args) = 0;
+
+protected:
+    virtual ~IGenericDeviceCallback() = default;
+};
+
+/// The one door to the attached devices. All operations may be called from any thread; look-ups build a new
+/// device object on the caller's thread, which may take as long as the device needs to answer. Every
+/// `IDevice` and `IDeviceGroup` that comes out is the caller's and ends with its `Release`.
+class IDeviceManager : public IDisposable {
+public:
+    /// 0 and the first attached device with these ids, or 4 and null; 3 for a null `out`.
+    virtual DMResult getDevice(eVendorID vendorId, eProductID productId, IDevice** out) = 0;
+    virtual DMResult getDevice(eVendorID vendorId, IDevice** out) = 0;
+    /// 0, or 1 and null when the device cannot be opened or is not supported; 3 for a null argument.
+    virtual DMResult getDevice(const wchar_t* path, IDevice** out) = 0;
+
+    /// The devices of all served vendors.
+    virtual DMResult getDevices(IDeviceGroup** out) = 0;
+    /// The devices whose top-level usage page is this one, whatever their vendor and support.
+    virtual DMResult getHIDDevices(uint16_t usagePage, IDeviceGroup** out) = 0;
+    /// The devices of this vendor; those of vendors 0x095D and 0x413C always come with them.
+    virtual DMResult getDevices(eVendorID vendorId, IDeviceGroup** out) = 0;
+    virtual DMResult getDevices(eVendorID vendorId, eProductID productId, IDeviceGroup** out) = 0;
+
+    virtual DMResult setOption(DMOption option, int32_t value) = 0;
+    virtual DMResult getOption(DMOption option, int32_t* value, int16_t size, int16_t* count) = 0;
+
+    /// 0, or 1 for a null listener or one that is registered already. The listener is not owned.
+    virtual DMResult registerCallback(IDeviceManagerCallback* listener) = 0;
+    /// 0, or 1 for a listener that is not registered. Returns after a running call of the listener on another
+    /// thread has ended, so never call it under a lock that the listener takes.
+    virtual DMResult unregisterCallback(IDeviceManagerCallback* listener) = 0;
+    virtual DMResult registerCallback(IGenericDeviceCallback* listener) = 0;
+    virtual DMResult unregisterCallback(IGenericDeviceCallback* listener) = 0;
+
+    /// With the filter off, devices that are not supported are built too. Firmware updates need that for a
+    /// while.
+    virtual DMResult setDeviceFilterEnabled(bool enabled) = 0;
+    virtual bool getDeviceFilterEnabled() = 0;
+
+    /// What keeps the devices connected behind this one: an `IDeviceExt` and `IDeviceExtInternal`. It belongs
+    /// to the device and is made on first request, whatever `create` says. Null for a null device.
+    virtual IDeviceBaseExt* getDeviceExtension(IDevice* device, bool create) = 0;
+};
+
+/// What firmware updates and the framework itself need beyond `IDeviceManager`; the same object.
+class IDeviceManagerInternal {
+public:
+    /// An attached device in its bootloader, with the products whose firmware may bring it back.
+    struct NonOperDevice {
+        uint16_t vendorId = 0; ///< 0: no such device
+        uint16_t productId = 0;
+        wchar_t serialNumber[65] = {};
+        wchar_t devicePath[261] = {};
+        uint16_t candidateCount = 0;
+        uint16_t candidateProductIds[65] = {};
+    };
+
+    /// Writes at most `maxCount` records to `devices` and their number to `count`; 3 when one of them is
+    /// null.
+    virtual DMResult getNonOperDeviceInfo(int32_t maxCount, int32_t* count, NonOperDevice* devices) = 0;
+
+    /// The version text of the library that holds the product's handlers; "0" when it has none, 4 for a
+    /// product without an installed-devices entry.
+    virtual DMResult GetHandlerVersion(eProductID productId, int32_t size, char* version) = 0;
+    /// 0 when that library is not loaded (any more), 1 when objects of it are alive.
+    virtual DMResult UnloadHandler(eProductID productId) = 0;
+
+    /// From now on arrivals of this device are kept back instead of announced. An empty or null serial number
+    /// stands for every device of the product. Always 0.
+    virtual DMResult issueAPB(int32_t productId, const wchar_t* serialNumber) = 0;
+    /// Ends that, and announces what was kept and is still attached on the caller's thread. Always 0.
+    virtual DMResult cancelAPB(int32_t productId, const wchar_t* serialNumber) = 0;
+
+    /// 0 and the other makers' audio devices, as an array that the caller frees with `delete[]`; `devices`
+    /// stays untouched when there are none. 1 when they cannot be listed.
+    virtual DMResult getNonCvxDevices(NonCvxDeviceArgs** devices, int32_t& count) = 0;
+
+protected:
+    virtual ~IDeviceManagerInternal() = default;
+};
+
+/// The device manager, made on first use. Answers 0, or 1 and null when it cannot be made or is just ending.
+/// It lives until its `Release`; only the runtime's shut-down calls that.
+__attribute__((visibility("default"))) DMResult getDeviceManager(IDeviceManager** out);
+__attribute__((visibility("default"))) DMResult getDeviceManagerInternal(IDeviceManagerInternal** out);

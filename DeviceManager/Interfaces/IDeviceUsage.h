@@ -1,0 +1,94 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+#include "DeviceManager/Interfaces/IDisposable.h"
+
+#include <cstdint>
+
+using USAGE = uint16_t;
+
+struct Usage {
+    uint16_t UsagePage = 0;
+    uint16_t Usage = 0;
+    uint64_t value = 0; ///< of a button: set or clear; of a value: its low 32 bits are written
+};
+
+/// Reports of one kind (input, output or feature) of one device, in terms of HID usages: it keeps a report
+/// buffer and a list of usages. Made by `IDeviceAttributes::GetDeviceUsage`, for one exchange or a few, for
+/// one thread at a time; whoever asked for it ends it with `Release`, before the device goes.
+///
+/// The first usage of the list decides which report id the buffer is for, once and for all. Every `report`
+/// has its id in the first byte. Without an answer from the device, or without a fitting report, operations
+/// answer a failure: DM_RESULT_USAGE_NOT_FOUND when no report of this kind carries the first usage.
+class IDeviceUsage : public IDisposable {
+public:
+    virtual DMResult AddUsage(const Usage& usage) = 0;
+    virtual DMResult AddUsage(uint16_t page, uint16_t usage) = 0;
+    virtual DMResult AddUsage(uint16_t page, uint16_t usage, unsigned long value) = 0;
+    /// The first listed record of this usage, on whatever page; null when there is none.
+    virtual const Usage* FindUsage(uint16_t usage) = 0;
+
+    /// These change the buffer only; a write operation sends it.
+    /// Every listed usage, in order.
+    virtual DMResult SetUsage() = 0;
+    virtual DMResult SetOutputUsage(const Usage& usage) = 0;
+    virtual DMResult SetOutputUsage(uint16_t page, uint16_t usage) = 0; ///< clears it
+    virtual DMResult SetOutputUsage(uint16_t page, uint16_t usage, unsigned long value) = 0;
+    /// Prepares a buffer that is still without a report id for this one first.
+    virtual DMResult SetOutputUsage(unsigned char reportId, uint16_t page, uint16_t usage,
+                                    unsigned long value) = 0;
+    virtual DMResult SetValue(int value) = 0; ///< of the first listed usage
+    virtual DMResult SetValue(const Usage& usage) = 0;
+    virtual DMResult SetOutputValue(const Usage& usage) = 0;
+    virtual DMResult SetOutputValue(uint16_t page, uint16_t usage) = 0;
+    virtual DMResult SetOutputValue(uint16_t page, uint16_t usage, unsigned long value) = 0;
+
+    /// 4 when no report of this kind carries the usage. Without a page: 0xFFA0.
+    virtual DMResult GetReportID(uint16_t page, uint16_t usage, unsigned char& id) = 0;
+    virtual DMResult GetReportID(uint16_t usage, unsigned char& id) = 0;
+
+    /// The buttons of a page that are on. `count`: room in `usages`, then the number found.
+    virtual unsigned GetMaxUsageListLength(uint16_t page) = 0;
+    virtual DMResult GetUsages(uint16_t page, USAGE* usages, unsigned& count) = 0;
+    virtual DMResult GetUsages(uint16_t page, USAGE* usages, unsigned& count, const uint8_t* report,
+                               int length) = 0;
+    /// Sets the value of every listed usage to 1 or 0 from the buffer; read it with `FindUsage`.
+    virtual DMResult GetUsage() = 0;
+
+    virtual uint32_t GetValue() = 0; ///< of the first listed usage; 0 on failure
+    virtual DMResult GetValue(uint16_t page, uint16_t usage, unsigned& value) = 0;
+    virtual DMResult GetValue(uint16_t page, uint16_t usage, uint8_t* report, int length,
+                              unsigned& value) = 0;
+    virtual DMResult GetValueArray(uint8_t* out, uint16_t length) = 0;
+    virtual DMResult GetValueArray(uint16_t page, uint16_t usage, uint8_t* out, uint16_t length) = 0;
+    virtual uint32_t GetValueArraySize() = 0;
+    virtual uint32_t GetValueArraySize(uint16_t page, uint16_t usage) = 0;
+    virtual DMResult GetData(uint16_t page, uint16_t usage, unsigned& value) = 0;
+    virtual DMResult GetData(uint16_t page, uint16_t usage, const uint8_t* report, int length,
+                             unsigned& value) = 0;
+
+    /// What went on (`make`) and off (`brk`) between two usage lists; every list has `length` entries and
+    /// ends at its first 0.
+    virtual DMResult GetMakeList(USAGE* previous, USAGE* current, USAGE* make, int length) = 0;
+    virtual DMResult GetBreakList(USAGE* previous, USAGE* current, USAGE* brk, int length) = 0;
+    virtual DMResult GetMakeBreakList(USAGE* previous, USAGE* current, USAGE* make, USAGE* brk,
+                                      unsigned length) = 0;
+
+    /// Output and feature kind only. The forms with a report write the caller's bytes.
+    virtual DMResult WriteReport() = 0;
+    virtual DMResult WriteReport(const uint8_t* report, int length) = 0;
+    virtual DMResult WriteReportRaw(const uint8_t* report, int length) = 0;
+    virtual DMResult WriteReportCT(const uint8_t* report, int length) = 0; ///< output by control transfer
+    /// Writes the buffer and then gives the device its time (`IDeviceAttributes::GetDelayTime`), whatever the
+    /// result.
+    virtual DMResult WriteReportWithDelay() = 0;
+
+    /// The buffer, prepared; it stays this object's.
+    virtual DMResult GetReport(uint8_t** report, uint32_t* length) = 0;
+
+    /// Ask the device, into the caller's memory or the buffer.
+    virtual DMResult ReadFeature(uint8_t* report, int length) = 0;
+    virtual DMResult ReadFeature() = 0;
+    virtual DMResult ReadInput(uint8_t* report, int length) = 0;
+    virtual DMResult ReadInput() = 0;
+};

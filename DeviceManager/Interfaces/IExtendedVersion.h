@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+/// The product id and version number that the device itself tells; 0 until it did.
+class IExtendedVersion {
+public:
+    virtual int32_t getProductId() const = 0;
+    virtual int32_t getVersionNumber() const = 0;
+
+protected:
+    virtual ~IExtendedVersion() = default;
+};

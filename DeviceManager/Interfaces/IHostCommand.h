@@ -1,0 +1,40 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "DeviceManager/Interfaces/IDisposable.h"
+#include "DeviceManager/Interfaces/IHostCommandQuery.h"
+
+#include <cstdint>
+
+/// Sends commands to one device and reads its state.
+///
+/// The object that implements it implements further interfaces, as far as the device's generation and family
+/// have them: state and headset (`IHostCommandExt`), settings (`IDeviceSettings`, `IAdvanceSettings`,
+/// `IAdvanceSettingsExt`, `IDeviceSettingsExt`), calls (`IVOIPCall`, `IMOCCommand`, `IATDCommand`) and more.
+/// A caller reaches them by a `dynamic_cast` or through `getQuery`. The order of the operations of all of
+/// them is fixed: separately built modules call them.
+///
+/// All operations may be called from any thread; they wait for the device, so never call them under a lock
+/// that an event of the device takes. None throws. Unless said otherwise they answer DM_RESULT_SUCCESS, or
+/// DM_RESULT_NOT_SUPPORTED when the device does not offer the thing, DM_RESULT_FAIL or the transport's own
+/// result when it did not do it.
+class IHostCommand {
+public:
+    virtual IHostCommandQuery* getQuery() = 0; ///< lives as long as the host command
+    virtual DMResult setRing(bool on) = 0;
+    virtual DMResult getAudioState(AudioState& state) const = 0;
+    virtual DMResult setAudioState(AudioState state) = 0; ///< AUDIO_STATE_MONOON and AUDIO_STATE_MONOOFF
+    virtual DMResult getMute(bool& muted) const = 0;
+    /// Signs the host on at the device or off. DM_RESULT_FAIL for a type that is no registration of its own.
+    virtual DMResult registerCommand(RegistrationType type) = 0;
+    /// Writes the version text, terminated. DM_RESULT_BUFFER_TOO_SMALL when it does not fit into `length`
+    /// characters, DM_RESULT_DATA_NOT_AVAILABLE while the device has not told it.
+    virtual DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const = 0;
+    virtual bool isSupported(FeatureType feature) const = 0;
+
+protected:
+    virtual ~IHostCommand() = default;
+};
+
+/// What a device owns; `Release` destroys the object.
+class IHostCommandDisposable : public IDisposable, public IHostCommand {};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+
+#include <cstdint>
+
+/// For the device's own events object and listener: what the device reports is stored here, and the
+/// operations of the other interfaces answer from it.
+///
+/// The version getters write the text, terminated, and its length with the terminator.
+/// DM_RESULT_ILLEGAL_ARGUMENT for a null text or one that does not fit, DM_RESULT_DATA_NOT_AVAILABLE while
+/// there is none. The setters ignore null.
+class IHostCommandInternal {
+public:
+    virtual bool isExclusive() const = 0; ///< signed on as call manager
+    virtual bool checkCallActive() const = 0;
+    virtual bool getMuteState() const = 0;
+    virtual void setMuteState(bool muted) = 0;
+    virtual DMResult getBaseVersion(wchar_t* text, uint32_t& length) const = 0;
+    virtual void setBaseVersion(const wchar_t* text) = 0;
+    virtual DMResult getRemoteVersion(wchar_t* text, uint32_t& length) const = 0;
+    virtual void setRemoteVersion(const wchar_t* text) = 0;
+    virtual DMResult getPICVersion(wchar_t* text, uint32_t& length) const = 0;
+    virtual void setPICVersion(const wchar_t* text) = 0;
+    virtual DMResult getBTFWVersion(wchar_t* text, uint32_t& length) const = 0;
+    virtual void setBTFWVersion(const wchar_t* text) = 0;
+    virtual void setTuningFileVersion(const wchar_t* text) = 0;
+    virtual void setHeadsetID(HeadsetType type) = 0;
+    /// Bits of what the device can do. A first-generation device may need half a second to tell them.
+    virtual uint32_t getFeatureSupported() const = 0;
+    virtual void setFeatureSupported(uint32_t bits) = 0;
+    virtual void setCallerId(const wchar_t* text) = 0;
+    virtual void setProductId(int32_t id) = 0;
+    virtual void setVersionNumber(int32_t version) = 0;
+    virtual DMResult retrieveDialedKey(uint32_t& key) = 0;
+
+protected:
+    virtual ~IHostCommandInternal() = default;
+};

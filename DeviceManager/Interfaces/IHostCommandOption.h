@@ -1,0 +1,22 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+
+#include <cstdint>
+
+enum CommandOption : int32_t {
+    COMMAND_OPTION_CONNECTED_DEVICES =
+        1, ///< set: look for them, they come as connect events; get: their number
+    COMMAND_OPTION_REMOVE_CONNECTED_DEVICES = 2, ///< set only
+    COMMAND_OPTION_BUSY = 3,                     ///< get only: 1 while the device has not answered
+};
+
+/// Devices connected behind the attached one. The unnamed arguments are not used.
+class IHostCommandOption {
+public:
+    virtual DMResult setOption(CommandOption option, int value) = 0;
+    virtual DMResult getOption(CommandOption option, int* value, short, short*) = 0;
+
+protected:
+    virtual ~IHostCommandOption() = default;
+};

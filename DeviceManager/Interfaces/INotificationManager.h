@@ -1,0 +1,27 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+
+/// Told when a firmware update is about to run and when it has ended. Calls come on the thread that runs the
+/// update, which waits for them: let go of the devices before returning.
+class INotificationManagerIntEvents {
+public:
+    virtual void onFirmwareUpdateStarting() = 0;
+    virtual void onFirmwareUpdateEnded() = 0;
+
+protected:
+    virtual ~INotificationManagerIntEvents() = default;
+};
+
+/// Spreads the start and the end of firmware updates. All operations may be called from any thread.
+class INotificationManagerInt {
+public:
+    /// 0, or 1 for a null listener or one that is registered already. The listener is not owned.
+    virtual DMResult registerForNotificationEvents(INotificationManagerIntEvents* listener) = 0;
+    /// 0, or 1 for a listener that is not registered.
+    virtual DMResult unregisterForNotificationEvents(INotificationManagerIntEvents* listener) = 0;
+    /// Both return when every listener has returned, and never throw.
+    virtual void firmwareUpdateStarting() = 0;
+    virtual void firmwareUpdateEnded() = 0;
+    virtual ~INotificationManagerInt() = default;
+};

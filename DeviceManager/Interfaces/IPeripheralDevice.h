@@ -1,0 +1,17 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+
+#include <cstdint>
+
+/// A device that hangs on another one (its host device) and is updated through it.
+class IPeripheralDevice {
+public:
+    virtual bool isPeripheralDevice() const = 0;
+    virtual DMResult getHostDeviceProductId(uint32_t& id) const = 0;
+    virtual DMResult getHostDeviceVersion(VersionType type, uint32_t& version) const = 0;
+    virtual DMResult setHostDeviceDFUMode() = 0;
+
+protected:
+    virtual ~IPeripheralDevice() = default;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IBatteryWatcher.h"
+
+#include <chrono>
+
+/// What the battery watcher knows of the products.
+
+/// USB adapters that reach a headset over Bluetooth.
+bool isBluetoothAdapter(int productId);
+/// Whether the product reports battery information with a talk time.
+bool checkPids(int productId);
+/// Whether a battery state can be told of the product at all.
+bool hasBatteryToShow(int productId);
+
+/// Fills the derived fields: percentages, hours and minutes of talk time, `btFromInfo`.
+void getBatteryCorrectedData(BatteryWatcherData& data, int productId);
+
+/// How long this data may be used before the device is asked again.
+std::chrono::minutes getBatteryInfoPullInterval(const BatteryWatcherData& data);

@@ -1,0 +1,102 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IBatteryWatcher.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "DeviceManager/Interfaces/INotificationManager.h"
+#include "Platform/SerialQueue.h"
+#include "Utility/Observable.h"
+#include "Utility/Timer.h"
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+class BatteryWatcherConnectedDeviceCallback;
+class BatteryWatcherDeviceEventsExtCallback;
+
+/// Keeps the battery state of every attached device that reports one, and of the headset behind a USB
+/// Bluetooth adapter. Devices tell changes themselves; what is too old is asked for every 10 seconds. During
+/// a firmware update it holds no device.
+///
+/// All work with devices runs on one thread, and listeners are called on another: whoever asks for data waits
+/// for the first only, so a listener may ask too. The managers may be null; they outlive this object.
+class BatteryWatcher : public IDeviceManagerCallback,
+                       public INotificationManagerIntEvents,
+                       public IBatteryWatcherCorrectedData {
+public:
+    /// What the host's configuration says about watching.
+    struct Settings {
+        bool callControl = true; ///< without call control nothing is watched
+        bool updatesOnly = false;
+    };
+
+    BatteryWatcher(IDeviceManager* deviceManager, INotificationManagerInt* notificationManager);
+    ~BatteryWatcher() override;
+
+    /// Starts watching. `settings` hold until `onCallControlChanged`; nothing later reads the configuration,
+    /// because the callbacks must not wait for a start or shut-down of the runtime.
+    void Init(const Settings& settings);
+    /// Lets go of every device before it returns.
+    void Exit();
+    void onCallControlChanged(const bool& enabled);
+
+    eBatteryWatcherStatus GetDeviceWatcherData(const wchar_t* path, BatteryWatcherData& out,
+                                               IConnectedDeviceAddress* child) override;
+    void RegisterListener(IBatteryWatcherListener* listener) override;
+    void UnregisterListener(IBatteryWatcherListener* listener) override;
+    void RaiseEvent() override;
+    void getBatteryCorrectedDataDevicePath(BatteryWatcherData& data, const wchar_t* path) override;
+
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override;
+    void onDeviceRemoved(const wchar_t* path) override;
+    void onSystemSuspending() override;
+    void onSystemResuming() override;
+    void onFirmwareUpdateStarting() override;
+    void onFirmwareUpdateEnded() override;
+
+private:
+    friend class BatteryWatcherDeviceEventsExtCallback;
+    friend class BatteryWatcherConnectedDeviceCallback;
+    using AttachedDevice = std::unique_ptr<BatteryWatcherDeviceEventsExtCallback>;
+    using Adapter = std::shared_ptr<BatteryWatcherConnectedDeviceCallback>;
+
+    void start();
+    void raiseEventLater();
+
+    // On the work thread only.
+    void rescan();
+    void Disconnect();
+    void WatchDevice(const std::wstring& path);
+    void watchAdapter(const std::wstring& path);
+    bool IsConnectedAsBTDevice(int productId, const std::wstring& serialNumber) const;
+    void RemoveWatch(const std::wstring& path);
+    void RemoveDeviceWithPid(int productId);
+    void deviceRemoved(const std::wstring& path);
+    void startTimer();
+    void BatteryInfoPull();
+    void ScanForConnectedDevices();
+    void childConnected(const Adapter& adapter, IConnectedDeviceAddress* address);
+    void childDisconnected(const Adapter& adapter, IConnectedDeviceAddress* address);
+    eBatteryWatcherStatus readDeviceData(const std::wstring& path, BatteryWatcherData& out);
+    eBatteryWatcherStatus readChildData(const std::wstring& path, BatteryWatcherData& out);
+
+    IDeviceManager* const m_deviceManager;
+    INotificationManagerInt* const m_notificationManager;
+    Observable<IBatteryWatcherListener> m_listeners;
+    std::atomic<bool> m_callControl{true};
+    std::atomic<bool> m_updatesOnly{false};
+    std::atomic<bool> m_started{false};
+
+    // Owned by the work thread.
+    std::map<std::wstring, AttachedDevice> m_watched; ///< by device path
+    std::map<std::wstring, Adapter> m_adapters;       ///< by device path
+    bool m_childrenScanned = false;
+
+    std::atomic<bool> m_pullQueued{false};
+    Corvex::Timer m_timer{"Timer_Battery_Watcher"};
+    Platform::SerialQueue m_events{"BatteryEvents"};
+    Platform::SerialQueue m_work{"BatteryWatcher"}; ///< ends first, its tasks use all the rest
+};

@@ -1,0 +1,214 @@
+#include "DeviceManager/Manager/BatteryWatches.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Manager/BatteryCorrection.h"
+#include "DeviceManager/Model/DeviceDecorator.h"
+#include "Utility/TypeConverter.h"
+
+using AttachedWatch = BatteryWatcherDeviceEventsExtCallback;
+using AdapterWatch = BatteryWatcherConnectedDeviceCallback;
+
+namespace {
+
+/// What a device tells itself needs no asking for a long time.
+constexpr Platform::Duration kTellsChanges = std::chrono::days(7);
+
+void setCharging(BatteryWatcherData& data, BTChargingStatus status) {
+    data.chargingStatus = status;
+    data.isCharging = status >= BT_CHARGING_STATUS_CONNECTED_AND_TRICKLE_CHARGING &&
+                      status <= BT_CHARGING_STATUS_CONNECTED_AND_CHARGE_ERROR;
+}
+
+void setBatteryInfo(BatteryWatcherData& data, const HeadsetStateEventArgs& args) {
+    data.batteryStatus = args.batteryStatus;
+    data.batteryLife = args.remainingTime;
+    data.levelIndex = args.levelIndex;
+    data.levelCount = args.levelCount;
+    setCharging(data, args.chargingStatus);
+}
+
+/// What one battery query answers.
+struct BatteryInfo {
+    BTBatteryStatus status{};
+    int talkTime = 0;
+    BTChargingStatus charging{};
+    BatteryLevel level{};
+    int levelIndex = 0;
+    int levelCount = 0;
+
+    void store(BatteryWatcherData& data) const {
+        data.batteryStatus = status;
+        data.batteryLife = talkTime;
+        data.levelIndex = levelIndex;
+        data.levelCount = levelCount;
+        setCharging(data, charging);
+    }
+};
+
+} // namespace
+
+// --- Battery data
+// -------------------------------------------------------------------------------------------
+
+BatteryWatcherData BatteryRecord::data() const {
+    const std::lock_guard lock(m_mutex);
+    return m_data;
+}
+
+bool BatteryRecord::isDue() const {
+    const std::lock_guard lock(m_mutex);
+    return !m_valid || Platform::now() > m_lastUpdate + getBatteryInfoPullInterval(m_data);
+}
+
+// --- Attached devices
+// ---------------------------------------------------------------------------------------
+
+AttachedWatch::BatteryWatcherDeviceEventsExtCallback(BatteryWatcher& owner, OwnedDevice device)
+    : productId(device->getProductID()), m_owner(owner), m_device(std::move(device)) {
+    record.adjust([this](BatteryWatcherData& data) { data.btFromInfo = checkPids(productId); });
+    IDeviceEvents* const events = DeviceDecorator(m_device.get()).getDeviceEvents();
+    if (events && events->getQuery()->query(&m_events)) m_events->regCbDeviceEventsExt(this);
+}
+
+AttachedWatch::~BatteryWatcherDeviceEventsExtCallback() {
+    if (m_events) m_events->unregCbDeviceEventsExt(this);
+    m_device->detach();
+}
+
+void AttachedWatch::onBatteryLevelChanged(const BatteryLevelEventArgs& args) {
+    const bool fromInfo = record.data().btFromInfo;
+    LOG_DEBUG("btFromInfo %d level %d", fromInfo, static_cast<int>(args.level));
+    record.update([&](BatteryWatcherData& data) { data.batteryLevel = args.level; },
+                  fromInfo ? Platform::Duration() : kTellsChanges);
+    m_owner.raiseEventLater();
+}
+
+void AttachedWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
+    const auto charging = [this](BTChargingStatus status) {
+        record.adjust([=](BatteryWatcherData& data) { setCharging(data, status); });
+    };
+    switch (args.state) {
+    case HEADSET_STATE_DOCKED:
+        charging(BT_CHARGING_STATUS_CONNECTED_NOT_CHARGING);
+        break;
+    case HEADSET_STATE_UNDOCKED:
+        charging(BT_CHARGING_STATUS_NOT_CONNECTED);
+        break;
+    case HEADSET_STATE_DOCKED_CHARGING:
+        charging(BT_CHARGING_STATUS_CONNECTED_AND_FAST_CHARGING);
+        break;
+    case HEADSET_STATE_BATTERY_INFO:
+        record.update([&](BatteryWatcherData& data) {
+            setBatteryInfo(data, args);
+            if (args.batteryStatus != BT_BATTERY_STATUS_UNKNOWN &&
+                args.batteryStatus != BT_BATTERY_STATUS_NOT_BATTERY_POWERED)
+                data.batteryLevel = static_cast<BatteryLevel>(args.batteryStatus - 1);
+            getBatteryCorrectedData(data, productId);
+        });
+        break;
+    default:
+        break;
+    }
+    m_owner.raiseEventLater();
+}
+
+std::optional<DMResult> AttachedWatch::pull() {
+    if (!record.isDue()) return {};
+    return DM_xcptnet([this] {
+        const DeviceDecorator device(m_device.get());
+        LOG_DEBUG("dev " + Converter::ConvertToUTF8String(device.getDevicePath()));
+        const BatteryLevel level = device.getBatteryLevel();
+        record.update([&](BatteryWatcherData& data) { data.batteryLevel = level; });
+        BatteryInfo info;
+        const DMResult result = device.getBatteryInfo(info.status, info.talkTime, info.charging, &info.level,
+                                                      &info.levelIndex, &info.levelCount);
+        if (result == DM_RESULT_SUCCESS) record.adjust([&](BatteryWatcherData& data) { info.store(data); });
+        return result;
+    });
+}
+
+// --- Bluetooth adapters
+// -------------------------------------------------------------------------------------
+
+AdapterWatch::BatteryWatcherConnectedDeviceCallback(BatteryWatcher& owner, OwnedDevice adapter)
+    : m_owner(owner), m_adapter(std::move(adapter)) {
+    m_adapter->attach();
+    if (IHostCommand* const command = DeviceDecorator(m_adapter.get()).getHostCommand())
+        command->registerCommand(REGISTRATION_ATTACH);
+    m_extension =
+        dynamic_cast<IDeviceExt*>(m_adapter->getDeviceManager()->getDeviceExtension(m_adapter.get(), false));
+}
+
+AdapterWatch::~BatteryWatcherConnectedDeviceCallback() {
+    unregisterConnectedCallbacks();
+    setChild(nullptr);
+    void_xcptnet([this] {
+        if (IHostCommand* const command = DeviceDecorator(m_adapter.get()).getHostCommand())
+            command->registerCommand(REGISTRATION_DETACH);
+    });
+    m_adapter->detach();
+}
+
+void AdapterWatch::registerForCallbacks() {
+    if (!m_extension) return;
+    m_extension->registerCallback(this);
+    m_extension->getAllConnectedDevices();
+}
+
+void AdapterWatch::unregisterConnectedCallbacks() {
+    if (m_extension) m_extension->unregisterCallback(this);
+}
+
+void AdapterWatch::setChild(IConnectedDevice* child) {
+    if (m_child) m_child->unregisterCallback(this);
+    m_child.reset(child);
+    if (m_child) m_child->registerCallback(this);
+}
+
+void AdapterWatch::onConnected(IConnectedDeviceAddress* const& address) {
+    queue(address, &BatteryWatcher::childConnected);
+}
+
+void AdapterWatch::onDisconnected(IConnectedDeviceAddress* const& address) {
+    queue(address, &BatteryWatcher::childDisconnected);
+}
+
+/// The adapter may be gone before the task runs; the task is dropped then.
+void AdapterWatch::queue(IConnectedDeviceAddress* address, Task task) {
+    const std::shared_ptr<IConnectedDeviceAddress> copy(address->clone(), IDisposableDeleter());
+    m_owner.m_work.post([&owner = m_owner, adapter = weak_from_this(), copy, task] {
+        if (const auto alive = adapter.lock()) (owner.*task)(alive, copy.get());
+    });
+}
+
+void AdapterWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
+    if (args.state != HEADSET_STATE_BATTERY_INFO) return;
+    record.update([&](BatteryWatcherData& data) { setBatteryInfo(data, args); }, kTellsChanges);
+    m_owner.raiseEventLater();
+}
+
+void AdapterWatch::onBatteryLevelChanged(const BatteryLevelEventArgs& args) {
+    LOG_DEBUG("btFromInfo %d level %d", record.data().btFromInfo, static_cast<int>(args.level));
+    record.update([&](BatteryWatcherData& data) { data.batteryLevel = args.level; }, kTellsChanges);
+    m_owner.raiseEventLater();
+}
+
+std::optional<DMResult> AdapterWatch::pull() {
+    if (!m_child || !record.isDue()) return {};
+    return DM_xcptnet([this] {
+        IConnectedDeviceSettings* found = nullptr;
+        if (m_child->getDeviceSettings(&found) != DM_RESULT_SUCCESS || !found) return DM_RESULT_FAIL;
+        const std::unique_ptr<IConnectedDeviceSettings, IDisposableDeleter> settings(found);
+        record.update([](BatteryWatcherData&) {});
+        BatteryInfo info;
+        const DMResult result = settings->getBatteryInfo(&info.status, &info.talkTime, &info.charging,
+                                                         &info.level, &info.levelIndex, &info.levelCount);
+        if (result != DM_RESULT_SUCCESS) return result;
+        record.adjust([&](BatteryWatcherData& data) {
+            info.store(data);
+            data.batteryLevel = info.level;
+        });
+        return result;
+    });
+}

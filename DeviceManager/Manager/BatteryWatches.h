@@ -1,0 +1,98 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/EventRecords.h"
+#include "DeviceManager/Interfaces/IConnectedDevice.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "DeviceManager/Manager/BatteryWatcher.h"
+#include "Platform/Clock.h"
+
+/// The two kinds of device that the battery watcher holds. They are made, used and destroyed on its work
+/// thread; their callbacks only store what came and leave everything else to that thread.
+
+/// Battery data with its age.
+class BatteryRecord {
+public:
+    BatteryWatcherData data() const;
+    /// Whether the device should be asked again.
+    bool isDue() const;
+    /// `change` gets the data, which then counts as new for `extra` longer than usual.
+    template <typename Change>
+    void update(Change change, Platform::Duration extra = {}) {
+        const std::lock_guard lock(m_mutex);
+        change(m_data);
+        m_lastUpdate = Platform::now() + extra;
+        m_valid = true;
+    }
+    /// `change` gets the data, whose age stays.
+    template <typename Change>
+    void adjust(Change change) {
+        const std::lock_guard lock(m_mutex);
+        change(m_data);
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    BatteryWatcherData m_data;
+    Platform::TimePoint m_lastUpdate;
+    bool m_valid = false;
+};
+
+/// An attached device that reports its battery.
+class BatteryWatcherDeviceEventsExtCallback : public IDeviceEventsExtCallback {
+public:
+    BatteryWatcherDeviceEventsExtCallback(BatteryWatcher& owner, OwnedDevice device);
+    ~BatteryWatcherDeviceEventsExtCallback() override;
+
+    void onBatteryLevelChanged(const BatteryLevelEventArgs& args) override;
+    void onHeadsetStateChanged(const HeadsetStateEventArgs& args) override;
+
+    /// Asks the device when its data is too old. Nothing when it was not asked.
+    std::optional<DMResult> pull();
+
+    const int productId;
+    BatteryRecord record;
+
+private:
+    BatteryWatcher& m_owner;
+    const OwnedDevice m_device;
+    IDeviceEventsExt* m_events = nullptr;
+};
+
+/// A Bluetooth adapter with the headset that it reaches, whose battery is recorded.
+class BatteryWatcherConnectedDeviceCallback
+    : public IConnectedDeviceCallback,
+      public std::enable_shared_from_this<BatteryWatcherConnectedDeviceCallback> {
+public:
+    BatteryWatcherConnectedDeviceCallback(BatteryWatcher& owner, OwnedDevice adapter);
+    ~BatteryWatcherConnectedDeviceCallback();
+
+    /// Asks the adapter to report what is connected to it, and listens.
+    void registerForCallbacks();
+    void unregisterConnectedCallbacks();
+
+    void onConnected(IConnectedDeviceAddress* const& address) override;
+    void onDisconnected(IConnectedDeviceAddress* const& address) override;
+    void onHeadsetStateChanged(const HeadsetStateEventArgs& args) override;
+    void onBaseEventReceived(const BaseEventArgs&) override {}
+    void onBatteryLevelChanged(const BatteryLevelEventArgs& args) override;
+    void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
+
+    IDeviceExt* extension() const { return m_extension; }
+    IConnectedDevice* child() const { return m_child.get(); }
+    void setChild(IConnectedDevice* child);
+    std::optional<DMResult> pull();
+
+    BatteryRecord record;
+
+private:
+    using Task = void (BatteryWatcher::*)(const std::shared_ptr<BatteryWatcherConnectedDeviceCallback>&,
+                                          IConnectedDeviceAddress*);
+    void queue(IConnectedDeviceAddress* address, Task task);
+
+    BatteryWatcher& m_owner;
+    const OwnedDevice m_adapter;
+    IDeviceExt* m_extension = nullptr;
+    std::unique_ptr<IConnectedDevice, IDisposableDeleter> m_child;
+};

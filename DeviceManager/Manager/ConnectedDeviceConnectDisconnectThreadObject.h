@@ -1,0 +1,53 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IConnectedDeviceAddress.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "Platform/SerialQueue.h"
+
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+/// Tells the listeners of all devices that something connected or disconnected behind them: one event at a
+/// time, on one thread for the whole process. Also keeps released device objects alive that such an event may
+/// still use. Events are delivered between `Start` and `Stop`, which the device manager calls.
+class ConnectedDeviceConnectDisconnectThreadObject {
+public:
+    static ConnectedDeviceConnectDisconnectThreadObject& Instance();
+
+    void Start();
+    /// Drops the waiting events, waits for the running one and destroys the kept devices.
+    void Stop();
+
+    /// Takes the address over.
+    void Send(IConnectedDeviceAddress* address, bool connected, IDeviceExtInternal* extension);
+
+    /// For an extension that is being released: no event of it begins after this, and none looks at its
+    /// connected devices any more. A listener that is being called right now may go on.
+    void Forget(IDeviceExtInternal* extension);
+    /// The same, for the device itself. True: nothing needs it any more, and `keep` did not ask for it.
+    /// False: the device object is kept here and must not be destroyed by its owner.
+    bool DeviceInvalid(IDeviceExtInternal* extension, bool keep);
+
+private:
+    using Address = std::unique_ptr<IConnectedDeviceAddress, IDisposableDeleter>;
+
+    void deliver(IConnectedDeviceAddress* address, bool connected, uint32_t extensionId);
+    /// The extension of this id, null when it was released. Its device counts as in use until `endUse`.
+    IDeviceExtInternal* IsValid(uint32_t extensionId);
+    void endUse();
+    bool hangsOnIgnorablePort(IConnectedDeviceAddress* address, IDeviceExtInternal* extension);
+
+    std::mutex m_mutex; ///< guards everything
+    std::condition_variable m_changed;
+    bool m_running = false;
+    std::unique_ptr<Platform::SerialQueue> m_queue;
+    uint32_t m_lastId = 0;
+    std::map<uint32_t, IDeviceExtInternal*> m_extensions; ///< by an id that is never used again
+    IDevice* m_deviceInUse = nullptr;                     ///< whose extension is receiving an event
+    IDeviceExtInternal* m_questioned = nullptr;           ///< one of whose connected devices is being asked
+    std::vector<IDevice*> m_keptDevices;
+};

@@ -1,0 +1,63 @@
+#include "DeviceManager/Manager/DeviceBehaviour.h"
+
+#include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
+#include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
+#include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
+#include "DeviceManager/GorvathDevice/VessaCommand.h"
+#include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
+#include "DeviceManager/GorvathDevice/VessaEvent.h"
+#include "DeviceManager/Manager/DeviceManager.h"
+#include "DeviceManager/VenloDevice/VenloDeviceListener.h"
+
+namespace {
+
+template <typename Handler>
+struct Class {
+    const wchar_t* name;
+    Handler* (*make)(IDevice* device);
+};
+
+template <typename Handler, typename Type>
+Handler* make(IDevice* device) {
+    return new Type(device);
+}
+
+template <typename Type>
+constexpr auto command = make<IHostCommandDisposable, Type>;
+template <typename Type>
+constexpr auto events = make<IDeviceEventsDisposable, Type>;
+template <typename Type>
+constexpr auto listener = make<IDeviceListenerDisposable, Type>;
+
+// clang-format off
+constexpr Class<IHostCommandDisposable> kHostCommands[] = {
+    {L"VideoBaseHostCommand",    command<VideoBaseHostCommand>},
+    {L"VessaCommand",            command<VessaCommand>},
+};
+
+constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
+    {L"VessaEvent",              events<VessaEvent>},
+    {L"VenloEvent",              events<BaseDeviceEvents>},
+    {L"BrevoEvent",              events<BaseDeviceEvents>},
+};
+
+constexpr Class<IDeviceListenerDisposable> kDeviceListeners[] = {
+    {L"ChimehallDeviceListener", listener<ChimehallDeviceListener>},
+    {L"VessaDeviceListener",     listener<VessaDeviceListener>},
+    {L"VenloDeviceListener",     listener<VenloDeviceListener>},
+    {L"BrevoDeviceListener",     listener<BaseDisplayDeviceListener>},
+};
+// clang-format on
+
+} // namespace
+
+int SetupDeviceBehaviour(DeviceManager& manager) {
+    FUNCLOG;
+    for (const auto& one : kHostCommands)
+        manager.AddBehaveHC(one.name, one.make);
+    for (const auto& one : kDeviceEvents)
+        manager.AddBehaveDE(one.name, one.make);
+    for (const auto& one : kDeviceListeners)
+        manager.AddBehaveDL(one.name, one.make);
+    return 0;
+}

@@ -1,0 +1,199 @@
+#include "DeviceManager/Manager/DeviceCache.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IConnectedDevice.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Model/ConnectedDeviceDecorator.h"
+#include "DeviceManager/Model/DeviceDecorator.h"
+#include "Platform/Clock.h"
+
+namespace {
+
+constexpr uint32_t kVersionLength = 25;
+
+std::optional<std::wstring> textOrNothing(DMResult result, const wchar_t* text) {
+    if (result != DM_RESULT_SUCCESS || !*text) return {};
+    return text;
+}
+
+std::optional<std::wstring> GetFirmwareVersion(const DeviceDecorator& device, VersionType type) {
+    // The headset behind the device needs a while before it tells its version.
+    if (type == VERSION_TYPE_REMOTE) Platform::sleepFor(std::chrono::milliseconds(300));
+    wchar_t version[kVersionLength] = {};
+    return textOrNothing(device.getHostCommand()->getVersion(type, version, kVersionLength), version);
+}
+
+CachedDeviceInfo readDevice(IDevice& device) {
+    const DeviceDecorator decorator(&device);
+    CachedDeviceInfo info;
+    info.productId = device.getProductID();
+    info.productName = decorator.getProductName();
+    info.serialNumber = decorator.getSerialNumber();
+    info.firmware.usbFW = GetFirmwareVersion(decorator, VERSION_TYPE_USB);
+    info.firmware.baseFW = GetFirmwareVersion(decorator, VERSION_TYPE_BASE);
+    info.firmware.headsetFW = GetFirmwareVersion(decorator, VERSION_TYPE_REMOTE);
+    info.firmware.tuningFW = GetFirmwareVersion(decorator, VERSION_TYPE_TUNING);
+    info.isCorded = decorator.getHostCommand()->isSupported(FEATURE_TYPE_CORDED);
+    return info;
+}
+
+CachedConnectedDeviceInfo readConnectedDevice(IConnectedDevice& device) {
+    const ConnectedDeviceDecorator decorator(&device);
+    CachedConnectedDeviceInfo info;
+    info.productId = device.getProductID();
+    info.productName = decorator.getProductName();
+    info.serialNumber = decorator.getSerialNumber();
+    wchar_t version[kVersionLength] = {};
+    info.firmware.usbFW =
+        textOrNothing(device.getVersion(VERSION_TYPE_USB, version, kVersionLength), version);
+    return info;
+}
+
+IDeviceExt* extensionOf(IDevice& device) {
+    IDeviceManager* const manager = device.getDeviceManager();
+    return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(&device, false)) : nullptr;
+}
+
+} // namespace
+
+DeviceCache::DeviceCache(IDeviceManager* deviceManager) : m_deviceManager(deviceManager) {
+    FUNCLOG;
+    m_deviceManager->registerCallback(static_cast<IDeviceManagerCallback*>(this));
+    IDeviceGroup* found = nullptr;
+    if (m_deviceManager->getDevices(&found) != DM_RESULT_SUCCESS || !found) return;
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
+    while (IDevice* const device = group->getDevice())
+        void_xcptnet([&] { onDeviceAdded(device, DeviceDecorator(device).getDevicePath().c_str()); });
+}
+
+DeviceCache::~DeviceCache() {
+    FUNCLOG;
+    m_deviceManager->unregisterCallback(static_cast<IDeviceManagerCallback*>(this));
+    for (auto& [path, entry] : m_devices)
+        if (IDeviceExt* const extension = extensionOf(*entry.device)) extension->unregisterCallback(this);
+    m_worker.reset(); // its tasks use the devices
+}
+
+void DeviceCache::onDeviceAdded(IDevice* device, const wchar_t* path) {
+    FUNCLOG;
+    const std::shared_ptr<IDevice> owned(device, IDisposableDeleter());
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto [known, isNew] = m_devices.try_emplace(path);
+        if (!isNew) return;
+        known->second.device = owned;
+    }
+    device->attach();
+    if (IDeviceExt* const extension = extensionOf(*device)) {
+        extension->registerCallback(this);
+        extension->getAllConnectedDevices();
+    }
+    CachedDeviceInfo info = readDevice(*device);
+
+    std::unique_lock lock(m_mutex);
+    if (Entry* const entry = find(device)) {
+        info.connectedDevices.swap(entry->info.connectedDevices);
+        entry->info = std::move(info);
+        entry->read = true;
+        return;
+    }
+    lock.unlock();
+    stopUsing(*device); // it was removed meanwhile
+}
+
+void DeviceCache::onDeviceRemoved(const wchar_t* path) {
+    FUNCLOG;
+    std::unique_lock lock(m_mutex);
+    const auto removed = m_devices.extract(path);
+    lock.unlock();
+    if (removed) stopUsing(*removed.mapped().device);
+}
+
+void DeviceCache::stopUsing(IDevice& device) {
+    if (IDeviceExt* const extension = extensionOf(device)) extension->unregisterCallback(this);
+    device.detach();
+}
+
+DeviceCache::Entry* DeviceCache::find(const IDevice* device) {
+    for (auto& [path, entry] : m_devices)
+        if (entry.device.get() == device) return &entry;
+    return nullptr;
+}
+
+// --- Devices behind an attached one
+// -------------------------------------------------------------------------
+
+void DeviceCache::onConnected(IConnectedDeviceAddress* const& address) {
+    queue(address, &DeviceCache::addConnected);
+}
+
+void DeviceCache::onDisconnected(IConnectedDeviceAddress* const& address) {
+    queue(address, &DeviceCache::removeConnected);
+}
+
+/// The attached device may be released before the task runs; the task is dropped then.
+void DeviceCache::queue(IConnectedDeviceAddress* address,
+                        void (DeviceCache::*task)(IDevice*, const Address&)) {
+    std::weak_ptr<IDevice> device;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (const Entry* const entry = find(address->getOriginDevice())) device = entry->device;
+    }
+    const Address copy(address->clone(), IDisposableDeleter());
+    m_worker->Enqueue([this, device, copy, task] {
+        if (const std::shared_ptr<IDevice> origin = device.lock()) (this->*task)(origin.get(), copy);
+    });
+}
+
+void DeviceCache::addConnected(IDevice* origin, const Address& address) {
+    IDeviceExt* const extension = extensionOf(*origin);
+    IConnectedDevice* device = nullptr;
+    if (!extension || extension->getConnectedDevice(address.get(), &device) != DM_RESULT_SUCCESS || !device)
+        return;
+    const CachedConnectedDeviceInfo info = readConnectedDevice(*device);
+
+    const std::lock_guard lock(m_mutex);
+    Entry* const entry = find(origin);
+    const auto isSame = [&](const auto& known) { return known.second->isEqual(address.get()); };
+    if (!entry || std::ranges::any_of(entry->connected, isSame)) return;
+    entry->connected[++m_lastKey] = address;
+    entry->info.connectedDevices[m_lastKey] = info;
+}
+
+void DeviceCache::removeConnected(IDevice* origin, const Address& address) {
+    const std::lock_guard lock(m_mutex);
+    Entry* const entry = find(origin);
+    if (!entry) return;
+    std::erase_if(entry->connected, [&](const auto& known) {
+        const bool isSame = known.second->isEqual(address.get());
+        if (isSame) entry->info.connectedDevices.erase(known.first);
+        return isSame;
+    });
+}
+
+// --- Queries
+// ------------------------------------------------------------------------------------------------
+
+std::vector<CachedDeviceInfo> DeviceCache::GetCachedDevicesInfo() const {
+    std::vector<CachedDeviceInfo> infos;
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [path, entry] : m_devices)
+        if (entry.read) infos.push_back(entry.info);
+    return infos;
+}
+
+std::optional<CachedDeviceInfo> DeviceCache::GetCachedDevice(unsigned int productId) const {
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [path, entry] : m_devices)
+        if (entry.read && static_cast<unsigned int>(entry.info.productId) == productId) return entry.info;
+    return {};
+}
+
+std::optional<CachedDeviceInfo> DeviceCache::GetCachedDevice(const std::wstring& path) const {
+    const std::lock_guard lock(m_mutex);
+    const auto known = m_devices.find(path);
+    if (known == m_devices.end() || !known->second.read) return {};
+    return known->second.info;
+}

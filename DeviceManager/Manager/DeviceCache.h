@@ -1,0 +1,61 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IConnectedDeviceAddress.h"
+#include "DeviceManager/Interfaces/IConnectedDeviceCallback.h"
+#include "DeviceManager/Interfaces/IDeviceCache.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "Utility/ActiveObj.h"
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+class IConnectedDevice;
+
+/// Reads what it tells when a device arrives, and keeps every device attached until it leaves. Made and owned
+/// by the runtime; the device manager outlives it.
+class DeviceCache : public IDeviceCache, public IConnectedDeviceCallback, public IDeviceManagerCallback {
+public:
+    explicit DeviceCache(IDeviceManager* deviceManager);
+    ~DeviceCache() override;
+
+    std::vector<CachedDeviceInfo> GetCachedDevicesInfo() const override;
+    std::optional<CachedDeviceInfo> GetCachedDevice(unsigned int productId) const override;
+    std::optional<CachedDeviceInfo> GetCachedDevice(const std::wstring& path) const override;
+
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override;
+    void onDeviceRemoved(const wchar_t* path) override;
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+
+    void onConnected(IConnectedDeviceAddress* const& address) override;
+    void onDisconnected(IConnectedDeviceAddress* const& address) override;
+    void onHeadsetStateChanged(const HeadsetStateEventArgs&) override {}
+    void onBaseEventReceived(const BaseEventArgs&) override {}
+    void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
+    void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
+
+private:
+    using Address = std::shared_ptr<IConnectedDeviceAddress>;
+    struct Entry {
+        std::shared_ptr<IDevice> device;
+        bool read = false; ///< `info` is complete; until then the device is not told
+        CachedDeviceInfo info;
+        std::map<uint64_t, Address> connected; ///< by the key in `info.connectedDevices`
+    };
+
+    void stopUsing(IDevice& device);
+    Entry* find(const IDevice* device);
+    void queue(IConnectedDeviceAddress* address, void (DeviceCache::*task)(IDevice*, const Address&));
+    void addConnected(IDevice* origin, const Address& address);
+    void removeConnected(IDevice* origin, const Address& address);
+
+    IDeviceManager* const m_deviceManager;
+    mutable std::mutex m_mutex;              ///< guards what follows; never held while a device is asked
+    std::map<std::wstring, Entry> m_devices; ///< by path
+    uint64_t m_lastKey = 0;
+    std::unique_ptr<ActiveObj> m_worker =
+        std::make_unique<ActiveObj>(); ///< looks at what connects and disconnects
+};

@@ -1,0 +1,199 @@
+#include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
+#include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/HID/HidAccess.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Manager/DeviceManager.h"
+#include "DeviceManager/Model/Device.h"
+#include "DeviceManager/Model/DeviceAttributes.h"
+#include "DeviceManager/Model/InstalledDevices.h"
+
+namespace {
+
+constexpr uint16_t kConsumerPage = 0x000C;
+constexpr uint16_t kFirstGenerationPage = 0xFFA0;
+constexpr uint16_t kSecondGenerationPage = 0xFFA2;
+constexpr int kVideoDevice = 0x3001;
+constexpr int kTwoInterfaces = 0x0410; ///< both of its interfaces have this product id
+
+bool mustStayOpen(int productId) {
+    return productId == 0xAD02 || productId == 0xAD03 || productId == 0xAD05 || productId == 0x4303;
+}
+
+bool ExplicitlyUnsupportedDevice(int productId) {
+    return productId == 0x0620 || productId == 0x4254 || productId == 0xAE00 || productId == 0xC030 ||
+           productId == 55877;
+}
+
+uint16_t topLevelPage(Device& device) {
+    return device.getDeviceAttributes()->GetDeviceCaps()->UsagePage;
+}
+
+/// The product id of the device's installed-devices entry; nothing for an interface that is not served.
+std::optional<int> configuredProductId(Device& device) {
+    const int productId = device.getProductID();
+    if (productId != kTwoInterfaces) return productId;
+    switch (topLevelPage(device)) {
+    case kConsumerPage:
+        if (!device.getDeviceAttributes()->HasBtnUsage(kFirstGenerationPage, 0xB4, ReportTypeInput))
+            return {};
+        return kTwoInterfaces;
+    case kSecondGenerationPage:
+        return 0xAF0A;
+    default:
+        return {};
+    }
+}
+
+bool usagePagesEqual(uint16_t page, const std::wstring& text) {
+    return !text.empty() && std::wcstoul(text.c_str(), nullptr, 16) == page;
+}
+
+/// The class of this name, or the first-generation one when there is none.
+template <typename Base, typename Handler>
+std::shared_ptr<Handler> createStaticIntf(const HandlerRegistry<Handler>& registry, const std::wstring& name,
+                                          Device& device) {
+    Handler* const handler = registry.create(name, &device);
+    return {handler ? handler : new Base(&device), IDisposableDeleter()};
+}
+
+} // namespace
+
+/// The device without handlers, as it is.
+DeviceManager::BuiltDevice DeviceManager::openDevice(const wchar_t* path) {
+    std::unique_ptr<HIDAL_Device, decltype(&hidal_close)> handle(hidal_open(path), hidal_close);
+    if (!handle) return nullptr;
+    HID_Info info;
+    if (hidal_get_attributes(handle.get(), &info) != HIDAL_OK) {
+        LOG_ERROR("Unable to retrieve HID info");
+        return nullptr;
+    }
+    Product_Info product;
+    if (hidal_get_product_info(handle.get(), &product) != HIDAL_OK) return nullptr;
+
+    auto attributes = std::make_unique<DeviceAttributes>(handle.get());
+    BuiltDevice device(new Device(handle.get(), info, product, this));
+    handle.release();
+    device->setDeviceAttributes(attributes.release());
+    return device;
+}
+
+DeviceManager::BuiltDevice DeviceManager::getDeviceImp(const wchar_t* path) {
+    BuiltDevice device = openDevice(path);
+    if (!device) return nullptr;
+
+    const int vendorId = device->getVendorID();
+    const int productId = device->getProductID();
+    if (vendorId == kCorvexVendorId && mustStayOpen(productId)) keepOpen(path);
+
+    const char* kind = nullptr;
+    bool supported = true;
+    switch (vendorId) {
+    case kCorvexVendorId:
+        kind = "Corvex", supported = isSupportedDevice(*device);
+        break;
+    case kDellVendorId:
+        kind = "Dell SKU", supported = isSupportedDevice(*device);
+        break;
+    case kOrvanecomVendorId:
+        kind = "Orvanecom", supported = productId == kVideoDevice;
+        break;
+    }
+    if (!supported) {
+        LOG_INFO("%s Found %s device HID usage page which is NOT supported, PID: %x UsagePage: %x",
+                 __PRETTY_FUNCTION__, kind, productId, topLevelPage(*device));
+        return nullptr;
+    }
+    const bool served = setDeviceBehavior(*device) == 0;
+    if (vendorId != kCorvexVendorId && vendorId != kDellVendorId) return device;
+    if (!served) return nullptr;
+    LOG_DEBUG("%s Found %s device HID usage page which IS supported, PID: %x UsagePage: %x",
+              __PRETTY_FUNCTION__, kind, productId, topLevelPage(*device));
+    return device;
+}
+
+DeviceManager::BuiltDevice DeviceManager::getDeviceImp(uint16_t usagePage, const wchar_t* path) {
+    BuiltDevice device = openDevice(path);
+    if (!device) return nullptr;
+    const uint16_t page = topLevelPage(*device);
+    const int productId = device->getProductID();
+    if (page != usagePage) {
+        LOG_INFO("%sFound a device with non matching HID usage page, PID: %x UsagePage: %x",
+                 __PRETTY_FUNCTION__, productId, page);
+        return nullptr;
+    }
+    if (setDeviceBehavior(*device) != 0) return nullptr;
+    LOG_DEBUG("%sFound a device with matching HID usage page, PID: %x UsagePage: %x", __PRETTY_FUNCTION__,
+              productId, page);
+    return device;
+}
+
+void DeviceManager::keepOpen(const wchar_t* path) {
+    BuiltDevice device = openDevice(path);
+    {
+        const std::lock_guard lock(m_internalMutex);
+        std::swap(device, m_internalDevice);
+    }
+    // `device` is the one before; it is released after unlocking.
+}
+
+bool DeviceManager::isSupportedDevice(Device& device) {
+    if (!m_filterEnabled) return true;
+    if (ExplicitlyUnsupportedDevice(device.getProductID())) return false;
+    const IDeviceAttributes* const attributes = device.getDeviceAttributes();
+    if (!attributes) {
+        LOG_ERROR("%s Device IDeviceAttributes is nullptr", __PRETTY_FUNCTION__);
+        return false;
+    }
+    const std::optional<int> productId = configuredProductId(device);
+    if (!productId) return false;
+    boost::shared_ptr<DeviceConfig> entry;
+    if (GetDeviceHandler(*productId, entry) != DM_RESULT_SUCCESS)
+        return DeviceAttributes::isCvxHid1UsagePageSupportedDevice(attributes) ||
+               DeviceAttributes::isCvxHid2UsagePageSupportedDevice(attributes);
+
+    const uint16_t page = topLevelPage(device);
+    if (usagePagesEqual(page, entry->UsagePage)) return true;
+    LOG_INFO("%s This device usage page: %x does not match DeviceConfig value from ZD.xml: 0x%lx",
+             __PRETTY_FUNCTION__, page, std::wcstoul(entry->UsagePage.c_str(), nullptr, 16));
+    return false;
+}
+
+/// Gives the device its name and its handlers; 0, or -1 when it is not served or a handler cannot be made.
+int DeviceManager::setDeviceBehavior(Device& device) {
+    return xcptnet(-1, [&] {
+        const std::optional<int> productId = configuredProductId(device);
+        if (!productId) return -1;
+        IDeviceAttributes& attributes = *device.getDeviceAttributes();
+        boost::shared_ptr<DeviceConfig> entry;
+        if (GetDeviceHandler(*productId, entry) == DM_RESULT_SUCCESS) {
+            device.setInternalName(entry->Name);
+            setHandlers(device, entry->HostCommandHandler, entry->DeviceEventHandler,
+                        entry->DeviceListenerHandler);
+            if (!entry->HostCommandDelay.empty())
+                attributes.SetDelayTime(
+                    static_cast<int>(std::wcstol(entry->HostCommandDelay.c_str(), nullptr, 10)));
+        } else if (attributes.HasUsage(kSecondGenerationPage, 0x8F)) {
+            const bool display = attributes.HasUsage(kSecondGenerationPage, 0xCE);
+            device.setInternalName(L"BaseDevice2");
+            setHandlers(device, L"BaseHostCommand2", L"BaseDeviceEvents2",
+                        display ? L"BaseDisplayDeviceListener2" : L"BaseDeviceListener2");
+        } else if (device.getProductID() == kVideoDevice) {
+            device.setInternalName(L"VideoBaseDevice");
+            setHandlers(device, L"VideoBaseHostCommand", L"VideoBaseDeviceEvents",
+                        L"VideoBaseDeviceListener");
+        } else {
+            device.setInternalName(L"BaseDevice");
+            setHandlers(device, L"BaseHostCommand", L"BaseDeviceEvents", L"BaseDeviceListener");
+        }
+        return 0;
+    });
+}
+
+/// In this order: each handler takes those before it from the device.
+void DeviceManager::setHandlers(Device& device, const std::wstring& hostCommand,
+                                const std::wstring& deviceEvents, const std::wstring& deviceListener) {
+    device.setHostCommand(createStaticIntf<BaseHostCommand>(m_hostCommands, hostCommand, device));
+    device.setDeviceEvents(createStaticIntf<BaseDeviceEvents>(m_deviceEvents, deviceEvents, device));
+    device.setDeviceListener(createStaticIntf<BaseDeviceListener>(m_deviceListeners, deviceListener, device));
+}

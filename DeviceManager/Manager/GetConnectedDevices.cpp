@@ -1,0 +1,71 @@
+#include "DeviceManager/Interfaces/IConnectedDevice.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "Platform/Clock.h"
+
+namespace {
+
+IDeviceExt* extensionOf(IDevice* device, IDeviceManager* manager) {
+    return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, true)) : nullptr;
+}
+
+/// Makes the device objects of what connects, and tells when there is a first one.
+class ConnectionListener : public IConnectedDeviceCallback {
+public:
+    void waitForFirst() {
+        std::unique_lock lock(m_state->mutex);
+        Platform::waitFor(m_state->changed, lock, std::chrono::seconds(5),
+                          [this] { return m_state->connected; });
+    }
+
+    void onConnected(IConnectedDeviceAddress* const& address) override {
+        const std::shared_ptr<State> state =
+            m_state; // making the device may take longer than this listener lives
+        IDevice* const origin = address->getOriginDevice();
+        IDeviceExt* const extension = origin ? extensionOf(origin, origin->getDeviceManager()) : nullptr;
+        IConnectedDevice* device = nullptr;
+        if (!extension || extension->getConnectedDevice(address, &device) != DM_RESULT_SUCCESS || !device)
+            return;
+        const std::lock_guard lock(state->mutex);
+        state->connected = true;
+        state->changed.notify_all();
+    }
+    void onDisconnected(IConnectedDeviceAddress* const&) override {}
+    void onHeadsetStateChanged(const HeadsetStateEventArgs&) override {}
+    void onBaseEventReceived(const BaseEventArgs&) override {}
+    void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
+    void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
+
+private:
+    struct State {
+        std::mutex mutex;
+        std::condition_variable changed;
+        bool connected = false;
+    };
+    const std::shared_ptr<State> m_state = std::make_shared<State>();
+};
+
+} // namespace
+
+std::vector<BorrowedConnectedDevice> GetConnectedDevices(IDevice* device) {
+    std::vector<BorrowedConnectedDevice> devices;
+    IDeviceManager* manager = nullptr;
+    if (!device || getDeviceManager(&manager) != DM_RESULT_SUCCESS) return devices;
+    IDeviceExt* const extension = extensionOf(device, manager);
+    if (!extension) return devices;
+    if (!device->isAttached()) device->attach();
+
+    ConnectionListener listener;
+    extension->registerCallback(&listener);
+    extension->getAllConnectedDevices();
+    listener.waitForFirst();
+    extension->unregisterCallback(&listener);
+
+    IConnectedDeviceGroup* found = nullptr;
+    if (extension->getConnectedDevices(&found) != DM_RESULT_SUCCESS) return devices;
+    const std::unique_ptr<IConnectedDeviceGroup, IDisposableDeleter> group(found);
+    while (IConnectedDevice* const connected = group->getConnectedDevice())
+        devices.emplace_back(connected);
+    return devices;
+}

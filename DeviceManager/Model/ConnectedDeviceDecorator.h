@@ -1,0 +1,64 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/EventRecords.h"
+#include "DeviceManager/Interfaces/IConnectedDevice.h"
+#include "DeviceManager/Model/PendingAnswers.h"
+
+#include <cstddef>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+
+/// Makes an `IConnectedDevice` handy, like `DeviceDecorator` an attached one. It does not own the device,
+/// which must not be null and outlives it. The questions ask the device and wait for it.
+class ConnectedDeviceDecorator {
+public:
+    explicit ConnectedDeviceDecorator(IConnectedDevice* device) : m_device(device) {}
+    ~ConnectedDeviceDecorator();
+    ConnectedDeviceDecorator(const ConnectedDeviceDecorator&) = delete;
+    ConnectedDeviceDecorator& operator=(const ConnectedDeviceDecorator&) = delete;
+
+    /// Empty when the device fails.
+    std::wstring getProductName() const;
+    std::wstring getManufacturerName() const;
+    std::wstring getSerialNumber() const; ///< 32 lower-case digits
+    /// The path of the attached device through which it is reached.
+    std::wstring getOriginDevicePath() const;
+
+    /// Belongs to this object; null when the device has none.
+    IConnectedDeviceSettings* getDeviceSettings();
+
+    /// The locked settings by neutral id; {100} at once when the question cannot be sent. Wait with a time
+    /// limit.
+    std::future<std::set<unsigned>> GetFeatureLock();
+    DMResult SetFeatureLock(const std::set<unsigned>& ids);
+
+    void LockedReceived(const FeatureLock* entries, size_t count);
+    /// Without the desk-phone settings when the device has no such line.
+    std::set<unsigned> filterFeatureLock(const std::set<unsigned>& ids) const;
+
+private:
+    class ConnectedDeviceEventsReceiver : public IConnectedDeviceCallback {
+    public:
+        explicit ConnectedDeviceEventsReceiver(ConnectedDeviceDecorator& owner) : m_owner(owner) {}
+        void onConnected(IConnectedDeviceAddress* const&) override {}
+        void onDisconnected(IConnectedDeviceAddress* const&) override {}
+        void onHeadsetStateChanged(const HeadsetStateEventArgs&) override {}
+        void onBaseEventReceived(const BaseEventArgs& args) override;
+        void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
+        void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
+
+    private:
+        ConnectedDeviceDecorator& m_owner;
+    };
+
+    using Settings = std::unique_ptr<IConnectedDeviceSettings, IDisposableDeleter>;
+
+    IConnectedDevice* const m_device;
+    std::mutex m_mutex; ///< guards m_settings
+    Settings m_settings;
+    PendingAnswers<std::set<unsigned>> m_locks;
+    ConnectedDeviceEventsReceiver m_receiver{*this};
+};

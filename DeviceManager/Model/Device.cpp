@@ -1,0 +1,197 @@
+#include "DeviceManager/Model/Device.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Model/DeviceAttributes.h"
+#include "Utility/Trace.h"
+
+#include <algorithm>
+#include <cwchar>
+#include <utility>
+
+namespace {
+
+DMResult copyText(const std::wstring& text, wchar_t* buffer, int length) {
+    if (length < 0) return DM_RESULT_ILLEGAL_ARGUMENT;
+    if (!buffer) return DM_RESULT_FAIL;
+    if (text.size() >= static_cast<size_t>(length)) return DM_RESULT_BUFFER_TOO_SMALL;
+    std::wmemcpy(buffer, text.c_str(), text.size() + 1);
+    return DM_RESULT_SUCCESS;
+}
+
+template <typename Interface, typename Object>
+DMResult handOut(const std::shared_ptr<Object>& object, Interface** out) {
+    if (!out) return DM_RESULT_ILLEGAL_ARGUMENT;
+    *out = object.get();
+    return DM_RESULT_SUCCESS;
+}
+
+template <typename Object>
+DMResult keep(std::shared_ptr<Object>& place, std::shared_ptr<Object> object) {
+    if (!object) return DM_RESULT_ILLEGAL_ARGUMENT;
+    place = std::move(object);
+    return DM_RESULT_SUCCESS;
+}
+
+} // namespace
+
+Device::Device(HIDAL_Device* handle, const HID_Info& ids, const Product_Info& product,
+               IDeviceManager* manager)
+    : m_handle(handle), m_ids(ids), m_product(product), m_path(hidal_get_path(handle)), m_manager(manager) {}
+
+Device::~Device() = default;
+
+void Device::Release() {
+    if (m_reportThread.load() == std::this_thread::get_id()) {
+        detach();
+        m_releasedInReport = true;
+        return;
+    }
+    void_xcptnet([this] {
+        const std::shared_ptr<IDeviceExtInternal> extension = m_extension;
+        if (extension) extension->PreRelease();
+        if (m_attached) detach();
+        m_reader.reset(); // waits for a delivery that goes on since an earlier `detach`
+
+        // A device that is still needed belongs to the connect worker from here on: only its handle ends now.
+        const auto handle = std::move(m_handle);
+        if (!extension || !extension->Release()) delete this;
+    });
+}
+
+DMResult Device::getDevicePath(wchar_t* buffer, int length) {
+    return copyText(m_path, buffer, length);
+}
+
+DMResult Device::getInternalName(wchar_t* buffer, int length) {
+    return copyText(m_internalName, buffer, length);
+}
+
+DMResult Device::getProductName(wchar_t* buffer, int length) {
+    return copyText(m_product.productName, buffer, length);
+}
+
+DMResult Device::getManufacturerName(wchar_t* buffer, int length) {
+    return copyText(m_product.manufacturerName, buffer, length);
+}
+
+DMResult Device::getSerialNumber(wchar_t* buffer, int length) {
+    return copyText(m_product.serialNumber, buffer, length);
+}
+
+bool Device::attach() {
+    FUNCLOG;
+    return xcptnet(false, [this] {
+        if (m_attached) {
+            LOG_ERROR("Device already attached");
+            return false;
+        }
+        if (!m_reader && m_attributes) {
+            LOG_INFO("Creating report reader");
+            m_reader = GetReportReader(m_path, m_attributes->GetDeviceCaps()->InputReportByteLength);
+            if (m_reader) LOG_INFO("ReportReader created.");
+        }
+        m_attached = m_reader && m_reader->StartRead(this) == 0;
+        if (m_attached)
+            LOG_INFO("Device attached");
+        else
+            LOG_ERROR("Failed to attach");
+        return m_attached.load();
+    });
+}
+
+bool Device::detach() {
+    FUNCLOG;
+    return xcptnet(false, [this] {
+        if (!m_reader || !m_attached) return true;
+        m_reader->StopRead();
+        m_attached = false;
+        return true;
+    });
+}
+
+bool Device::isSupported(unsigned short usage) {
+    FUNCLOG;
+    return m_attributes && m_attributes->HasUsage(usage);
+}
+
+DMResult Device::getDeviceAttributes(IDeviceAttributes** out) {
+    return handOut(m_attributes, out);
+}
+
+IDeviceAttributes* Device::getDeviceAttributes() const {
+    return m_attributes.get();
+}
+
+DMResult Device::getHostCommand(IHostCommand** out) {
+    return handOut(m_hostCommand, out);
+}
+
+DMResult Device::getDeviceEvents(IDeviceEvents** out) {
+    return handOut(m_events, out);
+}
+
+DMResult Device::getDeviceListener(IDeviceListener** out) {
+    return handOut(m_listener, out);
+}
+
+DMResult Device::getDeviceExtInternal(IDeviceExtInternal** out) {
+    return handOut(m_extension, out);
+}
+
+DMResult Device::setDeviceAttributes(DeviceAttributes* attributes) {
+    return DM_xcptnet([&] { return keep(m_attributes, std::shared_ptr<DeviceAttributes>(attributes)); });
+}
+
+DMResult Device::setHostCommand(std::shared_ptr<IHostCommandDisposable> hostCommand) {
+    return keep(m_hostCommand, std::move(hostCommand));
+}
+
+DMResult Device::setDeviceEvents(std::shared_ptr<IDeviceEventsDisposable> events) {
+    return keep(m_events, std::move(events));
+}
+
+DMResult Device::setDeviceListener(std::shared_ptr<IDeviceListenerDisposable> listener) {
+    return keep(m_listener, std::move(listener));
+}
+
+DMResult Device::setDeviceExtInternal(std::shared_ptr<IDeviceExtInternal> extension) {
+    return keep(m_extension, std::move(extension));
+}
+
+DMResult Device::getDeviceType(unsigned int* count, DeviceType* types) {
+    if (!count || !types) return DM_RESULT_ILLEGAL_ARGUMENT;
+    return DM_xcptnet([&] {
+        const struct {
+            FeatureType feature;
+            DeviceType type;
+        } kinds[] = {
+            {FEATURE_TYPE_BT_HEADSET, DEVICE_BT_HEADSET},
+            {FEATURE_TYPE_CORDED,     DEVICE_CORDED    },
+        };
+        unsigned int next = 0;
+        for (const auto& kind : kinds) {
+            if (!m_hostCommand || !m_hostCommand->isSupported(kind.feature)) continue;
+            if (next >= *count) return DM_RESULT_BUFFER_TOO_SMALL;
+            types[next++] = kind.type;
+        }
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+void Device::OnReportDataReceived(const ReportDataEventArgs& args) {
+    FUNCLOG;
+    m_reportThread = std::this_thread::get_id();
+    void_xcptnet([&] {
+        const ReportDataEventArgs copy = args;
+        const uint32_t length = std::min<uint32_t>(copy.length, sizeof copy.data);
+        LOG_INFO("Rcv(<-): " + hidal_report_text(copy.data, length) + ".");
+        if (m_events) m_events->setInputReport(copy.data, static_cast<int32_t>(length));
+        m_rawListeners.fire(&IDeviceCallback::onDataReceived, copy);
+    });
+    m_reportThread = std::thread::id();
+    if (m_releasedInReport) Release();
+}

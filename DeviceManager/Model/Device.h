@@ -1,0 +1,94 @@
+#pragma once
+
+#include "DeviceManager/HID/HidAccess.h"
+#include "DeviceManager/Interfaces/DMEvent.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceCallback.h"
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <thread>
+
+class DeviceAttributes;
+class IDeviceEventsDisposable;
+class IDeviceExtInternal;
+class IDeviceListenerDisposable;
+class IHostCommandDisposable;
+
+/// An `IDevice` over an open HID device. The device manager makes it, gives it attributes, name and handlers,
+/// and then hands it out; only the extension may come later. Its input reports go to the events object first,
+/// then to the raw listeners, on the thread of the report reader.
+class Device : public IDevice, private IReportReaderCallback {
+public:
+    /// Takes the open device over.
+    Device(HIDAL_Device* handle, const HID_Info& ids, const Product_Info& product, IDeviceManager* manager);
+    ~Device() override;
+    Device(const Device&) = delete;
+    Device& operator=(const Device&) = delete;
+
+    /// May be called from inside an event of this device too; the object then goes when the event has been
+    /// delivered.
+    void Release() override;
+    int32_t getProductID() override { return m_ids.ProductID; }
+    int32_t getVendorID() override { return m_ids.VendorID; }
+    int32_t getVersionNumber() override { return m_ids.VersionNumber; }
+    DMResult getDevicePath(wchar_t* buffer, int length) override;
+    DMResult getInternalName(wchar_t* buffer, int length) override;
+    DMResult getProductName(wchar_t* buffer, int length) override;
+    DMResult getManufacturerName(wchar_t* buffer, int length) override;
+    DMResult getSerialNumber(wchar_t* buffer, int length) override;
+    bool isAttached() override { return m_attached; }
+    bool attach() override;
+    bool detach() override;
+    bool isSupported(unsigned short usage) override;
+    DMResult getDeviceAttributes(IDeviceAttributes** out) override;
+    DMResult getHostCommand(IHostCommand** out) override;
+    DMResult getDeviceEvents(IDeviceEvents** out) override;
+    DMResult getDeviceListener(IDeviceListener** out) override;
+    DMResult setOption(DeviceOption, int) override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult getOption(DeviceOption, int*, short, short*) override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult registerCallback(IDeviceCallback* listener) override {
+        return m_rawListeners.subscribe(listener);
+    }
+    DMResult unregisterCallback(IDeviceCallback* listener) override {
+        return m_rawListeners.cancel_subscription(listener);
+    }
+    DMResult getDeviceType(unsigned int* count, DeviceType* types) override;
+    IDeviceManager* getDeviceManager() override { return m_manager; }
+
+    // For the device manager. The setters answer 3 for null, and the old object stays.
+    void setInternalName(const std::wstring& name) { m_internalName = name; }
+    DMResult setDeviceAttributes(DeviceAttributes* attributes); ///< takes them over
+    IDeviceAttributes* getDeviceAttributes() const;
+    DMResult setHostCommand(std::shared_ptr<IHostCommandDisposable> hostCommand);
+    DMResult setDeviceEvents(std::shared_ptr<IDeviceEventsDisposable> events);
+    DMResult setDeviceListener(std::shared_ptr<IDeviceListenerDisposable> listener);
+    DMResult setDeviceExtInternal(std::shared_ptr<IDeviceExtInternal> extension);
+    DMResult getDeviceExtInternal(IDeviceExtInternal** out);
+
+private:
+    struct CloseHandle {
+        void operator()(HIDAL_Device* handle) const { hidal_close(handle); }
+    };
+
+    void OnReportDataReceived(const ReportDataEventArgs& args) override;
+
+    // Each of these may use those above it, so they end from the bottom up.
+    std::unique_ptr<HIDAL_Device, CloseHandle> m_handle;
+    const HID_Info m_ids;
+    const Product_Info m_product;
+    const std::wstring m_path;
+    std::wstring m_internalName;
+    IDeviceManager* const m_manager;
+    std::shared_ptr<DeviceAttributes> m_attributes;
+    std::shared_ptr<IHostCommandDisposable> m_hostCommand;
+    std::shared_ptr<IDeviceEventsDisposable> m_events;
+    std::shared_ptr<IDeviceListenerDisposable> m_listener;
+    std::shared_ptr<IDeviceExtInternal> m_extension;
+    DMEvent<IDeviceCallback> m_rawListeners;
+    std::shared_ptr<IReportReader> m_reader; ///< from the first `attach` on
+    std::atomic<bool> m_attached = false;
+    std::atomic<std::thread::id> m_reportThread; ///< while a report is being delivered
+    bool m_releasedInReport = false;             ///< used on that thread only
+};

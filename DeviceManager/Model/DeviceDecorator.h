@@ -1,0 +1,46 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+
+#include <string>
+
+class IDeviceAttributes;
+class IDeviceEvents;
+class IDeviceListener;
+class IHostCommand;
+
+/// Makes an `IDevice` handy: texts as values, and an exception where an object is missing. It does not own
+/// the device, which must not be null and outlives it.
+class DeviceDecorator {
+public:
+    explicit DeviceDecorator(IDevice* device) : m_device(device) {}
+    virtual ~DeviceDecorator() = default;
+
+    /// Empty when the device fails.
+    std::wstring getDevicePath() const;
+    std::wstring getProductName() const;
+    std::wstring getManufacturerName() const;
+    std::wstring getSerialNumber() const; ///< of its USB interface
+    /// The quell serial number of the base or the headset, 32 lower-case digits; empty when there is none.
+    /// Asks the device and waits up to 300 ms.
+    std::wstring getSerialNumberExt(SerNumDevType type) const;
+
+    /// They stay the device's. Throw DevMgrExc when the device does not hand them out.
+    IHostCommand* getHostCommand() const;
+    IDeviceEvents* getDeviceEvents() const;
+    IDeviceListener* getDeviceListener() const;
+    IDeviceAttributes* getDeviceAttributes() const;
+
+    BatteryLevel getBatteryLevel() const; ///< BATTERY_LEVEL_EMPTY when unknown
+    /// 6 when the device has no battery information. `talkTime` is in minutes.
+    DMResult getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging) const;
+    DMResult getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging,
+                            BatteryLevel* level, int* levelIndex, int* levelCount) const;
+
+protected:
+    IDevice* device() const { return m_device; }
+
+private:
+    IDevice* m_device;
+};

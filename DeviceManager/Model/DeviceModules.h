@@ -1,0 +1,23 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/DMResult.h"
+#include "DeviceManager/Model/SOL.h"
+#include "DeviceManager/Model/SOS.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+/// The modules that the installed-devices file names for products.
+
+/// The absolute path of a module file; empty when it does not exist. A relative name counts in the
+/// framework's folders only, an absolute one as it is; ".dll" stands for ".so".
+std::string get_dll_name(const std::filesystem::path& name);
+
+/// Unloads the product's module from `modules`: 0 also when it has none, 1 when it refuses, 4 for a product
+/// without an installed-devices entry.
+DMResult UnloadDeviceModule(SOS<SOL_Device>& modules, int productId);
+
+/// Writes the version text of the product's module, cut to `size` - 1 characters; "0" when it has none. 4 as
+/// above.
+DMResult GetDeviceModuleVersion(int productId, int32_t size, char* version);

@@ -1,0 +1,29 @@
+#include "DeviceManager/Model/FWUConfig.h"
+
+#include "Utility/PathUtils.h"
+#include "Utility/TypeConverter.h"
+
+#include <cwchar>
+#include <utility>
+
+FWUConfig::FWUConfig(const wchar_t* productId, const wchar_t* productName, const wchar_t* filename,
+                     const wchar_t* serialNumber, const wchar_t* updateId, const uint16_t& langId,
+                     const int& nextComponent, std::wstring lastFirmwareVersion)
+    : ProductID(productId), ProductName(productName), Filename(filename), SerialNumber(serialNumber),
+      UpdateID(updateId), LastFirmwareVersion(std::move(lastFirmwareVersion)), LangId(langId),
+      nextComponent(nextComponent) {}
+
+uint16_t FWUConfig::getPID() const {
+    return static_cast<uint16_t>(std::wcstoul(ProductID.c_str(), nullptr, 16));
+}
+
+int FWUHelper::getFWUpgradeCfgPath(std::wstring& path) {
+    std::string folder;
+    if (Corvex::PathUtils::getUserAppDataDirectory(folder) != 0) return 1;
+    path = Converter::ConvertToWString(folder + "/Corvex/FWUpgrade");
+    return 0;
+}
+
+int FWUHelper::getFWUpgradeBundlePath(std::wstring& path) {
+    return getFWUpgradeCfgPath(path);
+}

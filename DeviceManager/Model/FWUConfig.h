@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+/// What is remembered of a firmware update that was interrupted, so that it can be taken up again. A file of
+/// the recovery store holds one, as an XML archive.
+class FWUConfig {
+public:
+    FWUConfig() = default;
+    FWUConfig(const wchar_t* productId, const wchar_t* productName, const wchar_t* filename,
+              const wchar_t* serialNumber, const wchar_t* updateId, const uint16_t& langId,
+              const int& nextComponent, std::wstring lastFirmwareVersion);
+    virtual ~FWUConfig() = default;
+
+    const std::wstring& getProductId() const { return ProductID; }
+    uint16_t getPID() const; ///< the same as a number
+    const std::wstring& getProductName() const { return ProductName; }
+    const std::wstring& getFilename() const { return Filename; }
+    const std::wstring& getSerialNumber() const { return SerialNumber; }
+    const std::wstring& getUpdateID() const { return UpdateID; }
+    const std::wstring& getLastFirmwareVersion() const { return LastFirmwareVersion; }
+
+    std::wstring ProductID; ///< hexadecimal digits
+    std::wstring ProductName;
+    std::wstring Filename; ///< of the kept firmware archive
+    std::wstring SerialNumber;
+    std::wstring UpdateID;
+    std::wstring LastFirmwareVersion;
+    uint16_t LangId = 0;
+    int32_t nextComponent = 0; ///< where the update goes on
+};
+
+/// The folder of the recovery store, which holds the records and the firmware archives. 0, or 1 with `path`
+/// as it was when the user's data folder cannot be had.
+class FWUHelper {
+public:
+    static int getFWUpgradeCfgPath(std::wstring& path);
+    static int getFWUpgradeBundlePath(std::wstring& path);
+};

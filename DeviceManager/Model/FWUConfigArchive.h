@@ -1,0 +1,21 @@
+#pragma once
+
+#include "DeviceManager/Model/FWUConfig.h"
+#include "Utility/Serializer.h"
+
+/// Lets `Corvex::Serializer<FWUConfig>` read and write the records. Include it in sources only.
+namespace boost::serialization {
+
+template <typename Archive>
+void serialize(Archive& archive, FWUConfig& config, unsigned) {
+    Corvex::serializeText(archive, "ProductID", config.ProductID);
+    Corvex::serializeText(archive, "ProductName", config.ProductName);
+    Corvex::serializeText(archive, "SerialNumber", config.SerialNumber);
+    Corvex::serializeText(archive, "Filename", config.Filename);
+    Corvex::serializeText(archive, "UpdateID", config.UpdateID);
+    Corvex::serializeText(archive, "LastFirmwareVersion", config.LastFirmwareVersion);
+    archive& make_nvp("LangId", config.LangId);
+    archive& make_nvp("nextComponent", config.nextComponent);
+}
+
+} // namespace boost::serialization

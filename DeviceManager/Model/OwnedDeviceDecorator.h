@@ -1,0 +1,61 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "DeviceManager/Model/DeviceDecorator.h"
+#include "DeviceManager/Model/PendingAnswers.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <future>
+#include <set>
+#include <string>
+
+/// A device of its own, with the questions that a device answers by an event: settings password and feature
+/// lock.
+///
+/// A question that cannot be sent is answered at once: "" for the password, 0 for a first-generation lock,
+/// {100} for a second-generation one. Otherwise wait with a time limit, as the device may never answer; when
+/// this object goes, the future throws. The device must be attached, or no event comes. Questions and writes
+/// throw DevMgrExc when the device hands out no host command.
+class OwnedDeviceDecorator : public DeviceDecorator {
+public:
+    explicit OwnedDeviceDecorator(IDevice* device); ///< takes it over
+    /// Throw DevMgrExc when there is no such device.
+    explicit OwnedDeviceDecorator(eProductID productId);
+    explicit OwnedDeviceDecorator(const std::wstring& path);
+    ~OwnedDeviceDecorator() override;
+    OwnedDeviceDecorator(const OwnedDeviceDecorator&) = delete;
+    OwnedDeviceDecorator& operator=(const OwnedDeviceDecorator&) = delete;
+
+    /// All 30 bytes of the device's answer, zeros after the password included.
+    std::future<std::string> GetPassword();
+    DMResult SetPassword(const char* text);
+
+    /// First generation: a mask of lock bits. Second generation: neutral setting ids.
+    std::future<unsigned> HID1_GetFeatureLock();
+    DMResult HID1_SetFeatureLock(unsigned mask);
+    std::future<std::set<unsigned>> HID2_GetFeatureLock();
+    DMResult HID2_SetFeatureLock(const std::set<unsigned>& ids);
+
+    void LockedReceived(const FeatureLock* entries, size_t count);
+    void PasswordReceived(const unsigned char* bytes, size_t length);
+
+private:
+    class BaseDeviceEventsReceiver : public IBaseEventsCallback {
+    public:
+        explicit BaseDeviceEventsReceiver(OwnedDeviceDecorator& owner) : m_owner(owner) {}
+        void onBaseEventReceived(const BaseEventArgs& args) override;
+
+    private:
+        OwnedDeviceDecorator& m_owner;
+    };
+
+    bool request(CustomData kind);
+    DMResult send(CustomData kind, const uint8_t* data, int length);
+
+    PendingAnswers<std::string> m_passwords;
+    PendingAnswers<unsigned> m_hid1Locks;
+    PendingAnswers<std::set<unsigned>> m_hid2Locks;
+    BaseDeviceEventsReceiver m_receiver{*this};
+};

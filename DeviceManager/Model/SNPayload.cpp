@@ -1,0 +1,108 @@
+#include "DeviceManager/Model/SNPayload.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDeviceExtendedInfo.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "DeviceManager/Interfaces/IHostCommandExt.h"
+#include "DeviceManager/Model/ConnectedDeviceDecorator.h"
+#include "DeviceManager/Model/DeviceDecorator.h"
+#include "Utility/TypeConverter.h"
+
+#include <algorithm>
+#include <memory>
+
+namespace {
+
+constexpr int kHeadsetWithoutTattoo = 16; ///< its headset type; the numbers it tells are not its own
+
+std::string upperCase(std::string text) {
+    for (char& character : text)
+        if (character >= 'a' && character <= 'z') character = static_cast<char>(character - 'a' + 'A');
+    return text;
+}
+
+std::string upperCase(const std::wstring& text) {
+    return upperCase(Converter::ConvertToString(text));
+}
+
+/// What `read` writes into a buffer; empty when it fails.
+template <typename Read>
+std::string readText(Read read) {
+    uint8_t buffer[513] = {};
+    int length = 512;
+    return read(buffer, length) == DM_RESULT_SUCCESS ? upperCase(reinterpret_cast<const char*>(buffer))
+                                                     : std::string();
+}
+
+bool hasHeadsetWithoutTattoo(const IHostCommand* command) {
+    const auto* const state = dynamic_cast<const IHostCommandExt*>(command);
+    HeadsetType type{};
+    return state && state->getHeadsetType(type) == DM_RESULT_SUCCESS && type == kHeadsetWithoutTattoo;
+}
+
+using InfoGetter = DMResult (IDeviceExtendedInfo::*)(SerNumDevType, uint8_t*, int32_t&) const;
+
+std::pair<std::string, std::string> readBoth(const DeviceDecorator& device, InfoGetter getter) {
+    const IHostCommand* const command = xcptnet(nullptr, [&] { return device.getHostCommand(); });
+    const auto* const info = dynamic_cast<const IDeviceExtendedInfo*>(command);
+    if (!info) return {};
+    const auto read = [&](SerNumDevType type) {
+        return readText([&](uint8_t* buffer, int& length) { return (info->*getter)(type, buffer, length); });
+    };
+    const std::string base = read(DEVICE_TYPE_BASE);
+    const std::string headset = read(DEVICE_TYPE_HEADSET);
+    return {base, hasHeadsetWithoutTattoo(command) ? std::string() : headset};
+}
+
+bool isLetterOrDigit(char character) {
+    return (character >= 'A' && character <= 'Z') || (character >= '0' && character <= '9');
+}
+
+} // namespace
+
+std::pair<std::string, std::string> getQuellSN(const DeviceDecorator& device) {
+    std::wstring base = device.getSerialNumberExt(DEVICE_TYPE_BASE);
+    if (base.empty()) base = device.getSerialNumber();
+    return {upperCase(base), upperCase(device.getSerialNumberExt(DEVICE_TYPE_HEADSET))};
+}
+
+std::pair<std::string, std::string> getTattooSN(const DeviceDecorator& device) {
+    return readBoth(device, &IDeviceExtendedInfo::getProductSerialNumber);
+}
+
+std::pair<std::string, std::string> getBuildCode(const DeviceDecorator& device) {
+    return readBoth(device, &IDeviceExtendedInfo::getProductBuildCode);
+}
+
+SNPayload GetSRDIDNumbers(const DeviceDecorator& device) {
+    SNPayload numbers;
+    std::tie(numbers.baseQuellSN, numbers.headsetQuellSN) = getQuellSN(device);
+    std::tie(numbers.baseTattooSN, numbers.headsetTattooSN) = getTattooSN(device);
+    std::tie(numbers.baseBuildCode, numbers.headsetBuildCode) = getBuildCode(device);
+    return numbers;
+}
+
+IHostCommand* getHostCommandFromConnectedDevice(IConnectedDevice* device) {
+    const std::unique_ptr<IConnectedDeviceAddress, IDisposableDeleter> address(device ? device->getAddress()
+                                                                                      : nullptr);
+    IDevice* const origin = address ? address->getOriginDevice() : nullptr;
+    IHostCommand* command = nullptr;
+    return origin && origin->getHostCommand(&command) == DM_RESULT_SUCCESS ? command : nullptr;
+}
+
+SNPayload GetSRDIDConnectedDevice(IConnectedDevice* device) {
+    SNPayload numbers;
+    if (!device) return numbers;
+    ConnectedDeviceDecorator decorator(device);
+    IConnectedDeviceSettings* const settings =
+        getHostCommandFromConnectedDevice(device) ? decorator.getDeviceSettings() : nullptr;
+    if (settings) {
+        numbers.headsetTattooSN = readText(
+            [&](uint8_t* buffer, int& length) { return settings->getTattooSerialNumber(buffer, length); });
+        numbers.headsetBuildCode = readText(
+            [&](uint8_t* buffer, int& length) { return settings->getTattooBuildCode(buffer, length); });
+    }
+    const std::string quell = upperCase(decorator.getSerialNumber());
+    if (std::ranges::all_of(quell, isLetterOrDigit)) numbers.headsetQuellSN = quell;
+    return numbers;
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Portico/LogWriter.h"
+
+#include <cstdint>
+
+/// The log level as the configuration names it. Any value outside the list counts as "everything".
+enum TesselLogLevel : std::int32_t {
+    TesselLogLevelUnknown = 0,
+    TesselLogLevelOff = 1,
+    TesselLogLevelLow = 2,
+    TesselLogLevelMedium = 3,
+    TesselLogLevelHigh = 4,
+    TesselLogLevelVerbose = 5,
+};
+
+#pragma GCC visibility push(default)
+extern "C" {
+/// Starts the process's log writer with the product's own places for what is null or empty, unless it runs
+/// already. Each call needs its `StopLogger`; the last one stops the writer, whoever started it. Only one
+/// thread at a time may be in these two.
+void InitLogger(const char* configurationFile, const char* logDirectory, const char* logName,
+                const char* extraText, bool append);
+void StopLogger();
+
+/// 0; -1, and nothing changes, for an unknown level or when the writer refuses. From any thread.
+int SetLogLevel(TesselLogLevel level);
+
+/// What a loadable module gets, so that its lines go to this process's log.
+LogFunction getLogWriterProxy();
+}
+#pragma GCC visibility pop

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Clock.h"
+
+namespace Platform {
+
+/// A wait of one thread that another thread can shorten. The time during which the computer sleeps counts
+/// too.
+class Alarm {
+public:
+    /// Throws std::system_error when the system has no timer left.
+    Alarm();
+    ~Alarm();
+    Alarm(const Alarm&) = delete;
+    Alarm& operator=(const Alarm&) = delete;
+
+    /// Sets the alarm, anew when it was set already. Nothing or less rings at once.
+    void set(Duration delay);
+    /// Returns when the alarm rings; each setting rings once.
+    void wait();
+
+private:
+    const int m_timer;
+};
+
+} // namespace Platform

@@ -1,0 +1,236 @@
+#include "Platform/HidBackEnd.h"
+
+#include "Platform/UsbLocation.h"
+#include "Utility/Trace.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <fstream>
+#include <iterator>
+#include <libudev.h>
+#include <linux/hidraw.h>
+#include <linux/usbdevice_fs.h>
+#include <stdexcept>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+namespace Platform {
+namespace {
+
+/// The longest report that the kernel passes on.
+constexpr size_t kLongestReport = 16384;
+
+struct Unref {
+    void operator()(udev* context) const { udev_unref(context); }
+    void operator()(udev_monitor* monitor) const { udev_monitor_unref(monitor); }
+    void operator()(udev_enumerate* enumeration) const { udev_enumerate_unref(enumeration); }
+    void operator()(udev_device* device) const { udev_device_unref(device); }
+};
+template <typename T>
+using Udev = std::unique_ptr<T, Unref>;
+
+std::string textOf(const char* text) {
+    return text ? text : "";
+}
+
+class HidRawDevice : public HidDevice {
+public:
+    HidRawDevice(HidDeviceInfo info, std::shared_ptr<HidBackEndHost> host, std::shared_ptr<File> file,
+                 std::string usbNode)
+        : HidDevice(std::move(info)), m_host(std::move(host)), m_file(std::move(file)),
+          m_usbNode(std::move(usbNode)) {
+        m_watch = m_host->loop().watch(m_file->get(), [host = m_host.get(), file = m_file, input = m_input,
+                                                       hasReportIds = this->info().hasReportIds] {
+            return readReport(*host, *file, input, hasReportIds);
+        });
+    }
+    ~HidRawDevice() override { m_host->loop().unwatch(m_watch); }
+
+    int setOutputReport(const uint8_t* report, size_t length) override {
+        return ::write(m_file->get(), report, length) < 0 ? errno : 0;
+    }
+
+    int setFeatureReport(const uint8_t* report, size_t length) override {
+        return ::ioctl(m_file->get(), HIDIOCSFEATURE(length), report) < 0 ? errno : 0;
+    }
+
+    int getFeatureReport(uint8_t* buffer, size_t length, size_t& received) override {
+        return finish(::ioctl(m_file->get(), HIDIOCGFEATURE(length), buffer), received);
+    }
+
+    int getInputReport(uint8_t* buffer, size_t length, size_t& received) override {
+        return finish(::ioctl(m_file->get(), HIDIOCGINPUT(length), buffer), received);
+    }
+
+    int reset() override {
+        if (m_usbNode.empty()) return ENOTSUP;
+        const File usb(::open(m_usbNode.c_str(), O_WRONLY | O_CLOEXEC));
+        return usb.get() < 0 || ::ioctl(usb.get(), USBDEVFS_RESET, nullptr) < 0 ? errno : 0;
+    }
+
+private:
+    static int finish(int result, size_t& received) {
+        if (result < 0) return errno;
+        received = static_cast<size_t>(result);
+        return 0;
+    }
+
+    /// The kernel keeps 64 reports at most, so they are taken at once and wait for the callback thread here.
+    static bool readReport(HidBackEndHost& host, const File& file, const std::shared_ptr<Input>& input,
+                           bool hasReportIds) {
+        uint8_t buffer[1 + kLongestReport];
+        buffer[0] = 0;
+        const ssize_t length = ::read(file.get(), buffer + 1, kLongestReport);
+        if (length < 0) return errno == EAGAIN || errno == EINTR;
+        if (length == 0) return false;
+        host.post([input, report = std::vector<uint8_t>(buffer + hasReportIds, buffer + 1 + length)] {
+            input->deliver(report);
+        });
+        return true;
+    }
+
+    const std::shared_ptr<HidBackEndHost> m_host;
+    const std::shared_ptr<File> m_file;
+    const std::string m_usbNode;
+    uint64_t m_watch = 0;
+};
+
+class HidRawNode : public HidNode {
+public:
+    explicit HidRawNode(std::shared_ptr<HidBackEndHost> host) : m_host(std::move(host)) {}
+
+    std::shared_ptr<HidDevice> open() override {
+        const auto file = std::make_shared<File>(::open(node.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
+        if (file->get() >= 0) return std::make_shared<HidRawDevice>(info, m_host, file, usbNode);
+        const int error = errno;
+        LOG_ERROR("cannot open %s: %s%s", node.c_str(), std::strerror(error),
+                  error == EACCES ? "; the product's udev rule gives access to it" : "");
+        return nullptr;
+    }
+
+    std::string systemPath;
+    std::string node;
+    std::string usbNode; ///< of the USB device, if it is one
+
+private:
+    const std::shared_ptr<HidBackEndHost> m_host;
+};
+
+class HidRawBackEnd : public HidBackEnd {
+public:
+    explicit HidRawBackEnd(const std::shared_ptr<HidBackEndHost>& host) : m_host(host), m_udev(udev_new()) {
+        if (!m_udev) throw std::runtime_error("udev is missing");
+        m_monitor.reset(udev_monitor_new_from_netlink(m_udev.get(), "udev"));
+        if (!m_monitor ||
+            udev_monitor_filter_add_match_subsystem_devtype(m_monitor.get(), "hidraw", nullptr) < 0 ||
+            udev_monitor_enable_receiving(m_monitor.get()) < 0)
+            throw std::runtime_error("udev does not tell of devices");
+        addPresentDevices();
+        m_host->loop().watch(udev_monitor_get_fd(m_monitor.get()), [this] {
+            readEvent();
+            return true;
+        });
+    }
+
+private:
+    void addPresentDevices() {
+        const Udev<udev_enumerate> enumeration(udev_enumerate_new(m_udev.get()));
+        udev_enumerate_add_match_subsystem(enumeration.get(), "hidraw");
+        udev_enumerate_scan_devices(enumeration.get());
+        for (udev_list_entry* entry = udev_enumerate_get_list_entry(enumeration.get()); entry;
+             entry = udev_list_entry_get_next(entry)) {
+            const Udev<udev_device> device(
+                udev_device_new_from_syspath(m_udev.get(), udev_list_entry_get_name(entry)));
+            if (device) add(device.get(), false);
+        }
+    }
+
+    void readEvent() {
+        const Udev<udev_device> device(udev_monitor_receive_device(m_monitor.get()));
+        if (!device) return;
+        const std::string action = textOf(udev_device_get_action(device.get()));
+        if (action == "add") add(device.get(), true);
+        if (action == "remove") remove(textOf(udev_device_get_syspath(device.get())));
+    }
+
+    void add(udev_device* device, bool isNew) {
+        const std::string systemPath = textOf(udev_device_get_syspath(device));
+        if (find(systemPath) != m_nodes.end()) return;
+        const auto node = std::make_shared<HidRawNode>(m_host);
+        node->systemPath = systemPath;
+        node->node = textOf(udev_device_get_devnode(device));
+        if (!describe(*node, device)) return;
+        m_nodes.push_back(node);
+        m_host->add(node, isNew);
+    }
+
+    void remove(const std::string& systemPath) {
+        const auto found = find(systemPath);
+        if (found == m_nodes.end()) return;
+        m_host->remove(*found);
+        m_nodes.erase(found);
+    }
+
+    std::vector<std::shared_ptr<HidRawNode>>::iterator find(const std::string& systemPath) {
+        return std::ranges::find(m_nodes, systemPath, [](const auto& node) { return node->systemPath; });
+    }
+
+    /// Takes all from what the system publishes, so that nobody else's device is ever opened and a device
+    /// without access is listed all the same. False for devices that the bus does not serve.
+    bool describe(HidRawNode& node, udev_device* device) {
+        udev_device* const hid = udev_device_get_parent_with_subsystem_devtype(device, "hid", nullptr);
+        if (!hid) return false;
+        const auto property = [&](const char* name) {
+            return textOf(udev_device_get_property_value(hid, name));
+        };
+        unsigned bus = 0;
+        unsigned vendorId = 0;
+        unsigned productId = 0;
+        if (std::sscanf(property("HID_ID").c_str(), "%x:%x:%x", &bus, &vendorId, &productId) != 3)
+            return false;
+        HidDeviceInfo& info = node.info;
+        info.vendorId = static_cast<uint16_t>(vendorId);
+        info.productId = static_cast<uint16_t>(productId);
+        if (!m_host->serves(info.vendorId, info.productId)) return false;
+
+        if (udev_device* const usb =
+                udev_device_get_parent_with_subsystem_devtype(device, "usb", "usb_device")) {
+            const auto attribute = [&](const char* name) {
+                return textOf(udev_device_get_sysattr_value(usb, name));
+            };
+            info.versionNumber =
+                static_cast<uint16_t>(std::strtoul(attribute("bcdDevice").c_str(), nullptr, 16));
+            info.product = attribute("product");
+            info.manufacturer = attribute("manufacturer");
+            info.serialNumber = attribute("serial");
+            info.locationId = usbLocationId(textOf(udev_device_get_sysname(usb)));
+            node.usbNode = textOf(udev_device_get_devnode(usb));
+        } else {
+            info.product = property("HID_NAME");
+            info.serialNumber = property("HID_UNIQ");
+            // on Bluetooth HID_PHYS names the computer's adapter and HID_UNIQ the device
+            info.locationId = locationIdOfAddress(property("HID_PHYS") + " " + property("HID_UNIQ"));
+        }
+
+        std::ifstream file(textOf(udev_device_get_syspath(hid)) + "/report_descriptor", std::ios::binary);
+        info.descriptor.assign(std::istreambuf_iterator<char>(file), {});
+        info.readDescriptor();
+        return true;
+    }
+
+    const std::shared_ptr<HidBackEndHost> m_host;
+    const Udev<udev> m_udev;
+    Udev<udev_monitor> m_monitor;
+    std::vector<std::shared_ptr<HidRawNode>> m_nodes; ///< on the loop's thread, once it watches
+};
+
+} // namespace
+
+std::unique_ptr<HidBackEnd> makeHidRawBackEnd(const std::shared_ptr<HidBackEndHost>& host) {
+    return std::make_unique<HidRawBackEnd>(host);
+}
+
+} // namespace Platform

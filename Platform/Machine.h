@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+/// Facts that the operating system tells of this machine. Texts are empty when it does not know them.
+/// Where `root` stands, it is the folder that holds /proc, /sys and /etc.
+namespace Platform {
+
+std::string hostName();
+/// The domain in which unqualified host names are looked up first.
+std::string dnsDomain(const std::filesystem::path& root = "/");
+
+/// As the processor names itself: "Intel(R) Core(TM) i7-4770HQ CPU @ 2.20GHz".
+std::string processorBrand(const std::filesystem::path& root = "/");
+/// The product's name that the maker has stored in the machine.
+std::string machineModel(const std::filesystem::path& root = "/");
+/// A text that no other machine has: the maker's serial number for those who may read it, otherwise the id of
+/// the installed system, otherwise the host name.
+std::string serialNumber(const std::filesystem::path& root = "/");
+/// "x86_64", "aarch64".
+std::string architecture();
+
+/// "Debian GNU/Linux 12 (bookworm)".
+std::string operatingSystem();
+/// Seconds since 1970-01-01 UTC; 0 when unknown.
+int64_t bootTime(const std::filesystem::path& root = "/");
+
+/// "Europe/Berlin".
+std::string timeZoneName();
+
+struct Locale {
+    std::string language; // "de"
+    std::string country;  // "AT"; may be empty
+};
+/// Of the user's texts and formats, from the environment.
+Locale userLocale();
+
+} // namespace Platform

@@ -1,0 +1,75 @@
+#include "Platform/Processes.h"
+
+#include <charconv>
+#include <unistd.h>
+
+namespace Platform {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct ProcessEntry {
+    uint32_t parent = 0;
+    std::string name;
+};
+
+std::optional<uint32_t> processId(const std::string& folder) {
+    uint32_t pid = 0;
+    const char* end = folder.data() + folder.size();
+    const auto [stop, error] = std::from_chars(folder.data(), end, pid);
+    if (error != std::errc() || stop != end) return {};
+    return pid;
+}
+
+/// The parent, when the process belongs to this user.
+std::optional<uint32_t> parentOfOwnProcess(const fs::path& process) {
+    std::ifstream status(process / "status");
+    uint32_t parent = 0;
+    for (std::string line; std::getline(status, line);) {
+        std::istringstream fields(line);
+        std::string key;
+        uint32_t value = 0;
+        fields >> key >> value;
+        if (key == "PPid:") parent = value;
+        if (key == "Uid:") return value == getuid() ? std::optional(parent) : std::nullopt;
+    }
+    return {};
+}
+
+/// From the command line, as the user started it; the kernel's own short name is cut to 15 characters.
+std::string nameOfProcess(const fs::path& process) {
+    std::ifstream commandLine(process / "cmdline");
+    std::string program;
+    std::getline(commandLine, program, '\0');
+    std::error_code error;
+    if (program.empty()) program = fs::read_symlink(process / "exe", error).string();
+    return fs::path(program).filename().string();
+}
+
+} // namespace
+
+std::map<uint32_t, std::string> runningPrograms() {
+    std::map<uint32_t, ProcessEntry> processes;
+    std::error_code error;
+    for (fs::directory_iterator entry("/proc", error), end; !error && entry != end; entry.increment(error)) {
+        const std::optional<uint32_t> pid = processId(entry->path().filename().string());
+        if (!pid) continue;
+        const std::optional<uint32_t> parent = parentOfOwnProcess(entry->path());
+        if (!parent) continue;
+        std::string name = nameOfProcess(entry->path());
+        if (!name.empty()) processes[*pid] = {*parent, std::move(name)};
+    }
+    std::map<uint32_t, std::string> programs;
+    for (const auto& [pid, process] : processes) {
+        const auto parent = processes.find(process.parent);
+        if (parent == processes.end() || parent->second.name != process.name) programs[pid] = process.name;
+    }
+    return programs;
+}
+
+std::string programOfProcess(uint32_t pid) {
+    std::error_code error;
+    return fs::read_symlink("/proc/" + std::to_string(pid) + "/exe", error).string();
+}
+
+} // namespace Platform

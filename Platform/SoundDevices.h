@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace Platform {
+
+/// An output or input of the sound server (PulseAudio or PipeWire).
+struct SoundDevice {
+    /// Never 0.
+    uint32_t id = 0;
+    /// The server's own name for it.
+    std::string name;
+    /// As the user sees it.
+    std::string description;
+    /// The product's own name; empty when the server does not tell it; so are the next, or 0.
+    std::string product;
+    std::string maker;
+    uint32_t vendorId = 0, productId = 0;
+    bool isBuiltIn = false;
+    bool isDefault = false;
+    /// An input that only hears what an output plays.
+    bool isMonitor = false;
+};
+
+enum class SoundDirection { Output, Input };
+
+/// All devices of one direction in the server's order; empty, with a line in the log, when no server answers.
+std::vector<SoundDevice> soundDevices(SoundDirection direction);
+
+/// Nothing when there is none.
+std::optional<SoundDevice> defaultSoundDevice(SoundDirection direction);
+
+/// `level` is that of the loudest channel: 0 is silence, 1 the full volume.
+struct SoundVolume {
+    float level = 0;
+    bool isMuted = false;
+};
+
+/// Nothing when the device is gone or no server answers.
+std::optional<SoundVolume> soundVolume(SoundDirection direction, uint32_t id);
+/// Sets all channels to `level`, and mutes the device exactly when that is 0. False when the level was
+/// refused.
+bool setSoundLevel(SoundDirection direction, uint32_t id, float level);
+/// 0 dB is the level 1.
+float soundLevelFromDecibels(double decibels);
+
+/// Calls `removed`, on a thread of its own, after an output or input has left the sound server, and once when
+/// the server itself ends. Never destroy it from inside that call, nor under a lock that the call takes.
+class SoundWatch {
+public:
+    explicit SoundWatch(std::function<void()> removed);
+    ~SoundWatch();
+    SoundWatch(const SoundWatch&) = delete;
+    SoundWatch& operator=(const SoundWatch&) = delete;
+
+    /// False when no server answered: then it never calls.
+    bool isWatching() const { return m_thread.joinable(); }
+
+private:
+    void run();
+
+    const std::function<void()> m_removed;
+    const std::unique_ptr<class PulseSession> m_session;
+    std::atomic<bool> m_isEnding = false;
+    bool m_hasRemovals = false; ///< only on the thread
+    std::thread m_thread;
+};
+
+} // namespace Platform

@@ -1,0 +1,74 @@
+#include "Platform/Users.h"
+
+#include <grp.h>
+#include <pwd.h>
+#include <unistd.h>
+
+namespace Platform {
+namespace {
+
+struct User {
+    std::string name;
+    std::string home;
+};
+
+/// Runs one of the reentrant look-ups, which need a buffer of a size that nobody knows before.
+template <typename Entry, typename LookUp>
+bool find(LookUp lookUp, std::vector<char>& buffer, Entry& entry) {
+    for (size_t size = 4096;; size *= 2) {
+        buffer.resize(size);
+        Entry* found = nullptr;
+        const int result = lookUp(&entry, buffer.data(), buffer.size(), &found);
+        if (result != ERANGE) return result == 0 && found;
+    }
+}
+
+std::optional<User> currentUser() {
+    std::vector<char> buffer;
+    passwd entry{};
+    const auto lookUp = [](auto... arguments) { return getpwuid_r(getuid(), arguments...); };
+    if (!find(lookUp, buffer, entry)) return {};
+    return User{entry.pw_name, entry.pw_dir};
+}
+
+} // namespace
+
+std::string userName() {
+    return currentUser().value_or(User{}).name;
+}
+
+std::filesystem::path homeFolder() {
+    const char* home = std::getenv("HOME");
+    if (home && *home) return home;
+    return currentUser().value_or(User{}).home;
+}
+
+std::vector<std::filesystem::path> homesOfAllUsers() {
+    // The system walks its list with one position for the whole process.
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    std::vector<std::filesystem::path> homes;
+    std::vector<char> buffer;
+    passwd entry{};
+    setpwent();
+    while (find([](auto... arguments) { return getpwent_r(arguments...); }, buffer, entry)) {
+        homes.emplace_back(entry.pw_dir);
+    }
+    endpwent();
+    return homes;
+}
+
+bool isRootOrInGroup(const std::string& name) {
+    if (getuid() == 0) return true;
+    const std::string user = userName();
+    std::vector<char> buffer;
+    group entry{};
+    const auto lookUp = [&](auto... arguments) { return getgrnam_r(name.c_str(), arguments...); };
+    if (user.empty() || !find(lookUp, buffer, entry)) return false;
+    for (char** member = entry.gr_mem; *member; ++member) {
+        if (user == *member) return true;
+    }
+    return false;
+}
+
+} // namespace Platform

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace Platform {
+
+/// The login name of the process's user; empty when the system knows none.
+std::string userName();
+/// $HOME, otherwise the folder that the system knows; empty when there is none.
+std::filesystem::path homeFolder();
+/// The home folders of all local users, in the system's order.
+std::vector<std::filesystem::path> homesOfAllUsers();
+/// Whether the user is root or listed as a member of this group.
+bool isRootOrInGroup(const std::string& group);
+
+} // namespace Platform

@@ -1,0 +1,20 @@
+#include "Plugins/Foxglove/CJSONSerializer.h"
+
+#include "Utility/JsonSerializer.h"
+#include "Utility/TypeConverter.h"
+
+void CJSONSerializer::addValue(const char* key, const std::wstring& value) {
+    m_root[key] = Converter::ConvertToUTF8String(value);
+}
+
+void CJSONSerializer::addValue(const char* key, const TextSerializablePtr& object) {
+    if (object) m_root[key] = toJson(object);
+}
+
+Json::Value CJSONSerializer::toJson(const TextSerializablePtr& object) {
+    CJSONSerializer nested;
+    object->serialize(nested);
+    return nested.m_root;
+}
+
+std::string CJSONSerializer::write() const { return JsonSerializer::toText(m_root); }

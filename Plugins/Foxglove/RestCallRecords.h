@@ -1,0 +1,74 @@
+#pragma once
+
+#include "CallManager/CallStateEventArgs.h"
+#include "CallManager/Contact.h"
+#include "CallManager/ICall.h"
+#include "CallManager/ICallManagerState.h"
+#include "CallManager/Sessions/ICallEvents.h"
+#include "Plugins/Foxglove/CJSONSerializer.h"
+
+/// A call id, as clients write it and as the framework takes it.
+class CRestCall : public ITextSerializable, public ICall {
+public:
+    CRestCall() = default;
+    CRestCall(int32_t id, int32_t conferenceId, bool inConference)
+        : m_id(id), m_conferenceId(conferenceId), m_inConference(inConference) {}
+
+    void serialize(CJSONSerializer& serializer) const override;
+
+    // clang-format off
+    int32_t getID() override                         { return m_id; }
+    void setID(int32_t id) override                  { m_id = id; }
+    int32_t getConferenceID() override               { return m_conferenceId; }
+    void setConferenceID(int32_t id) override        { m_conferenceId = id; }
+    bool getInConference() override                  { return m_inConference; }
+    void setInConference(bool inConference) override { m_inConference = inConference; }
+    // clang-format on
+
+    /// Takes the members that the client's JSON text has. 0, or 2 when it is no object or a member is invalid; the
+    /// valid members count all the same. Throws when a member is neither a text nor a boolean.
+    int populateCallFromJsonString(const std::string& text);
+
+private:
+    int32_t m_id = 0;
+    int32_t m_conferenceId = 0;
+    bool m_inConference = false;
+};
+
+/// A contact, as clients write it and as the framework takes it.
+class CRestContact : public ITextSerializable, public Corvex::Contact {
+public:
+    CRestContact() = default;
+    explicit CRestContact(const ContactData& data);
+
+    void serialize(CJSONSerializer& serializer) const override;
+
+    /// As that of a call; text members that are missing become empty.
+    int populateContactFromJsonString(const std::string& text);
+};
+
+/// A snapshot of the call manager. Keeps nothing of the framework's.
+class CRestCallManagerState : public ITextSerializable {
+public:
+    explicit CRestCallManagerState(ICallManagerState& state);
+    void serialize(CJSONSerializer& serializer) const override;
+
+private:
+    bool m_hasActiveCall;
+    int32_t m_callsOnHold;
+    ListTextSerializable m_calls;
+};
+
+/// One call-state change.
+class CRestCallState : public ITextSerializable {
+public:
+    explicit CRestCallState(const CallStateEventArgs& args);
+    void serialize(CJSONSerializer& serializer) const override;
+
+private:
+    eCallState m_action;
+    int32_t m_deviceEvent;
+    std::wstring m_callSource;
+    std::shared_ptr<CRestCall> m_call;
+    int32_t m_dialedKey;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+namespace Crypto {
+
+/// 128 lower-case hexadecimal digits.
+std::string sha512(const void* bytes, std::size_t length);
+
+} // namespace Crypto
+
+namespace Corvex {
+
+/// A one-way id for a user or host name: the SHA-512 digest of the salt and the value. Callers keep its first
+/// digits.
+std::string anonymize(const std::string& value, const std::string& salt);
+std::string anonymize(const std::wstring& value, const std::string& salt);
+
+} // namespace Corvex

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Utility/CvxRLThread.h"
+
+#include <cstdint>
+
+/// Controls the media player on the user's desktop. The operations may be called from any thread, the two
+/// class operations from one thread at a time.
+class CvxITunesAPI : public std::enable_shared_from_this<CvxITunesAPI> {
+public:
+    static std::shared_ptr<CvxITunesAPI> sharedInstance();
+    /// The next `sharedInstance` makes a new one. A mute that is still to come keeps the old one alive.
+    static void releaseSharedInstance();
+
+    void play();
+    void pause();
+    /// These two take effect 2 seconds later, in the order of the calls.
+    void mute();
+    void unmute();
+    /// 1 playing, 2 stopped, 3 anything else, also without a player.
+    int32_t getState();
+
+private:
+    void doMute();
+    void doUnmute();
+    void runLater(void (CvxITunesAPI::*operation)());
+
+    CvxRLThread m_thread{"MediaPlayer"};
+};

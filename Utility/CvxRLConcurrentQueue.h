@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Utility/CvxRLWorker.h"
+
+#include <mutex>
+#include <vector>
+
+/// Runs every block at once: on the first worker that is idle, or on a new one. The workers stay until
+/// `waitTillComplete`. All operations may be called from any thread, the waiting ones not from inside a
+/// block.
+class CvxRLConcurrentQueue {
+public:
+    ~CvxRLConcurrentQueue() { waitTillComplete(); }
+
+    void scheduleBlock(const CvxRLThread::Block& block);
+    /// Waits for all blocks and ends the workers; the queue can be used again.
+    void waitTillComplete();
+
+private:
+    std::mutex m_mutex;
+    std::vector<std::unique_ptr<CvxRLWorker>> m_workers;
+};

@@ -1,0 +1,24 @@
+#include "Utility/CvxRLWorker.h"
+
+bool CvxRLWorker::scheduleBlock(CvxRLThread::Block block) {
+    State expected = State::Idle;
+    if (!m_state.compare_exchange_strong(expected, State::Busy)) return false;
+    const auto run = [this, block = std::move(block)] {
+        // Also when the block throws; a worker that was stopped meanwhile stays so.
+        struct End {
+            ~End() {
+                State busy = State::Busy;
+                state.compare_exchange_strong(busy, State::Idle);
+            }
+            std::atomic<State>& state;
+        } const end{m_state};
+        block();
+    };
+    CvxRLThread::asyncRunBlock(run, *m_thread.getRunLoop());
+    return true;
+}
+
+void CvxRLWorker::join() {
+    m_state = State::Stopped;
+    m_thread.join();
+}

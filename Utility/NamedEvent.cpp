@@ -1,0 +1,152 @@
+#include "Utility/SystemUtils.h"
+
+#include "Platform/Processes.h"
+#include "Utility/Trace.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <pthread.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace Corvex::SystemUtils {
+namespace {
+
+constexpr char kFifo[] = "/tmp/fifoDaemonAtrium";
+constexpr size_t kMessageSize = 256;
+
+/// The FIFO, opened. Whoever may write to /tmp can put something else in its place; that is never used.
+class Fifo {
+public:
+    explicit Fifo(int mode) : m_file(open(kFifo, mode | O_NOFOLLOW | O_CLOEXEC)) {
+        struct stat status {};
+        if (m_file < 0 || (fstat(m_file, &status) == 0 && S_ISFIFO(status.st_mode))) return;
+        close(std::exchange(m_file, -1));
+    }
+    ~Fifo() {
+        if (m_file >= 0) close(m_file);
+    }
+    Fifo(const Fifo&) = delete;
+    Fifo& operator=(const Fifo&) = delete;
+
+    bool isOpen() const { return m_file >= 0; }
+    int file() const { return m_file; }
+
+private:
+    int m_file;
+};
+
+/// Keeps a write to a reader that has gone from ending the program.
+class BlockedSigpipe {
+public:
+    BlockedSigpipe() {
+        sigemptyset(&m_sigpipe);
+        sigaddset(&m_sigpipe, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &m_sigpipe, &m_before);
+    }
+    ~BlockedSigpipe() {
+        const int result = errno;
+        constexpr timespec kNoWait{};
+        if (!sigismember(&m_before, SIGPIPE)) sigtimedwait(&m_sigpipe, nullptr, &kNoWait);
+        pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
+        errno = result;
+    }
+    BlockedSigpipe(const BlockedSigpipe&) = delete;
+    BlockedSigpipe& operator=(const BlockedSigpipe&) = delete;
+
+private:
+    sigset_t m_sigpipe;
+    sigset_t m_before;
+};
+
+bool writeOnce(int file, const std::string& name) {
+    const BlockedSigpipe blocked;
+    return write(file, name.c_str(), name.size() + 1) >= 0;
+}
+
+void logErrno(const char* text) {
+    LOG_ERROR(text + std::to_string(errno));
+}
+
+void CloseRunningAtrium() {
+    FUNCLOG;
+    for (const auto& [pid, name] : Platform::runningPrograms()) {
+        if (name != "Corvex Atrium") continue;
+        LOG_INFO("Found Atrium and terminating Atrium");
+        kill(static_cast<pid_t>(pid), SIGTERM);
+    }
+}
+
+class MacPlatformNamedEvent : public NamedEvent {
+public:
+    explicit MacPlatformNamedEvent(const char* name) : m_name(name, strnlen(name, kMessageSize - 1)) {}
+
+    SystemObject* GetNativeHandle() override { return this; }
+    void Release() override { delete this; }
+
+    void Set() override {
+        FUNCLOG;
+        {
+            const Fifo fifo(O_WRONLY | O_NONBLOCK);
+            if (fifo.isOpen() && !writeOnce(fifo.file(), m_name))
+                logErrno("Failed to write to FIFO. ERRNO: ");
+        }
+        if (m_name != "Tessel_Close_Event") return;
+        LOG_INFO("Received Tessel_Close_Event to shutdown Atrium");
+        CloseRunningAtrium();
+    }
+
+    bool Wait() override {
+        FUNCLOG;
+        if (!createFifo()) return false;
+        char message[kMessageSize];
+        const ssize_t length = receive(message);
+        unlink(kFifo);
+        if (length < 0 || m_name != std::string(message, strnlen(message, static_cast<size_t>(length))))
+            return false;
+        LOG_INFO("Read Tessel_Scheduled_Event from Daemon");
+        return true;
+    }
+
+private:
+    /// A new one for each wait, which also drops what a writer has left behind.
+    static bool createFifo() {
+        struct stat status {};
+        if (lstat(kFifo, &status) != 0) {
+            logErrno("FIFO does not exist. ERRNO: ");
+        } else {
+            LOG_INFO("FIFO exists.");
+            if (unlink(kFifo) != 0) {
+                logErrno("Failed to remove previously created FIFO. ERRNO: ");
+                return false;
+            }
+        }
+        if (mkfifo(kFifo, 0666) == 0) return true;
+        logErrno("Failed to create FIFO. ERRNO: ");
+        return false;
+    }
+
+    static ssize_t receive(char (&message)[kMessageSize]) {
+        const Fifo fifo(O_RDONLY);
+        if (!fifo.isOpen()) return -1;
+        const ssize_t length = read(fifo.file(), message, kMessageSize);
+        LOG_INFO("Read a message from Daemon");
+        return length;
+    }
+
+    const std::string m_name;
+};
+
+} // namespace
+
+NamedEvent* NamedEvent::CreateNamedSystemEvent(const char* name) {
+    FUNCLOG;
+    try {
+        return new MacPlatformNamedEvent(name);
+    } catch (const std::bad_alloc&) {
+        LOG_ERROR("Cannot create named event object.");
+        return nullptr;
+    }
+}
+
+} // namespace Corvex::SystemUtils

@@ -1,0 +1,20 @@
+#pragma once
+
+namespace Corvex {
+
+/// Sets `accessible` to whether the system has a route to the internet now; nothing is sent. Always true.
+bool isInternetAccessible(bool& accessible);
+
+/// For tests: isInternetAccessible answers `accessible` while this object lives. One at a time.
+class PretendedInternetAccess {
+public:
+    explicit PretendedInternetAccess(bool accessible);
+    ~PretendedInternetAccess();
+    PretendedInternetAccess(const PretendedInternetAccess&) = delete;
+    PretendedInternetAccess& operator=(const PretendedInternetAccess&) = delete;
+
+private:
+    const bool m_accessible;
+};
+
+} // namespace Corvex

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace Corvex {
+
+/// The one place that knows where the product's files live. It keeps no state and may be called from any
+/// thread.
+///
+/// Narrow texts are UTF-8, wide ones hold code points: turn them back with `Converter::ConvertToUTF8String`.
+/// An operation with an int result gives 0 for success; out-texts stay as they were on failure. Wide per-user
+/// paths are empty when the user's data folder cannot be had. Nothing here creates a file, and of the folders
+/// only the user data folder and the temporary ones.
+class PathUtils {
+public:
+    // The program and its framework.
+    static int getCommonAppDataDirectory(std::string& directory);
+    static std::wstring getInstalledDevicesFileName();
+    static std::wstring getDefaultConfigFilePath();
+    /// Ends with "/".
+    static int getTesselPropFileDirectory(std::string& directory);
+    /// Writes `directory` only when the framework runs as an SDK.
+    static int getTesselDllDirectory(std::wstring& directory);
+    static int getTesselInstallDirectory(std::wstring& directory);
+    /// The program's own bundle: ".../Corvex Atrium".
+    static int getTesselHostPath(std::string& path);
+    static int getTesselLanguagesDirectory(std::string& directory);
+    /// Appends to `directories`.
+    static int getSoftphonePluginDirectoryList(std::vector<std::wstring>& directories);
+    static std::wstring getSoftphonePluginDirectory();
+    static std::wstring getDevicePluginDirectory();
+    static std::wstring getCsrHidDfuLibraryPath();
+    /// The file in the common data folder when it is there, otherwise where the program's resources would
+    /// hold it.
+    static std::wstring getPathForResourceWithName(const std::string& name);
+    /// Always empty: the system's certificates are used.
+    static std::string getTrustedCertFile();
+    /// Logs when the default configuration file is missing.
+    static void copyDefaultConfigIfMissing();
+
+    // The user's files.
+    static int getUserAppDataDirectory(std::string& directory);
+    static std::wstring getUserConfigFilePath();
+    static std::wstring getCurrentVersionFilepath();
+    static std::wstring getNotificationsScheduleFilePath();
+    static std::wstring getDeviceConfigPath();
+    static std::wstring getPluginDirectory();
+    static std::wstring getThemesDirectory();
+    static std::wstring getThemesConfigFilePath();
+    /// Ends with "/".
+    static int getPstorePath(std::string& directory);
+    static int getPstoreFilename(uint32_t first, uint32_t second, std::string& name);
+    static bool getArchivePathforScheduledUpdate(std::string& directory);
+    /// The scheduled-updates file of the first local user who has one, otherwise the place of the program's
+    /// own.
+    static std::string getScheduledUpdatesJsonFilePath();
+    static std::string getUpdatesStatusJsonFilePath();
+    static std::string getReconnectRequiredFilePath();
+
+    // Temporary folders and files. New folders are readable by their user only.
+    static bool deleteCorvexTemporaryFolder();
+    /// Creates a folder of its own inside the program's temporary folder.
+    static bool getUniqueTemporaryFolder(std::string& directory);
+    /// Creates a folder of its own inside the system's temporary folder.
+    static bool getTemporaryPath(std::string& directory);
+    /// A new name in the system's temporary folder; the file is not created.
+    static bool getTemporaryFile(std::string& path);
+
+    // Paths as such.
+    static std::string getPathFilename(const std::string& path);
+    /// The same into a buffer, cut to its size and terminated.
+    template <size_t N>
+    static int getPathFilename(char (&buffer)[N], const std::string& path) {
+        buffer[getPathFilename(path).copy(buffer, N - 1)] = '\0';
+        return 0;
+    }
+    /// 0 for all but regular files. Throws std::filesystem::filesystem_error when the file system refuses to
+    /// tell.
+    static uint64_t getFileSize(const std::string& path);
+    /// The path with percent escapes.
+    static std::string getShortPath(const std::string& path);
+    static bool isNetworkSharePath(const std::string& path);
+};
+
+/// The program's temporary folder, created when missing. Empty, with the reason in `error`, when there is no
+/// user data folder; a folder that cannot be created sets `error` too, but its path is answered.
+std::filesystem::path getAppTemporaryFolderUrl(std::string* error = nullptr);
+
+/// The folder for this user's temporary files: $TMPDIR, otherwise a private folder below /tmp. Empty when
+/// that cannot be had.
+std::filesystem::path getSystemTemporaryFolder();
+
+/// Finds "vid_<hex>_pid_<hex>" (lower case only) anywhere in a device path. Without it both ids are 0 and the
+/// answer is false.
+bool get_vid_pid_from_device_path(const std::wstring& path, uint16_t& vid, uint16_t& pid);
+
+} // namespace Corvex

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+/// Tells when programs of the logged-in user start and stop. While at least one name is watched, a thread
+/// compares the list of running programs every two seconds.
+///
+/// Names are the programs' file names, compared exactly. Callbacks run on the watcher's thread (the immediate
+/// call of ProcWatch_Add on the caller's), under the watcher's lock: they must return soon and must not call
+/// any of these functions but ProcWatch_IsRunning.
+enum ProcWatch_Ntf : int32_t {
+    ProcWatch_Started = 0,
+    ProcWatch_Stopped = 1,
+};
+
+/// The texts are valid only while the callback runs.
+struct ProcWatch_Args {
+    ProcWatch_Ntf ntf;
+    const wchar_t* name;
+    uint32_t pid;
+    /// Empty when the program tells none.
+    const wchar_t* version;
+};
+
+using ProcWatch_Callback = void (*)(ProcWatch_Args);
+
+#define PROCWATCH_API __attribute__((visibility("default")))
+
+extern "C" {
+/// 0, or -1 for a null argument and for a pair that is registered already. Further callbacks of a name whose
+/// program runs are called at once (with an empty version); the first one learns of it from the next scan.
+PROCWATCH_API int32_t ProcWatch_Add(const wchar_t* name, ProcWatch_Callback callback);
+/// 0, or -1 for a null argument and for a pair that is not registered. Removing the last pair joins the
+/// watcher's thread: never do it there, nor under a lock that a callback takes.
+PROCWATCH_API int32_t ProcWatch_Remove(const wchar_t* name, ProcWatch_Callback callback);
+/// One callback for the notices of all watched names; a later one replaces it, any one removes it.
+PROCWATCH_API int32_t ProcWatch_Add_AllProc(ProcWatch_Callback callback);
+PROCWATCH_API int32_t ProcWatch_Remove_AllProc(ProcWatch_Callback callback);
+/// Looks at the running programs now, watched or not.
+PROCWATCH_API bool ProcWatch_IsRunning(const wchar_t* name);
+/// Whether the last scan saw a watched program of this name.
+PROCWATCH_API bool ProcWatch_IsWatchedRunning(const wchar_t* name);
+/// 0 and the smallest process id that the last scan saw for this watched name; -1 when there is none.
+PROCWATCH_API int32_t ProcWatch_LastPid(const wchar_t* name, uint32_t* pid);
+}
+
+// What the watcher asks of the system.
+std::map<uint32_t, std::wstring> ProcWatchLL_GetRunningProcesses();
+/// Milliseconds.
+uint32_t ProcWatchLL_GetScanPeriod();
+/// Empty when the process is gone or its program tells none.
+std::wstring GetProcVersion(uint32_t pid);

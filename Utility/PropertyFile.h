@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace Corvex {
+
+/// A small file of name=value lines, read once. "#" and ";" begin comments; nothing is trimmed. Without the
+/// file every look-up gives its default.
+class PropertyFile {
+public:
+    explicit PropertyFile(const std::string& path);
+
+    /// The value as a T; `fallback` only when the name is absent. For bool: "true" is true, all else false.
+    template <typename T>
+    T read(const std::string& name, const T& fallback) const;
+    /// `fallback` followed by the value's comma-separated hexadecimal numbers.
+    std::vector<int32_t> read(const std::string& name, const std::vector<int32_t>& fallback) const;
+
+    /// Extracts a std::string (the first word) or a bool. -1 when the name is absent; otherwise 0 when text
+    /// is left behind what was extracted and -1 when the extraction failed or reached the end.
+    template <typename T>
+    int32_t parse(const std::string& name, T& value) const;
+
+    std::vector<std::string> properties() const;
+
+private:
+    std::unordered_map<std::string, std::string> m_values;
+};
+
+} // namespace Corvex

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <boost/archive/xml_iarchive.hpp>
+#include <boost/archive/xml_oarchive.hpp>
+#include <boost/serialization/nvp.hpp>
+
+#include <exception>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <utility>
+
+/// Files that hold one object as an XML archive of Boost.Serialization. `T` has a `serialize` function.
+/// The headers are heavy: include this in sources only.
+namespace Corvex {
+
+/// A wide text of an object, in UTF-8 whatever the locale. Use it in `serialize` in place of the text itself.
+template <typename Archive>
+void serializeText(Archive& archive, const char* name, std::wstring& text) {
+    std::string utf8;
+    if constexpr (Archive::is_saving::value) utf8 = Converter::ConvertToUTF8String(text);
+    archive& boost::serialization::make_nvp(name, utf8);
+    if constexpr (Archive::is_loading::value) text = Converter::ConvertUTF8ToWString(utf8);
+}
+
+/// `Cached` is for specialisations that remember what they read.
+template <typename T, bool Cached = false>
+class Serializer {
+public:
+    explicit Serializer(const std::wstring& path) : m_path(Converter::ConvertToUTF8String(path)) {}
+
+    /// False when the file cannot be opened, or after an error line when it cannot be read; `object` then
+    /// holds what was read before the error.
+    bool Deserialize(T& object) const {
+        return guarded("Unhandled EXCEPTION - De-Serialization Failed!", [&] {
+            std::ifstream file(m_path);
+            if (!file) return false;
+            boost::archive::xml_iarchive archive(file);
+            archive >> boost::serialization::make_nvp("xmlRoot", object);
+            return true;
+        });
+    }
+
+    /// Replaces the file and creates its folder when that is missing.
+    bool Serialize(const T& object) const {
+        return guarded("Unhandled EXCEPTION - Serialization Failed!", [&] {
+            createFile();
+            std::ofstream file(m_path, std::ios::trunc);
+            if (!file) return false;
+            {
+                boost::archive::xml_oarchive archive(file);
+                archive << boost::serialization::make_nvp("XMLRoot", object);
+            }
+            return static_cast<bool>(file.flush());
+        });
+    }
+
+private:
+    void createFile() const {
+        if (std::filesystem::exists(m_path)) return;
+        std::error_code error;
+        std::filesystem::create_directories(m_path.parent_path(), error);
+        if (error) throw std::runtime_error("File creation failed for serialization");
+    }
+
+    template <typename Body>
+    static bool guarded(const char* unknownError, Body body) {
+        try {
+            return body();
+        } catch (const std::exception& exception) {
+            LOG_ERROR(std::string(exception.what()));
+        } catch (...) {
+            LOG_FATAL(unknownError);
+        }
+        return false;
+    }
+
+    const std::filesystem::path m_path;
+};
+
+} // namespace Corvex

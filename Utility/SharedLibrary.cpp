@@ -1,0 +1,42 @@
+#include "Utility/SharedLibrary.h"
+
+#include "Portico/LogWriter.h"
+
+#include <dlfcn.h>
+#include <iomanip>
+
+struct SharedLibrary {
+    void* const handle;
+};
+
+std::filesystem::path MangleSharedLibraryFileName(std::filesystem::path path) {
+    if (path.extension() == ".dll") path.replace_extension(".so");
+    return path;
+}
+
+SharedLibrary* LoadSharedLibrary(const std::filesystem::path& path, int32_t mode) {
+    return LoadSharedLibraryRaw(MangleSharedLibraryFileName(path), mode);
+}
+
+SharedLibrary* LoadSharedLibraryRaw(const std::filesystem::path& path, int32_t mode) {
+    if (void* const handle = dlopen(path.c_str(), mode)) return CreateSharedLibraryFromHandle(handle);
+    const char* const reason = dlerror();
+    std::ostringstream message;
+    message << "open library " << std::quoted(path.string(), '"', '&')
+            << " dlopen error: " << (reason ? reason : "") << '\n';
+    LogWriter_error(message.str().c_str(), "LoadSharedLibraryRaw", "<>");
+    return nullptr;
+}
+
+SharedLibrary* CreateSharedLibraryFromHandle(void* handle) {
+    return new SharedLibrary{handle};
+}
+
+void* GetFunction(SharedLibrary* library, const char* name) {
+    return dlsym(library->handle, name);
+}
+
+int FreeSharedLibrary(SharedLibrary* library) {
+    const std::unique_ptr<SharedLibrary> owner(library);
+    return dlclose(library->handle);
+}

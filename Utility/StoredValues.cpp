@@ -1,0 +1,101 @@
+#include "Utility/StoredValues.h"
+
+#include "Platform/Users.h"
+#include "Utility/JsonDeSerializer.h"
+#include "Utility/JsonSerializer.h"
+#include "Utility/TesselFrameworkUtil.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace Corvex {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// Held by one process or thread at a time. A file of its own, because the values' file is replaced.
+class FileLock {
+public:
+    explicit FileLock(const fs::path& file) : m_file(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+        while (m_file >= 0 && flock(m_file, LOCK_EX) != 0 && errno == EINTR) {
+        }
+    }
+    ~FileLock() {
+        if (m_file >= 0) close(m_file);
+    }
+    FileLock(const FileLock&) = delete;
+    FileLock& operator=(const FileLock&) = delete;
+
+    bool isHeld() const { return m_file >= 0; }
+
+private:
+    const int m_file;
+};
+
+fs::path configurationFolder() {
+    const char* const chosen = std::getenv("XDG_CONFIG_HOME");
+    return chosen && *chosen ? fs::path(chosen) : Platform::homeFolder() / ".config";
+}
+
+fs::path besideWithEnding(fs::path file, const char* ending) {
+    return file += ending;
+}
+
+} // namespace
+
+StoredValues StoredValues::ofThisProgram() {
+    return StoredValues(configurationFolder() / "Corvex" /
+                        (TesselFrameworkUtil::instance().programName() + ".json"));
+}
+
+std::optional<std::string> StoredValues::get(const std::string& key) const {
+    Texts texts = read();
+    const auto found = texts.find(key);
+    return found == texts.end() ? std::nullopt : std::optional(std::move(found->second));
+}
+
+bool StoredValues::set(const std::string& key, const std::string& value) {
+    return change([&](Texts& texts) { texts[key] = value; });
+}
+
+bool StoredValues::remove(const std::string& key) {
+    return change([&](Texts& texts) { texts.erase(key); });
+}
+
+bool StoredValues::change(const std::function<void(Texts&)>& edit) {
+    std::error_code ignored;
+    fs::create_directories(m_file.parent_path(), ignored);
+    const FileLock lock(besideWithEnding(m_file, ".lock"));
+    if (!lock.isHeld()) return false;
+    Texts texts = read();
+    edit(texts);
+    return write(texts);
+}
+
+StoredValues::Texts StoredValues::read() const {
+    std::ifstream file(m_file);
+    if (!file) return {};
+    const JsonDeSerializer document(file);
+    Texts texts;
+    for (const std::string& key : document.getMemberNames()) {
+        std::string text;
+        if (document.tryGetValue(key.c_str(), text)) texts[key] = std::move(text);
+    }
+    return texts;
+}
+
+bool StoredValues::write(const Texts& texts) const {
+    JsonSerializer document;
+    for (const auto& [key, value] : texts)
+        document.setValue(key, value);
+    const fs::path replacement = besideWithEnding(m_file, ".new");
+    std::ofstream file(replacement);
+    document.serializeToFile(file);
+    file.close();
+    std::error_code error;
+    if (file) fs::rename(replacement, m_file, error);
+    return file && !error;
+}
+
+} // namespace Corvex

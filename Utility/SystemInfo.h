@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace Corvex {
+
+/// Which default sound device is meant.
+enum AudioMixerRoute : int32_t { AudioMixerInput = 0, AudioMixerOutput = 1 };
+
+/// The id of the default device, 0 when there is none.
+uint32_t getDefaultDevice(AudioMixerRoute route);
+
+/// Facts about the machine, the user and the installed software. Every call asks the system anew and may come
+/// from any thread. Out-texts stay as they were when the answer is false.
+class SystemInfo {
+public:
+    // User.
+    static bool getCurrentUserId(std::wstring& user);
+    static bool getUserSAMName(std::wstring& user);
+    /// The machine's DNS domain; false when it has none.
+    static bool getUserDomainName(std::wstring& domain);
+    static bool getDomainName(std::wstring& domain);
+    static bool isUserAdmin();
+
+    // Machine and operating system.
+    static bool getComputerName(std::wstring& name);
+    static bool getComputerSystemInfo(std::wstring& model, std::wstring& machine);
+    /// The processor's brand without marks and model numbers: "Intel Core i7".
+    static bool getProcessorInfo(std::wstring& brand);
+    static bool getOSInfo(std::wstring& name, std::wstring& version);
+    /// 3 on x86-64, otherwise 2.
+    static int getOSArch();
+    static int getPlatform();
+    static int getInstallerType();
+    static bool getUACEnabled();
+    static void getWmiProviderVersion(std::string& version, const std::string& fallback);
+    /// Without the dot.
+    static bool isLibraryExtension(const std::string& extension);
+    static bool isExecutableExtension(const std::string& extension);
+
+    // Network, Bluetooth and audio.
+    static bool getIpAddress(std::wstring& address);
+    static bool getWirelessConnected();
+    static bool getBluetoothEnabled();
+    /// The maker of the built-in sound card, "Apple Inc." when it cannot be read. Always true.
+    static bool getSoundCardInfo(std::wstring& maker);
+    /// False when either name cannot be read; `output` may be written already. The texts hold the bytes of
+    /// UTF-8: turn them back with `Converter::ConvertToString`.
+    static bool getDefaultAudioDevices(std::wstring& output, std::wstring& input);
+
+    // Versions of the program; `fallback` when there is none.
+    static int getTesselVersion(std::string& version, const std::string& fallback);
+    static int getTesselDisplayVersion(std::string& version, const std::string& fallback);
+
+    // Time and locale.
+    /// Local time: "2024-03-09T08:05:07.042".
+    static std::wstring getDateTime();
+    /// The same with the offset from UTC: "...+0100".
+    static std::wstring getDateTimeTZ();
+    /// Minutes, positive east of Greenwich.
+    static int getCurrentTZBias();
+    /// "Europe/Berlin".
+    static std::wstring getDisplayTimezone();
+    static std::wstring getTimeFormat();
+    /// The supported locale nearest to the user's ("en-US", "de-DE" ...); empty when there is none.
+    static std::wstring getLocale();
+    /// The Windows code of the user's locale, 0 when it has none.
+    static uint32_t getLocaleID();
+    /// Milliseconds since 1970-01-01 UTC.
+    static int64_t getCurrentTimestamp();
+    static bool getLastBootUpTime(int64_t& timestamp);
+
+    // The numbers by which the cloud knows this machine and its users. The flag changes nothing.
+    /// `id` is given empty. It is made once per user and program, and stored; it stays empty when storing
+    /// fails.
+    static void getSystemId(std::wstring& id);
+    static std::wstring generateNewSystemIDValue();
+    /// These leave `id` as it was, and log an error, when the system id is empty.
+    static void getClientId(std::wstring& id, const std::wstring& text, const std::wstring& systemId,
+                            bool flag);
+    static void getClientId(std::wstring& id, const std::wstring& text, bool flag);
+    static void getClientIdForUser(std::wstring& id, const std::wstring& text, const std::wstring& user,
+                                   const std::wstring& systemId, bool flag);
+    static void getClientIdForUser(std::wstring& id, const std::wstring& text, const std::wstring& user,
+                                   bool flag);
+};
+
+} // namespace Corvex

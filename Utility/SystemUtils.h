@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+/// Things to wait for (events, child processes) and texts that are stored per user and program.
+namespace Corvex::SystemUtils {
+
+/// What the waits below examine. The caller of a factory owns the object and gives it back with Release().
+class SystemObject {
+public:
+    /// What the waits examine: here the object itself.
+    virtual SystemObject* GetNativeHandle() = 0;
+    virtual void Release() = 0;
+
+    /// Not available on this platform: logs and gives null.
+    static SystemObject* CreateFromStdThread(std::thread&& thread);
+
+protected:
+    virtual ~SystemObject() = default;
+};
+
+/// A child process.
+class Process : public SystemObject {
+public:
+    virtual bool IsRunning() = 0;
+    /// The exit code, or the number of the signal that ended it; 0 while it runs.
+    virtual int32_t GetExitCode() = 0;
+
+    /// Not available on this platform: logs and gives null.
+    static Process* OpenProcess(uint32_t pid);
+    /// Null when the program cannot be started. The child goes on when its object is released.
+    static Process* StartNewProcess(const std::string& program, const std::vector<std::string>& arguments);
+};
+
+/// An event inside this process. It counts: each Set() lets one Wait() through, a present or a later one.
+class UnnamedEvent : public SystemObject {
+public:
+    virtual void Set() = 0;
+    /// True when the time ran out, false when the event was set. 0 milliseconds wait without limit.
+    virtual bool Wait(uint32_t milliseconds) = 0;
+
+    static UnnamedEvent* CreateSystemEvent();
+};
+
+/// An event between the programs of one machine, carried by the FIFO "/tmp/fifoDaemonAtrium". All names share
+/// it: one waiter at a time. An event that is set while nobody is inside Wait() is lost.
+class NamedEvent : public SystemObject {
+public:
+    /// Setting "Tessel_Close_Event" also asks the user's running Corvex Atrium to quit.
+    virtual void Set() = 0;
+    /// Blocks until some event is set; true when it was this one, false also on failure.
+    virtual bool Wait() = 0;
+
+    /// Names are cut to 255 bytes.
+    static NamedEvent* CreateNamedSystemEvent(const char* name);
+};
+
+/// Polls about once a second. -1 when an object is null, 1 when a process among them has ended, 2 when an
+/// unnamed event was set, 0 when the time ran out.
+int32_t WaitForFirstOrSecond(SystemObject* first, SystemObject* second, uint64_t milliseconds);
+/// Polls about once a second until every object has completed (a process ended, an unnamed event was set).
+/// 1 then, 0 when the time ran out first, -1 when `objects` or one of them is null.
+int32_t WaitForAll(SystemObject* const* objects, uint32_t count, uint64_t milliseconds);
+
+/// Creates a folder with a name of its own in the user's temporary folder. Answers its path also when `error`
+/// tells that it could not be created.
+std::filesystem::path createUniqueTemporaryDirectory(std::error_code* error = nullptr);
+
+/// Both name the same store: the values of this user and this program. They last across runs.
+enum RegType : uint32_t { RegTypeMachine = 0, RegTypeUser = 1 };
+
+/// False, without touching the store, for an empty key or an unknown type; false also when storing fails.
+bool SetRegValueForKey(RegType type, const std::wstring& key, const std::wstring& value);
+/// Only texts count: false, with `value` as it was, for anything else.
+bool GetRegValueForKey(RegType type, const std::wstring& key, std::wstring& value);
+bool RemoveRegValueForKey(RegType type, const std::wstring& key);
+
+} // namespace Corvex::SystemUtils

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+namespace Corvex {
+
+/// Walks through a zip archive, from its first entry to its last.
+class Unzipper {
+public:
+    struct Entry {
+        std::string name;
+        uint64_t size = 0;
+        uint32_t checksum = 0;
+        bool isProtected = false;
+
+        bool isFolder() const { return size == 0 && name.ends_with('/'); }
+    };
+    /// Takes the next piece of an entry's data; false ends the reading.
+    using Write = std::function<bool(const char* data, size_t length)>;
+
+    explicit Unzipper(const std::string& archive);
+    ~Unzipper();
+    Unzipper(const Unzipper&) = delete;
+    Unzipper& operator=(const Unzipper&) = delete;
+
+    /// False when there is no archive, or nothing in it.
+    bool first();
+    bool next();
+    std::optional<Entry> entry() const;
+    /// Reads the data of the entry that the walk has reached. False when `write` refuses, the password is
+    /// wrong or the data is damaged, which may show only at its end.
+    bool read(const Entry& entry, const std::string& password, const Write& write);
+
+private:
+    bool readPlain(uint64_t size, const Write& write);
+    bool readProtected(const Entry& entry, const std::string& password, const Write& write);
+
+    void* const m_file;
+};
+
+} // namespace Corvex

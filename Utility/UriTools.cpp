@@ -1,0 +1,75 @@
+#include "Utility/UriTools.h"
+
+#include "Utility/Tokenizer.h"
+#include "Utility/TypeConverter.h"
+
+#include <curl/curl.h>
+#include <memory>
+
+namespace Corvex {
+namespace {
+
+/// Sets libcurl up before anybody's threads use it.
+class global_curl {
+public:
+    global_curl() { curl_global_init(CURL_GLOBAL_ALL); }
+    ~global_curl() { curl_global_cleanup(); }
+};
+const global_curl g_curl;
+
+std::string textOf(char* curlText) {
+    const std::unique_ptr<char, decltype(&curl_free)> owner(curlText, curl_free);
+    return curlText ? curlText : "";
+}
+
+using CurlHandle = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
+
+} // namespace
+
+std::string UriTools::UriEncode(const std::string& text) {
+    const CurlHandle curl(curl_easy_init(), curl_easy_cleanup);
+    if (!curl) return {};
+    return textOf(curl_easy_escape(curl.get(), text.data(), static_cast<int>(text.size())));
+}
+
+std::string UriTools::UriDecode(const std::string& text) {
+    const CurlHandle curl(curl_easy_init(), curl_easy_cleanup);
+    if (!curl) return {};
+    return textOf(curl_easy_unescape(curl.get(), text.data(), static_cast<int>(text.size()), nullptr));
+}
+
+std::wstring UriTools::UriEncode(const std::wstring& text) {
+    return Converter::ConvertToWString(UriEncode(Converter::ConvertToString(text)));
+}
+
+std::wstring UriTools::UriDecode(const std::wstring& text) {
+    return Converter::ConvertToWString(UriDecode(Converter::ConvertToString(text)));
+}
+
+std::map<std::wstring, std::wstring> UriTools::ParseQuery(std::wstring uri, std::wstring& beforeQuery) {
+    std::map<std::wstring, std::wstring> values;
+    const size_t mark = uri.find(L'?');
+    beforeQuery = uri.substr(0, mark);
+    if (mark == std::wstring::npos) return values;
+    for (const std::wstring& piece : Tokenize(uri.substr(mark + 1), L"&")) {
+        const std::vector<std::wstring> parts = Tokenize(piece, L"=");
+        if (!parts.empty()) values[parts[0]] = parts.size() > 1 ? parts[1] : L"";
+    }
+    return values;
+}
+
+std::string UriTools::HideUserInfo(std::string uri, const std::string& replacement) {
+    const size_t slashes = uri.find("//");
+    const size_t begin = slashes == std::string::npos ? 0 : slashes + 2;
+    const size_t end = uri.find_last_of('@', uri.find('/', begin));
+    if (end != std::string::npos && end >= begin) uri.replace(begin, end + 1 - begin, replacement);
+    return uri;
+}
+
+std::string UriTools::ReplaceWithSpaces(std::string& text) {
+    for (size_t position = 0; (position = text.find("%20", position)) != std::string::npos; ++position)
+        text.replace(position, 3, " ");
+    return text;
+}
+
+} // namespace Corvex

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+namespace Corvex {
+
+class UriTools {
+public:
+    /// Percent-encodes all but letters, digits and "-._~". The wide forms drop characters above 127 first.
+    static std::string UriEncode(const std::string& text);
+    static std::wstring UriEncode(const std::wstring& text);
+    /// Leaves "+" alone and ends at the first decoded 0 byte.
+    static std::string UriDecode(const std::string& text);
+    static std::wstring UriDecode(const std::wstring& text);
+
+    /// The names and values after the first "?", not decoded; the last value of a name counts. `beforeQuery`
+    /// gets the text before the "?", or all of it.
+    static std::map<std::wstring, std::wstring> ParseQuery(std::wstring uri, std::wstring& beforeQuery);
+
+    /// For logs: the address with `replacement` in place of the "user:password@" before its host.
+    static std::string HideUserInfo(std::string uri, const std::string& replacement);
+
+    /// Replaces every "%20" in `text` itself, and returns a copy of it.
+    static std::string ReplaceWithSpaces(std::string& text);
+};
+
+} // namespace Corvex

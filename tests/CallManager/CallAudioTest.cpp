@@ -1,0 +1,127 @@
+// labels: threads
+// Mute, audio, dialling and the end of sessions.
+#include "tests/CallManager/CallDevicesFixture.h"
+
+using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+namespace {
+
+class CallAudio : public CallDevicesTest {};
+
+TEST_F(CallAudio, MuteGoesToTheSoftphonesOwnCall) {
+    Softphone other(L"Other", 9300, manager);
+    EXPECT_EQ(manager->muteCall(&phone.session, true), CM_RESULT_SUCCESS);
+    EXPECT_TRUE(v->muted) << "without a call the headset is muted all the same";
+    v->muted = false;
+
+    phone.outgoing(1);
+    EXPECT_EQ(manager->muteCall(&other.session, true), CM_RESULT_SUCCESS);
+    EXPECT_FALSE(v->muted);
+    other.outgoing(7);
+    Corvex::ptCall held;
+    manager->PeekHeldCall(held);
+    const Corvex::ptCall active = activeCall();
+    manager->ConferenceIn(held, active, manager->GetDeviceFromPath(L"V"));
+    manager->muteCall(&phone.session, true);
+    manager->muteCall(&other.session, true);
+    EXPECT_TRUE(held->m_muted && active->m_muted && v->muted);
+}
+
+TEST_F(CallAudio, RouteAndAudioOutsideACall) {
+    Corvex::CallID id(1);
+    EXPECT_EQ(manager->setAudioRoute(&phone.session, nullptr, ToHeadset), CM_RESULT_INVALID_ARGUMENT);
+    phone.outgoing(1);
+    EXPECT_EQ(manager->setAudioRoute(&phone.session, &id, ToSpeaker), CM_RESULT_SUCCESS);
+    EXPECT_FALSE(v->audioOn);
+    EXPECT_EQ(manager->setAudioRoute(&phone.session, &id, ToHeadset), CM_RESULT_SUCCESS);
+    EXPECT_TRUE(v->audioOn);
+    activeCall()->m_lineType = LINE_TYPE_PSTN;
+    EXPECT_EQ(manager->setAudioRoute(&phone.session, &id, ToSpeaker), CM_RESULT_NOT_VOIP);
+    EXPECT_EQ(manager->enableAudio(&phone.session, false), CM_RESULT_SUCCESS);
+    EXPECT_TRUE(v->audioOn) << "a call needs it";
+    activeCall()->m_lineType = LINE_TYPE_VOIP;
+    phone.report(&ICallManager::terminateCall, 1);
+
+    EXPECT_EQ(manager->enableAudio(nullptr, true), CM_RESULT_SUCCESS);
+    EXPECT_TRUE(v->audioOn);
+    EXPECT_EQ(manager->enableAudio(nullptr, false), CM_RESULT_SUCCESS);
+    EXPECT_FALSE(v->audioOn);
+    headset = plug(L"A2DP", 0x0414).get();
+    manager->setActiveDevice(L"A2DP");
+    EXPECT_EQ(manager->enableAudio(nullptr, true), CM_RESULT_DEVICE_OWNS_LINK);
+    manager->setCallControl(false);
+    EXPECT_EQ(manager->enableAudio(nullptr, true), CM_RESULT_NO_ACTIVE_DEVICE);
+}
+
+TEST_F(CallAudio, DialsOnTheDefaultSoftphone) {
+    Corvex::Contact contact;
+    contact.setName(L"5551234");
+    EXPECT_EQ(manager->makeCall(nullptr, nullptr), CM_RESULT_INVALID_ARGUMENT);
+    EXPECT_EQ(manager->makeCall(nullptr, &contact), CM_RESULT_FAIL) << "no default softphone";
+    manager->getUserPreference()->setDefaultSoftphone(3600);
+    EXPECT_EQ(manager->makeCall(nullptr, &contact), CM_RESULT_FAIL) << "it does not run";
+    sessions.add(3600, phone.session);
+    EXPECT_EQ(manager->makeCall(nullptr, &contact), CM_RESULT_SUCCESS);
+    EXPECT_EQ(phone.dialled, L"5551234");
+    phone.outgoing(1);
+    EXPECT_EQ(manager->makeCall(nullptr, &contact), CM_RESULT_CALL_ACTIVE);
+}
+
+/// Every end is told once, and the session itself hears nothing.
+TEST_F(CallAudio, RemovedSessionLeavesNothingBehind) {
+    phone.outgoing(1);
+    phone.outgoing(2);
+    Platform::sleepFor(3s);
+    ring(3);
+    phone.incoming(4);
+    Softphone other(L"Other", 9300, manager);
+    other.incoming(5);
+    forget();
+
+    manager->sessionRemoved(&phone.session);
+    EXPECT_THAT(phone.states(), IsEmpty());
+    ASSERT_TRUE(other.waitFor(CALL_RINGING)) << "the next one may ring";
+    manager->IsIdle();
+    EXPECT_EQ(listener.count(CALL_ENDED), 4);
+    EXPECT_EQ(listener.count(CALL_IDLE), 0);
+    EXPECT_NEAR(listener.events().front().duration, 3, 1);
+    EXPECT_EQ(calls(), std::pair(0, 1));
+    EXPECT_EQ(manager->HoldQueueCount(), 0);
+    EXPECT_EQ(v->count("inCall 0"), 2);
+
+    forget();
+    manager->sessionRemoved(&other.session);
+    EXPECT_THAT(told(), ElementsAre(CALL_ENDED, CALL_IDLE));
+    EXPECT_EQ(v->count("ring 0"), 1);
+    manager->sessionRemoved(&other.session);
+    EXPECT_EQ(told().size(), 2u);
+}
+
+TEST_F(CallAudio, RemovedSessionClosesTheHeadset) {
+    phone.outgoing(1);
+    EXPECT_TRUE(v->audioOn);
+    manager->sessionRemoved(&phone.session);
+    EXPECT_FALSE(v->audioOn);
+    EXPECT_EQ(v->count("inCall 0"), 1);
+}
+
+/// The ringing thread has taken the call already, and waits for a headset with it.
+TEST_F(CallAudio, RemovedSessionIsNotRungByTheNextHeadset) {
+    devices.unplug(v);
+    devices.unplug(w);
+    phone.incoming(1);
+    Platform::sleepFor(2s);
+    manager->sessionRemoved(&phone.session);
+    EXPECT_EQ(listener.count(CALL_ENDED), 1);
+    devices.plug(v);
+    settle();
+    EXPECT_EQ(v->count("ring 1"), 0);
+
+    Softphone next(L"Next", 9300, manager);
+    next.incoming(1);
+    EXPECT_TRUE(v->waitFor("ring 1"));
+}
+
+} // namespace

@@ -1,0 +1,151 @@
+// labels: threads
+// Talk, flash and reject on one and two headsets.
+#include "tests/CallManager/CallDevicesFixture.h"
+#include "tests/LogCapture.h"
+
+using Corvex::ptCall;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+namespace {
+
+class CallButtons : public CallDevicesTest {};
+
+TEST_F(CallButtons, OtherHeadsetCountsOnlyForSomeSoftphones) {
+    struct Case {
+        const wchar_t* softphone;
+        bool counts;
+    };
+    constexpr Case cases[] = {
+        {PluginName::Larkspur,       false},
+        {PluginName::MicrosoftTeams, true },
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(testing::Message() << test.softphone);
+        Softphone own(test.softphone, 1, manager);
+        own.outgoing(1);
+        forget();
+        own.forget();
+        const LogCapture log(LogLevelInfo);
+        press(*w, HEADSET_BUTTON_TALK);
+        EXPECT_EQ(log.count("Corvex::CallManager::onHeadsetButtonPressed: event was ignored because was "
+                            "recieved from non-primary device"),
+                  test.counts ? 0 : 1);
+        EXPECT_EQ(log.count("TalkPressed"), test.counts ? 1 : 0);
+        EXPECT_EQ(calls(), std::pair(1, 1)) << "moved, not ended";
+        EXPECT_EQ(activeCall()->m_devicePath, test.counts ? L"W" : L"V");
+        EXPECT_EQ(w->count("inCall 1"), test.counts ? 1 : 0);
+        EXPECT_EQ(v->count("inCall 0"), test.counts ? 1 : 0);
+        EXPECT_EQ(own.count(DEVICE_CHANGED), test.counts ? 1 : 0);
+        own.report(&ICallManager::terminateCall, 1);
+    }
+    // The rule also looks at the path: a held Teams call lets its own headset in, beside an Avaya call.
+    Softphone teams(PluginName::MicrosoftTeams, 2, manager);
+    teams.outgoing(1);
+    phone.outgoing(2);
+    EXPECT_TRUE(manager->IsMultiDeviceAllowed(L"V"));
+    EXPECT_FALSE(manager->IsMultiDeviceAllowed(L"W"));
+}
+
+TEST_F(CallButtons, TalkEndsResumesAndBringsTheAudio) {
+    phone.outgoing(1);
+    phone.report(&ICallManager::holdCall, 1);
+    forget();
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_THAT(phone.states(), ElementsAre(RESUME_CALL, CALL_IN_PROGRESS));
+
+    Corvex::CallID id(1);
+    EXPECT_EQ(manager->setAudioRoute(&phone.session, &id, ToSpeaker), CM_RESULT_SUCCESS);
+    EXPECT_FALSE(v->audioOn);
+    forget();
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_THAT(phone.states(), ElementsAre(TRANSFER_TO_HEADSET));
+    EXPECT_TRUE(v->audioOn);
+
+    forget();
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_THAT(phone.states(), ElementsAre(TERMINATE_CALL, CALL_ENDED, CALL_IDLE));
+    EXPECT_EQ(phone.last(TERMINATE_CALL).actionSource, ACTION_SOURCE_TALK_BUTTON);
+}
+
+TEST_F(CallButtons, TalkWithoutACallSwitchesTheAudio) {
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_THAT(told(), ElementsAre(DEVICE_ADDED, DEVICE_ADDED, DEVICE_CHANGED, IDLE_AUDIO_ON));
+    EXPECT_TRUE(v->audioOn);
+
+    change(*v, HS_STATE_CHANGE_MONO_ON);
+    forget();
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_THAT(told(), ElementsAre(DEVICE_CHANGED));
+    EXPECT_FALSE(v->audioOn);
+    EXPECT_EQ(v->count("inCall 0"), 1);
+
+    manager->getUserPreference()->setKeepLinkUp(true);
+    forget();
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_THAT(told(), ElementsAre(DEVICE_CHANGED, IDLE_AUDIO_ON));
+}
+
+TEST_F(CallButtons, FlashSwapsCalls) {
+    forget();
+    press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
+    EXPECT_THAT(told(), ElementsAre(FLASH));
+
+    phone.outgoing(1);
+    phone.outgoing(2);
+    forget();
+    press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
+    EXPECT_EQ(phone.last(HOLD_CALL).callId, 2);
+    EXPECT_EQ(phone.last(RESUME_CALL).callId, 1);
+    EXPECT_EQ(phone.last(CALL_IN_PROGRESS).callId, 1);
+    EXPECT_EQ(manager->HoldQueueCount(), 1);
+
+    // A ringing call comes up in exchange for the active one.
+    phone.report(&ICallManager::terminateCall, 2);
+    ring(3);
+    forget();
+    press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
+    EXPECT_EQ(phone.last(HOLD_CALL).callId, 1);
+    EXPECT_EQ(phone.last(ACCEPT_CALL).callId, 3);
+    EXPECT_EQ(calls(), std::pair(1, 2));
+
+    // A softphone that refuses the swap keeps its held call within the headset's reach.
+    phone.refused = {RESUME_CALL};
+    press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
+    phone.refused = {};
+    EXPECT_EQ(manager->HoldQueueCount(), 2);
+}
+
+TEST_F(CallButtons, FlashLetsTeamsSwapItsCalls) {
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    teams.outgoing(1);
+    teams.outgoing(2);
+    forget();
+    teams.forget();
+    press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
+    EXPECT_EQ(told().front(), FLASH);
+    EXPECT_EQ(teams.count(HOLD_CALL) + teams.count(RESUME_CALL), 0) << "it heard of the flash";
+    EXPECT_EQ(teams.last(CALL_IN_PROGRESS).callId, 1);
+    EXPECT_EQ(manager->HoldQueueCount(), 1);
+}
+
+TEST_F(CallButtons, RejectLeavesTheCallToTheSoftphone) {
+    press(*v, HEADSET_BUTTON_REJECT);
+    EXPECT_THAT(phone.states(), IsEmpty());
+    ring(1);
+    press(*v, HEADSET_BUTTON_REJECT);
+    EXPECT_STREQ(phone.last(REJECT_CALL).devicePath, L"V");
+    EXPECT_TRUE(manager->incomingCall());
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_FALSE(manager->incomingCall());
+}
+
+TEST_F(CallButtons, UnusedButtonsAreOnlyLogged) {
+    forget();
+    const LogCapture log(LogLevelInfo);
+    press(*v, HEADSET_BUTTON_MUTE);
+    EXPECT_EQ(log.count("other HeadsetButton"), 1);
+    EXPECT_THAT(told(), IsEmpty());
+}
+
+} // namespace

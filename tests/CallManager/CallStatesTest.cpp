@@ -1,0 +1,311 @@
+// labels: threads
+#include "tests/CallManager/CallManagerFixture.h"
+
+#include "CallManager/Sessions/SoftphoneTable.h"
+
+using Corvex::ptCall;
+using ::testing::ElementsAre;
+using ::testing::ElementsAreArray;
+
+namespace {
+
+class CallStates : public CallManagerTest {
+protected:
+    std::shared_ptr<FakeHeadset> headset = plug(L"V");
+    Softphone phone{L"Avaya Equinox", 3600, manager};
+
+    void ringing(Softphone& softphone, int32_t id, int times = 1) {
+        ASSERT_EQ(CM_RESULT_SUCCESS, softphone.incoming(id));
+        ASSERT_TRUE(softphone.waitFor(CALL_RINGING, times));
+        ASSERT_TRUE(headset->waitFor("ring 1"));
+    }
+    ~CallStates() override {
+        // The softphone ends before the call manager does.
+        manager->Exit();
+        manager = nullptr;
+    }
+};
+
+TEST_F(CallStates, ringsAndIsAnsweredAtTheHeadset) {
+    ringing(phone, 42);
+    EXPECT_EQ(42, phone.last(CALL_RINGING).callId);
+    const CallStateEventArgs told = listener.last(CALL_RINGING);
+    EXPECT_GT(told.callId, 0);
+    EXPECT_EQ("Inbound", option(told, Corvex::Options::DIRECTION));
+    EXPECT_STREQ(L"V", told.devicePath);
+    EXPECT_EQ(std::pair(0, 1), calls());
+
+    headset->press(HEADSET_BUTTON_TALK);
+    ASSERT_TRUE(listener.waitFor(CALL_IN_PROGRESS));
+    EXPECT_THAT(phone.states(), ElementsAre(CALL_RINGING, DEVICE_CHANGED, ACCEPT_CALL, CALL_IN_PROGRESS));
+    EXPECT_EQ(ACTION_SOURCE_TALK_BUTTON, phone.last(ACCEPT_CALL).actionSource);
+    EXPECT_EQ(std::pair(1, 1), calls());
+    const auto commands = headset->commands();
+    const auto at = [&](const char* command) { return std::ranges::find(commands, command); };
+    EXPECT_LT(at("ring 1"), at("ring 0"));
+    EXPECT_LT(at("ring 0"), at("inCall 1"));
+    EXPECT_LT(at("inCall 1"), at("audio 1"));
+}
+
+TEST_F(CallStates, endsUnansweredWithoutAskingTheSoftphone) {
+    ringing(phone, 42);
+    phone.forget();
+    listener.forget();
+    EXPECT_EQ(CM_RESULT_SUCCESS, phone.report(&ICallManager::terminateCall, 42));
+
+    EXPECT_THAT(phone.states(), ElementsAre(CALL_ENDED, CALL_IDLE));
+    EXPECT_THAT(listener.states(), ElementsAre(CALL_ENDED, CALL_IDLE));
+    const CallStateEventArgs ended = listener.last(CALL_ENDED);
+    EXPECT_EQ("0", option(ended, Corvex::Options::DURATION));
+    EXPECT_EQ(6, ended.optionCount);
+    EXPECT_EQ(1, headset->count("ring 0"));
+    EXPECT_EQ(0, headset->count("audio 1"));
+    EXPECT_EQ(std::pair(0, 0), calls());
+}
+
+/// What each report does to a call in each state; "-" leaves it alone.
+TEST_F(CallStates, softphoneReports) {
+    using Report = CMResult (ICallManager::*)(ISession*, ICall*);
+    constexpr Report answered = &ICallManager::answeredCall, hold = &ICallManager::holdCall,
+                     resume = &ICallManager::resumeCall, end = &ICallManager::terminateCall,
+                     failed = &ICallManager::eventActionFailed;
+    struct Case {
+        const char* name;
+        std::vector<Report> reports;
+        std::vector<eCallState> told; ///< to the session, after CALL_RINGING
+        std::pair<int, int> calls;    ///< active and all
+    };
+    const std::vector<Case> cases = {
+        {"answered",                     {answered},               {CALL_IN_PROGRESS},                                {1, 1}},
+        {"answered twice",               {answered, answered},     {CALL_IN_PROGRESS},                                {1, 1}},
+        {"hold while ringing",           {hold},                   {},                                                {0, 1}},
+        {"resume while ringing answers", {resume},                 {CALL_IN_PROGRESS},                                {1, 1}},
+        {"hold",                         {answered, hold},         {CALL_IN_PROGRESS},                                {0, 1}},
+        {"hold and resume",              {answered, hold, resume}, {CALL_IN_PROGRESS, CALL_IN_PROGRESS},              {1, 1}},
+        {"held call ends",               {answered, hold, end},    {CALL_IN_PROGRESS, CALL_ENDED, CALL_IDLE},         {0, 0}},
+        {"undone hold",                  {answered, hold, failed}, {CALL_IN_PROGRESS, RESUME_CALL, CALL_IN_PROGRESS}, {1, 1}},
+        {"nothing to undo",              {answered, failed},       {CALL_IN_PROGRESS},                                {1, 1}},
+    };
+    int32_t id = 0;
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        headset->forget();
+        phone.forget();
+        ringing(phone, ++id);
+        phone.forget();
+        for (const Report report : test.reports)
+            EXPECT_EQ(CM_RESULT_SUCCESS, phone.report(report, id));
+        EXPECT_THAT(phone.states(), ElementsAreArray(test.told));
+        EXPECT_EQ(test.calls, calls());
+        EXPECT_EQ(CM_RESULT_SUCCESS, phone.report(end, id));
+        EXPECT_EQ(std::pair(0, 0), calls());
+    }
+}
+
+TEST_F(CallStates, onlyOneCallRingsAtATime) {
+    ringing(phone, 1);
+    EXPECT_EQ(CM_RESULT_SUCCESS, phone.incoming(2));
+    Platform::sleepFor(std::chrono::seconds(2));
+    EXPECT_EQ(1, phone.count(CALL_RINGING));
+
+    // Reported again while it rings, the first must still ring, and the second comes up once it has ended.
+    headset->forget();
+    EXPECT_EQ(CM_RESULT_SUCCESS, phone.incoming(1));
+    ASSERT_TRUE(phone.waitFor(CALL_RINGING, 2));
+    ASSERT_TRUE(headset->waitFor("ring 1"));
+    phone.report(&ICallManager::terminateCall, phone.last(CALL_RINGING).callId);
+    ASSERT_TRUE(phone.waitFor(CALL_RINGING, 3));
+    EXPECT_EQ(std::pair(0, 1), calls());
+}
+
+/// A waiting call answered in the softphone sends the ringing one back to wait, once.
+TEST_F(CallStates, waitingCallIsAnswered) {
+    ringing(phone, 1);
+    phone.incoming(2);
+    headset->forget();
+    EXPECT_EQ(CM_RESULT_SUCCESS, phone.report(&ICallManager::answeredCall, 2));
+    EXPECT_EQ(2, phone.last(CALL_IN_PROGRESS).callId);
+    ASSERT_TRUE(phone.waitFor(CALL_RINGING, 2));
+    EXPECT_EQ(1, phone.last(CALL_RINGING).callId);
+    ASSERT_TRUE(headset->waitFor("ring 1"));
+    phone.report(&ICallManager::terminateCall, 1);
+    Platform::sleepFor(std::chrono::seconds(2));
+    EXPECT_EQ(2, phone.count(CALL_RINGING));
+    EXPECT_EQ(std::pair(1, 1), calls());
+}
+
+TEST_F(CallStates, refusedRequestsLeaveTheCallWhereItWas) {
+    phone.outgoing(1);
+    Corvex::CallID id(1);
+    ptCall call;
+    manager->GetCallFromSource(LINE_TYPE_VOIP, call, manager->GetDeviceFromPath(L"V"));
+    ASSERT_TRUE(call);
+
+    phone.refused = {HOLD_CALL};
+    EXPECT_FALSE(manager->holdCall(call));
+    EXPECT_EQ(INTERNAL_CALL_STATE_CONNECTED, call->m_state);
+    EXPECT_EQ(0, manager->HoldQueueCount());
+
+    phone.refused = {RESUME_CALL};
+    EXPECT_TRUE(manager->holdCall(call));
+    ptCall taken;
+    EXPECT_TRUE(manager->GetHeldCall(taken)); // as a button does
+    EXPECT_FALSE(manager->resumeCall(taken));
+    EXPECT_EQ(INTERNAL_CALL_STATE_HOLD, call->m_state);
+    EXPECT_EQ(1, manager->HoldQueueCount()) << "the headset must still reach it";
+
+    phone.refused = {};
+    EXPECT_TRUE(manager->resumeCall(call));
+    EXPECT_EQ(0, manager->HoldQueueCount());
+}
+
+TEST_F(CallStates, refusedAnswerRingsAgain) {
+    phone.refused = {ACCEPT_CALL};
+    ringing(phone, 1);
+    headset->press(HEADSET_BUTTON_TALK);
+    ASSERT_TRUE(phone.waitFor(ACCEPT_CALL));
+    ASSERT_TRUE(phone.waitFor(CALL_RINGING, 2));
+    EXPECT_EQ(std::pair(0, 1), calls());
+}
+
+TEST_F(CallStates, waitsForADevice) {
+    devices.unplug(headset);
+    phone.incoming(1);
+    Platform::sleepFor(std::chrono::seconds(5));
+    EXPECT_EQ(0, phone.count(CALL_RINGING));
+    const auto other = plug(L"W");
+    EXPECT_TRUE(phone.waitFor(CALL_RINGING));
+    EXPECT_TRUE(other->waitFor("ring 1"));
+}
+
+TEST_F(CallStates, exitsWhileCallsWaitForADevice) {
+    devices.unplug(headset);
+    phone.incoming(1);
+    phone.incoming(2);
+    Platform::sleepFor(std::chrono::seconds(1));
+    const Platform::TimePoint start = Platform::now();
+    manager->Exit();
+    EXPECT_LT(Platform::now() - start, std::chrono::seconds(5));
+    manager = new Corvex::CallManager(nullptr, nullptr, nullptr);
+}
+
+TEST_F(CallStates, insertedCallIsInProgress) {
+    Corvex::CallID id(5);
+    EXPECT_EQ(CM_RESULT_SUCCESS, manager->insertCall(&phone.session, &id, nullptr));
+    EXPECT_EQ(std::pair(1, 1), calls());
+    EXPECT_TRUE(phone.states().empty() || phone.states() == std::vector{DEVICE_CHANGED});
+    phone.forget();
+    EXPECT_EQ(CM_RESULT_SUCCESS, phone.report(&ICallManager::holdCall, 5));
+    EXPECT_EQ(1, manager->HoldQueueCount());
+    EXPECT_EQ(CM_RESULT_SUCCESS, phone.report(&ICallManager::resumeCall, 5));
+    EXPECT_THAT(phone.states(), ElementsAre(CALL_IN_PROGRESS));
+}
+
+TEST_F(CallStates, conferencePartnersFollow) {
+    phone.outgoing(1);
+    phone.outgoing(2); // holds the first
+    ptCall first, second;
+    Corvex::DeviceInfo* const device = manager->GetDeviceFromPath(L"V");
+    manager->GetHeldCall(LINE_TYPE_VOIP, false, first, device);
+    second = manager->TestAndGetActiveCall();
+    ASSERT_TRUE(first && second && first != second);
+
+    manager->ConferenceIn(first, second, device);
+    EXPECT_EQ(std::pair(2, 2), calls());
+    EXPECT_EQ(0, manager->HoldQueueCount());
+    EXPECT_EQ(171, first->m_callId->getConferenceID());
+    manager->holdCall(second);
+    EXPECT_EQ(2, manager->HoldQueueCount());
+    manager->resumeCall(first);
+    EXPECT_EQ(0, manager->HoldQueueCount());
+
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_TRUE(first->GetConferenceCalls().empty());
+    EXPECT_TRUE(second->GetConferenceCalls().empty()) << "an ended call must not be acted on later";
+    EXPECT_EQ(std::pair(1, 1), calls());
+}
+
+TEST_F(CallStates, durationCountsTheTalk) {
+    phone.outgoing(1);
+    Platform::sleepFor(std::chrono::seconds(65));
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_NEAR(65, listener.last(CALL_ENDED).duration, 1);
+    EXPECT_EQ(1, headset->count("audio 0"));
+}
+
+TEST_F(CallStates, nullArgumentsAndUnknownCalls) {
+    Corvex::CallID id(9);
+    EXPECT_EQ(CM_RESULT_INVALID_ARGUMENT,
+              manager->incomingCall(nullptr, &id, nullptr, RING_TONE_UNKNOWN, ToHeadset));
+    EXPECT_EQ(CM_RESULT_INVALID_ARGUMENT, manager->terminateCall(&phone.session, nullptr));
+    EXPECT_EQ(CM_RESULT_SUCCESS, manager->terminateCall(&phone.session, &id));
+    EXPECT_EQ(std::pair(0, 0), calls());
+}
+
+/// A negative id is stored unchanged and must find its call again.
+TEST_F(CallStates, negativeIdsCanBeEnded) {
+    phone.outgoing(-3);
+    EXPECT_EQ(-3, phone.last(CALL_IN_PROGRESS).callId);
+    phone.report(&ICallManager::terminateCall, -3);
+    EXPECT_EQ(std::pair(0, 0), calls());
+}
+
+/// An error of a listener must not end call control.
+TEST_F(CallStates, survivesThrowingListeners) {
+    listener.throwing = true;
+    ringing(phone, 1);
+    headset->press(HEADSET_BUTTON_TALK);
+    ASSERT_TRUE(phone.waitFor(CALL_IN_PROGRESS));
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_EQ(std::pair(0, 0), calls());
+    headset->forget();
+    ringing(phone, 2, 2);
+}
+
+/// Softphones report from their own threads while the headset is pressed, unplugged and plugged again.
+TEST_F(CallStates, reportsFromManyThreads) {
+    std::atomic<bool> stop = false;
+    std::vector<std::thread> threads;
+    for (int32_t number = 1; number <= 3; ++number)
+        threads.emplace_back([&, number] {
+            Softphone own(L"Softphone " + std::to_wstring(number), 9300 + number, manager);
+            for (int32_t id = 1; !stop; ++id) {
+                id % 2 ? own.incoming(id) : own.outgoing(id);
+                own.report(&ICallManager::answeredCall, id);
+                own.report(&ICallManager::holdCall, id);
+                own.report(&ICallManager::resumeCall, id);
+                own.report(&ICallManager::terminateCall, id);
+            }
+        });
+    threads.emplace_back([&] {
+        while (!stop) {
+            manager->registerCallback(&listener);
+            calls();
+            manager->unregisterCallback(&listener);
+            headset->press(HEADSET_BUTTON_TALK);
+        }
+    });
+    for (int round = 0; round < 20; ++round) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        devices.unplug(headset);
+        devices.plug(headset);
+    }
+    stop = true;
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(std::pair(0, 0), calls());
+    EXPECT_TRUE(manager->IsIdle());
+    listener.forget();
+    headset->forget();
+    ringing(phone, 1);
+}
+
+TEST_F(CallStates, refusingSubscriberHidesTheEvent) {
+    phone.refused = {CALL_RINGING};
+    phone.incoming(1);
+    ASSERT_TRUE(phone.waitFor(CALL_RINGING));
+    ASSERT_TRUE(headset->waitFor("ring 1"));
+    EXPECT_EQ(0, listener.count(CALL_RINGING));
+}
+
+} // namespace

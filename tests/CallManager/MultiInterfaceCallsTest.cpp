@@ -1,0 +1,242 @@
+// labels: threads
+// A base that joins a desk phone, this computer and a mobile phone.
+#include "tests/CallManager/CallDevicesFixture.h"
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsSupersetOf;
+using ::testing::Not;
+
+namespace {
+
+/// The base B is the active device; V and W are plugged in, too.
+class MultiInterfaceCalls : public CallDevicesTest {
+protected:
+    MultiInterfaceCalls() {
+        manager->setActiveDevice(L"B");
+        forget();
+    }
+
+    /// What goes on after the event: a letter for the line (desk phone, computer, mobile phone) and one for
+    /// the state (waiting, ringing, connected, held) of each call.
+    template <typename Event>
+    std::string after(Event event) {
+        if constexpr (std::is_same_v<Event, BaseButton> || std::is_same_v<Event, HeadsetButton>)
+            b->press(event);
+        else
+            b->change(event);
+        settle();
+        return calls();
+    }
+    std::string calls() {
+        std::vector<std::string> texts;
+        for (const LineType line : {LINE_TYPE_PSTN, LINE_TYPE_VOIP, LINE_TYPE_MOBILE})
+            for (const Corvex::ptCall& call : manager->GetCallsFromSource(line, nullptr))
+                texts.push_back({"DCM"[line], "-wrch"[call->m_state]});
+        std::ranges::sort(texts);
+        std::string all;
+        for (const std::string& text : texts)
+            all += (all.empty() ? "" : " ") + text;
+        return all;
+    }
+    /// The ringing thread takes its time.
+    bool eventually(const std::string& expected) {
+        for (int attempt = 0; attempt < 1000 && calls() != expected; ++attempt)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return calls() == expected;
+    }
+
+    const std::shared_ptr<FakeHeadset> b = plug(L"B", 0xAC20);
+};
+
+TEST_F(MultiInterfaceCalls, SecondDeskPhoneCallEndsToo) {
+    after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    ASSERT_TRUE(eventually("Dr"));
+    EXPECT_EQ(option(listener.last(CALL_RINGING), "LineType"), "LINE_TYPE_PSTN");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    EXPECT_EQ(b->count("link0 1"), 1);
+    after(BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED);
+    EXPECT_EQ(after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF), "Dc");
+
+    after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    ASSERT_TRUE(eventually("Dc Dr"));
+    EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "Dr");
+    EXPECT_EQ(after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF), "");
+    ring(1);
+}
+
+TEST_F(MultiInterfaceCalls, KeysOpenSwitchAndEndTheirLines) {
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    phone.outgoing(1);
+    EXPECT_EQ(calls(), "Cc Dh");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Ch Dc");
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc Dh");
+    EXPECT_EQ(after(BASE_BUTTON_MOBILE_TALK), "Ch Dh Mc");
+    EXPECT_EQ(after(BASE_BUTTON_MOBILE_TALK_HELD), "Ch Dh");
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc Dh");
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Dh");
+    EXPECT_EQ(phone.last(TERMINATE_CALL).actionSource, ACTION_SOURCE_BASE_BUTTON);
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "");
+
+    after(BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED);
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "") << "the base uses the line itself";
+}
+
+TEST_F(MultiInterfaceCalls, MutedHeadsetKeepsItsCall) {
+    phone.outgoing(1);
+    b->muted = true;
+    after(HS_STATE_CHANGE_MUTE_ON);
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
+    after(HS_STATE_CHANGE_MUTE_OFF);
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "");
+}
+
+TEST_F(MultiInterfaceCalls, PlaceholderGivesWayToASoftphonesCall) {
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
+    EXPECT_THAT(told(), ElementsAre(IDLE_AUDIO_ON, DEVICE_CHANGED)) << "no call for anybody else";
+    EXPECT_EQ(CallDevicesTest::calls(), std::pair(0, 0));
+    phone.outgoing(1);
+    EXPECT_EQ(calls(), "Cc");
+    EXPECT_EQ(CallDevicesTest::calls(), std::pair(1, 1));
+    phone.report(&ICallManager::terminateCall, 1);
+
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
+    phone.incoming(2);
+    EXPECT_TRUE(eventually("Cr"));
+    phone.report(&ICallManager::terminateCall, 2);
+
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
+    EXPECT_EQ(after(BASE_STATE_CHANGE_VOIP_LINK_DOWN), "");
+}
+
+TEST_F(MultiInterfaceCalls, NumbersOfPhoneCallsSkipThePlaceholders) {
+    for (int call = 4; call < 1234; call += 2) {
+        b->press(BASE_BUTTON_PSTN_TALK);
+        b->press(BASE_BUTTON_PSTN_TALK);
+    }
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Ch Dc");
+}
+
+TEST_F(MultiInterfaceCalls, TalkOpensTheDefaultLineAndResumes) {
+    b->defaultLine = LINE_TYPE_PSTN;
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "Dc");
+    phone.outgoing(1);
+    phone.report(&ICallManager::holdCall, 1);
+    ASSERT_EQ(calls(), "Ch Dh");
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "Cc Dh") << "the computer's call comes first";
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "Dh");
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "Dc");
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "");
+
+    b->defaultLine = LINE_TYPE_VOIP;
+    manager->setActiveDevice(L"V");
+    phone.outgoing(2);
+    manager->TestAndGetActiveCall()->m_device = manager->GetDeviceFromPath(L"V");
+    b->press(HEADSET_BUTTON_TALK);
+    settle();
+    EXPECT_EQ(calls(), "Cc");
+}
+
+TEST_F(MultiInterfaceCalls, DockingEndsWhatIsOnTheHeadset) {
+    Softphone lync(PluginName::MicrosoftSkypeForBusiness, 1000, manager);
+    Softphone stubborn(PluginName::CiscoIPCommunicator, 1100, manager);
+    stubborn.refused = {RESUME_CALL};
+    for (Softphone* const softphone : {&lync, &stubborn, &phone}) {
+        softphone->outgoing(1);
+        softphone->report(&ICallManager::holdCall, 1);
+    }
+    ASSERT_EQ(calls(), "Ch Ch Ch");
+    EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "Ch Ch");
+    EXPECT_EQ(phone.last(TERMINATE_CALL).actionSource, ACTION_SOURCE_DOCKED);
+    EXPECT_EQ(manager->HoldQueueCount(), 2);
+    EXPECT_THAT(told(), Contains(DOCKED));
+    stubborn.refused.clear();
+    EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "Ch");
+}
+
+TEST_F(MultiInterfaceCalls, Undocking) {
+    b->defaultLine = LINE_TYPE_PSTN;
+    EXPECT_EQ(after(HS_STATE_CHANGE_UNDOCKED), "Dc");
+    EXPECT_THAT(told(), Contains(UNDOCKED));
+    EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "");
+
+    phone.incoming(1);
+    ASSERT_TRUE(eventually("Cr"));
+    EXPECT_EQ(after(HS_STATE_CHANGE_UNDOCKED), "Cc");
+
+    Corvex::CallID id(1);
+    after(HS_STATE_CHANGE_DOCKED);
+    phone.outgoing(1);
+    manager->setAudioRoute(&phone.session, &id, ToSpeaker);
+    forget();
+    EXPECT_EQ(after(HS_STATE_CHANGE_UNDOCKED), "Cc");
+    EXPECT_THAT(told(), Not(Contains(UNDOCKED)));
+    EXPECT_EQ(phone.count(TRANSFER_TO_HEADSET), 1);
+}
+
+TEST_F(MultiInterfaceCalls, ConferenceOfTwoLines) {
+    phone.outgoing(1);
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Ch Dc Mc");
+    EXPECT_EQ(b->count("mix02 1"), 1);
+    EXPECT_EQ(after(BASE_BUTTON_MOBILE_TALK), "Ch Dc") << "the key ends its leg only";
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Cc Dc");
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "") << "the talk button ends it all";
+}
+
+TEST_F(MultiInterfaceCalls, MobileCallFollowsItsSound) {
+    after(ATD_STATE_CHANGE_MOBILE_INCOMING);
+    ASSERT_TRUE(eventually("Mr"));
+    EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_ON_CALL), "Mc");
+    b->audioLocation = AUDIO_LOCATION_HANDSET;
+    forget();
+    EXPECT_EQ(after(BASE_STATE_CHANGE_AUDIO_LOCATION_CHANGED), "");
+    EXPECT_THAT(told(), Not(Contains(CALL_ENDED))) << "it goes on in the phone";
+    EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_OUTGOING), "");
+
+    b->audioLocation = AUDIO_LOCATION_HEADSET;
+    EXPECT_EQ(after(BASE_STATE_CHANGE_AUDIO_LOCATION_CHANGED), "Mc");
+    EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_CALL_ENDED), "");
+    EXPECT_THAT(told(), Contains(CALL_ENDED));
+}
+
+TEST_F(MultiInterfaceCalls, KeyLeavesTheCallOfAnotherBaseWaiting) {
+    const auto other = plug(L"C", 0xAC20);
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    phone.outgoing(1);
+    phone.report(&ICallManager::holdCall, 1);
+    ring(2);
+    other->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    settle();
+    ASSERT_EQ(calls(), "Ch Cr Dh Dw");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Ch Cr Dh Dw");
+    phone.report(&ICallManager::terminateCall, 2);
+    EXPECT_TRUE(eventually("Ch Dh Dr"));
+    other->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
+}
+
+TEST_F(MultiInterfaceCalls, OnlySoftphoneCallsLeaveTheBase) {
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    phone.outgoing(1);
+    forget();
+    manager->setActiveDevice(L"V");
+    EXPECT_THAT(b->commands(), IsSupersetOf({"mute 0", "link1 0", "inCall 0"}));
+    EXPECT_EQ(phone.count(DEVICE_CHANGED), 1);
+    EXPECT_EQ(manager->GetCallsFromSource(LINE_TYPE_VOIP, manager->GetDeviceFromPath(L"V")).size(), 1u);
+    EXPECT_EQ(manager->GetCallsFromSource(LINE_TYPE_PSTN, manager->GetDeviceFromPath(L"B")).size(), 1u);
+}
+
+TEST_F(MultiInterfaceCalls, AdoptsTheCallsOfABaseThatComesLate) {
+    const auto late = std::make_shared<FakeHeadset>(L"C", 0xAC20);
+    late->lineActive[LINE_TYPE_PSTN] = true;
+    late->lineHeld[LINE_TYPE_VOIP] = true;
+    devices.plug(late);
+    settle();
+    EXPECT_EQ(calls(), "Ch Dc");
+    devices.unplug(late);
+    EXPECT_EQ(calls(), "");
+    EXPECT_EQ(late->objects, 0);
+}
+
+} // namespace

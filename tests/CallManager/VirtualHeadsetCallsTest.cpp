@@ -1,0 +1,281 @@
+// labels: threads
+// Calls on virtual headsets, through the device manager and the HID bus.
+#include "CallManager/Sessions/ActiveDeviceProxy.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "DeviceManager/Manager/NotificationManager.h"
+#include "tests/CallManager/CallManagerFixture.h"
+#include "tests/CallManager/FakeSessionManager.h"
+#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
+#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/LogCapture.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// A first-generation headset with a talk button and a cradle.
+class Headset : public VirtualDevice {
+public:
+    enum Output : uint8_t { SignedOn = 0x03, Ring = 0x04, InCall = 0x08 }; ///< 8D and 8F, 9E, DC
+
+    explicit Headset(uint16_t productId) : VirtualDevice(describe(productId)) { setFeature({3, kDeskrest}); }
+
+    void talk() {
+        send({1, 0x01});
+        send({1, 0x00});
+    }
+    void undock() { send({1, 0x02}); }
+
+    bool has(Output what) const { return (last(HidSocketDevice::OutputReport, 2) & what) == what; }
+    bool isSignedOff() const { return (last(HidSocketDevice::OutputReport, 2) & SignedOn) == 0; }
+    bool audioIsOn() const { return last(HidSocketDevice::SetFeature, 3) & kAudio; }
+    bool audioWasWritten() const {
+        return std::ranges::any_of(written(), [](const Written& one) {
+            return one.kind == HidSocketDevice::SetFeature && one.report[0] == 3;
+        });
+    }
+
+private:
+    static constexpr uint8_t kAudio = 0x01, kDeskrest = 0x02;
+
+    static Description describe(uint16_t productId) {
+        using B = DescriptorBuilder;
+        Description device;
+        device.productId = productId;
+        device.product = "Virtual headset";
+        device.descriptor = B(0xFFA0, 3)
+                                .buttons(B::Input, 1, {0xB7, 0xD0})
+                                .buttons(B::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
+                                .buttons(B::Feature, 3, {0xA1, 0xA3})
+                                .build();
+        return device;
+    }
+    uint8_t last(Request kind, uint8_t id) const {
+        uint8_t value = 0;
+        for (const Written& one : written())
+            if (one.kind == kind && one.report[0] == id) value = one.report[1];
+        return value;
+    }
+};
+
+bool eventually(const std::function<bool()>& condition) {
+    for (int attempt = 0; attempt < 1000; ++attempt) {
+        if (condition()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return condition();
+}
+
+class VirtualHeadsetCalls : public ::testing::Test {
+protected:
+    VirtualHeadsetCalls() {
+        manager->registerCallback(&listener);
+        manager->Init(nullptr);
+    }
+    ~VirtualHeadsetCalls() override {
+        if (manager) manager->Exit();
+    }
+
+    /// Plugs it and waits until the call manager has it.
+    void plug(Headset& headset) {
+        headset.plug();
+        ASSERT_TRUE(eventually([&] { return isKnown(headset); }));
+    }
+    void unplug(Headset& headset) {
+        headset.unplug();
+        ASSERT_TRUE(eventually([&] { return !isKnown(headset); }));
+    }
+    bool isKnown(const Headset& headset) { return manager->shareDevice(headset.path()) != nullptr; }
+    bool isActive(const Headset& headset) { return manager->isActiveDevice(headset.path().c_str()); }
+
+    ManagedDevices devices;
+    NotificationManager updates;
+    FakeSessionManager sessions;
+    RecordingListener listener;
+    Corvex::CallManager* manager = new Corvex::CallManager(devices.manager, &sessions, &updates);
+    Headset v{0x0C10}, w{0x0C11};
+};
+
+TEST_F(VirtualHeadsetCalls, RingsAndIsAnswered) {
+    plug(v);
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    phone.incoming(42);
+    ASSERT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+    EXPECT_EQ(phone.last(CALL_RINGING).callId, 42);
+    EXPECT_GT(listener.last(CALL_RINGING).callId, 0);
+    phone.report(&ICallManager::terminateCall, 42);
+    EXPECT_FALSE(v.has(Headset::Ring));
+    EXPECT_FALSE(v.audioWasWritten());
+    EXPECT_EQ(phone.count(TERMINATE_CALL), 0);
+    EXPECT_EQ(listener.last(CALL_ENDED).optionCount, 6);
+    EXPECT_EQ(listener.states().back(), CALL_IDLE);
+
+    phone.incoming(43);
+    ASSERT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+    v.talk();
+    ASSERT_TRUE(phone.waitFor(CALL_IN_PROGRESS));
+    EXPECT_EQ(phone.last(ACCEPT_CALL).actionSource, ACTION_SOURCE_TALK_BUTTON);
+    EXPECT_FALSE(v.has(Headset::Ring));
+    EXPECT_TRUE(v.has(Headset::InCall) && v.audioIsOn());
+
+    Platform::sleepFor(3s);
+    manager->sessionRemoved(&phone.session);
+    EXPECT_NEAR(listener.last(CALL_ENDED).duration, 3, 1);
+    EXPECT_FALSE(v.has(Headset::InCall) || v.audioIsOn());
+}
+
+TEST_F(VirtualHeadsetCalls, RingsTheHeadsetThatComesLater) {
+    Softphone gone(PluginName::Larkspur, 3600, manager), phone(PluginName::Zoom, 4300, manager);
+    gone.incoming(1);
+    Platform::sleepFor(5s);
+    EXPECT_EQ(gone.count(CALL_RINGING), 0);
+    manager->sessionRemoved(&gone.session);
+    phone.incoming(2);
+    plug(v);
+    ASSERT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+    EXPECT_EQ(gone.count(CALL_RINGING), 0);
+    v.undock();
+    ASSERT_TRUE(phone.waitFor(ACCEPT_CALL));
+}
+
+TEST_F(VirtualHeadsetCalls, SecondHeadset) {
+    plug(v);
+    plug(w);
+    EXPECT_TRUE(isActive(v));
+    for (const wchar_t* const name : {PluginName::Larkspur, PluginName::MicrosoftTeams}) {
+        const bool moves = name == PluginName::MicrosoftTeams;
+        Softphone phone(name, 1, manager);
+        phone.outgoing(1);
+        EXPECT_TRUE(v.has(Headset::InCall));
+        phone.forget();
+        {
+            const LogCapture log(LogLevelInfo);
+            w.talk();
+            ASSERT_TRUE(eventually([&] {
+                return log.count(
+                           moves ? "TalkPressed"
+                                 : "Corvex::CallManager::onHeadsetButtonPressed: event was ignored because "
+                                   "was recieved from non-primary device") == 1;
+            }));
+        }
+        manager->IsIdle(); // the press has been handled
+        EXPECT_EQ(w.has(Headset::InCall), moves);
+        EXPECT_EQ(v.has(Headset::InCall), !moves);
+        EXPECT_EQ(phone.count(DEVICE_CHANGED), moves ? 1 : 0);
+        EXPECT_EQ(manager->TestAndGetActiveCall()->m_devicePath, moves ? w.path() : v.path());
+        EXPECT_EQ(phone.count(CALL_ENDED), 0);
+        phone.report(&ICallManager::terminateCall, 1);
+    }
+}
+
+TEST_F(VirtualHeadsetCalls, FirmwareUpdate) {
+    plug(v);
+    EXPECT_TRUE(v.has(Headset::SignedOn));
+    updates.firmwareUpdateStarting();
+    EXPECT_TRUE(v.isSignedOff());
+    IDevice* device = nullptr;
+    EXPECT_FALSE(manager->getDevice(&device));
+    updates.firmwareUpdateEnded();
+    EXPECT_TRUE(isActive(v) && v.has(Headset::SignedOn));
+
+    manager->setCallControl(false);
+    updates.firmwareUpdateStarting();
+    updates.firmwareUpdateEnded();
+    EXPECT_FALSE(isKnown(v));
+}
+
+TEST_F(VirtualHeadsetCalls, ExitsWithFailingListenersAndConnectedDevices) {
+    plug(v);
+    {
+        const std::shared_ptr<IDevice> base = manager->shareDevice(v.path());
+        const auto tell = [&](bool connected) {
+            extensionOf(*base).ConnectedDisconnectedDeviceEvent(new FakeAddress(base.get(), "a"), connected);
+            return eventually([&] { return FakeConnectedDevice::alive == (connected ? 1 : 0); });
+        };
+        EXPECT_TRUE(tell(true));
+        EXPECT_TRUE(tell(false));
+        EXPECT_TRUE(tell(true));
+    }
+    listener.throwing = true;
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    for (const int32_t id : {1, 2}) {
+        phone.incoming(id);
+        ASSERT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+        phone.report(&ICallManager::terminateCall, id);
+        EXPECT_FALSE(v.has(Headset::Ring));
+    }
+    phone.outgoing(3);
+    const Platform::TimePoint start = Platform::now();
+    std::exchange(manager, nullptr)->Exit();
+    EXPECT_LT(Platform::now() - start, 5s);
+    EXPECT_EQ(FakeConnectedDevice::alive, 0);
+}
+
+/// Nothing may hang or touch what is gone, whoever does what in the middle of an unplugging.
+TEST_F(VirtualHeadsetCalls, Storm) {
+    plug(w);
+    manager->getUserPreference()->setDefaultSoftphone(3600);
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    sessions.add(3600, phone.session);
+
+    std::mutex headset; // it is one thread's at a time
+    bool plugged = false;
+    std::vector<std::jthread> threads;
+    const auto repeat = [&](const std::function<void()>& work) {
+        threads.emplace_back([work](const std::stop_token& stop) {
+            while (!stop.stop_requested())
+                work();
+        });
+    };
+    repeat([&] {
+        {
+            const std::lock_guard lock(headset);
+            if (plugged) v.talk();
+        }
+        std::this_thread::sleep_for(5ms);
+    });
+    repeat([&] { manager->getState()->Release(); });
+    repeat([&] {
+        Corvex::Contact contact;
+        contact.setName(L"1");
+        manager->makeCall(nullptr, &contact);
+    });
+    repeat([&] {
+        Softphone other(PluginName::MicrosoftTeams, 4400, manager);
+        sessions.add(4400, other.session);
+        other.incoming(1);
+        other.outgoing(2);
+        sessions.remove(4400);
+        manager->sessionRemoved(&other.session);
+    });
+    repeat([&] {
+        manager->setActiveDevice(w.path().c_str());
+        const std::unique_ptr<IDevice, IDisposableDeleter> device(new ActiveDeviceProxy(manager, L""));
+        device->getProductID();
+        IDeviceListener* buttons = nullptr;
+        if (device->getDeviceListener(&buttons) == DM_RESULT_SUCCESS) buttons->ring(false);
+    });
+    for (int round = 0; round < 50; ++round) {
+        {
+            const std::lock_guard lock(headset);
+            v.plug();
+            plugged = true;
+        }
+        std::this_thread::sleep_for(100ms);
+        const std::lock_guard lock(headset);
+        plugged = false;
+        v.unplug();
+    }
+    threads.clear();
+    ASSERT_TRUE(eventually([&] { return !isKnown(v); }));
+    manager->sessionRemoved(&phone.session);
+
+    Softphone next(PluginName::Zoom, 4300, manager);
+    next.incoming(1);
+    ASSERT_TRUE(next.waitFor(CALL_RINGING));
+    ASSERT_TRUE(eventually([&] { return w.has(Headset::Ring); }));
+    w.talk();
+    EXPECT_TRUE(next.waitFor(ACCEPT_CALL));
+}
+
+} // namespace

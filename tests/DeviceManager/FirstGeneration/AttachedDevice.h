@@ -1,0 +1,61 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
+#include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/Model/Device.h"
+#include "DeviceManager/Model/DeviceAttributes.h"
+#include "tests/VirtualDevice.h"
+
+/// A virtual device with the `IDevice` over it, attached and with these handlers, but without a device
+/// manager.
+///
+///     AttachedDevice<> headset(VirtualDevice::standard());
+///     headset.unit.send({1, 0x01});      // comes up as events of headset.events()
+template <typename Command = BaseHostCommand, typename Events = BaseDeviceEvents,
+          typename Listener = BaseDeviceListener>
+class AttachedDevice {
+public:
+    /// `prepare` runs before the product talks to the device, to set what it answers.
+    explicit AttachedDevice(VirtualDevice::Description description,
+                            const std::function<void(VirtualDevice&)>& prepare = {})
+        : unit(std::move(description)) {
+        if (prepare) prepare(unit);
+        hidal_init();
+        unit.plug();
+        HIDAL_Device* handle = nullptr;
+        for (int attempt = 0; attempt < 500 && !(handle = hidal_open(unit.path().c_str())); ++attempt)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (!handle) throw std::runtime_error("the virtual device did not arrive");
+        HID_Info info;
+        Product_Info product;
+        hidal_get_attributes(handle, &info);
+        hidal_get_product_info(handle, &product);
+        device.reset(new Device(handle, info, product, nullptr));
+        device->setDeviceAttributes(new DeviceAttributes(handle));
+        device->setHostCommand({new Command(device.get()), IDisposableDeleter()});
+        device->setDeviceEvents({new Events(device.get()), IDisposableDeleter()});
+        device->setDeviceListener({new Listener(device.get()), IDisposableDeleter()});
+        device->attach();
+    }
+    ~AttachedDevice() {
+        device.reset();
+        hidal_deinit();
+    }
+
+    Command& command() { return get<Command, IHostCommand>(&IDevice::getHostCommand); }
+    Events& events() { return get<Events, IDeviceEvents>(&IDevice::getDeviceEvents); }
+    Listener& listener() { return get<Listener, IDeviceListener>(&IDevice::getDeviceListener); }
+
+    const VirtualBus bus;
+    VirtualDevice unit;
+    std::unique_ptr<Device, IDisposableDeleter> device;
+
+private:
+    template <typename Handler, typename Interface>
+    Handler& get(DMResult (IDevice::*getter)(Interface**)) {
+        Interface* handler = nullptr;
+        (device.get()->*getter)(&handler);
+        return dynamic_cast<Handler&>(*handler);
+    }
+};

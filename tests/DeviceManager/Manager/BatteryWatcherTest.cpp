@@ -1,0 +1,155 @@
+// labels: threads
+#include "DeviceManager/Manager/BatteryWatcher.h"
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/Interfaces/IHostCommandOption.h"
+#include "DeviceManager/Manager/NotificationManager.h"
+#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
+#include "tests/DeviceManager/Manager/ManagedDevices.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::atomic<int> g_talkTime = 660;
+
+/// Has a battery, and a headset connected to it when it is an adapter.
+class BatteryCommand : public BaseHostCommand, public IHostCommandOption {
+public:
+    explicit BatteryCommand(IDevice* device) : BaseHostCommand(device), m_attached(device) {}
+    bool isSupported(FeatureType feature) const override {
+        return feature == FEATURE_TYPE_BATTERY_LEVEL || BaseHostCommand::isSupported(feature);
+    }
+    DMResult getBatteryLevel(BatteryLevel& level) const override {
+        level = BATTERY_LEVEL_MEDIUM;
+        return DM_RESULT_SUCCESS;
+    }
+    using BaseHostCommand::getBatteryInfo;
+    DMResult getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging, BatteryLevel*,
+                            int*, int*) const override {
+        *status = BT_BATTERY_STATUS_HIGH;
+        *talkTime = g_talkTime;
+        *charging = BT_CHARGING_STATUS_CONNECTED_AND_FAST_CHARGING;
+        return DM_RESULT_SUCCESS;
+    }
+    DMResult setOption(CommandOption option, int) override {
+        if (option != COMMAND_OPTION_CONNECTED_DEVICES || m_attached->getProductID() != 0x02ED)
+            return DM_RESULT_FAIL;
+        return extensionOf(*m_attached)
+            .ConnectedDisconnectedDeviceEvent(new FakeAddress(m_attached, "h", true), true);
+    }
+    DMResult getOption(CommandOption, int*, short, short*) override { return DM_RESULT_FAIL; }
+
+private:
+    IDevice* const m_attached;
+};
+
+struct Listener : IBatteryWatcherListener {
+    void OnBatteryEvent() override { onEvent(); }
+    std::function<void()> onEvent;
+};
+
+class BatteryWatcherTest : public ::testing::Test {
+protected:
+    BatteryWatcherTest() {
+        devices.manager->AddBehaveHC(L"BaseHostCommand",
+                                     [](IDevice* device) { return new BatteryCommand(device); });
+    }
+
+    static VirtualDevice::Description unit(uint16_t productId, const char* serialNumber = "") {
+        VirtualDevice::Description description = VirtualDevice::standard();
+        description.productId = productId;
+        description.serialNumber = serialNumber;
+        description.descriptor = DescriptorBuilder(0xFFA0, 3)
+                                     .buttons(DescriptorBuilder::Input, 1, {0xB7, 0x80})
+                                     .buttons(DescriptorBuilder::Output, 2, {0x8D, 0x8F})
+                                     .build();
+        return description;
+    }
+
+    eBatteryWatcherStatus read(const VirtualDevice& device, IConnectedDeviceAddress* child = nullptr) {
+        return watcher.GetDeviceWatcherData(device.path().c_str(), data, child);
+    }
+    bool becomes(eBatteryWatcherStatus status, const VirtualDevice& device,
+                 IConnectedDeviceAddress* child = nullptr) {
+        for (int i = 0; i < 1000; ++i) {
+            if (read(device, child) == status) return true;
+            std::this_thread::sleep_for(5ms);
+        }
+        return false;
+    }
+
+    ManagedDevices devices;
+    NotificationManager notifications;
+    BatteryWatcher watcher{devices.manager, &notifications};
+    BatteryWatcherData data;
+};
+
+TEST_F(BatteryWatcherTest, FollowsTheAttachedHeadset) {
+    VirtualDevice headset(unit(0x0147));
+    watcher.Init({});
+    EXPECT_EQ(read(headset), BATTERY_WATCHER_NO_DATA);
+    headset.plug();
+    ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
+    EXPECT_EQ(data.batteryPercent, 50);
+    EXPECT_EQ(data.talkTimeH, 11);
+    EXPECT_TRUE(data.isCharging);
+
+    // A listener may ask for the data, whether the device or the timer made the event.
+    Listener listener;
+    std::atomic<int> talkTime = -1;
+    listener.onEvent = [&] {
+        BatteryWatcherData fresh;
+        watcher.GetDeviceWatcherData(headset.path().c_str(), fresh, nullptr);
+        talkTime = fresh.batteryLife;
+    };
+    const auto waitForTalkTime = [&](int minutes) {
+        for (int i = 0; i < 500 && talkTime != minutes; ++i)
+            std::this_thread::sleep_for(10ms);
+        return talkTime.load();
+    };
+    watcher.RegisterListener(&listener);
+    headset.send({1, 0x02});
+    EXPECT_EQ(waitForTalkTime(660), 660);
+    g_talkTime = 0; // due at every tick from the next scan on
+    watcher.onSystemResuming();
+    EXPECT_EQ(waitForTalkTime(0), 0);
+    g_talkTime = 30;
+    EXPECT_EQ(waitForTalkTime(30), 30);
+    watcher.UnregisterListener(&listener);
+
+    notifications.firmwareUpdateStarting();
+    EXPECT_EQ(read(headset), BATTERY_WATCHER_NO_DATA);
+    watcher.onCallControlChanged(false);
+    notifications.firmwareUpdateEnded();
+    EXPECT_EQ(read(headset), BATTERY_WATCHER_NO_DATA);
+    watcher.onCallControlChanged(true);
+    EXPECT_EQ(read(headset), BATTERY_WATCHER_OK);
+    headset.unplug();
+    EXPECT_TRUE(becomes(BATTERY_WATCHER_NO_DATA, headset));
+
+    watcher.Exit();
+    watcher.Init({.callControl = true, .updatesOnly = true});
+    headset.plug();
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(read(headset), BATTERY_WATCHER_NO_DATA);
+}
+
+TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
+    // The same headset, on a cable and over Bluetooth.
+    VirtualDevice adapter(unit(0x02ED)), headset(unit(0x0166, "0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A"));
+    watcher.Init({});
+    headset.plug();
+    ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
+    adapter.plug();
+    ASSERT_TRUE(becomes(BATTERY_WATCHER_NO_DATA, headset));
+    FakeAddress address(nullptr, "h");
+    EXPECT_EQ(read(adapter, &address), BATTERY_WATCHER_OK);
+
+    adapter.unplug();
+    EXPECT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
+    EXPECT_EQ(read(adapter, &address), BATTERY_WATCHER_NO_DATA);
+    watcher.Exit();
+    EXPECT_EQ(FakeConnectedDevice::alive, 0);
+}
+
+} // namespace

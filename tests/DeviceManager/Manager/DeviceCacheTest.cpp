@@ -1,0 +1,72 @@
+// labels: threads
+#include "DeviceManager/Manager/DeviceCache.h"
+#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
+#include "tests/DeviceManager/Manager/ManagedDevices.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+bool within5Seconds(const std::function<bool()>& condition) {
+    for (int i = 0; i < 500; ++i) {
+        if (condition()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
+    ManagedDevices devices;
+    VirtualDevice headset(VirtualDevice::standard());
+    headset.plug();
+    const std::wstring path = headset.path();
+    const auto open = [&] {
+        IDevice* device = nullptr;
+        devices.manager->getDevice(path.c_str(), &device);
+        return device;
+    };
+    {
+        DeviceCache cache(devices.manager);
+        ASSERT_TRUE(within5Seconds([&] { return cache.GetCachedDevice(0x0ABC).has_value(); }));
+        // A second object for the same path is refused, and released.
+        cache.onDeviceAdded(open(), path.c_str());
+        EXPECT_EQ(cache.GetCachedDevicesInfo().size(), 1u);
+
+        const CachedDeviceInfo info = *cache.GetCachedDevice(path);
+        EXPECT_EQ(info.productName, L"Virtual device");
+        EXPECT_EQ(info.serialNumber, L"D0001");
+        EXPECT_EQ(info.firmware.usbFW, L"100");
+        EXPECT_FALSE(info.firmware.tuningFW);
+        EXPECT_FALSE(cache.GetCachedDevice(L"hid_device" + path.substr(10)));
+        EXPECT_FALSE(cache.GetCachedDevice(0x0ABD));
+        cache.onDeviceRemoved(path.c_str());
+        EXPECT_TRUE(cache.GetCachedDevicesInfo().empty());
+
+        IDevice* const base = open();
+        cache.onDeviceAdded(base, path.c_str());
+        const auto tell = [&](const char* route, bool connected) {
+            extensionOf(*base).ConnectedDisconnectedDeviceEvent(new FakeAddress(base, route), connected);
+        };
+        const auto connected = [&] { return cache.GetCachedDevice(path)->connectedDevices; };
+        for (const char* const route : {"a", "b", "a"})
+            tell(route, true);
+        ASSERT_TRUE(within5Seconds([&] { return connected().size() == 2; }));
+        const CachedConnectedDeviceInfo child = connected().begin()->second;
+        EXPECT_EQ(child.productName, L"Headset a");
+        EXPECT_EQ(child.serialNumber, L"0a0a0a0a0a0a0a0a0a0a0a0a0a0a0a0a");
+        EXPECT_EQ(child.firmware.usbFW, L"1.2");
+        tell("a", false);
+        ASSERT_TRUE(within5Seconds([&] { return connected().size() == 1; }));
+        EXPECT_EQ(connected().begin()->second.productName, L"Headset b");
+
+        // What connects while the device leaves must not touch the released device.
+        for (int i = 0; i < 20; ++i)
+            tell(std::to_string(i).c_str(), true);
+        cache.onDeviceRemoved(path.c_str());
+        EXPECT_FALSE(cache.GetCachedDevice(path));
+    }
+    devices.stop();
+    EXPECT_EQ(FakeConnectedDevice::alive, 0);
+}
+
+} // namespace

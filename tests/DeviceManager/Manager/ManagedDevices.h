@@ -1,0 +1,86 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "DeviceManager/Manager/DeviceBehaviour.h"
+#include "DeviceManager/Manager/DeviceManager.h"
+#include "Platform/Clock.h"
+#include "Utility/TesselFrameworkUtil.h"
+#include "tests/TemporaryHome.h"
+#include "tests/VirtualDevice.h"
+
+/// Test helper: the device manager as the runtime starts it, with the shipped table of products, on a virtual
+/// bus. The prescribed waits are `clockFactor` times shorter.
+class ManagedDevices {
+public:
+    explicit ManagedDevices(int clockFactor = 20) : m_fast(clockFactor) {
+        namespace fs = std::filesystem;
+        const fs::path resources =
+            m_home.path() / "Corvex Atrium/Contents/Frameworks/Tesselkit.framework/Resources";
+        fs::create_directories(resources);
+        fs::copy_file(fs::path(__FILE__).parent_path() / "../../../Resources/CorvexDevices.xml",
+                      resources / "CorvexDevices.xml");
+        start();
+    }
+    ~ManagedDevices() { stop(); }
+
+    void start() {
+        manager = DeviceManager::instance();
+        SetupDeviceBehaviour(*manager);
+    }
+    void stop() {
+        if (manager) std::exchange(manager, nullptr)->Release();
+    }
+
+    DeviceManager* manager = nullptr;
+
+private:
+    const TemporaryHome m_home;
+    const Corvex::InstalledProgram m_program{m_home.path() / "Corvex Atrium"};
+    const Platform::FasterClock m_fast;
+    const VirtualBus m_bus;
+};
+
+/// Keeps the devices that it is told of.
+class ArrivalRecorder : public IDeviceManagerCallback {
+public:
+    struct Arrival {
+        std::shared_ptr<IDevice> device;
+        std::wstring path;
+    };
+
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override {
+        const std::lock_guard lock(m_mutex);
+        m_arrivals.push_back({
+            {device, IDisposableDeleter()},
+            path
+        });
+        m_changed.notify_all();
+    }
+    void onDeviceRemoved(const wchar_t* path) override {
+        const std::lock_guard lock(m_mutex);
+        m_removals.push_back(path);
+        m_changed.notify_all();
+    }
+    void onSystemSuspending() override { ++suspended; }
+    void onSystemResuming() override { ++resumed; }
+
+    /// All arrivals or removals so far, once there are `count`; fewer when that takes over 10 seconds.
+    std::vector<Arrival> arrivals(size_t count) { return wait(m_arrivals, count); }
+    std::vector<std::wstring> removals(size_t count) { return wait(m_removals, count); }
+
+    std::atomic<int> suspended = 0, resumed = 0;
+
+private:
+    template <typename Items>
+    Items wait(const Items& items, size_t count) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait_for(lock, std::chrono::seconds(10), [&] { return items.size() >= count; });
+        return items;
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::vector<Arrival> m_arrivals;
+    std::vector<std::wstring> m_removals;
+};

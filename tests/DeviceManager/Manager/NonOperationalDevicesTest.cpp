@@ -1,0 +1,78 @@
+#include "DeviceManager/HID/HidAccess.h"
+#include "tests/DeviceManager/Manager/ManagedDevices.h"
+
+namespace {
+
+using Record = IDeviceManagerInternal::NonOperDevice;
+
+struct Case {
+    const char* what;
+    uint16_t vendorId, productId;
+    uint16_t usagePage;
+    bool hasWorkingButton;            ///< usage 4 of the page in an input report
+    std::vector<uint16_t> candidates; ///< empty: not listed
+};
+
+VirtualDevice::Description describe(const Case& one, uint32_t location) {
+    using B = DescriptorBuilder;
+    VirtualDevice::Description unit;
+    unit.vendorId = one.vendorId;
+    unit.productId = one.productId;
+    unit.locationId = location;
+    unit.serialNumber = std::string(70, 'S');
+    unit.descriptor = B(one.usagePage, 1)
+                          .buttons(B::Input, 1, {static_cast<uint8_t>(one.hasWorkingButton ? 4 : 5)})
+                          .buttons(B::Output, 1, {6})
+                          .build();
+    return unit;
+}
+
+TEST(NonOperationalDevices, ListsDevicesInTheirBootloader) {
+    const Case kCases[] = {
+        {"known by its id",                0x047F, 0xAEFF, 0xFFA0, true,  {0xAE02}        },
+        {"works",                          0x047F, 0xC01B, 0xFF99, true,  {}              },
+        {"same id, bootloader reports",    0x047F, 0xC01B, 0xFF99, false, {0xC01B, 0xC017}},
+        {"same id, other page",            0x047F, 0xC00E, 0xFFA0, false, {}              },
+        {"its serial number is read",      0x0D9A, 0x005D, 0xFFA0, false, {0xCA01}        },
+        {"not served as it is",            0x047F, 0xC02F, 0x000C, false, {0xC02F}        },
+        {"not a device with a bootloader", 0x047F, 0x0ABC, 0xFF99, false, {}              },
+    };
+    ManagedDevices devices;
+    uint32_t location = 0;
+    for (const Case& one : kCases) {
+        SCOPED_TRACE(one.what);
+        VirtualDevice device(describe(one, ++location)), secondInterface(describe(one, ++location));
+        device.plug();
+        secondInterface.plug();
+        for (int i = 0; i < 500 && hidal_get_all_paths().size() < 2; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+
+        Record records[3];
+        int32_t count = -1;
+        EXPECT_EQ(devices.manager->getNonOperDeviceInfo(3, &count, records), 0);
+        EXPECT_EQ(count, one.candidates.empty() ? 0 : 1);
+        if (count == 1) {
+            const Record& record = records[0];
+            EXPECT_EQ(record.vendorId, one.vendorId);
+            EXPECT_EQ(record.productId, one.productId);
+            EXPECT_EQ(
+                std::vector(record.candidateProductIds, record.candidateProductIds + record.candidateCount),
+                one.candidates);
+            EXPECT_EQ(record.devicePath, device.path(one.usagePage, 1));
+            const bool isFixed = one.productId == 0xAEFF;
+            EXPECT_EQ(record.serialNumber, std::wstring(isFixed ? 0 : 64, L'S')); // 64 and a terminator
+            EXPECT_EQ(devices.manager->getNonOperDeviceInfo(0, &count, records), 0);
+            EXPECT_EQ(count, 0);
+        }
+        device.unplug();
+        secondInterface.unplug();
+        for (int i = 0; i < 500 && !hidal_get_all_paths().empty(); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    int32_t count = 0;
+    Record record;
+    EXPECT_EQ(devices.manager->getNonOperDeviceInfo(1, nullptr, &record), 3);
+    EXPECT_EQ(devices.manager->getNonOperDeviceInfo(1, &count, nullptr), 3);
+}
+
+} // namespace

@@ -1,0 +1,31 @@
+#include "DeviceManager/Model/FWUConfigArchive.h"
+
+#include "tests/TemporaryHome.h"
+
+namespace {
+
+TEST(FWUConfigTest, ComesBackFromItsFile) {
+    const TemporaryHome home;
+    std::wstring folder;
+    ASSERT_EQ(FWUHelper::getFWUpgradeCfgPath(folder), 0);
+    EXPECT_TRUE(folder.ends_with(L"/Corvex/FWUpgrade")) << std::string(folder.begin(), folder.end());
+
+    const Corvex::Serializer<FWUConfig> file(folder + L"/AD13.xml");
+    const FWUConfig written(L"ad13", L"K\u00F6nig & <S\u00F6hne>", L"/a b.zip", L"S1", L"U1", 0x0409, 2,
+                            L"1.2");
+    EXPECT_EQ(written.getPID(), 0xAD13);
+    FWUConfig read;
+    EXPECT_FALSE(file.Deserialize(read));
+    ASSERT_TRUE(file.Serialize(written));
+    ASSERT_TRUE(file.Deserialize(read));
+    EXPECT_EQ(read.getProductId(), L"ad13");
+    EXPECT_EQ(read.getProductName(), written.getProductName());
+    EXPECT_EQ(read.getFilename(), L"/a b.zip");
+    EXPECT_EQ(read.getSerialNumber(), L"S1");
+    EXPECT_EQ(read.getUpdateID(), L"U1");
+    EXPECT_EQ(read.getLastFirmwareVersion(), L"1.2");
+    EXPECT_EQ(read.LangId, 0x0409);
+    EXPECT_EQ(read.nextComponent, 2);
+}
+
+} // namespace

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "DeviceManager/HID/HidAccess.h"
+#include "DeviceManager/Model/DeviceAttributes.h"
+#include "Platform/Clock.h"
+#include "tests/VirtualDevice.h"
+
+/// Test helper: the HID layer running with one virtual device, for tests of the objects above it.
+class OpenVirtualDevice {
+public:
+    explicit OpenVirtualDevice(const VirtualDevice::Description& description = VirtualDevice::standard())
+        : device(description) {
+        EXPECT_EQ(hidal_init(), 0);
+        device.plug();
+        for (int attempt = 0; attempt < 500 && !handle; ++attempt) {
+            handle = hidal_open(device.path().c_str());
+            if (!handle) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        EXPECT_TRUE(handle);
+    }
+    ~OpenVirtualDevice() {
+        if (handle) hidal_close(handle);
+        hidal_deinit();
+    }
+
+    /// For an object that takes it over.
+    HIDAL_Device* release() { return std::exchange(handle, nullptr); }
+
+private:
+    const Platform::FasterClock m_fast{50};
+    const VirtualBus m_bus;
+
+public:
+    VirtualDevice device;
+    HIDAL_Device* handle = nullptr;
+};

@@ -1,0 +1,123 @@
+#include "Platform/HidBus.h"
+
+#include <future>
+#include <linux/hidraw.h>
+#include <sys/ioctl.h>
+#include <umockdev.h>
+#include <unistd.h>
+
+using Platform::HidBus;
+using Platform::HidDeviceInfo;
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr const char* kDevices = R"(P: /devices/usb1/1-2
+N: bus/usb/001/002
+E: SUBSYSTEM=usb
+E: DEVTYPE=usb_device
+E: DEVNAME=/dev/bus/usb/001/002
+A: bcdDevice=0114\n
+A: product=Headset\n
+A: manufacturer=Corvex\n
+A: serial=S1\n
+
+P: /devices/usb1/1-2/1-2:1.3/0003:047F:0ABC.0001
+E: SUBSYSTEM=hid
+E: HID_ID=0003:0000047F:00000ABC
+H: report_descriptor=06A0FF0903A101750895018102B102C0
+
+P: /devices/usb1/1-2/1-2:1.3/0003:047F:0ABC.0001/hidraw/hidraw0
+N: hidraw0
+E: SUBSYSTEM=hidraw
+E: DEVNAME=/dev/hidraw0
+
+)";
+constexpr const char* kNode = "/sys/devices/usb1/1-2/1-2:1.3/0003:047F:0ABC.0001/hidraw/hidraw0";
+
+/// The kernel's side of the device: keeps one feature report.
+gboolean handleIoctl(UMockdevIoctlBase*, UMockdevIoctlClient* client, gpointer data) {
+    auto& feature = *static_cast<Bytes*>(data);
+    const gulong request = umockdev_ioctl_client_get_request(client);
+    const size_t size = _IOC_SIZE(request);
+    UMockdevIoctlData* const buffer =
+        umockdev_ioctl_data_resolve(umockdev_ioctl_client_get_arg(client), 0, size, nullptr);
+    glong result = -1;
+    if (request == HIDIOCSFEATURE(size)) {
+        feature.assign(buffer->data, buffer->data + size);
+        result = static_cast<glong>(size);
+    } else if (request == HIDIOCGFEATURE(size)) {
+        umockdev_ioctl_data_update(buffer, 0, feature.data(), static_cast<gint>(feature.size()));
+        result = static_cast<glong>(feature.size());
+    }
+    umockdev_ioctl_client_complete(client, result, result < 0 ? EINVAL : 0);
+    umockdev_ioctl_data_unref(buffer);
+    return TRUE;
+}
+
+TEST(HidRaw, ListsOpensAndLosesADevice) {
+    UMockdevTestbed* const testbed = umockdev_testbed_new();
+    GError* error = nullptr;
+    ASSERT_TRUE(umockdev_testbed_add_from_string(testbed, kDevices, &error)) << error->message;
+    Bytes feature;
+    UMockdevIoctlBase* const kernel = umockdev_ioctl_base_new();
+    g_signal_connect(kernel, "handle-ioctl", G_CALLBACK(handleIoctl), &feature);
+    ASSERT_TRUE(umockdev_testbed_attach_ioctl(testbed, "/dev/hidraw0", kernel, &error)) << error->message;
+
+    std::promise<HidDeviceInfo> removed;
+    HidBus bus("Test_Hid",
+               {
+                   {0x047F, 0}
+    },
+               [&](HidBus::Event event, const HidDeviceInfo& device) {
+                   if (event == HidBus::Event::Removed) removed.set_value(device);
+               });
+    ASSERT_EQ(bus.devices().size(), 1u);
+    const HidDeviceInfo info = bus.devices()[0];
+    EXPECT_EQ(info.productId, 0x0ABC);
+    EXPECT_EQ(info.versionNumber, 0x0114);
+    EXPECT_EQ(info.locationId, 0x01200000u);
+    EXPECT_EQ(info.product, "Headset");
+    EXPECT_EQ(info.serialNumber, "S1");
+    EXPECT_EQ(info.primaryUsagePage, 0xFFA0);
+    EXPECT_EQ(info.maxInputReportSize, 1);
+
+    const auto device = bus.open(info);
+    ASSERT_TRUE(device);
+    std::promise<Bytes> input;
+    device->setInputCallback([&](const Bytes& report) { input.set_value(report); });
+    const uint8_t report = 0x81; // without an id, as the device has none
+    ASSERT_EQ(::write(umockdev_testbed_get_dev_fd(testbed, "/dev/hidraw0"), &report, 1), 1);
+    EXPECT_EQ(input.get_future().get(), (Bytes{0, 0x81}));
+    const Bytes written{0, 0xE9};
+    EXPECT_EQ(device->setFeatureReport(written.data(), written.size()), 0);
+    EXPECT_EQ(feature, written);
+    Bytes read{0, 0, 0};
+    size_t received = 0;
+    EXPECT_EQ(device->getFeatureReport(read.data(), read.size(), received), 0);
+    EXPECT_EQ(received, 2u);
+    EXPECT_EQ(read, (Bytes{0, 0xE9, 0}));
+
+    umockdev_testbed_uevent(testbed, kNode, "remove");
+    EXPECT_EQ(removed.get_future().get().number, info.number);
+    EXPECT_TRUE(bus.devices().empty());
+    g_object_unref(testbed);
+    g_object_unref(kernel);
+}
+
+} // namespace
+
+/// The mocked system must be there before the program starts.
+int main(int count, char** arguments) {
+    constexpr const char* kMock = "libumockdev-preload.so.0";
+    const char* const preloaded = std::getenv("LD_PRELOAD");
+    if (!preloaded || !std::strstr(preloaded, kMock)) {
+        ::setenv("LD_PRELOAD", kMock, 1);
+        ::setenv("ASAN_OPTIONS", "verify_asan_link_order=0", 1);
+        ::execv("/proc/self/exe", arguments);
+        return 1;
+    }
+    testing::InitGoogleTest(&count, arguments);
+    return RUN_ALL_TESTS();
+}

@@ -1,0 +1,152 @@
+// labels: threads
+#include "Utility/NetworkChangeNotifier.h"
+
+#include "Platform/Network.h"
+#include "Utility/NetworkAccess.h"
+#include "tests/LogCapture.h"
+#include "tests/Namespaces.h"
+
+#include <arpa/inet.h>
+#include <net/if.h>
+#include <net/route.h>
+#include <sys/ioctl.h>
+
+namespace {
+
+using Listener = corvex::INetworkChangeListener;
+
+sockaddr ipv4(const char* text) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    inet_pton(AF_INET, text, &address.sin_addr);
+    sockaddr general{};
+    std::memcpy(&general, &address, sizeof address);
+    return general;
+}
+
+/// Changes the loopback interface of the test's own network.
+class Loopback {
+public:
+    ~Loopback() { close(m_socket); }
+
+    void addAddress(const char* alias, const char* address) {
+        ifreq request = named(alias);
+        request.ifr_addr = ipv4(address);
+        ASSERT_EQ(ioctl(m_socket, SIOCSIFADDR, &request), 0) << strerror(errno);
+    }
+    void setUp(bool up) {
+        ifreq request = named("lo");
+        ASSERT_EQ(ioctl(m_socket, SIOCGIFFLAGS, &request), 0);
+        request.ifr_flags = static_cast<short>(up ? request.ifr_flags | IFF_UP : request.ifr_flags & ~IFF_UP);
+        ASSERT_EQ(ioctl(m_socket, SIOCSIFFLAGS, &request), 0);
+    }
+    void addRoute(const char* destination, const char* mask) {
+        char name[] = "lo";
+        rtentry route{};
+        route.rt_dst = ipv4(destination);
+        route.rt_genmask = ipv4(mask);
+        route.rt_flags = RTF_UP;
+        route.rt_dev = name;
+        ASSERT_EQ(ioctl(m_socket, SIOCADDRT, &route), 0) << strerror(errno);
+    }
+
+private:
+    static ifreq named(const char* interface) {
+        ifreq request{};
+        std::strncpy(request.ifr_name, interface, IFNAMSIZ - 1);
+        return request;
+    }
+
+    const int m_socket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+};
+
+class Counter : public Listener {
+public:
+    void onNetworkInterfaceChanged() override {
+        const std::lock_guard lock(m_mutex);
+        ++m_count;
+        m_changed.notify_all();
+        if (m_throws) throw std::runtime_error("listener");
+    }
+    void throwFromNowOn() { m_throws = true; }
+    bool reaches(int count) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait_for(lock, std::chrono::seconds(10), [&] { return m_count >= count; });
+        return m_count == count;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    int m_count = 0;
+    std::atomic<bool> m_throws{false};
+};
+
+/// Each test has a network of its own: without addresses and routes, and with its only interface dloopback.
+class NetworkTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!isAllowed) GTEST_SKIP() << "needs the right to make a network namespace";
+    }
+
+    const bool isAllowed = enterOwnNamespace(CLONE_NEWNET);
+    Loopback loopback;
+};
+
+TEST_F(NetworkTest, ReachesTheInternetOnlyThroughADefaultRoute) {
+    const auto accessible = [] {
+        bool answer = false;
+        EXPECT_TRUE(Corvex::isInternetAccessible(answer));
+        return answer;
+    };
+    EXPECT_FALSE(accessible());
+    EXPECT_EQ(Platform::ipv4Address(), "");
+    loopback.setUp(true);
+    loopback.addRoute("10.0.0.0", "255.0.0.0");
+    EXPECT_FALSE(accessible());
+    loopback.addRoute("0.0.0.0", "0.0.0.0");
+    EXPECT_TRUE(accessible());
+    loopback.setUp(false);
+    EXPECT_FALSE(accessible());
+    const Corvex::PretendedInternetAccess pretended(true);
+    EXPECT_TRUE(accessible());
+}
+
+TEST_F(NetworkTest, TellsEachListenerOfEachChange) {
+    loopback.setUp(true);
+    const auto notifier = corvex::createNetworkChangeNotifier();
+    Counter twice, once, removed;
+    EXPECT_FALSE(notifier->registerCallback(&twice));
+    ASSERT_TRUE(notifier->Init());
+    ASSERT_TRUE(notifier->Init());
+    EXPECT_FALSE(notifier->registerCallback(nullptr));
+    for (Listener* const listener : std::initializer_list<Listener*>{&twice, &twice, &once, &removed})
+        EXPECT_TRUE(notifier->registerCallback(listener));
+    EXPECT_TRUE(notifier->unregisterCallback(&removed));
+
+    const LogCapture log(LogLevelInfo);
+    loopback.addAddress("lo:1", "10.1.0.1");
+    loopback.addAddress("lo:2", "10.1.0.2");
+    loopback.addAddress("lo:3", "10.1.0.3");
+    EXPECT_TRUE(once.reaches(3));
+    EXPECT_TRUE(twice.reaches(3));
+    EXPECT_TRUE(removed.reaches(0));
+    EXPECT_EQ(log.count("Notifying listeners that network interface has changed."), 3);
+
+    once.throwFromNowOn();
+    loopback.addAddress("lo:4", "10.1.0.4");
+    loopback.addAddress("lo:5", "10.1.0.5");
+    EXPECT_TRUE(once.reaches(5));
+    EXPECT_TRUE(notifier->Exit());
+    EXPECT_FALSE(notifier->unregisterCallback(&once));
+}
+
+TEST(NetworkChangeNotifier, EndsRightAfterItsStartAndStartsAgain) {
+    const auto notifier = corvex::createNetworkChangeNotifier();
+    for (int i = 0; i < 100; ++i) {
+        ASSERT_TRUE(notifier->Init());
+        ASSERT_TRUE(notifier->Exit());
+    }
+}
+
+} // namespace

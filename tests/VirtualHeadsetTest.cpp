@@ -1,0 +1,90 @@
+#include "Platform/HidBus.h"
+#include "tests/VirtualDevice.h"
+
+#include <future>
+
+using Platform::HidBus;
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The program, driven through pipes.
+class Program {
+public:
+    explicit Program(const std::string& output) : m_output(output) {
+        const std::string command = std::string(VIRTUAL_HEADSET) + " --product 0x0C20 > " + output;
+        m_input = ::popen(command.c_str(), "w");
+    }
+    ~Program() {
+        type("quit");
+        ::pclose(m_input);
+    }
+    void type(const std::string& command) {
+        std::fputs((command + "\n").c_str(), m_input);
+        std::fflush(m_input);
+    }
+    bool says(const std::string& sentence) const {
+        for (int i = 0; i < 1000; ++i) {
+            std::stringstream text;
+            text << std::ifstream(m_output).rdbuf();
+            if (text.str().find(sentence) != std::string::npos) return true;
+            std::this_thread::sleep_for(10ms);
+        }
+        return false;
+    }
+
+private:
+    const std::string m_output;
+    FILE* m_input;
+};
+
+TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
+    using Bytes = std::vector<uint8_t>;
+    VirtualBus socket;
+    std::promise<void> arrived;
+    HidBus bus("Test_Hid",
+               {
+                   {0x047F, 0x0C20}
+    },
+               [&](HidBus::Event event, const auto&) {
+                   if (event == HidBus::Event::Arrived) arrived.set_value();
+               });
+    Program headset(std::string(std::getenv("TESSEL_HID_SOCKET")) + ".txt");
+    ASSERT_EQ(arrived.get_future().wait_for(10s), std::future_status::ready);
+    const auto device = bus.open(bus.devices().at(0));
+    std::vector<Bytes> inputs;
+    std::promise<void> complete;
+    device->setInputCallback([&](const Bytes& report) {
+        inputs.push_back(report);
+        if (inputs.size() == 7) complete.set_value();
+    });
+
+    const Bytes signOn{2, 0x03};
+    const Bytes ring{2, 0x07};
+    EXPECT_EQ(device->setOutputReport(signOn.data(), 2), 0);
+    EXPECT_EQ(device->setOutputReport(ring.data(), 2), 0);
+    EXPECT_TRUE(headset.says("it rings"));
+    headset.type("talk");
+    headset.type("dock");
+    headset.type("battery 3");
+    headset.type("mute");
+    headset.type("dance");
+    EXPECT_TRUE(headset.says("unknown: dance"));
+    Bytes battery{4, 0};
+    size_t received = 0;
+    EXPECT_EQ(device->getFeatureReport(battery.data(), 2, received), 0);
+    EXPECT_EQ(battery[1], 3);
+
+    ASSERT_EQ(complete.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(inputs, (std::vector<Bytes>{
+                          {1, 4 },
+                          {1, 5 },
+                          {1, 4 },
+                          {1, 0 },
+                          {1, 8 },
+                          {1, 10},
+                          {1, 8 }
+    }));
+}
+
+} // namespace

@@ -1,0 +1,157 @@
+#include "tools/virtual-headset/Headset.h"
+
+#include "tools/virtual-headset/DescriptorBuilder.h"
+
+#include <utility>
+
+namespace {
+
+enum ReportId : uint8_t { Input = 1, Output = 2, Switches = 3, Battery = 4 };
+
+// Bits of the input report, in the order of the descriptor.
+constexpr uint8_t kTalk = 0x01;
+constexpr uint8_t kMute = 0x02;
+constexpr uint8_t kUndocked = 0x04;
+constexpr uint8_t kBatteryChanged = 0x08;
+
+constexpr uint8_t kSignedOn = 0x01;      // of the output report
+constexpr uint8_t kMicrophoneOff = 0x02; // of the switches
+
+std::vector<uint8_t> descriptor() {
+    using B = DescriptorBuilder;
+    return B(0xFFA0, 3)
+        .buttons(B::Input, Input, {0xB7, 0xB5, 0xD0, 0x80})
+        .buttons(B::Output, Output, {0x8D, 0x8F, 0x9E, 0xDC})
+        .buttons(B::Feature, Switches, {0xA1, 0xB5})
+        .value(B::Feature, Battery, 0x80, 8)
+        .build();
+}
+
+struct Meaning {
+    uint8_t reportId;
+    uint8_t bit;
+    const char* on;
+    const char* off;
+};
+
+// clang-format off
+constexpr Meaning kMeanings[] = {
+    {Output,   kSignedOn,      "the product has signed on",         "the product has signed off"},
+    {Output,   0x04,           "it rings",                          "it stops ringing"},
+    {Output,   0x08,           "a call is active",                  "the call is over"},
+    {Switches, 0x01,           "the audio link is open",            "the audio link is closed"},
+    {Switches, kMicrophoneOff, "the product mutes the microphone",  "the product opens the microphone"},
+};
+// clang-format on
+
+} // namespace
+
+Headset::Headset(std::string socketPath, uint16_t productId, std::function<void(const std::string&)> say)
+    : m_socketPath(std::move(socketPath)), m_productId(productId), m_say(std::move(say)) {}
+
+void Headset::plug() {
+    unplug();
+    HidSocketDevice::Description device;
+    device.productId = m_productId;
+    device.product = "Virtual headset";
+    device.serialNumber = "V0001";
+    device.descriptor = descriptor();
+    auto plugged = std::make_unique<HidSocketDevice>(
+        m_socketPath, device,
+        [this](HidSocketDevice::Request request, HidSocketDevice::Report& report) {
+            return answer(request, report);
+        },
+        [this] { m_say("unplugged"); });
+    {
+        const std::lock_guard lock(m_mutex);
+        m_input = kUndocked;
+        m_output = 0;
+        m_device = std::move(plugged);
+    }
+    m_say("plugged in");
+}
+
+void Headset::unplug() {
+    std::unique_ptr<HidSocketDevice> unplugged;
+    const std::lock_guard lock(m_mutex);
+    unplugged.swap(m_device);
+}
+
+void Headset::talk() {
+    press(kTalk);
+}
+
+void Headset::mute() {
+    bool isMuted = false;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_switches ^= kMicrophoneOff;
+        isMuted = (m_switches & kMicrophoneOff) != 0;
+    }
+    press(kMute);
+    m_say(isMuted ? "the microphone is muted" : "the microphone is open");
+}
+
+void Headset::dock(bool isDocked) {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_input = static_cast<uint8_t>(isDocked ? m_input & ~kUndocked : m_input | kUndocked);
+    }
+    sendInput();
+}
+
+void Headset::charge(uint8_t level) {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_battery = level;
+        m_input ^= kBatteryChanged;
+    }
+    sendInput();
+}
+
+void Headset::press(uint8_t button) {
+    for (int step = 0; step < 2; ++step) {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_input ^= button;
+        }
+        sendInput();
+    }
+}
+
+void Headset::sendInput() {
+    const std::lock_guard lock(m_mutex);
+    if (m_device) m_device->sendInput({Input, m_input});
+}
+
+HidSocketDevice::Status Headset::answer(HidSocketDevice::Request request, HidSocketDevice::Report& report) {
+    const uint8_t id = report.empty() ? 0 : report[0];
+    uint8_t before = 0;
+    uint8_t after = 0;
+    {
+        const std::lock_guard lock(m_mutex);
+        uint8_t* const data = id == Input      ? &m_input
+                              : id == Output   ? &m_output
+                              : id == Switches ? &m_switches
+                              : id == Battery  ? &m_battery
+                                               : nullptr;
+        if (!data) return HidSocketDevice::Failed;
+        if (request == HidSocketDevice::GetFeature || request == HidSocketDevice::GetInputReport) {
+            report = {id, *data};
+            return HidSocketDevice::Done;
+        }
+        if (report.size() < 2) return HidSocketDevice::Failed;
+        before = std::exchange(*data, report[1]);
+        after = report[1];
+    }
+    tellChanges(id, before, after);
+    const bool signsOn = id == Output && (after & ~before & kSignedOn) != 0;
+    if (signsOn) sendInput(); // whoever listens from now on learns whether it is in its stand
+    return HidSocketDevice::Done;
+}
+
+void Headset::tellChanges(uint8_t reportId, uint8_t before, uint8_t after) {
+    for (const Meaning& meaning : kMeanings)
+        if (meaning.reportId == reportId && ((before ^ after) & meaning.bit) != 0)
+            m_say((after & meaning.bit) != 0 ? meaning.on : meaning.off);
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "tools/virtual-headset/HidSocketDevice.h"
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+/// A first-generation headset with a charging stand. Its buttons are pressed by calls; what the product asks
+/// of it comes back as sentences.
+class Headset {
+public:
+    /// `say` runs on any thread.
+    Headset(std::string socketPath, uint16_t productId, std::function<void(const std::string&)> say);
+
+    /// Throws when the product does not run.
+    void plug();
+    void unplug();
+
+    void talk();
+    /// Mutes or unmutes the microphone, as the button does.
+    void mute();
+    void dock(bool isDocked);
+    /// 0 empty to 4 full.
+    void charge(uint8_t level);
+
+private:
+    HidSocketDevice::Status answer(HidSocketDevice::Request request, HidSocketDevice::Report& report);
+    void tellChanges(uint8_t reportId, uint8_t before, uint8_t after);
+    void press(uint8_t button);
+    void sendInput();
+
+    const std::string m_socketPath;
+    const uint16_t m_productId;
+    const std::function<void(const std::string&)> m_say;
+
+    std::mutex m_mutex; ///< guards what follows; each report has one byte of data
+    uint8_t m_input = 0;
+    uint8_t m_output = 0;
+    uint8_t m_switches = 0;
+    uint8_t m_battery = 4;
+
+    std::unique_ptr<HidSocketDevice> m_device;
+};
