@@ -38,6 +38,9 @@ CallManager::CallManager(IDeviceManager* deviceManager, ISessionManager* session
 CallManager::~CallManager() {
     FUNCLOG;
     const std::lock_guard lastOperationHasEnded(m_mutex);
+    for (const auto& [key, call] : m_calls) // the calls of a conference hold each other
+        for (const ptCall& partner : call->GetConferenceCalls())
+            call->RemoveConferenceCall(partner);
 }
 
 void CallManager::Init(ISessionManager* sessionManager) {

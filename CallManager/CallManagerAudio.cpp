@@ -138,8 +138,6 @@ CMResult CallManager::makeCall(ISession*, IContact* contact) {
     });
 }
 
-/// The softphone may report the call before this returns, so the main lock is held by every caller: its
-/// client's lock comes after it everywhere.
 bool CallManager::MakeCallOnDefaultSoftPhone(IContact* contact) {
     FUNCLOG;
     LOG_INFO("Call Manager, making call on default softphone");

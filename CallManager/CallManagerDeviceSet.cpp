@@ -151,8 +151,6 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
     // Not under the main lock: this waits until the device's report thread has returned from its listeners,
     // and ours are not the only ones.
     FireSMCallStateChangedEvent(DEVICE_REMOVED, device->m_path);
-    if (IDeviceExt* const extension = extensionOf(device->m_iDevice.get()))
-        extension->unregisterCallback(this);
     const bool unregistered = UnregisterAndDetachDevice(device->m_iDevice.get());
 
     std::unique_ptr<DeviceInfo> removed;
@@ -164,13 +162,14 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
             call->m_devicePath.clear();
         }
         const auto place = std::ranges::find(m_deviceSet, device, &std::unique_ptr<DeviceInfo>::get);
-        if (place == m_deviceSet.end()) return unregistered;
         removed = std::move(*place);
         m_deviceSet.erase(place);
         if (device == m_activeDevice) StepDownDevice(device);
         updateShares();
     }
-    removed->m_callHandler.reset(); // it uses the device to its end
+    if (IDeviceExt* const extension = extensionOf(removed->m_iDevice.get()))
+        extension->unregisterCallback(this); // others may keep the device
+    removed->m_callHandler.reset();          // it uses the device to its end
     return unregistered;
 }
 

@@ -34,8 +34,7 @@ MultiInterfaceCallHandler::MultiInterfaceCallHandler(CallManager* manager, Devic
     FUNCLOG;
     m_session->registerCallback(this); // before the first call, which keeps today's subscribers
     m_audioPlayer.subscribe(this);
-    for (const ::LineType line : {LINE_TYPE_PSTN, LINE_TYPE_VOIP, LINE_TYPE_MOBILE})
-        adoptLine(line);
+    adoptCalls();
     m_headsetDocked = IsHeadsetDocked();
 }
 
@@ -53,17 +52,24 @@ void MultiInterfaceCallHandler::Exit() {
     m_audioPlayer.unsubscribe(this);
 }
 
-void MultiInterfaceCallHandler::adoptLine(::LineType line) {
-    const LineState state = GetLineState(line);
-    m_lines[line].active = state == LineState::Active;
-    m_lines[line].held = state == LineState::Held;
-    if (state == LineState::Held) {
+void MultiInterfaceCallHandler::adoptCalls() {
+    constexpr ::LineType lines[] = {LINE_TYPE_PSTN, LINE_TYPE_VOIP, LINE_TYPE_MOBILE};
+    for (const ::LineType line : lines) {
+        const LineState state = GetLineState(line);
+        m_lines[line].active = state == LineState::Active;
+        m_lines[line].held = state == LineState::Held;
+    }
+    // The held ones first: a new call puts the others on hold.
+    for (const ::LineType line : lines) {
+        if (!m_lines[line].held) continue;
         createCallIfNeeded(line, false);
         m_manager->holdCall(line == LINE_TYPE_VOIP ? callOn(line) : currentCall(line));
-    } else if (state == LineState::Active) {
+    }
+    for (const ::LineType line : lines) {
+        if (!m_lines[line].active) continue;
         // The computer's line may be open for a softphone's call that is about to move here.
-        if (line != LINE_TYPE_VOIP || m_manager->GetCallsFromSource(line, nullptr).empty())
-            createCallIfNeeded(line, false);
+        if (line == LINE_TYPE_VOIP && !m_manager->GetCallsFromSource(line, nullptr).empty()) continue;
+        createCallIfNeeded(line, false);
     }
 }
 

@@ -83,7 +83,7 @@ private:
     bool HoldLineTypeEx(::LineType line, bool hold);
     void HoldCallInLineTypeIfAny(::LineType line); ///< never on the VOIP line
     bool IsHeadsetDocked() const;                  ///< true when the device cannot tell
-    void adoptLine(::LineType line);
+    void adoptCalls();
 
     // Calls of a line; null when there is none
     ptCall callOn(::LineType line) const;      ///< any on this device

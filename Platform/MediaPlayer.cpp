@@ -23,8 +23,7 @@ public:
         char** names = nullptr;
         if (sd_bus_list_names(m_bus, &names, nullptr) < 0) return;
         for (char** name = names; *name; ++name) {
-            if (m_state != MediaPlayerState::Playing && std::string_view(*name).starts_with(kPlayers))
-                consider(*name);
+            if (std::string_view(*name).starts_with(kPlayers)) consider(*name);
             free(*name);
         }
         free(names);
@@ -63,7 +62,7 @@ private:
                                        : std::strcmp(status, "Stopped") == 0 ? MediaPlayerState::Stopped
                                                                              : MediaPlayerState::Other;
         free(status);
-        if (!m_name.empty() && state != MediaPlayerState::Playing) return;
+        if (state <= m_state) return;
         m_name = name;
         m_state = state;
     }

@@ -5,7 +5,7 @@
 /// thread.
 namespace Platform {
 
-enum class MediaPlayerState { None, Playing, Stopped, Other };
+enum class MediaPlayerState { None, Stopped, Other, Playing };
 
 MediaPlayerState mediaPlayerState();
 

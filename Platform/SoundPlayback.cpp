@@ -9,7 +9,7 @@ namespace Platform {
 namespace {
 
 constexpr std::chrono::milliseconds kStopCheck{250};
-constexpr int kStopChecksUntilStalled = 12;
+constexpr int kStopChecksUntilStalled = 20;
 
 /// A stream of 32-bit samples to one output.
 class OutputStream {

@@ -39,7 +39,10 @@ std::string userName() {
 
 std::filesystem::path homeFolder() {
     const char* home = std::getenv("HOME");
-    if (home && *home) return home;
+    return home && *home ? home : accountHomeFolder();
+}
+
+std::filesystem::path accountHomeFolder() {
     return currentUser().value_or(User{}).home;
 }
 

@@ -10,6 +10,8 @@ namespace Platform {
 std::string userName();
 /// $HOME, otherwise the folder that the system knows; empty when there is none.
 std::filesystem::path homeFolder();
+/// The one that the system knows, whatever $HOME says.
+std::filesystem::path accountHomeFolder();
 /// The home folders of all local users, in the system's order.
 std::vector<std::filesystem::path> homesOfAllUsers();
 /// Whether the user is root or listed as a member of this group.

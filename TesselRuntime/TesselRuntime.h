@@ -19,13 +19,17 @@ TESSEL_API void SetAtriumRunningMode();
 /// The short run that only reports to the cloud.
 TESSEL_API void SetMetricsRunningMode();
 
-/// First step; always 0. Does nothing when the framework runs.
+/// First step. 0, also when the framework runs already; -1 when it failed, and then nothing of it is left.
 TESSEL_API int InitTesselRuntime();
-/// Second step, once, after the first and in one of the two modes above.
+/// Second step, once, after the first and in one of the two modes above; otherwise only an error in the log.
 TESSEL_API void InitTesselSupportModules();
+/// Instead of the two steps, for unattended updates: no more than the devices.
+TESSEL_API void InitTesselUpdateModules();
+/// Returns when all threads of the framework have ended. The framework can be started again.
 TESSEL_API void ShutDownTesselRuntime();
 
-// Accessors. While a start or a shut-down runs they wait for its end: never call them from what it waits for.
+// Accessors, from any thread. During the first step they wait for its end; from the beginning of a shut-down
+// on there is nothing to hand out.
 
 /// 0; 2 for null; 6, and null written, when there is no session manager.
 TESSEL_API SMResult getSessionManager(ISessionManager** out);

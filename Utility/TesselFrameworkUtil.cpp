@@ -64,6 +64,11 @@ TesselFrameworkUtil::TesselFrameworkUtil(const fs::path& library, const fs::path
         return false;
     });
     m_contents = folderAbove(program, [](const std::string& name) { return name == "Contents"; });
+    // A plug-in has a copy of this class of its own, but no framework around it: it takes the program's.
+    if (m_frameworkPath.empty() && !m_contents.empty()) {
+        const fs::path framework = m_contents / "Frameworks" / kFrameworkNames[0].ending;
+        if (fs::exists(framework)) m_frameworkPath = framework;
+    }
     // A program outside a bundle has its resources beside it.
     if (m_contents.empty()) m_contents = program.parent_path();
     m_programName = bundleInfo(m_contents.parent_path(), "CFBundleName");

@@ -2,18 +2,30 @@
 # where the program itself lies.
 set(TESSEL_BUNDLE "${CMAKE_BINARY_DIR}/Corvex Atrium/Contents")
 set(TESSEL_FRAMEWORK "${TESSEL_BUNDLE}/Frameworks/Tesselkit.framework")
+# Programs, plug-ins and the framework find each other by their places in it.
+set(CMAKE_BUILD_RPATH "$ORIGIN" "$ORIGIN/.." "$ORIGIN/../Frameworks" "$ORIGIN/../Frameworks/Tesselkit.framework")
 
-file(WRITE "${TESSEL_BUNDLE}/Info.txt"
-     "CFBundleName=Corvex Atrium\nCFBundleVersion=${PROJECT_VERSION}.0\nCVXDisplayVersion=${PROJECT_VERSION_MAJOR}.${PROJECT_VERSION_MINOR}\n")
+set(TESSEL_FILE_VERSION ${PROJECT_VERSION})
+set(module_version "${CMAKE_BINARY_DIR}/ModuleVersion.cpp")
+configure_file(${CMAKE_SOURCE_DIR}/cmake/ModuleVersion.cpp.in ${module_version})
+file(CONFIGURE OUTPUT "${TESSEL_BUNDLE}/Info.txt" CONTENT
+"CFBundleName=Corvex Atrium
+CFBundleVersion=${TESSEL_FILE_VERSION}
+CVXDisplayVersion=${PROJECT_VERSION_MAJOR}.${PROJECT_VERSION_MINOR}
+")
 
 # tessel_framework(components…): Tesselkit, the shared library that holds them whole.
 function(tessel_framework)
-    add_library(Tesselkit SHARED ${CMAKE_BINARY_DIR}/pch/empty.cpp)
+    set(objects ${ARGN})
+    list(TRANSFORM objects REPLACE "(.+)" "$<TARGET_OBJECTS:\\1>")
+    add_library(Tesselkit SHARED ${module_version} ${objects})
+    # The components bring their own libraries along; of their objects nothing is missing any more.
     target_link_libraries(Tesselkit PRIVATE ${ARGN} Portico)
-    set_target_properties(Tesselkit PROPERTIES
-        PREFIX "" SUFFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_FRAMEWORK}"
-        LINK_LIBRARY_OVERRIDE "WHOLE_ARCHIVE,${ARGN}")
+    set_target_properties(Tesselkit PROPERTIES PREFIX "" SUFFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_FRAMEWORK}")
     target_include_directories(Tesselkit INTERFACE ${CMAKE_SOURCE_DIR})
+    if(NOT TESSEL_SANITIZE)
+        target_link_options(Tesselkit PRIVATE -Wl,--no-undefined)
+    endif()
 
     file(GLOB resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Resources/*)
     add_custom_command(TARGET Tesselkit POST_BUILD
@@ -32,7 +44,7 @@ endfunction()
 
 # tessel_program(NAME libraries…): a program of the bundle, from the `sources` of the caller.
 function(tessel_program name)
-    add_executable(${name} ${sources})
+    add_executable(${name} ${sources} ${module_version})
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} PRIVATE ${ARGN} Portico)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/MacOS")

@@ -12,10 +12,12 @@ target_link_libraries(PrecompiledTests PRIVATE GTest::gmock)
 target_precompile_headers(PrecompiledTests PRIVATE
     ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h <gtest/gtest.h> <gmock/gmock.h>)
 
-# tessel_component(NAME [libraries…]): all sources below the current folder as one static library.
+# tessel_component(NAME [libraries…]): all sources below the current folder as one static library. Those in a
+# folder "Module" are a plug-in's exports: only the module itself has them.
 # Components may depend on each other in a circle: static libraries allow it.
 function(tessel_component name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+    list(FILTER sources EXCLUDE REGEX "/Module/[^/]*$")
     if(NOT sources)
         set(sources ${CMAKE_BINARY_DIR}/pch/empty.cpp)
     endif()
@@ -39,7 +41,8 @@ function(tessel_tests)
         # copy, and all that this component needs with it.
         target_link_libraries(${name} PRIVATE stdc++ ${ARGN} GTest::gmock GTest::gtest_main)
         add_test(NAME ${name} COMMAND ${name})
-        set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+        set_tests_properties(${name} PROPERTIES TIMEOUT 300
+            ENVIRONMENT "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")
         file(STRINGS ${source} labels REGEX "^// labels: " LIMIT_COUNT 1)
         if(labels)
             string(REGEX REPLACE "^// labels: " "" labels "${labels}")

@@ -19,7 +19,8 @@ inline std::wstring writeTone(const std::string& path, double seconds) {
     return std::wstring(path.begin(), path.end());
 }
 
-/// Test helper: listens at outputs of the sound server and notes which one begins to sound.
+/// Test helper: listens at outputs of the sound server and notes which one begins to sound. Null sinks are
+/// two seconds late unless they are loaded with "norewinds=1".
 class SoundRecorder {
 public:
     explicit SoundRecorder(const std::vector<std::string>& outputs) {

@@ -1,9 +1,7 @@
 #include "CallManager/Sessions/LyncInterface.h"
 
-#include "Utility/PathUtils.h"
 #include "Utility/SharedLibrary.h"
 #include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <dlfcn.h>
 
@@ -15,7 +13,8 @@ using InitFunction = int32_t(ISessionManager*, ISessionManagerInt*);
 using ExitFunction = int32_t();
 
 SharedLibrary* findLibrary(const std::string& folder) {
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    std::error_code unreadable;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, unreadable)) {
         if (!entry.is_regular_file() || entry.path().extension() != ".dll") continue;
         SharedLibrary* const library = LoadSharedLibrary(entry.path(), RTLD_NOW);
         if (!library) continue;
@@ -28,28 +27,24 @@ SharedLibrary* findLibrary(const std::string& folder) {
 
 } // namespace
 
-SMResult LyncInterface::load(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) {
+void LyncInterface::load(const std::string& folder, ISessionManager* sessionManager,
+                         ISessionManagerInt* sessionManagerInt) {
     FUNCLOG;
-    if (m_library) return SM_RESULT_SUCCESS;
-    std::wstring directory;
-    Corvex::PathUtils::getTesselDllDirectory(directory);
-    const std::string folder = Converter::ConvertToString(directory);
+    if (m_library) return;
     std::error_code missing;
     if (!std::filesystem::is_directory(folder, missing)) {
         LOG_ERROR("Destination folder for Lync Interface not found!");
-        return SM_RESULT_FAIL;
+        return;
     }
     LOG_INFO("Lync interface destination folder is " + folder);
     m_library = findLibrary(folder);
-    if (!m_library) return SM_RESULT_FAIL;
+    if (!m_library) return;
 
     const auto init = reinterpret_cast<InitFunction*>(GetFunction(m_library, "InitLyncInterface"));
-    if (init(sessionManager, sessionManagerInt) != 0) {
+    if (init(sessionManager, sessionManagerInt) == 0)
+        LOG_INFO("Lync interface successfuly initialized!");
+    else
         LOG_INFO("Lync interface initialization failed!");
-        return SM_RESULT_NO_SESSION_MANAGER;
-    }
-    LOG_INFO("Lync interface successfuly initialized!");
-    return SM_RESULT_SUCCESS;
 }
 
 void LyncInterface::exit(bool keepLibrary) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/Sessions/SMResult.h"
+#include <string>
 
 class ISessionManager;
 class ISessionManagerInt;
@@ -9,8 +9,9 @@ struct SharedLibrary;
 /// An optional library of the framework's resource folder that connects Lync. Not for use by several threads.
 class LyncInterface {
 public:
-    /// 1 when there is none, 6 when it refuses to start. Does nothing while it is loaded.
-    SMResult load(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt);
+    /// Finds and starts it; the log tells what came of it. Does nothing while it is loaded.
+    void load(const std::string& folder, ISessionManager* sessionManager,
+              ISessionManagerInt* sessionManagerInt);
     /// `keepLibrary` leaves its code in memory.
     void exit(bool keepLibrary);
 

@@ -2,6 +2,7 @@
 #include "CallManager/Sessions/PluginLoader.h"
 
 #include "CallManager/Sessions/ISessionManager.h"
+#include "Utility/PathUtils.h"
 #include "Utility/Trace.h"
 #include "Utility/TypeConverter.h"
 
@@ -99,7 +100,10 @@ SMResult PluginLoader::LoadPlugins() {
     FUNCLOG;
     const Turn turn(*this, Phase::Running);
     if (!turn) return SM_RESULT_FAIL;
-    m_lyncInterface.load(m_host.sessionManager, m_host.sessionManagerInt);
+    std::wstring resources;
+    Corvex::PathUtils::getTesselDllDirectory(resources);
+    m_lyncInterface.load(Converter::ConvertToUTF8String(resources), m_host.sessionManager,
+                         m_host.sessionManagerInt);
 
     LOG_INFO("Loading tessel plugins");
     if (!ids().empty()) {
@@ -201,7 +205,7 @@ SMResult PluginLoader::UnloadPlugin(int32_t pluginId) {
     end(*plugin);
     setState(pluginId, PLUGIN_STATE_UNLOADED);
     m_host.tellState(pluginId, PLUGIN_STATE_UNLOADED);
-    closeLibrary(plugin->library, m_plugins);
+    closeLibrary(plugin->library, plugin->path, m_plugins);
     return SM_RESULT_SUCCESS;
 }
 

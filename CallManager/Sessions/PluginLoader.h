@@ -39,8 +39,9 @@ struct Plugin {
 };
 
 /// Loads, starts, ends and unloads the plug-ins of the session manager. One thread at a time does so; the
-/// plug-ins are called on it. All operations may be called from any thread, also by plug-ins: what would wait
-/// for its own caller is refused.
+/// plug-ins are called on it. All operations may be called from any thread. Those that need that turn are
+/// refused from inside one that has it, and while all plug-ins are being ended: a plug-in's thread may be
+/// asking.
 ///
 /// A library is closed only when nothing of it can run any more. A plug-in that fails to end stays in memory.
 class PluginLoader {
@@ -124,7 +125,7 @@ private:
     void end(Plugin& plugin);
     void exitAll();
     /// Unless one of `records` still needs the library.
-    void closeLibrary(SharedLibrary* library, const Records& records);
+    void closeLibrary(SharedLibrary* library, const std::filesystem::path& path, const Records& records);
     /// The result of a call into a plug-in; -1 when it throws.
     static int32_t call(const std::function<int32_t()>& work);
 

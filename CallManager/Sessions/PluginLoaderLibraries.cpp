@@ -33,6 +33,17 @@ std::string quoted(const std::filesystem::path& path) {
     return text.str();
 }
 
+/// Libraries of plug-ins that did not end when all were ended. Their code runs on: they are used again when
+/// their plug-ins are loaded again, but stay open for good.
+std::mutex keptLibrariesMutex;
+auto& keptLibraries = *new std::map<std::filesystem::path, SharedLibrary*>;
+
+SharedLibrary* keptLibrary(const std::filesystem::path& path) {
+    const std::lock_guard lock(keptLibrariesMutex);
+    const auto kept = keptLibraries.find(path);
+    return kept == keptLibraries.end() ? nullptr : kept->second;
+}
+
 template <typename Function>
 Function* exported(SharedLibrary* library, const char* name) {
     return reinterpret_cast<Function*>(GetFunction(library, name));
@@ -61,15 +72,18 @@ int32_t PluginLoader::call(const std::function<int32_t()>& work) {
 
 bool PluginLoader::loadDirectory(const std::wstring& directory) {
     FUNCLOG;
-    const std::string folder = Converter::ConvertToString(directory);
+    const std::string folder = Converter::ConvertToUTF8String(directory);
     std::error_code missing;
     if (!std::filesystem::is_directory(folder, missing)) {
         LOG_INFO("Plugin directory " + folder + " not found ");
         return true;
     }
     LOG_INFO("Using Plugins directory as " + folder);
-    bool good = true;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    std::error_code unreadable;
+    const std::filesystem::directory_iterator entries(folder, unreadable);
+    if (unreadable) LOG_ERROR("Plugin directory " + folder + " cannot be read: " + unreadable.message());
+    bool good = !unreadable;
+    for (const auto& entry : entries) {
         try {
             const std::string extension = entry.path().extension();
             if (!entry.is_regular_file() || (extension != ".dll" && extension != ".so")) continue;
@@ -88,7 +102,7 @@ bool PluginLoader::loadLibrary(std::filesystem::path path, const Selection& sele
     path = MangleSharedLibraryFileName(std::move(path));
     const auto known = std::ranges::find_if(
         m_plugins, [&](const auto& plugin) { return plugin->library && plugin->path == path; });
-    SharedLibrary* library = known == m_plugins.end() ? nullptr : (*known)->library;
+    SharedLibrary* library = known == m_plugins.end() ? keptLibrary(path) : (*known)->library;
     if (!library) {
         LOG_INFO("Loading library " + quoted(path) +
                  " version: " + Corvex::FileInfo::getFileVersion(path, "unknown"));
@@ -118,7 +132,7 @@ bool PluginLoader::loadLibrary(std::filesystem::path path, const Selection& sele
     if (good) return true;
     LOG_ERROR("SessionManager::LoadModules error: Unloading Library " + quoted(path) +
               ", plugin count: " + std::to_string(count));
-    closeLibrary(library, m_plugins);
+    closeLibrary(library, path, m_plugins);
     return false;
 }
 
@@ -244,15 +258,17 @@ void PluginLoader::exitAll() {
             LOG_INFO("Plugin: " + plugin->name() + " was already unloaded/exited");
         }
     }
-    std::set<SharedLibrary*> libraries;
-    for (const auto& plugin : records)
-        libraries.insert(plugin->library);
-    libraries.erase(nullptr);
-    for (SharedLibrary* const library : libraries)
-        closeLibrary(library, records);
+    for (const auto& plugin : records) {
+        if (plugin->library) closeLibrary(plugin->library, plugin->path, records);
+        if (!plugin->library) continue;
+        const std::lock_guard lock(keptLibrariesMutex);
+        keptLibraries[plugin->path] = plugin->library;
+    }
 }
 
-void PluginLoader::closeLibrary(SharedLibrary* library, const Records& records) {
+void PluginLoader::closeLibrary(SharedLibrary* library, const std::filesystem::path& path,
+                                const Records& records) {
+    if (keptLibrary(path) == library) return;
     Records ofLibrary;
     std::ranges::copy_if(records, std::back_inserter(ofLibrary),
                          [library](const auto& plugin) { return plugin->library == library; });
@@ -267,6 +283,6 @@ void PluginLoader::closeLibrary(SharedLibrary* library, const Records& records) 
     }
     if (const auto releasePlugin = exported<PluginReleaseFunction>(library, "releasePlugin"))
         call(releasePlugin);
-    if (!ofLibrary.empty()) LOG_INFO("Unloading library " + quoted(ofLibrary.front()->path));
+    LOG_INFO("Unloading library " + quoted(path));
     FreeSharedLibrary(library);
 }

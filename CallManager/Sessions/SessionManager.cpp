@@ -73,11 +73,14 @@ SessionManager::SessionManager(IDeviceManager* deviceManager, INotificationManag
           .tellState = [this](int32_t pluginId, int32_t state) { tellPluginState(pluginId, state); },
       })) {
     FUNCLOG;
-    void_xcptnet([&] {
+    try {
         if (m_notificationManager) m_notificationManager->registerForNotificationEvents(this);
         startCallManager();
         ProcWatch_Add_AllProc(&noteSoftphoneVersion);
-    });
+    } catch (...) {
+        Exit();
+        throw;
+    }
 }
 
 SessionManager::~SessionManager() {
@@ -87,13 +90,11 @@ SessionManager::~SessionManager() {
 
 void SessionManager::Exit() {
     FUNCLOG;
-    void_xcptnet([&] {
-        ProcWatch_Remove_AllProc(&noteSoftphoneVersion);
-        // Before the plug-ins end: a firmware update that begins now waits for that end.
-        if (m_notificationManager) m_notificationManager->unregisterForNotificationEvents(this);
-        m_plugins->exit();
-        exitCallManager();
-    });
+    ProcWatch_Remove_AllProc(&noteSoftphoneVersion);
+    // Before the plug-ins end: this waits for an update that is just pausing them.
+    if (m_notificationManager) m_notificationManager->unregisterForNotificationEvents(this);
+    void_xcptnet([&] { m_plugins->exit(); });
+    void_xcptnet([&] { exitCallManager(); });
 }
 
 void SessionManager::startCallManager() {
@@ -180,8 +181,8 @@ std::unique_ptr<Session> SessionManager::addOrTakeOut(const wchar_t* name, std::
         std::erase(m_sessions, sameName);
         return copy;
     }
-    const int32_t id = pluginId ? * pluginId : generatedPluginId += 100;
-    auto session = std::make_unique<Session>(name, id, manager);
+    if (!pluginId) pluginId = generatedPluginId += 100;
+    auto session = std::make_unique<Session>(name, *pluginId, manager);
     m_sessions.push_back(session.get());
     added = session.release();
     return nullptr;
@@ -215,8 +216,10 @@ void SessionManager::tellRemoved(Session& session) {
 void SessionManager::tellThirdPartyApp(const std::wstring& name, int32_t pluginId,
                                        ThirdPartyAppPluginState state) {
     if (isCorvexPlugin(pluginId)) return;
-    m_pluginEvents.fire(&ISessionManagerEventsExt::onThirdPartyAppRegisterStatusChanged,
-                        makeThirdPartyAppPluginEventArgs(name, pluginId, state));
+    void_xcptnet([&] {
+        m_pluginEvents.fire(&ISessionManagerEventsExt::onThirdPartyAppRegisterStatusChanged,
+                            makeThirdPartyAppPluginEventArgs(name, pluginId, state));
+    });
 }
 
 std::vector<ThirdPartyAppPluginEventArgs> SessionManager::GetThirdPartyApps() {

@@ -40,7 +40,7 @@ public:
     using PluginFilter = std::function<bool(int32_t pluginId)>;
 
     /// Starts call control; plug-ins are loaded by `setOption(SM_OPTION_PLUGINS, 1)`. The managers are not
-    /// owned and may be null. Without a filter every plug-in may run.
+    /// owned and may be null. Without a filter every plug-in may run. Throws when call control cannot start.
     SessionManager(IDeviceManager* deviceManager, INotificationManagerInt* notificationManager,
                    PluginFilter mayRun = {});
     /// Ends what `Exit` has not ended yet.

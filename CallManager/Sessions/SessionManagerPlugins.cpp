@@ -64,7 +64,10 @@ SMResult SessionManager::setPluginStatus(int32_t pluginId, PluginState state) {
 }
 
 void SessionManager::tellPluginState(int32_t pluginId, int32_t state) {
-    m_pluginEvents.fire(&ISessionManagerEventsExt::onPluginStateChanged, PluginEventArgs{pluginId, state});
+    void_xcptnet([&] {
+        m_pluginEvents.fire(&ISessionManagerEventsExt::onPluginStateChanged,
+                            PluginEventArgs{pluginId, state});
+    });
 }
 
 SMResult SessionManager::getActive(int32_t pluginId, bool& active) {
@@ -112,7 +115,7 @@ SMResult SessionManager::GetPluginProperties(int32_t pluginId, PluginMetadata& m
         std::ranges::transform(type, type.begin(), [](unsigned char letter) { return std::tolower(letter); });
 
         copyString(metadata.fileVersion, Corvex::FileInfo::getFileVersion(plugin->path, "3.0"));
-        copyString(metadata.libraryPath, Converter::ConvertToWString(plugin->path));
+        copyString(metadata.libraryPath, Converter::ConvertUTF8ToWString(plugin->path));
         copyString(metadata.type, type);
         metadata.state = plugin->state;
         metadata.inCall = isPluginInCall(plugin->properties.name);

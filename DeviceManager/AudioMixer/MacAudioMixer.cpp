@@ -13,6 +13,7 @@ constexpr float kUnmutedInputLevel = 0.75F;
 
 /// The devices whose product has this name; if there are none, those that the user sees under it.
 std::vector<uint32_t> idsNamed(SoundDirection direction, const std::string& name) {
+    if (name.empty()) return {}; // as the product of many devices is
     const std::vector<SoundDevice> devices = Platform::soundDevices(direction);
     std::vector<uint32_t> ids;
     for (const auto text : {&SoundDevice::product, &SoundDevice::description}) {
@@ -22,6 +23,15 @@ std::vector<uint32_t> idsNamed(SoundDirection direction, const std::string& name
     }
     return ids;
 }
+
+/// What bears the headset's name. More or fewer than one of each leave open which is meant.
+struct Devices {
+    explicit Devices(const std::string& name)
+        : outputs(idsNamed(SoundDirection::Output, name)), inputs(idsNamed(SoundDirection::Input, name)) {}
+    bool areKnown() const { return outputs.size() == 1 && inputs.size() == 1; }
+
+    std::vector<uint32_t> outputs, inputs;
+};
 
 /// Runs the operation; an exception becomes a line in the log and the result `failed`.
 template <typename Result, typename Operation>
@@ -69,13 +79,12 @@ bool MacAudioMixer::attachLocked(const wchar_t* name, std::unique_ptr<Platform::
     }
     // It watches before the devices are looked up, so that none leaves unnoticed.
     ended = std::exchange(m_watch, std::make_unique<Platform::SoundWatch>([this] { onDeviceRemoved(); }));
-    const std::vector<uint32_t> outputs = idsNamed(SoundDirection::Output, text);
-    const std::vector<uint32_t> inputs = idsNamed(SoundDirection::Input, text);
-    if (outputs.empty() && inputs.empty()) {
+    const Devices found(text);
+    if (found.outputs.empty() && found.inputs.empty()) {
         LOG_ERROR("MacAudioMixer: attach(): unable to find device");
         return false;
     }
-    if (outputs.size() != 1 || inputs.size() != 1) {
+    if (!found.areKnown()) {
         LOG_ERROR("MacAudioMixer: attach(): Failed. Unable to identify required device");
         return false;
     }
@@ -83,9 +92,9 @@ bool MacAudioMixer::attachLocked(const wchar_t* name, std::unique_ptr<Platform::
         LOG_ERROR("MacAudioMixer: attach(): Failed. Unable to attach device listener");
         return false;
     }
-    m_output = outputs.front();
-    m_input = inputs.front();
-    m_name = name;
+    m_output = found.outputs.front();
+    m_input = found.inputs.front();
+    m_name = text;
     LOG_INFO("MacAudioMixer: attached successfully");
     return true;
 }
@@ -104,6 +113,12 @@ void MacAudioMixer::onDeviceRemoved() {
     if (Platform::soundVolume(SoundDirection::Output, m_output) &&
         Platform::soundVolume(SoundDirection::Input, m_input))
         return;
+    // The server replaces the devices of a sound card when the user gives it another profile.
+    if (const Devices found(m_name); found.areKnown()) {
+        m_output = found.outputs.front();
+        m_input = found.inputs.front();
+        return;
+    }
     LOG_INFO("MacAudioMixer: attached device is unplugged");
     m_output = m_input = 0;
     m_name.clear();
@@ -125,8 +140,10 @@ bool MacAudioMixer::getMicrophoneMute() {
     return guarded("getMicrophoneMute", false, [&] {
         const std::lock_guard lock(m_mutex);
         warnIfRemoved("getMicrophoneMute", m_input);
-        const bool isMuted =
-            Platform::soundVolume(SoundDirection::Input, m_input).value_or(Platform::SoundVolume{}).isMuted;
+        const std::optional<Platform::SoundVolume> volume =
+            Platform::soundVolume(SoundDirection::Input, m_input);
+        if (!volume) LOG_WARN("MacAudioMixer: getInputVolume(): get input mute for master channel failed");
+        const bool isMuted = volume && volume->isMuted;
         LOG_INFO("MacAudioMixer: getMicrophoneMute()=%d", isMuted);
         return isMuted;
     });

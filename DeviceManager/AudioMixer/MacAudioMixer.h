@@ -6,8 +6,8 @@
 #include <mutex>
 
 /// The mixer over the sound server. Its audio device is one output and one input that bear the headset's
-/// name; when either leaves the server, the mixer detaches itself. The system's default devices are never
-/// touched.
+/// name; when one leaves the server and no other takes its place, the mixer detaches itself. The system's
+/// default devices are never touched.
 class MacAudioMixer : public IAudioMixer, public IAudioMixerExt {
 public:
     ~MacAudioMixer() override { MacAudioMixer::detach(); }
@@ -32,7 +32,7 @@ private:
     /// Guards the fields, and makes reading and writing a volume one step. A watch is never destroyed under
     /// it.
     std::mutex m_mutex;
-    std::wstring m_name; ///< empty while detached
+    std::string m_name; ///< empty while detached
     uint32_t m_output = 0;
     uint32_t m_input = 0;
     /// Stays after the device's removal, which comes on its own thread, until the next attach or detach.

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <iterator>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr int kNoDFUProduct = 0xC003;
@@ -24,7 +26,8 @@ enum FeatureBit : uint32_t { AntiStartle = 1, G616 = 2, AudioLimiting = 4, TWAPe
 
 } // namespace
 
-BaseHostCommand::BaseHostCommand(IDevice* device) : m_device(device), m_lastMOCMute(Platform::now()) {
+BaseHostCommand::BaseHostCommand(IDevice* device)
+    : m_device(device), m_features(device), m_lastMOCMute(Platform::now()) {
     FUNCLOG;
     if (m_device) m_device->getDeviceAttributes(&m_attributes);
     initOutputReportBuffers();
@@ -63,6 +66,28 @@ DMResult BaseHostCommand::registerCommand(RegistrationType type) {
         default:
             return DM_RESULT_FAIL;
         }
+    });
+}
+
+DMResult BaseHostCommand::registerWithPauses(RegistrationType type) {
+    FUNCLOG;
+    switch (type) {
+    case REGISTRATION_SIGNON:
+    case REGISTRATION_EXSIGN:
+    case REGISTRATION_EXSIGNCM:
+    case REGISTRATION_ATTACH:
+        break;
+    default:
+        return BaseHostCommand::registerCommand(type);
+    }
+    m_registration = type;
+    return DM_xcptnet([&] {
+        initOutputReportBuffers();
+        const DMResult result = initSignOnExclusive(true);
+        Platform::sleepFor(400ms);
+        sendDevVerReq();
+        Platform::sleepFor(400ms);
+        return result;
     });
 }
 

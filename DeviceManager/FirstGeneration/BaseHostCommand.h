@@ -1,5 +1,6 @@
 #pragma once
 
+#include "DeviceManager/FirstGeneration/FeatureUsages.h"
 #include "DeviceManager/FirstGeneration/HostCommandQuery.h"
 #include "DeviceManager/FirstGeneration/UnsupportedAdvanceSettings.h"
 #include "DeviceManager/HID/ReportCaps.h"
@@ -16,6 +17,7 @@
 #include "DeviceManager/Interfaces/IPeripheralDevice.h"
 #include "DeviceManager/Interfaces/IVOIPCall.h"
 #include "Platform/Clock.h"
+#include "Utility/Trace.h"
 
 #include <array>
 #include <atomic>
@@ -332,6 +334,9 @@ protected:
     bool hasButton(uint16_t usage, ReportType kind) const;
     bool hasValue(uint16_t usage, ReportType kind) const;
 
+    /// The value of the usage in the current input report; takes 100 ms.
+    DMResult readInputData(uint16_t usage, uint32_t& value) const;
+
     // ---- The frame of most operations, around one feature usage. Exceptions become results.
 
     DMResult readButton(uint16_t usage, bool& on) const;
@@ -365,6 +370,9 @@ protected:
     DMResult initSignOnExclusive(bool claim);
     DMResult sendDevVerReq();   ///< forgets the versions; the device then reports them anew
     DMResult setTavikVersion(); ///< asks for product id and version number; takes 100 ms
+    /// What `registerCommand` does, for devices that need 400 ms before and after the version request, and
+    /// that may attach again after a detach.
+    DMResult registerWithPauses(RegistrationType type);
 
     // ---- Building blocks
 
@@ -372,6 +380,11 @@ protected:
     DMResult pulseOutput(uint16_t usage);
     DMResult getAudioBandwidth(LineType line, AudioBandwidth& bandwidth) const;
     DMResult setAudioBandwidth(LineType line, AudioBandwidth bandwidth);
+    /// Anti-startle and G616 (the feature tells which) of families that have these settings.
+    DMResult getProtection(FeatureType feature, bool& on) const;
+    DMResult setProtection(FeatureType feature, bool on);
+    /// `m_features.changeValue` where every failed read, also of an absent usage, is DM_RESULT_FAIL.
+    DMResult changeValueOrFail(uint16_t usage, const std::function<uint32_t(uint32_t)>& change);
     DMResult getToneControl(LineType line, ToneLevel& level) const;
     DMResult setToneControl(LineType line, ToneLevel level);
     bool getAudioEnabled() const;
@@ -398,8 +411,15 @@ protected:
 
     int32_t productId() const; ///< of the USB device; -1 without a device
 
+    /// The traced answer of an operation that a family does not offer. `operation`: pass __PRETTY_FUNCTION__.
+    static DMResult unsupported(const char* operation) {
+        const funclog guard(operation);
+        return DM_RESULT_NOT_SUPPORTED;
+    }
+
     IDevice* const m_device;
     IDeviceAttributes* m_attributes = nullptr; ///< may stay null
+    const FeatureUsages m_features;            ///< `changeValue`: for settings that share a feature value
     std::atomic<int32_t> m_registration{0};    ///< the last value given to `registerCommand`
     std::mutex m_audioMutex;                   ///< held while hook or audio are switched
 
@@ -424,8 +444,6 @@ private:
 
     UsagePtr deviceUsage(ReportType kind) const; ///< null without attributes
 
-    /// The value of the usage in the current input report.
-    DMResult readInputData(uint16_t usage, uint32_t& value) const;
     /// The buffer of the output report that carries the usage. Called and used under m_outputMutex.
     DMResult findOutputReport(uint16_t usage, OutputReport*& report);
 

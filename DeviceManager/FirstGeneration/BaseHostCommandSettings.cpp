@@ -5,9 +5,6 @@
 #include <algorithm>
 #include <iterator>
 
-/// Every setting is read from the device and written to it. Two threads that change settings of the same
-/// feature value at once may lose one change.
-
 /// Two bits of a feature value.
 struct PackedSetting {
     uint16_t usage;
@@ -52,6 +49,11 @@ constexpr HeadsetType kTurnableHeadsets[] = {
     HEADSET_TYPE_TAVRIN_LITE_4MM,  HEADSET_TYPE_TAVRIN_480ROM,        HEADSET_TYPE_TAVRIN_LITE_480ROM,
     HEADSET_TYPE_TAVRIN_4MM480ROM, HEADSET_TYPE_TAVRIN_LITE_4MM480ROM};
 
+/// Of the value that also holds the audio limit and the period of the time-weighted average.
+uint32_t protectionFlag(FeatureType feature) {
+    return feature == FEATURE_TYPE_G616 ? 0x02 : 0x01;
+}
+
 const Line* findLine(LineType line) {
     return line >= LINE_TYPE_PSTN && line <= LINE_TYPE_MOBILE ? &kLines[line] : nullptr;
 }
@@ -71,12 +73,10 @@ DMResult BaseHostCommand::readPacked(const PackedSetting& setting, E& value) con
 }
 
 DMResult BaseHostCommand::writePacked(const PackedSetting& setting, int32_t value) {
-    return DM_xcptnet([&] {
-        uint32_t all = 0;
-        if (const DMResult result = getFeatureValue(setting.usage, all)) return result;
-        return setFeatureValue(setting.usage,
-                               static_cast<int32_t>((all & setting.kept) | value << setting.shift));
-    });
+    const auto change = [&](uint32_t all) {
+        return (all & setting.kept) | static_cast<uint32_t>(value) << setting.shift;
+    };
+    return DM_xcptnet([&] { return m_features.changeValue(setting.usage, change); });
 }
 
 template <typename E>
@@ -195,10 +195,38 @@ DMResult BaseHostCommand::setAudioBandwidth(LineType line, AudioBandwidth bandwi
     FUNCLOG;
     const Line* const found = findLine(line);
     if (!found) return DM_RESULT_ILLEGAL_ARGUMENT;
-    uint32_t flags = 0;
-    if (const DMResult result = getFeatureValue(kBandwidthUsage, flags)) return result;
-    flags = bandwidth == AUDIO_BANDWIDTH_WIDE_BAND ? flags | found->wideBand : flags & found->kept;
-    return setFeatureValue(kBandwidthUsage, static_cast<int32_t>(flags));
+    return m_features.changeValue(kBandwidthUsage, [&](uint32_t flags) {
+        return bandwidth == AUDIO_BANDWIDTH_WIDE_BAND ? flags | found->wideBand : flags & found->kept;
+    });
+}
+
+DMResult BaseHostCommand::getProtection(FeatureType feature, bool& on) const {
+    on = false;
+    if (!hasValue(kAudioLimit.usage, ReportTypeFeature) || !isSupported(feature))
+        return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] {
+        uint32_t all = 0;
+        const DMResult result = getFeatureValue(kAudioLimit.usage, all);
+        on = (all & protectionFlag(feature)) != 0;
+        return result;
+    });
+}
+
+DMResult BaseHostCommand::setProtection(FeatureType feature, bool on) {
+    const uint32_t flag = protectionFlag(feature);
+    const auto change = [&](uint32_t all) { return on ? all | flag : all & (0xFF ^ flag); };
+    return DM_xcptnet([&] { return m_features.changeValue(kAudioLimit.usage, change); });
+}
+
+DMResult BaseHostCommand::changeValueOrFail(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) {
+    return DM_xcptnet([&] {
+        bool wasRead = false;
+        const DMResult result = m_features.changeValue(usage, [&](uint32_t value) {
+            wasRead = true;
+            return change(value);
+        });
+        return wasRead ? result : DM_RESULT_FAIL;
+    });
 }
 
 DMResult BaseHostCommand::getToneControl(LineType line, ToneLevel& level) const {

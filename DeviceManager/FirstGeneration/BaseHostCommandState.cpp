@@ -1,5 +1,6 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include "DeviceManager/FirstGeneration/VersionText.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
@@ -324,22 +325,9 @@ DMResult BaseHostCommand::setTavikVersion() {
 
 std::wstring BaseHostCommand::getFirmwareVersion(VersionType type) const {
     FUNCLOG;
-    if (!hasValue(0x09, ReportTypeFeature)) return {};
-    const UsagePtr feature = deviceUsage(ReportTypeFeature);
-    if (!feature) return {};
-    feature->AddUsage(0xFFA0, 0x09);
-    if (feature->ReadFeature() != DM_RESULT_SUCCESS) return {};
-    std::vector<uint8_t> bytes(feature->GetValueArraySize());
-    if (feature->GetValueArray(bytes.data(), static_cast<uint16_t>(bytes.size())) != DM_RESULT_SUCCESS)
-        return {};
-
-    // Six half bytes: the three numbers of the base's version, then those of the remote's.
-    const size_t first = type == VERSION_TYPE_BASE ? 0 : 3;
-    if ((type != VERSION_TYPE_BASE && type != VERSION_TYPE_REMOTE) || bytes.size() * 2 < first + 3) return {};
-    const auto number = [&](size_t i) {
-        return std::to_wstring(i % 2 ? bytes[i / 2] & 0x0F : bytes[i / 2] >> 4);
-    };
-    return number(first) + L"." + number(first + 1) + L"." + number(first + 2);
+    std::vector<uint8_t> bytes;
+    return m_features.readArray(0x09, bytes) == DM_RESULT_SUCCESS ? packedVersion(bytes, type)
+                                                                  : std::wstring();
 }
 
 DMResult BaseHostCommand::getStoredVersion(std::optional<std::wstring> Versions::*which, wchar_t* text,

@@ -9,18 +9,6 @@ namespace {
 
 constexpr uint16_t kPage = 0xFFA0;
 
-/// What a caller learns when no report carries the usage.
-DMResult readResult(DMResult result) {
-    return result == DM_RESULT_USAGE_NOT_FOUND ? DM_RESULT_NOT_SUPPORTED : result;
-}
-
-/// The decoded state of the one button that was added to `usage`.
-bool isOn(IDeviceUsage& usage, uint16_t id) {
-    usage.GetUsage();
-    const Usage* found = usage.FindUsage(id);
-    return found && found->value != 0;
-}
-
 } // namespace
 
 bool BaseHostCommand::hasAttributes(const char* operation) const {
@@ -112,38 +100,19 @@ DMResult BaseHostCommand::pulseOutput(uint16_t usage) {
 }
 
 DMResult BaseHostCommand::getFeatureUsage(uint16_t usage, bool& on) const {
-    const UsagePtr feature = deviceUsage(ReportTypeFeature);
-    if (!feature) return DM_RESULT_FAIL;
-    feature->AddUsage(kPage, usage);
-    if (const DMResult result = feature->ReadFeature()) return readResult(result);
-    on = isOn(*feature, usage);
-    return DM_RESULT_SUCCESS;
+    return m_features.readButton(usage, on);
 }
 
 DMResult BaseHostCommand::setFeatureUsage(uint16_t usage, bool on) {
-    const UsagePtr feature = deviceUsage(ReportTypeFeature);
-    if (!feature) return DM_RESULT_FAIL;
-    feature->AddUsage(kPage, usage, on);
-    if (const DMResult result = feature->ReadFeature()) return readResult(result);
-    feature->SetUsage();
-    return feature->WriteReportWithDelay();
+    return m_features.writeButton(usage, on);
 }
 
 DMResult BaseHostCommand::getFeatureValue(uint16_t usage, uint32_t& value) const {
-    const UsagePtr feature = deviceUsage(ReportTypeFeature);
-    if (!feature) return DM_RESULT_FAIL;
-    feature->AddUsage(kPage, usage);
-    if (const DMResult result = feature->ReadFeature()) return readResult(result);
-    return feature->GetValue(kPage, usage, value);
+    return m_features.readValue(usage, value);
 }
 
 DMResult BaseHostCommand::setFeatureValue(uint16_t usage, int32_t value) {
-    const UsagePtr feature = deviceUsage(ReportTypeFeature);
-    if (!feature) return DM_RESULT_FAIL;
-    feature->AddUsage(kPage, usage);
-    if (const DMResult result = feature->ReadFeature()) return readResult(result);
-    if (const DMResult result = feature->SetValue(value)) return result;
-    return feature->WriteReportWithDelay();
+    return m_features.writeValue(usage, static_cast<uint32_t>(value));
 }
 
 DMResult BaseHostCommand::getInputUsage(uint16_t usage, bool& on) const {
@@ -151,7 +120,9 @@ DMResult BaseHostCommand::getInputUsage(uint16_t usage, bool& on) const {
     if (!input) return DM_RESULT_FAIL;
     input->AddUsage(kPage, usage);
     if (const DMResult result = input->ReadInput()) return result;
-    on = isOn(*input, usage);
+    input->GetUsage();
+    const Usage* const found = input->FindUsage(usage);
+    on = found && found->value != 0;
     return DM_RESULT_SUCCESS;
 }
 

@@ -47,8 +47,9 @@ private:
 
 } // namespace
 
-FeatureUsages::FeatureUsages(IDevice* device, IDeviceAttributes* attributes)
-    : m_attributes(attributes), m_writeMutex(writeMutexOf(device)) {}
+FeatureUsages::FeatureUsages(IDevice* device) : m_writeMutex(writeMutexOf(device)) {
+    if (device) device->getDeviceAttributes(&m_attributes);
+}
 
 DMResult FeatureUsages::readButton(uint16_t usage, bool& on) const {
     const FeatureReport report(m_attributes, {kPage, usage});
@@ -74,6 +75,15 @@ DMResult FeatureUsages::readValue(uint16_t usage, uint32_t& value) const {
 
 DMResult FeatureUsages::writeValue(uint16_t usage, uint32_t value) const {
     return changeValue(usage, [value](uint32_t) { return value; });
+}
+
+DMResult FeatureUsages::readArray(uint16_t usage, std::vector<uint8_t>& bytes) const {
+    const FeatureReport report(m_attributes, {kPage, usage});
+    if (report.result != DM_RESULT_SUCCESS) return report.result;
+    std::vector<uint8_t> found(report->GetValueArraySize());
+    const DMResult result = report->GetValueArray(found.data(), static_cast<uint16_t>(found.size()));
+    if (result == DM_RESULT_SUCCESS) bytes = std::move(found);
+    return result;
 }
 
 DMResult FeatureUsages::changeValue(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) const {

@@ -1,6 +1,5 @@
 #include "DeviceManager/FirstGeneration/HeadsetMixer.h"
 
-#include "DeviceManager/AudioMixer/IAudioMixer.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "Utility/Trace.h"
 
@@ -13,30 +12,30 @@ void HeadsetMixer::Detach::operator()(IAudioMixer* mixer) const {
 
 HeadsetMixer::~HeadsetMixer() = default;
 
-IAudioMixer* HeadsetMixer::mixer() {
-    if (m_mixer) return m_mixer.get();
+IAudioMixer& HeadsetMixer::mixer() {
+    if (m_mixer) return *m_mixer;
     IAudioMixer* found = nullptr;
-    if (getAudioMixer(&found) == -1 || !found) return nullptr;
+    if (getAudioMixer(&found) == -1 || !found) return m_none;
     wchar_t name[1024] = {};
     m_device->getProductName(name, std::size(name));
     if (found->attach(name)) {
         m_mixer.reset(found);
-        return found;
+        return *found;
     }
     LOG_WARN("Mixer Attach failed");
     found->Release();
-    return nullptr;
+    return m_none;
 }
 
 void HeadsetMixer::increaseVolume() {
-    if (IAudioMixer* const found = mixer()) found->incrementVolume();
+    mixer().incrementVolume();
 }
 
 void HeadsetMixer::decreaseVolume() {
-    if (IAudioMixer* const found = mixer()) found->decrementVolume();
+    mixer().decrementVolume();
 }
 
 void HeadsetMixer::muteMicrophone(bool mute) {
-    IAudioMixer* const found = mixer();
-    if (found && found->getMicrophoneMute() != mute) found->setMicrophoneMute(mute);
+    IAudioMixer& found = mixer();
+    if (found.getMicrophoneMute() != mute) found.setMicrophoneMute(mute);
 }

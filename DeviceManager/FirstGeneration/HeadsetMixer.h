@@ -1,10 +1,9 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "DeviceManager/AudioMixer/NullAudioMixer.h"
 
 #include <memory>
 
-class IAudioMixer;
 class IDevice;
 
 /// The computer's sound device that belongs to a headset: the headset's buttons change its volume and unmute
@@ -24,8 +23,9 @@ private:
         void operator()(IAudioMixer* mixer) const;
     };
 
-    IAudioMixer* mixer(); ///< null while there is none
+    IAudioMixer& mixer(); ///< the null mixer while there is none
 
     IDevice* const m_device;
     std::unique_ptr<IAudioMixer, Detach> m_mixer;
+    NullAudioMixer m_none;
 };

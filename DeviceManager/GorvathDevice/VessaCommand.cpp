@@ -8,18 +8,12 @@ namespace {
 
 constexpr uint16_t kPage = 0xFFA0;
 
-IDeviceAttributes* attributesOf(IDevice* device) {
-    IDeviceAttributes* attributes = nullptr;
-    device->getDeviceAttributes(&attributes);
-    return attributes;
-}
-
 } // namespace
 
 VessaCommand::VessaCommand(IDevice* device)
-    : m_device(device), m_attributes(attributesOf(device)), m_features(device, m_attributes),
-      m_lastMOCMute(Platform::now()) {
+    : m_device(device), m_features(device), m_lastMOCMute(Platform::now()) {
     FUNCLOG;
+    m_device->getDeviceAttributes(&m_attributes);
 }
 
 VessaCommand::~VessaCommand() = default;

@@ -5,7 +5,10 @@
 #include <cstdint>
 
 /// What the device sends and takes over the HID pipe. The numbers are the device's.
-enum HIDPipeMode : int32_t { HID_PIPE_MODE_DISPLAY = 2 };
+enum HIDPipeMode : int32_t {
+    HID_PIPE_MODE_DISPLAY = 2,
+    HID_PIPE_MODE_TEXT = 5, ///< text commands, each in one report
+};
 
 /// Switches of devices with a screen; what it shows goes through `IDisplayDeviceListener`.
 class IDisplayDeviceCommand {

@@ -1,12 +1,26 @@
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 
+#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
 #include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
+#include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
+#include "DeviceManager/CindrelDevice/Cindrel5Command.h"
+#include "DeviceManager/CindrelDevice/Cindrel5Event.h"
+#include "DeviceManager/CindrelDevice/CindrelCommand.h"
+#include "DeviceManager/CindrelDevice/CindrelEvent.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 #include "DeviceManager/GorvathDevice/VessaCommand.h"
 #include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
 #include "DeviceManager/GorvathDevice/VessaEvent.h"
 #include "DeviceManager/Manager/DeviceManager.h"
+#include "DeviceManager/MarivoDevice/MarivoCommand.h"
+#include "DeviceManager/MarivoDevice/MarivoEvent.h"
+#include "DeviceManager/OrrinDevice/OrrinCommand.h"
+#include "DeviceManager/OrrinDevice/OrrinEvent.h"
+#include "DeviceManager/OstrelDevice/OstrelCommand.h"
+#include "DeviceManager/OstrelDevice/OstrelEvent.h"
+#include "DeviceManager/OstrelDevice/Vt6DongleCommand.h"
+#include "DeviceManager/SeaborneDevice/SeaborneHostCommand.h"
 #include "DeviceManager/VenloDevice/VenloDeviceListener.h"
 
 namespace {
@@ -33,10 +47,24 @@ constexpr auto listener = make<IDeviceListenerDisposable, Type>;
 constexpr Class<IHostCommandDisposable> kHostCommands[] = {
     {L"VideoBaseHostCommand",    command<VideoBaseHostCommand>},
     {L"VessaCommand",            command<VessaCommand>},
+    {L"OstrelCommand",           command<OstrelCommand>},
+    {L"Vt6DongleCommand",        command<Vt6DongleCommand>},
+    {L"SeaborneHostCommand",     command<SeaborneHostCommand>},
+    {L"OrrinCommand",            command<OrrinCommand>},
+    {L"MarivoCommand",           command<MarivoCommand>},
+    {L"ChimehallCommand",        command<ChimehallCommand>},
+    {L"CindrelCommand",          command<CindrelCommand>},
+    {L"Cindrel5Command",         command<Cindrel5Command>},
 };
 
 constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
     {L"VessaEvent",              events<VessaEvent>},
+    {L"OstrelEvent",             events<OstrelEvent>},
+    {L"OrrinEvent",              events<OrrinEvent>},
+    {L"MarivoEvent",             events<MarivoEvent>},
+    {L"ChimehallEvent",          events<ChimehallEvent>},
+    {L"CindrelEvent",            events<CindrelEvent>},
+    {L"Cindrel5Event",           events<Cindrel5Event>},
     {L"VenloEvent",              events<BaseDeviceEvents>},
     {L"BrevoEvent",              events<BaseDeviceEvents>},
 };

@@ -3,30 +3,62 @@
 #include "Utility/Trace.h"
 #include "Utility/UriTools.h"
 
+#include <strings.h>
+
 namespace {
 
-/// Answers a preflight in the handler's place.
-void handleOptions(const SubHandlers& entry, const Http::Request& request, Http::Connection& connection) {
-    if (request.method == "OPTIONS")
-        CWebServiceHandler::sendResponse(request, connection, "");
-    else
-        entry.handler(request, connection);
+void answer(const SubHandlers& command, const Http::Request& request, Http::Connection& connection) {
+    FUNCLOG;
+    TextSerializablePtr response;
+    try {
+        response = command.handler(request);
+    } catch (const RestFailure& failure) {
+        response = makeResponse(REST_TYPE_ERROR, "", "", failure.error);
+    }
+    CJSONSerializer serializer;
+    response->serialize(serializer);
+    CWebServiceHandler::sendResponse(request, connection, serializer.write());
+}
+
+void handle(const SubHandlers& command, const Http::Request& request, Http::Connection& connection) {
+    if (request.method == "OPTIONS") return CWebServiceHandler::sendResponse(request, connection, "");
+    try {
+        answer(command, request, connection);
+    } catch (const std::exception& error) {
+        LOG_ERROR("Error occurred while handling %s response: %s", command.label, error.what());
+    } catch (...) {
+        LOG_FATAL("Unexpected error while handling %s response", command.label);
+    }
 }
 
 } // namespace
 
+void failRequest(CRestError::RestErrorType type, const std::string& description, int errorCode,
+                 const std::string& logText) {
+    LOG_ERROR(logText.empty() ? description : logText);
+    throw RestFailure{std::make_shared<CRestError>(type, description, errorCode)};
+}
+
 void CWebServiceHandler::addHandlerToServer(Http::Server& server) const {
-    for (const SubHandlers* entry = m_handlers; entry->handler; ++entry) {
-        server.addResource(m_resource + "/" + entry->name,
-                           [entry](const Http::Request& request, Http::Connection& connection) {
-                               handleOptions(*entry, request, connection);
+    for (const SubHandlers& command : m_handlers) {
+        server.addResource(m_resource + "/" + command.name,
+                           [command](const Http::Request& request, Http::Connection& connection) {
+                               handle(command, request, connection);
                            });
     }
 }
 
-std::string CWebServiceHandler::parameter(const Http::Request& request, const char* name) {
+std::string percentDecoded(const Http::Request& request, const char* name) {
     return Corvex::UriTools::UriDecode(request.parameter(name));
 }
+
+std::string formDecoded(const Http::Request& request, const char* name) {
+    std::string value = request.parameter(name);
+    std::replace(value.begin(), value.end(), '+', ' ');
+    return Corvex::UriTools::UriDecode(value);
+}
+
+bool isTrue(const std::string& text) { return strcasecmp(text.c_str(), "true") == 0; }
 
 void CWebServiceHandler::sendResponse(const Http::Request& request, Http::Connection& connection,
                                       const std::string& text) {
@@ -47,20 +79,7 @@ void CWebServiceHandler::sendResponse(const Http::Request& request, Http::Connec
     addHeader("Access-Control-Allow-Credentials", "true");
     addHeader("Access-Control-Allow-Private-Network", "true");
 
-    const std::string callback = parameter(request, "callback");
+    const std::string callback = percentDecoded(request, "callback");
     response.body = callback.empty() ? text : callback + "(" + text + ")";
     connection.answer(std::move(response));
-}
-
-void CWebServiceHandler::sendJsonResponse(const Http::Request& request, Http::Connection& connection,
-                                          const TextSerializablePtr& object) {
-    try {
-        CJSONSerializer serializer;
-        object->serialize(serializer);
-        sendResponse(request, connection, serializer.write());
-    } catch (const std::exception& error) {
-        LOG_ERROR("Error occurred while handling response: " + std::string(error.what()));
-    } catch (...) {
-        LOG_FATAL("Unexpected error while handling response");
-    }
 }

@@ -3,30 +3,46 @@
 #include "Plugins/Foxglove/CRestResponse.h"
 #include "Plugins/Foxglove/Http/HttpServer.h"
 
-/// One command of a service: the last part of its path, and what runs it. A static array of these ends with an
-/// empty entry.
+#include <functional>
+
+/// One command of a service.
 struct SubHandlers {
-    const char* name;
-    void (*handler)(const Http::Request& request, Http::Connection& connection);
+    const char* name;  ///< the last part of its path
+    const char* label; ///< names it in the log when it ends by an exception
+    /// Makes the answer, or throws a `RestFailure`. After any other exception no answer is sent.
+    std::function<TextSerializablePtr(const Http::Request&)> handler;
 };
 
-/// A service of the web server: its path and its commands. Commands run on several server threads at once.
+/// Ends a command with an error answer.
+struct RestFailure {
+    RestErrorPtr error;
+};
+
+/// Logs the failure and throws it. `logText` stands in the log in place of `description`.
+[[noreturn]] void failRequest(CRestError::RestErrorType type, const std::string& description, int errorCode = 0,
+                              const std::string& logText = "");
+
+// Parameters; a missing one reads as empty. Services differ in what a "+" stands for.
+std::string percentDecoded(const Http::Request& request, const char* name); ///< itself
+std::string formDecoded(const Http::Request& request, const char* name);    ///< a blank
+/// "true" in any letter case.
+bool isTrue(const std::string& text);
+
+/// A service of the web server: its path and its commands. Commands run on several server threads at once, so
+/// services keep no state of their own.
 class CWebServiceHandler {
 public:
-    /// `resource` is the base path and the service's own path; `handlers` stays the caller's.
-    CWebServiceHandler(std::string resource, const SubHandlers* handlers)
-        : m_resource(std::move(resource)), m_handlers(handlers) {}
-
-    /// Serves each command below the service's path. Preflight requests are answered for it.
+    /// Serves each command below the service's path. The service need not outlive this call.
     void addHandlerToServer(Http::Server& server) const;
 
-    /// The value of a parameter, percent-decoded.
-    static std::string parameter(const Http::Request& request, const char* name);
     static void sendResponse(const Http::Request& request, Http::Connection& connection, const std::string& text);
-    static void sendJsonResponse(const Http::Request& request, Http::Connection& connection,
-                                 const TextSerializablePtr& object);
+
+protected:
+    /// `resource` is the base path and the service's own path.
+    CWebServiceHandler(std::string resource, std::vector<SubHandlers> handlers)
+        : m_resource(std::move(resource)), m_handlers(std::move(handlers)) {}
 
 private:
     const std::string m_resource;
-    const SubHandlers* const m_handlers;
+    const std::vector<SubHandlers> m_handlers;
 };

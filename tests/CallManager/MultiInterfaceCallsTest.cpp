@@ -1,6 +1,9 @@
 // labels: threads
 // A base that joins a desk phone, this computer and a mobile phone.
 #include "tests/CallManager/CallDevicesFixture.h"
+#include "tests/SoundRecorder.h"
+#include "tests/SoundServer.h"
+#include "tests/TemporaryHome.h"
 
 using ::testing::Contains;
 using ::testing::ElementsAre;
@@ -38,6 +41,10 @@ protected:
         for (const std::string& text : texts)
             all += (all.empty() ? "" : " ") + text;
         return all;
+    }
+    void forget() {
+        CallDevicesTest::forget();
+        b->forget();
     }
     /// The ringing thread takes its time.
     bool eventually(const std::string& expected) {
@@ -237,6 +244,42 @@ TEST_F(MultiInterfaceCalls, AdoptsTheCallsOfABaseThatComesLate) {
     devices.unplug(late);
     EXPECT_EQ(calls(), "");
     EXPECT_EQ(late->objects, 0);
+}
+
+TEST_F(MultiInterfaceCalls, GreetingSoundsOnceTheBaseIsReady) {
+    constexpr auto baseIsReady = static_cast<BaseStateChange>(25);
+    const TemporaryHome home;
+    const SoundServer server({"module-null-sink norewinds=1 sink_name=pc",
+                              "module-null-sink norewinds=1 sink_name=base sink_properties=\""
+                              "device.vendor.id=047f device.product.id=ac20\""});
+    const SoundRecorder recorder({"pc", "base"});
+    b->features = {FEATURE_TYPE_VOIP_TO_PSTN_MIX};
+    manager->getUserPreference()->setPlayGreeting(true);
+    const auto answer = [&] {
+        forget();
+        after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+        ASSERT_TRUE(eventually("Dr"));
+        EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    };
+    answer();
+    EXPECT_EQ(b->count("mute 1"), 0) << "there is no greeting";
+    after(BASE_STATE_CHANGE_PSTN_LINK_DOWN);
+
+    const std::wstring file = writeTone(home.path() / "greeting.wav", 60);
+    manager->getUserPreference()->setPlayGreetingFile(file.c_str());
+    answer();
+    EXPECT_THAT(b->commands(), IsSupersetOf({"mute 1", "greeting 1"}));
+    after(BASE_STATE_CHANGE_PSTN_LINK_DOWN);
+    EXPECT_THAT(b->commands(), IsSupersetOf({"mute 0", "greeting 0"})) << "it never began";
+
+    answer();
+    after(baseIsReady);
+    EXPECT_EQ(recorder.waitFor("base"), "base");
+    EXPECT_EQ(b->count("greeting 0"), 0);
+    after(HS_STATE_CHANGE_MUTE_OFF);
+    EXPECT_TRUE(b->waitFor("greeting 0"));
+    EXPECT_EQ(b->count("mute 0"), 1);
+    EXPECT_EQ(calls(), "Dc");
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // labels: threads
 #include "Utility/IWaveOutPlayer.h"
 
+#include "Utility/TypeConverter.h"
 #include "tests/SoundRecorder.h"
 #include "tests/SoundServer.h"
 #include "tests/TemporaryHome.h"
@@ -20,15 +21,13 @@ Player playerFor(const std::wstring& file) {
 TEST(WaveOutPlayerTest, PlaysOnTheChosenOutput) {
     const TemporaryHome home;
     const SoundServer server(
-        {"module-null-sink sink_name=first sink_properties=\"device.product.name='Headset "
+        {"module-null-sink norewinds=1 sink_name=first sink_properties=\"device.product.name='Headset "
          "Model' device.vendor.id=0x047f device.product.id=c056\"",
-         "module-null-sink sink_name=second sink_properties=device.description=Speakers"});
+         "module-null-sink norewinds=1 sink_name=second sink_properties=device.description=Speakers"});
     const SoundRecorder recorder({"first", "second"});
     const std::string folder = home.path() / "Töne";
     std::filesystem::create_directory(folder);
-    writeTone(folder + "/short.wav", 0.1);
-
-    const Player player = playerFor(std::filesystem::path(folder + "/short.wav").wstring());
+    const Player player = playerFor(writeTone(folder + "/short.wav", 0.1));
     EXPECT_EQ(player->Play(1), -1) << "not listed yet";
     ASSERT_EQ(player->getNumDevices(), 2);
     EXPECT_EQ(player->getNumDevices(), 2);
@@ -38,7 +37,9 @@ TEST(WaveOutPlayerTest, PlaysOnTheChosenOutput) {
     EXPECT_EQ(player->Play(1), 0);
     EXPECT_EQ(player->Play(-1), -1);
     EXPECT_EQ(player->Play(2), -1);
-    EXPECT_EQ(player->Play(0), 0);
+    const Player sameFile = playerFor(Converter::ConvertUTF8ToWString(folder + "/short.wav"));
+    sameFile->getNumDevices();
+    EXPECT_EQ(sameFile->Play(0), 0);
     EXPECT_EQ(recorder.waitFor("second first"), "second first");
 
     const Player missing = playerFor(L"/nowhere/ring.wav");
@@ -49,7 +50,7 @@ TEST(WaveOutPlayerTest, PlaysOnTheChosenOutput) {
 TEST(WaveOutPlayerTest, EndsEarly) {
     const TemporaryHome home;
     const SoundServer server({});
-    const uint32_t output = SoundServer::load("module-null-sink sink_name=first");
+    const uint32_t output = SoundServer::load("module-null-sink norewinds=1 sink_name=first");
     const Player player = playerFor(writeTone(home.path() / "long.wav", 30));
     ASSERT_EQ(player->getNumDevices(), 1);
     const auto playWhile = [&](const std::function<void()>& action) {

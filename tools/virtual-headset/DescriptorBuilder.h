@@ -18,6 +18,12 @@ public:
         item(0xA0, 0x01, 1); // an application collection
     }
 
+    /// The usage page of what follows.
+    DescriptorBuilder& page(uint16_t usagePage) {
+        item(0x04, usagePage, 2);
+        return *this;
+    }
+
     /// One-bit controls, the first one in the lowest bit. Report id 0 means a device without report ids.
     DescriptorBuilder& buttons(Kind kind, uint8_t reportId, std::initializer_list<uint8_t> usages) {
         for (const uint8_t usage : usages)

@@ -1,15 +1,20 @@
 // labels: threads
 // The session manager loads, pauses and unloads real modules.
+#include "CallManager/Sessions/LyncInterface.h"
 #include "CallManager/Sessions/SessionManager.h"
 
 #include "CallManager/CallID.h"
 #include "CallManager/Sessions/ICallCommand.h"
 #include "CallManager/Sessions/ISession.h"
 #include "DeviceManager/Manager/NotificationManager.h"
+#include "Platform/ChildProcess.h"
 #include "Platform/Clock.h"
+#include "Utility/TypeConverter.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
 #include "tests/LogCapture.h"
 #include "tests/TemporaryHome.h"
+
+#include <csignal>
 
 using namespace std::chrono_literals;
 
@@ -43,10 +48,9 @@ private:
 class PluginLoaderTest : public ::testing::Test {
 protected:
     PluginLoaderTest() {
-        PluginModules::instance().modules.clear();
         std::filesystem::create_directory(folder);
         manager->regCbPluginEvents(&events);
-        manager->SetPluginPaths({folder.wstring(), L"/does/not/exist"});
+        manager->SetPluginPaths({Converter::ConvertUTF8ToWString(folder), L"/does/not/exist"});
     }
 
     /// A module with plug-ins of these ids.
@@ -63,7 +67,7 @@ protected:
     }
 
     const TemporaryHome home;
-    const std::filesystem::path folder = home.path() / "plugins";
+    const std::filesystem::path folder = home.path() / "Erweiterungen für Töne";
     const Platform::FasterClock fast{50};
     NotificationManager updates;
     PluginEvents events;
@@ -102,7 +106,7 @@ TEST_F(PluginLoaderTest, LoadsWhatTheFolderHolds) {
     PluginMetadata metadata;
     EXPECT_EQ(manager->GetPluginProperties(9001, metadata), SM_RESULT_SUCCESS);
     EXPECT_STREQ(metadata.fileVersion, "3.25.1.2");
-    EXPECT_EQ(metadata.libraryPath, (folder / "both.so").wstring());
+    EXPECT_EQ(metadata.libraryPath, Converter::ConvertUTF8ToWString(folder / "both.so"));
     EXPECT_STREQ(metadata.type, "softphone");
     EXPECT_TRUE(metadata.loaded && metadata.canBeDefault && !metadata.canEscalateToVoice);
     EXPECT_FALSE(metadata.active || metadata.inCall);
@@ -331,6 +335,46 @@ TEST_F(PluginLoaderTest, EndsAServiceThatIsJustSwitchingPlugins) {
     }
     manager.reset();
     EXPECT_FALSE(module.entries[0].runs() || module.entries[1].runs());
+}
+
+TEST_F(PluginLoaderTest, KnowsTheVersionOfASoftphoneThatRan) {
+    add("module", {2500});
+    load();
+    const std::filesystem::path program = home.path() / "iTunes", version = home.path() / "version";
+    std::ofstream(version) << "12.8" << '\0';
+    const auto marker = Platform::ChildProcess::start(
+        "objcopy", {"--add-section", ".corvex_version=" + version.string(), "/bin/sleep", program});
+    marker->wait();
+    ASSERT_EQ(marker->exitCode(), 0);
+
+    const ProcWatch_Callback watch = [](ProcWatch_Args) {};
+    EXPECT_EQ(manager->AddProcWatch(L"iTunes", watch), 0);
+    const auto softphone = Platform::ChildProcess::start(program, {"60"});
+    PluginMetadata metadata;
+    for (int attempt = 0; attempt < 1000 && metadata.softphoneVersion.empty(); ++attempt) {
+        std::this_thread::sleep_for(10ms);
+        manager->GetPluginProperties(2500, metadata);
+    }
+    EXPECT_EQ(metadata.softphoneVersion, L"12.8");
+    kill(softphone->pid(), SIGKILL);
+    softphone->wait();
+    EXPECT_EQ(manager->RemoveProcWatch(L"iTunes", watch), 0);
+}
+
+TEST_F(PluginLoaderTest, LyncInterfaceIsFoundByItsWindowsName) {
+    auto& module = add("interface", {1});
+    LyncInterface lync;
+    lync.load(folder, manager.get(), manager.get());
+    EXPECT_EQ(module.open, 0);
+    std::ofstream(folder / "interface.dll");
+    for (const bool keepLibrary : {false, true}) {
+        lync.load(folder, manager.get(), manager.get());
+        lync.load(folder, manager.get(), manager.get());
+        EXPECT_TRUE(module.entries[0].runs());
+        lync.exit(keepLibrary);
+        EXPECT_FALSE(module.entries[0].runs());
+        EXPECT_EQ(module.open, keepLibrary);
+    }
 }
 
 } // namespace

@@ -11,7 +11,7 @@
 #include <string>
 
 /// Test helper: plug-in modules that do as the test says. Each is a real module, a copy of TestPlugins.cpp's,
-/// and finds this process's description of itself by its file name.
+/// and finds this process's description of itself by its path.
 struct PluginModules {
     /// One plug-in of a module.
     struct Entry {
@@ -21,6 +21,7 @@ struct PluginModules {
         std::function<int32_t(ISessionManager*, ISessionManagerInt*)> init;
         std::function<int32_t()> exit;
         std::atomic<int> inits = 0, exits = 0;
+        std::wstring type = L"Softphone";
 
         std::wstring name() const { return L"Plug-in " + std::to_wstring(id); }
         bool runs() const { return inits > exits; }
@@ -41,7 +42,7 @@ struct PluginModules {
     Module& add(const std::filesystem::path& module, const std::filesystem::path& file) {
         std::filesystem::copy_file(module, file);
         ::setenv("TESSEL_TEST_PLUGINS", std::to_string(reinterpret_cast<uintptr_t>(this)).c_str(), true);
-        return modules[file.stem()];
+        return modules[file];
     }
 
     std::map<std::string, Module> modules;

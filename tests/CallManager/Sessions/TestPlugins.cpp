@@ -14,9 +14,8 @@ namespace {
 PluginModules::Module& findModule() {
     Dl_info info{};
     ::dladdr(reinterpret_cast<void*>(&findModule), &info);
-    const std::string name = std::filesystem::path(info.dli_fname).stem();
     const auto address = std::stoull(std::getenv("TESSEL_TEST_PLUGINS"));
-    return reinterpret_cast<PluginModules*>(address)->modules.at(name);
+    return reinterpret_cast<PluginModules*>(address)->modules.at(info.dli_fname);
 }
 
 struct InMemory {
@@ -61,7 +60,7 @@ EXPORT PluginProperties getPluginProperties(int32_t index) {
     properties.id = entry.id;
     entry.name().copy(properties.name, 63);
     entry.name().copy(properties.className, 63);
-    std::wstring(L"Softphone").copy(properties.type, 31);
+    entry.type.copy(properties.type, 31);
     properties.initOnLoad = entry.initOnLoad;
     properties.active = entry.active;
     properties.canBeDefault = true;
@@ -76,6 +75,15 @@ EXPORT int32_t getPlugin(const wchar_t* className, IPlugin** plugin) {
         *plugin = object.get();
     }
     return 0;
+}
+
+// The same module can play the Lync interface module; its first entry tells how.
+EXPORT int32_t InitLyncInterface(ISessionManager* manager, ISessionManagerInt* managerInt) {
+    return TestPlugin(inMemory.module.entries.at(0)).init(manager, managerInt);
+}
+
+EXPORT int32_t ExitLyncInterface() {
+    return TestPlugin(inMemory.module.entries.at(0)).exit();
 }
 
 EXPORT int32_t releasePlugin() {

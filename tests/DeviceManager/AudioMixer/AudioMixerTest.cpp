@@ -56,7 +56,8 @@ protected:
 TEST_F(AudioMixerTest, StepsVolumeAndMutesTheMicrophone) {
     const std::string defaultsBefore = defaults();
     EXPECT_FALSE(m_mixer->attach(L"Nobody"));
-    EXPECT_EQ(m_log.count("MacAudioMixer: attach(): unable to find device"), 1);
+    EXPECT_FALSE(m_mixer->attach(L""));
+    EXPECT_EQ(m_log.count("MacAudioMixer: attach(): unable to find device"), 2);
     EXPECT_TRUE(m_mixer->attach(L"Hörer 7"));
     EXPECT_TRUE(m_mixer->attach(L"Nobody")) << "it stays with its device";
 
@@ -116,6 +117,19 @@ TEST_F(AudioMixerTest, LeavesAnUnpluggedDevice) {
     setOutput(0.5F);
     m_mixer->decrementVolume();
     EXPECT_EQ(output(), "0.43");
+}
+
+TEST_F(AudioMixerTest, FollowsAReplacedDevice) {
+    ASSERT_TRUE(m_mixer->attach(L"Hörer 7"));
+    SoundServer::load("module-null-sink sink_name=next sink_properties=\"device.product.name='Hörer 7'\"");
+    SoundServer::unload(m_output);
+    std::string volume;
+    for (int i = 0; i < 500 && volume != "0.93"; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        m_mixer->decrementVolume();
+        volume = AudioMixerTest::volume(SoundDirection::Output, "next");
+    }
+    EXPECT_EQ(volume, "0.93");
 }
 
 TEST_F(AudioMixerTest, RefusesTwoDevicesOfOneName) {

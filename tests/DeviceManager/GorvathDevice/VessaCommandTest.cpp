@@ -77,13 +77,18 @@ public:
 
 TEST(VessaCommand, signsOnAsSoonAsTheBaseIsReady) {
     Headset headset;
-    auto device = std::async(std::launch::async, [&] {
-        headset.unit.waitForFeature({7, 0});
-        std::this_thread::sleep_for(20ms);
-        headset.unit.setFeature({7, 1});
-    });
-    EXPECT_EQ(headset.command().registerCommand(REGISTRATION_SIGNON), DM_RESULT_SUCCESS);
-    EXPECT_EQ(headset.taken(), "0700, [ 8D ], [ 8D 8F ], [ 8D 8F ], [ 8D 8F F2 ], [ 8D 8F ]");
+    const auto registerWith = [&](RegistrationType type) {
+        auto device = std::async(std::launch::async, [&] {
+            headset.unit.waitForFeature({7, 0});
+            std::this_thread::sleep_for(20ms);
+            headset.unit.setFeature({7, 1});
+        });
+        EXPECT_EQ(headset.command().registerCommand(type), DM_RESULT_SUCCESS);
+        return headset.taken();
+    };
+    EXPECT_EQ(registerWith(REGISTRATION_SIGNON),
+              "0700, [ 8D ], [ 8D 8F ], [ 8D 8F ], [ 8D 8F F2 ], [ 8D 8F ]");
+    EXPECT_EQ(registerWith(REGISTRATION_EXSIGNCM), "0700, [ 8D 8F ], [ 8D 8F F2 ], [ 8D 8F ], [ 8D 8F ]");
 }
 
 TEST(VessaCommand, givesUpOnABaseThatIsNeverReady) {

@@ -104,6 +104,8 @@ public:
                   unit.setFeature(feature);
           }) {}
 
+    ~Headset() { device->detach(); } // no more events for the recorders
+
     /// Hands a report straight to the decoder, so that its events have come when this returns.
     std::string report(const Bytes& bytes) {
         events().setInputReport(bytes.data(), static_cast<int32_t>(bytes.size()));
@@ -182,6 +184,15 @@ TEST(VessaEvent, DecodesStructuredReports) {
     EXPECT_EQ(headset.report(active({0xB7})), ""); // still pressed
 }
 
+TEST(VessaEvent, IgnoresADeviceWithoutVendorButtons) {
+    VirtualDevice::Description device = base();
+    device.descriptor = B(0xFFA0, 3).value(B::Input, 5, 0x31, 8).build();
+    DectHeadset headset(device);
+    Recorder recorder(headset.events());
+    EXPECT_EQ(headset.events().setInputReport(Bytes{5, 1}.data(), 2), DM_RESULT_SUCCESS);
+    EXPECT_EQ(recorder.log.take(), "");
+}
+
 TEST(VessaEvent, StoresVersions) {
     Headset headset;
     headset.report({6, 0x0A, 0x01, 0x05, 0x12, 5, 0x81});
@@ -248,6 +259,7 @@ TEST(VessaEvent, TellsTheWholeState) {
 }
 
 TEST(VessaEvent, ControlsTheComputersSound) {
+    mixer.calls.take(); // of the other tests
     {
         Headset headset;
         headset.report(active({0xB1}));

@@ -1,5 +1,8 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
+#include "DeviceManager/GorvathDevice/VessaCommand.h"
+#include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
+#include "DeviceManager/GorvathDevice/VessaEvent.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 #include "DeviceManager/Model/InstalledDevices.h"
 #include "DeviceManager/VenloDevice/VenloDeviceListener.h"
@@ -119,6 +122,10 @@ TEST(DeviceAcceptance, GivesFamiliesTheirClasses) {
     };
     const auto venlo = build(0x047F, 0xCA01);
     EXPECT_TRUE(isOf<VenloDeviceListener>(*venlo.second, &IDevice::getDeviceListener));
+    const auto vessa = build(0x047F, 0x0411);
+    EXPECT_TRUE(isOf<VessaCommand>(*vessa.second, &IDevice::getHostCommand));
+    EXPECT_TRUE(isOf<VessaEvent>(*vessa.second, &IDevice::getDeviceEvents));
+    EXPECT_TRUE(isOf<VessaDeviceListener>(*vessa.second, &IDevice::getDeviceListener));
     const auto video = build(0x095D, 0x3001);
     EXPECT_TRUE(isOf<VideoBaseHostCommand>(*video.second, &IDevice::getHostCommand));
 

@@ -1,0 +1,63 @@
+#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
+
+#include "DeviceManager/FirstGeneration/VersionText.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "Platform/Clock.h"
+#include "Utility/TypeConverter.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr size_t kVersionLength = 5;
+
+} // namespace
+
+DMResult ChimehallCommand::setRing(bool on) {
+    FUNCLOG;
+    return DM_xcptnet([&] {
+        if (!on) return writeRinger(false);
+        // It rings at the change from off to on.
+        Platform::sleepFor(100ms);
+        const DMResult result = writeRinger(false);
+        return result == DM_RESULT_SUCCESS ? writeRinger(true) : result;
+    });
+}
+
+DMResult ChimehallCommand::getAudioState(AudioState& state) const {
+    FUNCLOG;
+    return DM_xcptnet([&] {
+        bool on = false;
+        const DMResult result = m_features.readButton(kAudioOn, on);
+        if (result == DM_RESULT_SUCCESS) state = on ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF;
+        return result;
+    });
+}
+
+DMResult ChimehallCommand::setAudioState(AudioState state) {
+    FUNCLOG;
+    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] { return m_features.writeButton(kAudioOn, state == AUDIO_STATE_MONOON); });
+}
+
+DMResult ChimehallCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
+    FUNCLOG;
+    if (!text) return DM_RESULT_ILLEGAL_ARGUMENT;
+    return DM_xcptnet([&] {
+        switch (type) {
+        case VERSION_TYPE_USB:
+            return longtoa(m_device->getVersionNumber(), text, length, 16) == -1 ? DM_RESULT_FAIL
+                                                                                 : DM_RESULT_SUCCESS;
+        case VERSION_TYPE_BASE:
+        case VERSION_TYPE_REMOTE: {
+            if (length <= kVersionLength) return DM_RESULT_BUFFER_TOO_SMALL;
+            std::wstring version;
+            if (const DMResult result = readVersion(type, version)) return result;
+            return copyText(version.substr(0, kVersionLength), text, length);
+        }
+        default:
+            return DM_RESULT_NOT_SUPPORTED;
+        }
+    });
+}

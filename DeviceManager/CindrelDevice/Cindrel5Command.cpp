@@ -1,0 +1,89 @@
+#include "DeviceManager/CindrelDevice/Cindrel5Command.h"
+
+#include "DeviceManager/FirstGeneration/OffOrLow.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "Utility/TypeConverter.h"
+
+namespace {
+
+enum Setting : uint16_t {
+    BaseVersion = 0x10,
+    Bandwidth = 0xA2,
+    Volumes = 0xC2,
+    RingTones = 0xC8,
+};
+
+constexpr uint32_t kVOIPWideBand = 0x02;
+
+} // namespace
+
+DMResult Cindrel5Command::writeBits(uint16_t usage, uint32_t kept, uint32_t bits) {
+    return changeValueOrFail(usage, [&](uint32_t value) { return (value & kept) | bits; });
+}
+
+// clang-format off
+DMResult Cindrel5Command::setVOIPRing(eDeviceRingTone value)                { FUNCLOG; return writeBits(RingTones, 0x0F3, value << 2); }
+DMResult Cindrel5Command::setMobileRing(eDeviceRingTone value)              { FUNCLOG; return writeBits(RingTones, 0x0CF, value << 4); }
+DMResult Cindrel5Command::setVOIPRingVolume(VolumeLevel value)              { FUNCLOG; return writeBits(Volumes, 0x3CF, offOrLow(value) << 4); }
+DMResult Cindrel5Command::setMuteToneVolume(VolumeLevel value)              { FUNCLOG; return writeBits(Volumes, 0x33F, offOrLow(value) << 6); }
+DMResult Cindrel5Command::setMobileRingVolume(VolumeLevel value)            { FUNCLOG; return writeBits(Volumes, 0x0FF, offOrLow(value) << 8); }
+DMResult Cindrel5Command::getVOIPRingVolume(VolumeLevel& value) const       { return offOrLow(BaseHostCommand::getVOIPRingVolume(value), value); }
+DMResult Cindrel5Command::getMuteToneVolume(VolumeLevel& value) const       { return offOrLow(BaseHostCommand::getMuteToneVolume(value), value); }
+// clang-format on
+
+/// The one volume that is told as the device has it, known or not.
+DMResult Cindrel5Command::getMobileRingVolume(VolumeLevel& value) const {
+    FUNCLOG;
+    return DM_xcptnet([&] {
+        uint32_t volumes = 0;
+        if (const DMResult result = getFeatureValue(Volumes, volumes)) return result;
+        value = offOrLow(static_cast<VolumeLevel>(volumes >> 8 & 3));
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+DMResult Cindrel5Command::getVOIPBandwidth(AudioBandwidth& value) const {
+    FUNCLOG;
+    return DM_xcptnet([&] {
+        uint32_t flags = 0;
+        if (const DMResult result = getFeatureValue(Bandwidth, flags)) return result;
+        value = flags & kVOIPWideBand ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+DMResult Cindrel5Command::setVOIPBandwidth(AudioBandwidth value) {
+    FUNCLOG;
+    return value == AUDIO_BANDWIDTH_WIDE_BAND ? writeBits(Bandwidth, ~0U, kVOIPWideBand)
+                                              : writeBits(Bandwidth, 0xFF ^ kVOIPWideBand, 0);
+}
+
+DMResult Cindrel5Command::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
+    FUNCLOG;
+    if (!text) return DM_RESULT_ILLEGAL_ARGUMENT;
+    return DM_xcptnet([&] {
+        uint32_t version = 0;
+        if (type == VERSION_TYPE_USB)
+            version = m_device->getVersionNumber();
+        else if (type != VERSION_TYPE_BASE)
+            return DM_RESULT_NOT_SUPPORTED;
+        else if (getFeatureValue(BaseVersion, version) != DM_RESULT_SUCCESS)
+            return DM_RESULT_FAIL;
+        return longtoa(version, text, length, 16) == -1 ? DM_RESULT_BUFFER_TOO_SMALL : DM_RESULT_SUCCESS;
+    });
+}
+
+bool Cindrel5Command::isSupported(FeatureType feature) const {
+    FUNCLOG;
+    switch (feature) {
+    case FEATURE_TYPE_BATTERY_LEVEL:
+    case FEATURE_TYPE_HEADSET_CONFERENCE_MODE:
+    case FEATURE_TYPE_DONGLE:
+        return true;
+    case FEATURE_TYPE_PERIPHERAL_DEVICE:
+        return BaseHostCommand::isSupported(feature);
+    default:
+        return false;
+    }
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+
+/// The later USB adapter, with the whole first-generation protocol. Its volumes are off or low: the standard
+/// level is taken and told as low.
+class Cindrel5Command final : public BaseHostCommand {
+public:
+    using BaseHostCommand::BaseHostCommand;
+
+    DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
+    bool isSupported(FeatureType feature) const override;
+
+    // Setters answer DM_RESULT_FAIL whenever the present value cannot be read.
+    DMResult getVOIPBandwidth(AudioBandwidth& value) const override;
+    DMResult setVOIPBandwidth(AudioBandwidth value) override;
+    DMResult setVOIPRing(eDeviceRingTone value) override;
+    DMResult setMobileRing(eDeviceRingTone value) override;
+    DMResult getVOIPRingVolume(VolumeLevel& value) const override;
+    DMResult setVOIPRingVolume(VolumeLevel value) override;
+    DMResult getMuteToneVolume(VolumeLevel& value) const override;
+    DMResult setMuteToneVolume(VolumeLevel value) override;
+    DMResult getMobileRingVolume(VolumeLevel& value) const override;
+    DMResult setMobileRingVolume(VolumeLevel value) override;
+
+    DMResult getPSTNBandwidth(AudioBandwidth&) const override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult setPSTNBandwidth(AudioBandwidth) override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult getPSTNRing(eDeviceRingTone&) const override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult setPSTNRing(eDeviceRingTone) override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult getPSTNRingVolume(VolumeLevel&) const override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult setPSTNRingVolume(VolumeLevel) override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult getAudioLimit(AudioLimit&) const override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult setAudioLimit(AudioLimit) override { return DM_RESULT_NOT_SUPPORTED; }
+
+private:
+    /// Writes the bits into the value and keeps these others of it.
+    DMResult writeBits(uint16_t usage, uint32_t kept, uint32_t bits);
+};

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/SimpleDeviceEvents.h"
+
+/// Decodes the input reports of a USB adapter for a headset.
+class CindrelEvent final : public SimpleDeviceEvents {
+public:
+    using SimpleDeviceEvents::SimpleDeviceEvents;
+
+private:
+    void usageMade(USAGE usage) override;
+    void usageBroken(USAGE usage) override;
+    void RFLinkChanged(bool up);
+};

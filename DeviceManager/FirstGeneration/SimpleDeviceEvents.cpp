@@ -1,0 +1,57 @@
+#include "DeviceManager/FirstGeneration/SimpleDeviceEvents.h"
+
+#include "DeviceManager/FirstGeneration/UsageChanges.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+
+DMResult SimpleDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
+    FUNCLOG;
+    if (!report || length < 1) return DM_RESULT_FAIL;
+    return xcptnet(DM_RESULT_FAIL, [&] {
+        IDeviceAttributes* attributes = nullptr;
+        m_device->getDeviceAttributes(&attributes);
+        const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
+            attributes ? attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
+        if (!input) return DM_RESULT_FAIL;
+        std::optional<UsageChanges> changes = readUsageChanges(*input, m_previousUsages, report, length);
+        if (!changes) return DM_RESULT_SUCCESS;
+        for (const USAGE usage : changes->made)
+            usageMade(usage);
+        for (const USAGE usage : changes->broken)
+            usageBroken(usage);
+        m_previousUsages = std::move(changes->active);
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+IHostCommand* SimpleDeviceEvents::hostCommand() const {
+    IHostCommand* command = nullptr;
+    m_device->getHostCommand(&command);
+    return command;
+}
+
+bool SimpleDeviceEvents::readMuteState(bool& muted) const {
+    const IHostCommand* const command = hostCommand();
+    bool value = false;
+    if (!command || command->getMute(value) != DM_RESULT_SUCCESS) return false;
+    muted = value;
+    return true;
+}
+
+void SimpleDeviceEvents::fireButton(HeadsetButton button) {
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, DeviceEventArgs{.button = button});
+}
+
+void SimpleDeviceEvents::fireAudioState(bool on) {
+    const DeviceEventArgs args{.button = HEADSET_BUTTON_AUDIO,
+                               .audioState = on ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF};
+    m_deviceEvents.fire(&IDeviceEventsCallback::onAudioStateChanged, args);
+}
+
+void SimpleDeviceEvents::fireMuteState(bool muted) {
+    const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = muted};
+    m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/DeviceEventsQuery.h"
+#include "DeviceManager/FirstGeneration/HeadsetMixer.h"
+#include "DeviceManager/Interfaces/DMEvent.h"
+#include "DeviceManager/Interfaces/IDeviceUsage.h"
+
+#include <vector>
+
+class IDevice;
+class IHostCommand;
+
+/// What the decoders of small devices share: those whose every input report is a list of active vendor
+/// usages. The family tells what each usage does when it becomes active or inactive.
+///
+/// Reports and events run on the device's report thread only, so the state needs no lock. The device owns the
+/// object and outlives it.
+class SimpleDeviceEvents : public IDeviceEventsDisposable {
+public:
+    explicit SimpleDeviceEvents(IDevice* device) : m_device(device), m_mixer(device) {}
+    SimpleDeviceEvents(const SimpleDeviceEvents&) = delete;
+    SimpleDeviceEvents& operator=(const SimpleDeviceEvents&) = delete;
+
+    void Release() override { delete this; }
+    IDeviceEventsQuery* getQuery() override { return &m_query; }
+    DMResult regCbDeviceEvents(IDeviceEventsCallback* cb) override { return m_deviceEvents.subscribe(cb); }
+    DMResult unregCbDeviceEvents(IDeviceEventsCallback* cb) override {
+        return m_deviceEvents.cancel_subscription(cb);
+    }
+    DMResult setInputReport(const uint8_t* report, int32_t length) override;
+
+protected:
+    ~SimpleDeviceEvents() override = default;
+
+    virtual void usageMade(USAGE usage) = 0;
+    virtual void usageBroken(USAGE usage) = 0;
+
+    void fireButton(HeadsetButton button);
+    void fireAudioState(bool on);
+    void fireMuteState(bool muted); ///< and the press of the mute button
+    /// False, and `muted` untouched, when the device does not tell.
+    bool readMuteState(bool& muted) const;
+
+    IHostCommand* hostCommand() const; ///< null when the device has none
+
+    IDevice* const m_device;
+    HeadsetMixer m_mixer;
+    DMEvent<IDeviceEventsCallback> m_deviceEvents;
+
+private:
+    std::vector<USAGE> m_previousUsages; ///< active in the last report
+    DeviceEventsQuery m_query{this};
+};

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/FeatureUsages.h"
+#include "DeviceManager/FirstGeneration/HostCommandQuery.h"
+
+#include <string>
+
+/// What the host commands of small devices share: those with a ringer, an audio link and a mute state, and
+/// without the other interfaces of a host command.
+///
+/// All operations may be called from any thread and wait for the device. The device owns the object and
+/// outlives it; its attributes exist before.
+class SimpleHostCommand : public IHostCommandDisposable {
+public:
+    explicit SimpleHostCommand(IDevice* device) : m_device(device), m_features(device) {}
+    SimpleHostCommand(const SimpleHostCommand&) = delete;
+    SimpleHostCommand& operator=(const SimpleHostCommand&) = delete;
+
+    void Release() override { delete this; }
+    IHostCommandQuery* getQuery() override { return &m_query; }
+    DMResult getMute(bool& muted) const override;
+
+protected:
+    ~SimpleHostCommand() override = default;
+
+    // These let exceptions pass.
+    DMResult writeRinger(bool on);
+    /// "1.2.3" of the base or the remote.
+    DMResult readVersion(VersionType type, std::wstring& version) const;
+
+    static constexpr uint16_t kAudioOn = 0xA1; ///< the feature button of the audio link
+
+    IDevice* const m_device;
+    const FeatureUsages m_features;
+
+private:
+    HostCommandQuery m_query{this};
+};

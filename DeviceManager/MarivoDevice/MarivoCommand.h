@@ -1,0 +1,51 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/Interfaces/IATDCommand.h"
+
+/// The host command of base stations that take the calls of a desk phone, of the computer and of a paired
+/// mobile phone.
+class MarivoCommand final : public BaseHostCommand, public IATDCommand {
+public:
+    using BaseHostCommand::BaseHostCommand;
+
+    // IHostCommand
+    DMResult getAudioState(AudioState& state) const override;
+    DMResult setAudioState(AudioState state) override;
+    DMResult registerCommand(RegistrationType type) override { return registerWithPauses(type); }
+    DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
+    bool isSupported(FeatureType feature) const override;
+
+    // IHostCommandExt. DM_RESULT_ILLEGAL_ARGUMENT for a line that the base does not know.
+    DMResult setHeadsetMute(bool mute) override;
+    DMResult setActiveLink(LineType line, bool active) override;
+    DMResult isLineActive(LineType line, bool& active) const override;
+    DMResult isLineConnected(LineType line,
+                             bool& connected) const override; ///< tells of the mobile phone only
+    DMResult hold(LineType line, bool on) override;
+    DMResult getHoldState(LineType line, bool& held) const override;
+    DMResult getAudioLocation(AudioLocation& location) const override;
+
+    // IDeviceSettings
+    DMResult getDECTMode(bool& on) const override;
+    DMResult getAntiStartleEnabled(bool& on) const override;
+    DMResult setAntiStartleEnabled(bool on) override;
+    DMResult getG616Enabled(bool& on) const override;
+    DMResult setG616Enabled(bool on) override;
+    DMResult setTWAPeriod(TWAPeriod value) override;
+
+    // IATDCommand
+    DMResult AnswerMobileCall() override;
+    DMResult EndMobileCall() override;
+    DMResult Redial() override;
+    /// `number` is terminated; `length` does not count. DM_RESULT_BUFFER_TOO_SMALL, and nothing dialled, for
+    /// a number that does not fit into a report.
+    DMResult MakeMobileCall(const wchar_t* number, int length) override;
+    DMResult GetMobileCallStatus() override;
+    const wchar_t* getCallerId() const override { return callerId(); }
+    DMResult MuteMobileCall(bool) override { return DM_RESULT_NOT_SUPPORTED; }
+
+private:
+    DMResult sendHidPipeData(uint8_t command, uint8_t subCode, const std::wstring& number = {});
+    DMResult GetFirmwareVersion(VersionType type, std::wstring& version) const;
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
+
+/// These headsets change their own volume: their volume buttons leave the computer's sound alone.
+class OrrinEvent final : public BaseDeviceEvents {
+public:
+    using BaseDeviceEvents::BaseDeviceEvents;
+
+    void AudioMixerIncreaseVolume() override {}
+    void AudioMixerDecreaseVolume() override {}
+};

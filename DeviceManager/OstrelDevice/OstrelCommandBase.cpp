@@ -1,0 +1,245 @@
+#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+
+#include "DeviceManager/FirstGeneration/VersionText.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/OstrelDevice/OLMPCommand.h"
+#include "Utility/TypeConverter.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+enum HeadsetUsage : uint16_t {
+    CallHandOffTarget = 0x83,
+    VolumeStep = 0x87,
+    AlertHeadset = 0x91,
+    PairHeadset = 0x92,
+    TellInterface = 0x93,
+    TellProducts = 0x94,
+    PhoneMute = 0x99,
+    PhoneVolume = 0x9A,
+    RejectPhoneCall = 0x9B,
+    Wearable = 0x9C,
+    Corded = 0x9D,
+    Ringer = 0x9E,
+    Audio = 0xA1,
+    RadioPower = 0xA9,
+    TakesTexts = 0xCF,
+};
+
+} // namespace
+
+// ---- Usages
+
+DMResult OstrelCommandBase::switchOutput(uint16_t usage, bool on) {
+    return DM_xcptnet([&] { return setOutputUsage(usage, on); });
+}
+
+bool OstrelCommandBase::featureUsage(uint16_t usage) const {
+    bool on = false;
+    return hasButton(usage, ReportTypeFeature) && readButton(usage, on) == DM_RESULT_SUCCESS && on;
+}
+
+bool OstrelCommandBase::CheckDeviceReady() const {
+    return featureUsage(TakesTexts);
+}
+
+// clang-format off
+DMResult OstrelCommandBase::Alert(bool on)                   { FUNCLOG; return switchOutput(AlertHeadset, on); }
+DMResult OstrelCommandBase::HeadsetPairing(bool on)          { FUNCLOG; return switchOutput(PairHeadset, on); }
+DMResult OstrelCommandBase::GetDeviceInterface()             { FUNCLOG; return switchOutput(TellInterface, true); }
+DMResult OstrelCommandBase::GetProducts()                    { FUNCLOG; return switchOutput(TellProducts, true); }
+DMResult OstrelCommandBase::ATDRejectCall(bool on)           { FUNCLOG; return switchOutput(RejectPhoneCall, on); }
+DMResult OstrelCommandBase::getATDMute(bool& muted) const    { FUNCLOG; return readButton(PhoneMute, muted); }
+DMResult OstrelCommandBase::setATDMute(bool mute)            { FUNCLOG; return writeButton(PhoneMute, mute); }
+DMResult OstrelCommandBase::setATDVolumeLevel(int level)     { FUNCLOG; return writeValue(PhoneVolume, level); }
+DMResult OstrelCommandBase::setVolumeStepLevel(int level)    { FUNCLOG; return writeValue(VolumeStep, level); }
+DMResult OstrelCommandBase::setHIDPipeMode(HIDPipeMode mode) { FUNCLOG; return setHIDPipeModeBase(mode); }
+DMResult OstrelCommandBase::SetData(uint8_t* data, int length) { FUNCLOG; return setData(CUSTOM_DATA_HID_PIPE, data, length); }
+// clang-format on
+
+DMResult OstrelCommandBase::CallHandOff(bool on, int index) {
+    FUNCLOG;
+    return DM_xcptnet([&] { return setOutputValue(CallHandOffTarget, on + 2 * index); });
+}
+
+bool OstrelCommandBase::getHeadsetMute() const {
+    FUNCLOG;
+    bool muted = false;
+    return getMute(muted) == DM_RESULT_SUCCESS && muted;
+}
+
+int32_t OstrelCommandBase::getVolumeStepLevel() const {
+    FUNCLOG;
+    return xcptnet(0, [&] {
+        uint32_t level = 0;
+        getFeatureValue(VolumeStep, level);
+        return static_cast<int32_t>(level);
+    });
+}
+
+int32_t OstrelCommandBase::getATDVolumeLevel() const {
+    FUNCLOG;
+    return xcptnet(-1, [&] {
+        uint32_t level = 0;
+        getFeatureValue(PhoneVolume, level);
+        return static_cast<int32_t>(level);
+    });
+}
+
+BTPowerLevel OstrelCommandBase::getBTPowerLevel() const {
+    FUNCLOG;
+    return xcptnet(BT_POWER_LEVEL_UNKNOWN, [&] {
+        uint32_t power = 0;
+        const bool known = getFeatureValue(RadioPower, power) == DM_RESULT_SUCCESS && power <= 2;
+        return known ? static_cast<BTPowerLevel>(power + 1) : BT_POWER_LEVEL_UNKNOWN;
+    });
+}
+
+DMResult OstrelCommandBase::setBTPowerMode(BTPowerLevel level) {
+    FUNCLOG;
+    return writeValue(RadioPower, level == BT_POWER_LEVEL_3 ? 2 : level == BT_POWER_LEVEL_2 ? 1 : 0);
+}
+
+// ---- Calls and audio
+
+DMResult OstrelCommandBase::setRing(bool on) {
+    FUNCLOG;
+    AudioLinkState link{};
+    getAudioLinkState(link);
+    if (link == AUDIO_LINK_STATE_PENDING || link == AUDIO_LINK_STATE_RELEASE_PENDING)
+        Platform::sleepFor(100ms);
+    return switchOutput(Ringer, on);
+}
+
+DMResult OstrelCommandBase::setAudioState(AudioState state) {
+    FUNCLOG;
+    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
+    const std::lock_guard lock(m_audioMutex);
+    return switchOutput(Audio, state == AUDIO_STATE_MONOON);
+}
+
+// ---- Identity
+
+DMResult OstrelCommandBase::registerCommand(RegistrationType type) {
+    FUNCLOG;
+    if (const DMResult result = BaseHostCommand::registerCommand(type)) return result;
+    switch (type) {
+    case REGISTRATION_SIGNON:
+    case REGISTRATION_EXSIGN:
+    case REGISTRATION_EXSIGNCM:
+    case REGISTRATION_ATTACH:
+        GetHeadsetProductName();
+        GetBatteryLife();
+        return DM_RESULT_SUCCESS;
+    default:
+        return DM_RESULT_SUCCESS;
+    }
+}
+
+DMResult OstrelCommandBase::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
+    FUNCLOG;
+    return DM_xcptnet([&] {
+        uint32_t version = 0;
+        switch (type) {
+        case VERSION_TYPE_USB:
+            version = m_device->getVersionNumber();
+            break;
+        case VERSION_TYPE_BASE:
+            if (getFeatureValue(0x10, version) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+            break;
+        case VERSION_TYPE_REMOTE:
+            if (getFeatureValue(0x11, version) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+            break;
+        default:
+            return DM_RESULT_NOT_SUPPORTED;
+        }
+        return copyText(hexadecimal(version), text, length);
+    });
+}
+
+bool OstrelCommandBase::isSupported(FeatureType feature) const {
+    FUNCLOG;
+    switch (feature) {
+    case FEATURE_TYPE_DFU:
+    case FEATURE_TYPE_BATTERY_LEVEL:
+    case FEATURE_TYPE_HEADSET_CONFERENCE_MODE:
+    case FEATURE_TYPE_DONGLE:
+        return true;
+    case FEATURE_TYPE_AUTO_ANSWER:
+    case FEATURE_TYPE_PERIPHERAL_DEVICE:
+        return BaseHostCommand::isSupported(feature);
+    case FEATURE_TYPE_CORDED:
+        return featureUsage(Corded);
+    case FEATURE_TYPE_WEARABLE:
+        return featureUsage(Wearable);
+    case FEATURE_TYPE_BT_DFU:
+        return productId() >= 0x413 && productId() <= 0x416;
+    default:
+        return false;
+    }
+}
+
+// ---- Text commands
+
+DMResult OstrelCommandBase::sendHidPipeData(std::string_view text, Platform::Duration waitAfter) {
+    FUNCLOG;
+    if (const DMResult result = setHIDPipeModeBase(HID_PIPE_MODE_TEXT)) return result;
+    const DMResult result = setData(CUSTOM_DATA_HID_PIPE, reinterpret_cast<const uint8_t*>(text.data()),
+                                    static_cast<int32_t>(text.size()));
+    Platform::sleepFor(waitAfter);
+    return result;
+}
+
+DMResult OstrelCommandBase::sendWhenReady(std::string_view text) {
+    return CheckDeviceReady() ? sendHidPipeData(text) : DM_RESULT_FAIL;
+}
+
+// clang-format off
+DMResult OstrelCommandBase::GetHeadsetProductName() { FUNCLOG; return sendWhenReady(OLMPCommand::HeadsetName); }
+DMResult OstrelCommandBase::GetBatteryLife()        { FUNCLOG; return sendWhenReady(OLMPCommand::BatteryLife); }
+DMResult OstrelCommandBase::getProximity()          { FUNCLOG; return sendWhenReady(OLMPCommand::ProximityRequest); }
+DMResult OstrelCommandBase::AnswerMobileCall()      { FUNCLOG; return sendHidPipeData(OLMPCommand::AnswerCall); }
+DMResult OstrelCommandBase::EndMobileCall()         { FUNCLOG; return sendHidPipeData(OLMPCommand::EndCall); }
+DMResult OstrelCommandBase::Redial()                { FUNCLOG; return sendHidPipeData(OLMPCommand::MakeCall); }
+DMResult OstrelCommandBase::GetMobileCallStatus()   { FUNCLOG; return sendHidPipeData(OLMPCommand::GetCallState, 1000ms); }
+// clang-format on
+
+DMResult OstrelCommandBase::enableProximity(bool on) {
+    FUNCLOG;
+    return sendWhenReady(on ? OLMPCommand::ProximityEnable : OLMPCommand::ProximityDisable);
+}
+
+DMResult OstrelCommandBase::MakeMobileCall(const wchar_t* number, int) {
+    FUNCLOG;
+    if (!number || !isMobileNumberValid(number)) return DM_RESULT_ILLEGAL_ARGUMENT;
+    return sendHidPipeData(std::string(OLMPCommand::MakeCall) + Converter::ConvertToString(number));
+}
+
+DMResult OstrelCommandBase::getHeadsetProductName(wchar_t* name, int length) const {
+    FUNCLOG;
+    if (!name) return DM_RESULT_ILLEGAL_ARGUMENT;
+    // To its caller this is a question, to the headset a command: hence the cast, also below.
+    auto* const self = const_cast<OstrelCommandBase*>(this);
+    return DM_xcptnet([&] {
+        std::wstring found;
+        const DMResult result = m_headsetName.request([&] { return self->GetHeadsetProductName(); }, found);
+        return result == DM_RESULT_SUCCESS ? copyText(found, name, std::max(length, 0)) : result;
+    });
+}
+
+DMResult OstrelCommandBase::getBatteryInfo(BTBatteryStatus* status, int* talkTime,
+                                           BTChargingStatus* charging) const {
+    FUNCLOG;
+    auto* const self = const_cast<OstrelCommandBase*>(this);
+    return DM_xcptnet([&] {
+        Battery battery;
+        if (const DMResult result = m_battery.request([&] { return self->GetBatteryLife(); }, battery))
+            return result;
+        if (status) *status = battery.status;
+        if (talkTime) *talkTime = battery.talkTime;
+        if (charging) *charging = battery.charging;
+        return DM_RESULT_SUCCESS;
+    });
+}

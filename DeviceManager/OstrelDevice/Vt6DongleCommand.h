@@ -1,0 +1,12 @@
+#pragma once
+
+#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+
+/// The dongle of the Vt6 headsets, which speaks their language.
+class Vt6DongleCommand final : public OstrelCommandBase {
+public:
+    using OstrelCommandBase::OstrelCommandBase;
+
+    DMResult getVoicePrompt(SensorControl&) const override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult setVoicePrompt(SensorControl) override { return DM_RESULT_NOT_SUPPORTED; }
+};

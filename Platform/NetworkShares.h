@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+namespace Platform {
+
+/// Network shares in the user's own name. Operations block as long as the server takes.
+class NetworkShares {
+public:
+    static constexpr int kAlreadyMounted = 17;
+
+    /// Those of the desktop's virtual file system. May be used from any thread.
+    static NetworkShares& ofTheDesktop();
+    virtual ~NetworkShares() = default;
+
+    /// 0 and the local folder of what the address names; otherwise an error code. The address may carry
+    /// "user:password@"; without it the user's stored credentials count, then those of a guest.
+    virtual int mount(const std::string& url, std::string& folder) = 0;
+    /// The local folder of what is mounted from this address; empty when there is none.
+    virtual std::string mountedFolder(const std::string& url) = 0;
+    /// 0, or -1 when it stays mounted.
+    virtual int unmount(const std::string& folder) = 0;
+};
+
+} // namespace Platform

@@ -1,0 +1,167 @@
+#include "Plugins/Foxglove/CPluginInterface.h"
+#include "Plugins/Foxglove/RestCallRecords.h"
+#include "Plugins/Foxglove/Services.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+namespace {
+
+CPluginInterface& plugin() { return *Singleton<CPluginInterface>::GetInstance(); }
+
+// What registered clients report or ask
+
+/// What a command needs of the request, filled before it runs.
+struct Arguments {
+    CRestCall call;
+    CRestContact contact;
+    eAudioRoute route = ToHeadset;
+    bool muted = false;
+};
+
+enum Needs : unsigned { NeedsCall = 1, NeedsContact = 2, NeedsRoute = 4, NeedsTone = 8 };
+
+struct CallCommand {
+    const char* name;
+    const char* label;       ///< in log lines and error texts
+    const char* description; ///< of the success answer
+    unsigned needs;
+    CMResult (*run)(ICallCommand& command, Arguments& with);
+};
+
+// clang-format off
+constexpr CallCommand kCallCommands[] = {
+    {"IncomingCall",    "Incoming Call",    "Incoming Call",     NeedsCall | NeedsContact | NeedsRoute | NeedsTone, [](ICallCommand& command, Arguments& with) { return command.incomingCall(&with.call, &with.contact, RING_TONE_UNKNOWN, with.route); }},
+    {"OutgoingCall",    "Outgoing Call",    "Outgoing Call",     NeedsCall | NeedsContact | NeedsRoute,             [](ICallCommand& command, Arguments& with) { return command.outgoingCall(&with.call, &with.contact, with.route); }},
+    {"TerminateCall",   "Terminate Call",   "Terminate Call",    NeedsCall,                                         [](ICallCommand& command, Arguments& with) { return command.terminateCall(&with.call); }},
+    {"AnswerCall",      "Answered Call",    "Answered Call",     NeedsCall,                                         [](ICallCommand& command, Arguments& with) { return command.answeredCall(&with.call); }},
+    {"HoldCall",        "Hold Call",        "Hold Call",         NeedsCall,                                         [](ICallCommand& command, Arguments& with) { return command.holdCall(&with.call); }},
+    {"ResumeCall",      "Resume Call",      "Resume Call",       NeedsCall,                                         [](ICallCommand& command, Arguments& with) { return command.resumeCall(&with.call); }},
+    {"MuteCall",        "Mute Call",        "Mute Call",         0,                                                 [](ICallCommand& command, Arguments& with) { return command.muteCall(with.muted); }},
+    {"InsertCall",      "Insert Call",      "Insert Call",       NeedsCall | NeedsContact,                          [](ICallCommand& command, Arguments& with) { return command.insertCall(&with.call, &with.contact); }},
+    {"SetAudioRoute",   "Set Audio Route",  "Set Audio Route",   NeedsCall | NeedsRoute,                            [](ICallCommand& command, Arguments& with) { return command.setAudioRoute(&with.call, with.route); }},
+    {"SetConferenceId", "Set ConferenceId", "Set Conference Id", NeedsCall,                                         [](ICallCommand& command, Arguments& with) { return command.setConferenceId(&with.call); }},
+    {"MakeCall",        "Make Call",        "Make Call",         NeedsContact,                                      [](ICallCommand& command, Arguments& with) { return command.makeCall(&with.contact); }},
+};
+// clang-format on
+
+[[noreturn]] void refuseParameters(const std::string& logText) {
+    failRequest(CRestError::REST_ERROR_COMMAND, "Invalid parameters", 0, logText);
+}
+
+eAudioRoute getAudioRoute(const std::string& text) {
+    if (text == "ToHeadset") return ToHeadset;
+    if (text == "ToSpeaker") return ToSpeaker;
+    refuseParameters("Audio Route: Invalid parameter: " + text);
+}
+
+void checkRingTone(const std::string& text) {
+    if (text != "Unknown") refuseParameters("Ring Tone: Invalid parameter: " + text);
+}
+
+void readArguments(const Http::Request& request, const CallCommand& command, Arguments& arguments) {
+    const std::string failure = command.label + std::string(": Fail to populate ");
+    if (command.needs & NeedsCall) {
+        if (const int result = arguments.call.populateCallFromJsonString(formDecoded(request, "callID")))
+            refuseParameters(failure + "call from Json string: " + std::to_string(result));
+    }
+    if (command.needs & NeedsContact) {
+        if (const int result = arguments.contact.populateContactFromJsonString(formDecoded(request, "contact")))
+            refuseParameters(failure + "contact from Json string: " + std::to_string(result));
+    }
+    if (command.needs & NeedsRoute) arguments.route = getAudioRoute(formDecoded(request, "route"));
+    if (command.needs & NeedsTone) checkRingTone(formDecoded(request, "tones"));
+    arguments.muted = isTrue(formDecoded(request, "muted"));
+}
+
+/// `blank` stands before the name in the error text: clients know some commands without it.
+CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
+    const std::string name = formDecoded(request, "name");
+    if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(name))) return client;
+    const std::string text = "Couldn't find plugin with the given name of:";
+    failRequest(CRestError::REST_ERROR_ARGUMENT, text + blank + name, 0, text + " " + name);
+}
+
+TextSerializablePtr runCallCommand(const CallCommand& command, const Http::Request& request) {
+    const CUserPluginPtr client = findClient(request);
+    const CUserPlugin::CallCommandPtr callCommand = client->getCallCommand();
+    const std::string label = command.label;
+    if (!callCommand) {
+        const std::string text = "Internal Error(CallCommand): CallCommand is NULL";
+        failRequest(CRestError::REST_ERROR_COMMAND, text, -1, label + ": " + text);
+    }
+    Arguments arguments;
+    readArguments(request, command, arguments);
+    if (const CMResult result = command.run(*callCommand, arguments)) {
+        const std::string code = std::to_string(result);
+        failRequest(CRestError::REST_ERROR_COMMAND, "Executing " + label + " command returned error code: " + code,
+                    result, label + ": Executing command returned error code: " + code);
+    }
+    LOG_INFO(label + ": Successful");
+    return makeResponse(REST_TYPE_BOOL, true, command.description);
+}
+
+// What the framework tells
+
+TextSerializablePtr handleCallManagerState(const Http::Request&) {
+    ICallManagerState* object = nullptr;
+    const SMResult result = plugin().sessionManager().getCallManagerState(&object);
+    const std::unique_ptr<ICallManagerState, IDisposableDeleter> state(object);
+    if (result != SM_RESULT_SUCCESS) {
+        const std::string text = " to get CallManagerState from Tesselkit. Returned error code: " + std::to_string(result);
+        failRequest(CRestError::REST_ERROR_COMMAND, "Failed" + text, result);
+    }
+    if (!state)
+        failRequest(CRestError::REST_ERROR_COMMAND, "Internal Error(CallManagerState): CallManagerState is NULL", -1);
+    return makeResponse(REST_TYPE_CALL_MANAGER_STATE, TextSerializablePtr(std::make_shared<CRestCallManagerState>(*state)),
+                        "Call Manager State");
+}
+
+TextSerializablePtr handleEvents(const Http::Request&) {
+    return makeResponse(REST_TYPE_STRING_ARRAY, plugin().callStates().takeAll(), "Session Events");
+}
+
+/// A client that the framework refused has no queues.
+template <typename T>
+std::vector<T> takeEvents(const CUserPluginPtr& client, EventQueue<T>& (CUserPlugin::*queue)(), const char* what) {
+    if (!client->isRegistered())
+        failRequest(CRestError::REST_ERROR_COMMAND,
+                    "Failed to get " + std::string(what) + " from Tesselkit. Returned error code: 1", 1);
+    return ((*client).*queue)().takeAll();
+}
+
+TextSerializablePtr handleSMCallEvents(const Http::Request& request) {
+    return makeResponse(REST_TYPE_STRING_ARRAY,
+                        takeEvents(findClient(request), &CUserPlugin::sessionManagerEvents, "SessionCallEvents"),
+                        "Session Call Events");
+}
+
+TextSerializablePtr handleCallEvents(const Http::Request& request) {
+    return makeResponse(REST_TYPE_CALL_STATE_ARRAY,
+                        takeEvents(findClient(request, ""), &CUserPlugin::callEvents, "CallEvents"), "Call Events");
+}
+
+TextSerializablePtr handleCallRequests(const Http::Request& request) {
+    return makeResponse(REST_TYPE_CONTACT_ARRAY,
+                        takeEvents(findClient(request, ""), &CUserPlugin::callRequests, "CallRequests"),
+                        "Call Requests");
+}
+
+std::vector<SubHandlers> subHandlers() {
+    std::vector<SubHandlers> handlers = {
+        {"CallManagerState",         "Call Manager State",  handleCallManagerState},
+        {"Events",                   "Session Events",      handleEvents          },
+        {"SessionManagerCallEvents", "Session Call Events", handleSMCallEvents    },
+        {"CallEvents",               "Call Events",         handleCallEvents      },
+        {"CallRequests",             "Call Requests",       handleCallRequests    },
+    };
+    for (const CallCommand& command : kCallCommands) {
+        handlers.push_back({command.name, command.label,
+                            [&command](const Http::Request& request) { return runCallCommand(command, request); }});
+    }
+    return handlers;
+}
+
+} // namespace
+
+CCallServicesHandler::CCallServicesHandler(const std::string& basePath)
+    : CWebServiceHandler(basePath + "/CallServices", subHandlers()) {}

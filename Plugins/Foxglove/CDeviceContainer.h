@@ -1,0 +1,105 @@
+#pragma once
+
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Platform/Clock.h"
+#include "Plugins/Foxglove/CJSONSerializer.h"
+
+#include <array>
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+using DevicePtr = std::shared_ptr<IDevice>;
+
+/// Kinds of device events; also the bits of a registry or of a poll's "queue".
+enum EventLogType : int32_t {
+    EVENT_HEADSET_STATE = 2,
+    EVENT_HEADSET_BUTTON = 4,
+    EVENT_BASE_STATE = 8,
+    EVENT_BASE_BUTTON = 16,
+    EVENT_ATD_STATE = 64,
+};
+
+/// The device side of one session: buffers the active device's events until the client polls, and switches its
+/// proximity and acoustic reports. May be used from any thread.
+class CDeviceContainer : public IDeviceListenerCallback {
+public:
+    static constexpr int kAllQueues = 0xFFFF;
+
+    /// `findDevice` answers an object of its own for the device that is active now, or null.
+    explicit CDeviceContainer(std::function<DevicePtr()> findDevice);
+    /// Detaches.
+    ~CDeviceContainer();
+
+    /// Listens to the device that is active now and no longer to an earlier one; buffered events and settings stay.
+    void attach();
+    /// Returns when no event is being delivered any more. Never call it under a lock that the device's listeners
+    /// take.
+    void detach();
+
+    void onHeadsetButtonPressed(const DeviceListenerEventArgs& args) override;
+    void onHeadsetStateChanged(const DeviceListenerEventArgs& args) override;
+    void onBaseButtonPressed(const DeviceListenerEventArgs& args) override;
+    void onBaseStateChanged(const DeviceListenerEventArgs& args) override;
+    void onATDStateChanged(const DeviceListenerEventArgs& args) override;
+
+    /// The newest events of the kinds in `mask`, newest first. Empties the queues of these kinds.
+    ListTextSerializable takeEvents(int mask);
+    /// How old events may be when they are taken, and how many of a kind are handed out.
+    void updateEventTTL(int mask, int milliseconds);
+    void updateEventMaxCount(int mask, int count);
+
+    /// The kinds that a poll without a mask takes.
+    int getRegistry() const { return m_registry; }
+    void setRegistry(int mask) { m_registry = mask; }
+    int addRegistry(int mask) { return m_registry |= mask; }
+    int removeRegistry(int mask) { return m_registry &= ~mask; }
+
+    void touch() { m_lastActivity = Platform::now(); }
+    Platform::Duration getIdle() const { return Platform::now() - m_lastActivity.load(); }
+
+    // To the device.
+    int registerForProximity(bool on);
+    int registerForAudioIntelligence(bool on);
+    std::string GetATDCallerId();
+
+private:
+    class CDeviceEvent;
+
+    /// What the container was attached to. Asked for once: a device object may stand for another device later, and
+    /// what it handed out before would end.
+    struct Source {
+        DevicePtr device;
+        IDeviceListener* listener = nullptr;
+        IHostCommand* command = nullptr;
+    };
+
+    /// The sixteen kinds; only five of them have events.
+    struct Queue {
+        int timeToLive = 30'000;
+        int maxCount = 64;
+        std::deque<std::shared_ptr<CDeviceEvent>> events;
+    };
+
+    void buffer(EventLogType kind, int value, const std::string& suffix = "");
+    template <typename Change>
+    void changeQueues(int mask, Change change);
+    template <typename Interface>
+    std::shared_ptr<Interface> hostCommand();
+
+    const std::function<DevicePtr()> m_findDevice;
+    std::atomic<int> m_registry{kAllQueues};
+    std::atomic<Platform::TimePoint> m_lastActivity{Platform::now()};
+    std::atomic<bool> m_proximity{true}; ///< what the device is told again when the headset comes back in range
+
+    std::mutex m_attachMutex; ///< one attach or detach at a time
+    std::mutex m_mutex;       ///< guards what follows; nothing is called under it
+    std::shared_ptr<const Source> m_source;
+    std::array<Queue, 16> m_queues;
+    int m_order = 0;
+};

@@ -1,0 +1,186 @@
+#include "Plugins/Foxglove/CPluginInterface.h"
+
+#include "Plugins/Foxglove/Services.h"
+#include "Utility/PathUtils.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <boost/asio/ip/address.hpp>
+#include <boost/lexical_cast.hpp>
+
+namespace {
+
+constexpr int32_t kPluginId = 2700;
+constexpr wchar_t kName[] = L"Rest";
+constexpr wchar_t DEFAULT_SERVER_PATH[] = L"/Tessel";
+constexpr wchar_t DEFAULT_SERVER_IP[] = L"127.0.0.1";
+constexpr wchar_t DEFAULT_HTTP_SERVER_PORT[] = L"32017";
+constexpr wchar_t DEFAULT_HTTPS_SERVER_PORT[] = L"32018";
+constexpr char PEM_CERTIFICATE[] = "cvxlocalcert.pem";
+constexpr int kSweepInterval = 2000;
+
+void errorHandler(const Http::Request&, Http::Connection& connection) {
+    connection.answer({404, "Not Found", {{"Content-Type", "text/html; charset=utf-8"}}, "Not found."});
+}
+
+} // namespace
+
+int32_t CPluginInterface::init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) {
+    FUNCLOG;
+    m_sessionManager = sessionManager;
+    m_sessionManagerInt = sessionManagerInt;
+    try {
+        registerAtTessel();
+    } catch (...) {
+        LOG_FATAL("Unexpected error while getting SessionManager from Tesselkit");
+        unregisterFromTessel();
+        return 1;
+    }
+    getActiveDevice();
+
+    CSResult result = setSettings(DEFAULT_SERVER_PATH, DEFAULT_SERVER_IP, DEFAULT_HTTPS_SERVER_PORT, HTTPS);
+    if (!result) result = setSettings(DEFAULT_SERVER_PATH, DEFAULT_SERVER_IP, DEFAULT_HTTP_SERVER_PORT, HTTP);
+    if (result) {
+        LOG_ERROR("Failed to start the RESTful server. Returned error code: %d", result);
+        exit();
+        return 1;
+    }
+    m_deadSessionsTimer.StartOnce([this] { TimerElapsed(); }, kSweepInterval);
+    return 0;
+}
+
+void CPluginInterface::registerAtTessel() {
+    LogWriterStub_Init(m_sessionManagerInt->GetLoggerProxy());
+    m_deviceChanges = std::make_unique<Platform::SerialQueue>("RestDevices");
+    m_sessionManagerInt->registerSession(kName, kPluginId, &m_session);
+    m_sessionManager->setPluginStatus(kPluginId, PLUGIN_STATE_ACTIVE);
+    m_sessionManager->registerCallback(&m_events);
+}
+
+/// Whatever fails, the steps after it are done: the library is closed afterwards.
+int32_t CPluginInterface::exit() {
+    FUNCLOG;
+    LOG_DEBUG("Stop Timer_CPluginInterface_DeadSessions.");
+    m_deadSessionsTimer.Stop();
+    LOG_INFO("Timer_CPluginInterface_DeadSessions is stopped.");
+    int32_t result = 0;
+    for (auto& [protocol, info] : m_servers) {
+        try {
+            if (info.server) info.server->stop();
+            LOG_INFO("Server is down");
+        } catch (const std::exception& error) {
+            LOG_ERROR("Failed to stop the RESTful server: " + std::string(error.what()));
+            result = 1;
+        }
+    }
+    m_servers.clear();
+    shutdownSystem();
+    unregisterFromTessel();
+    return result;
+}
+
+void CPluginInterface::unregisterFromTessel() {
+    if (!m_sessionManager) return;
+    m_sessionManager->setPluginStatus(kPluginId, PLUGIN_STATE_INACTIVE);
+    m_sessionManager->unregisterCallback(&m_events);
+    m_deviceChanges.reset();
+    m_activeDevice.reset();
+    if (!m_session) return;
+    m_sessionManager->unregisterSession(m_session);
+    m_session->Release();
+    m_session = nullptr;
+}
+
+int32_t CPluginInterface::getPluginName(wchar_t* buffer, int32_t capacity) {
+    if (!buffer || capacity < static_cast<int32_t>(std::size(kName))) {
+        LOG_ERROR("CPluginInterface::getPluginName(): Length: Invalid parameter: %d", capacity);
+        return 1;
+    }
+    std::wcscpy(buffer, kName);
+    return 0;
+}
+
+CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* address, const wchar_t* port,
+                                       Protocol protocol) {
+    FUNCLOG;
+    uint16_t portNumber = 0;
+    try {
+        portNumber = boost::lexical_cast<uint16_t>(Converter::ConvertToUTF8String(port));
+    } catch (const boost::bad_lexical_cast& error) {
+        LOG_ERROR("Invalid port number: " + std::string(error.what()));
+        return CS_RESULT_INVALID_ARGUMENT;
+    }
+    if (portNumber == 0) {
+        LOG_ERROR("Invalid port number: 0");
+        return CS_RESULT_INVALID_ARGUMENT;
+    }
+    try {
+        const Http::Server::Endpoint endpoint(
+            boost::asio::ip::make_address(Converter::ConvertToUTF8String(address)), portNumber);
+        ServerInfo& info = m_servers[protocol];
+        if (info.server) {
+            try {
+                info.server->clear();
+                LOG_INFO("The server is down");
+            } catch (const std::exception& error) {
+                LOG_ERROR("Failed to stop the RESTful server: " + std::string(error.what()));
+                return CS_RESULT_NOT_STOPPED;
+            }
+            info.server->setEndpoint(endpoint);
+        } else {
+            info.server = std::make_unique<Http::Server>(endpoint);
+            if (protocol == HTTPS) {
+                LOG_INFO("Setting certificate");
+                const std::wstring certificate = Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE);
+                info.server->setSSLKeyFile(Converter::ConvertToUTF8String(certificate));
+            }
+        }
+        LOG_INFO("Setting handlers");
+        addServices(*info.server, Converter::ConvertToUTF8String(path));
+        info.server->setNotFoundHandler(errorHandler);
+        info.server->start();
+        LOG_INFO("The server is up");
+        info.path = path;
+        info.address = address;
+        info.port = port;
+        return CS_RESULT_SUCCESS;
+    } catch (const std::exception& error) {
+        LOG_ERROR("Failed to restart the RESTful server with given settings: " + std::string(error.what()));
+        return CS_RESULT_NOT_STARTED;
+    }
+}
+
+CSResult CPluginInterface::getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize,
+                                       int32_t addressSize, int32_t portSize, Protocol protocol) const {
+    const auto refuse = [](const char* reason) {
+        LOG_ERROR("CPluginInterface::getSettings():" + std::string(reason));
+        return CS_RESULT_INVALID_ARGUMENT;
+    };
+    const auto found = m_servers.find(protocol);
+    if (found == m_servers.end() || found->second.path.empty()) return refuse("Invalid protocol");
+    if (!path || !address || !port) return refuse(" Resource Path, IP Address or Port Number is NULL");
+
+    const auto fits = [](const std::wstring& text, int32_t size) { return static_cast<int64_t>(text.size()) < size; };
+    const ServerInfo& info = found->second;
+    if (!fits(info.path, pathSize)) return refuse(" Path Length: Invalid argument passed");
+    if (!fits(info.address, addressSize)) return refuse(" IP Length: Invalid argument passed");
+    if (!fits(info.port, portSize)) return refuse(" Port Length: Invalid argument passed");
+    std::wcscpy(path, info.path.c_str());
+    std::wcscpy(address, info.address.c_str());
+    std::wcscpy(port, info.port.c_str());
+    return CS_RESULT_SUCCESS;
+}
+
+bool CPluginInterface::SMEvents::OnCallStateChanged(const CallStateEventArgs& args) {
+    states.push(args.callState);
+    return true;
+}
+
+bool CPluginInterface::SMEvents::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
+    const std::wstring path = args.devicePath;
+    if (args.state == DEVICE_STATE_INACTIVE)
+        plugin.m_deviceChanges->post([this, path] { plugin.detachFromDevice(path); });
+    else if (args.state == DEVICE_STATE_ACTIVE)
+        plugin.m_deviceChanges->post([this] { plugin.attachToDevice(); });
+    return true;
+}

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "CallManager/Sessions/IPlugin.h"
+#include "CallManager/Sessions/ISessionManager.h"
+#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "CallManager/Sessions/Singleton.h"
+#include "Platform/SerialQueue.h"
+#include "Plugins/Foxglove/CDeviceContainer.h"
+#include "Plugins/Foxglove/CUserPlugin.h"
+#include "Plugins/Foxglove/Http/HttpServer.h"
+#include "Plugins/Foxglove/IConfigSafeServerHost.h"
+#include "Utility/Timer.h"
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+/// The web-service plug-in: it owns the two servers, the registered clients and the device sessions. The services
+/// reach it through `Singleton<CPluginInterface>`; their requests run only between `init` and `exit`.
+///
+/// Its mutexes guard tables only: the framework is never called under them, because it calls back with locks of its
+/// own held.
+class CPluginInterface : public IPlugin, public IConfigSafeServerHost {
+public:
+    int32_t init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) override;
+    int32_t exit() override;
+    int32_t getPluginName(wchar_t* buffer, int32_t capacity) override;
+
+    CSResult setSettings(const wchar_t* path, const wchar_t* address, const wchar_t* port, Protocol protocol) override;
+    CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize, int32_t addressSize,
+                         int32_t portSize, Protocol protocol) const override;
+
+    ISessionManager& sessionManager() { return *m_sessionManager; }
+    ISessionManagerInt& sessionManagerInt() { return *m_sessionManagerInt; }
+    /// A device that stands for the active one; null while none is attached. All threads share it, so ask it only for
+    /// values: what it hands out ends when it comes to stand for another device.
+    DevicePtr getActiveDevice();
+    /// An object of the caller's own for the device that is active now, or null.
+    DevicePtr findActiveDevice();
+    /// The state of every call, for whichever program polls first.
+    EventQueue<int>& callStates() { return m_events.states; }
+
+    // Registered clients, by name.
+
+    /// False when the name is taken.
+    bool addPlugin(const std::wstring& name);
+    bool removePlugin(const std::wstring& name);
+    CUserPluginPtr getPluginByName(const std::wstring& name);
+    std::vector<std::string> getPluginNameList();
+
+    // Device sessions, by session id or client name.
+
+    /// The id of a new session, or an empty text when no device is attached.
+    std::wstring internalAttach();
+    bool internalRelease(const std::wstring& id);
+    /// Null when there is none; a registered client gets one while a device is attached.
+    std::shared_ptr<CDeviceContainer> getDeviceContainerBySession(const std::wstring& id);
+
+private:
+    using CDeviceContainerPtr = std::shared_ptr<CDeviceContainer>;
+    using ContainerTable = std::map<std::wstring, CDeviceContainerPtr>;
+
+    struct ServerInfo {
+        std::unique_ptr<Http::Server> server;
+        std::wstring path, address, port;
+    };
+    struct SMEvents : ISessionManagerEvents {
+        explicit SMEvents(CPluginInterface& plugin) : plugin(plugin) {}
+        bool OnCallStateChanged(const CallStateEventArgs& args) override;
+        bool OnDeviceStateChanged(const DeviceStateEventArgs& args) override;
+        CPluginInterface& plugin;
+        EventQueue<int> states;
+    };
+
+    void registerAtTessel();
+    void unregisterFromTessel();
+    void shutdownSystem();
+
+    void attachToDevice();
+    void detachFromDevice(const std::wstring& path);
+    /// Makes a session under that id. False when the id is taken or no device is attached.
+    bool internalAttach(const std::wstring& id);
+    CDeviceContainerPtr findContainer(const std::wstring& id);
+    /// Drops device sessions that no client has used for a minute.
+    void TimerElapsed();
+
+    ISessionManager* m_sessionManager = nullptr;
+    ISessionManagerInt* m_sessionManagerInt = nullptr;
+    ISession* m_session = nullptr;
+    SMEvents m_events{*this};
+    /// Device changes are handled here: the framework tells them while it holds its call-control lock.
+    std::unique_ptr<Platform::SerialQueue> m_deviceChanges;
+    std::map<Protocol, ServerInfo> m_servers;
+    Corvex::Timer m_deadSessionsTimer{"Timer_CPluginInterface_DeadSessions"};
+
+    std::mutex m_deviceMutex;
+    DevicePtr m_activeDevice;
+    std::wstring m_activeDevicePath;
+
+    std::mutex m_clientsMutex;
+    std::map<std::wstring, CUserPluginPtr> m_clients; ///< null while one is being made
+
+    std::mutex m_containersMutex;
+    ContainerTable m_containers;
+};

@@ -1,0 +1,244 @@
+// The active device, the registered clients and the device sessions.
+#include "Plugins/Foxglove/CPluginInterface.h"
+
+#include "Plugins/Foxglove/MD5.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <boost/date_time/posix_time/posix_time.hpp>
+#include <random>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Opens the text from which session ids are made; new at each start, so that nobody can foretell an id.
+std::string randomPrefix() {
+    std::random_device random;
+    std::string prefix;
+    while (prefix.size() < 33) prefix += static_cast<char>('!' + random() % 94);
+    return prefix;
+}
+
+DevicePtr own(IDevice* device) { return DevicePtr(device, IDisposableDeleter()); }
+
+std::wstring pathOf(IDevice& device) {
+    wchar_t path[260] = {};
+    device.getDevicePath(path, std::size(path));
+    return path;
+}
+
+} // namespace
+
+DevicePtr CPluginInterface::getActiveDevice() {
+    {
+        const std::lock_guard lock(m_deviceMutex);
+        if (m_activeDevice) return m_activeDevice;
+    }
+    if (!m_session) {
+        LOG_ERROR("Invalid session: NULL");
+        return nullptr;
+    }
+    IDevice* object = nullptr;
+    const SMResult result = m_session->getActiveDevice(&object);
+    const DevicePtr device = own(object);
+    if (result != SM_RESULT_SUCCESS || !device) {
+        LOG_ERROR("Failed to get Active Device from SessionManager. Returned error code: %d", result);
+        return nullptr;
+    }
+    if (!device->isAttached()) {
+        LOG_INFO("No attached devices found");
+        return nullptr;
+    }
+    const std::wstring path = pathOf(*device);
+    LOG_DEBUG("Successfully got Active Device from SessionManager");
+    const std::lock_guard lock(m_deviceMutex);
+    if (!m_activeDevice) {
+        m_activeDevice = device;
+        m_activeDevicePath = path;
+    }
+    return m_activeDevice;
+}
+
+DevicePtr CPluginInterface::findActiveDevice() {
+    const DevicePtr active = getActiveDevice();
+    if (!active || !active->isAttached()) return nullptr;
+    IDevice* device = nullptr;
+    m_sessionManager->getDeviceForPath(pathOf(*active).c_str(), &device);
+    return own(device);
+}
+
+/// After the computer slept the device is a new one, and nothing told that the old one had gone.
+void CPluginInterface::attachToDevice() {
+    if (const DevicePtr device = getActiveDevice()) {
+        std::wstring path = pathOf(*device);
+        const std::lock_guard lock(m_deviceMutex);
+        m_activeDevicePath = std::move(path);
+    }
+    ContainerTable containers;
+    {
+        const std::lock_guard lock(m_containersMutex);
+        containers = m_containers;
+    }
+    for (const auto& [id, container] : containers) container->attach();
+}
+
+/// Ends all device sessions when that device was the active one, or when none is left.
+void CPluginInterface::detachFromDevice(const std::wstring& path) {
+    DevicePtr device;
+    bool wasActive;
+    {
+        const std::lock_guard lock(m_deviceMutex);
+        device = m_activeDevice;
+        wasActive = m_activeDevicePath == path;
+    }
+    if (!device || (!wasActive && device->isAttached())) return;
+
+    ContainerTable containers;
+    {
+        const std::scoped_lock lock(m_deviceMutex, m_containersMutex);
+        m_activeDevice.reset(); // `device` still holds it
+        containers.swap(m_containers);
+    }
+    for (const auto& [id, container] : containers) container->detach();
+}
+
+// Registered clients
+
+bool CPluginInterface::addPlugin(const std::wstring& name) {
+    // The name of another program's session would end that session.
+    int32_t pluginId = 0;
+    bool isActive = false;
+    if (m_sessionManagerInt->GetPluginId(pluginId, name) == SM_RESULT_SUCCESS && pluginId > 0 &&
+        m_sessionManager->getActive(pluginId, isActive) == SM_RESULT_SUCCESS)
+        return false;
+    {
+        const std::lock_guard lock(m_clientsMutex);
+        if (!m_clients.emplace(name, nullptr).second) return false;
+    }
+    auto client = std::make_shared<CUserPlugin>(name, *m_sessionManager);
+    {
+        const std::lock_guard lock(m_clientsMutex);
+        m_clients[name] = std::move(client);
+    }
+    internalAttach(name);
+    return true;
+}
+
+bool CPluginInterface::removePlugin(const std::wstring& name) {
+    CUserPluginPtr client;
+    {
+        const std::lock_guard lock(m_clientsMutex);
+        const auto found = m_clients.find(name);
+        if (found == m_clients.end() || !found->second) return false;
+        client = std::move(found->second);
+        m_clients.erase(found);
+    }
+    internalRelease(name);
+    return true;
+}
+
+CUserPluginPtr CPluginInterface::getPluginByName(const std::wstring& name) {
+    const std::lock_guard lock(m_clientsMutex);
+    const auto found = m_clients.find(name);
+    return found == m_clients.end() ? nullptr : found->second;
+}
+
+std::vector<std::string> CPluginInterface::getPluginNameList() {
+    const std::lock_guard lock(m_clientsMutex);
+    std::vector<std::string> names;
+    for (const auto& [name, client] : m_clients) names.push_back(Converter::ConvertToUTF8String(name));
+    return names;
+}
+
+void CPluginInterface::shutdownSystem() {
+    std::map<std::wstring, CUserPluginPtr> clients;
+    ContainerTable containers;
+    {
+        const std::scoped_lock lock(m_clientsMutex, m_containersMutex);
+        clients.swap(m_clients);
+        containers.swap(m_containers);
+    }
+    // All of them end here.
+}
+
+// Device sessions
+
+std::wstring CPluginInterface::internalAttach() {
+    static const std::string prefix = randomPrefix();
+    std::wstring id;
+    do {
+        size_t count;
+        {
+            const std::lock_guard lock(m_containersMutex);
+            count = m_containers.size();
+        }
+        const auto now = boost::posix_time::microsec_clock::local_time();
+        id = Converter::ConvertToWString(
+            md5(prefix + std::to_string(count) + " " + boost::posix_time::to_simple_string(now)));
+    } while (findContainer(id));
+    return internalAttach(id) ? id : L"";
+}
+
+bool CPluginInterface::internalAttach(const std::wstring& id) {
+    if (!getActiveDevice()) {
+        LOG_DEBUG("Leave CPluginInterface::internalAttach() method: No attached devices found...");
+        return false;
+    }
+    const auto container = std::make_shared<CDeviceContainer>([this] { return findActiveDevice(); });
+    {
+        const std::lock_guard lock(m_containersMutex);
+        if (!m_containers.emplace(id, container).second) {
+            LOG_DEBUG("Leave CPluginInterface::internalAttach(): Hash is not unique...");
+            return false;
+        }
+    }
+    // In the table already, so that a device that arrives or leaves now reaches it.
+    container->attach();
+    return true;
+}
+
+bool CPluginInterface::internalRelease(const std::wstring& id) {
+    CDeviceContainerPtr container;
+    {
+        const std::lock_guard lock(m_containersMutex);
+        const auto found = m_containers.find(id);
+        if (found != m_containers.end()) {
+            container = std::move(found->second);
+            m_containers.erase(found);
+        }
+    }
+    if (!container) {
+        LOG_DEBUG("Leave CPluginInterface::internalRelease(): Invalid session...");
+        return false;
+    }
+    container->detach();
+    return true;
+}
+
+CPluginInterface::CDeviceContainerPtr CPluginInterface::findContainer(const std::wstring& id) {
+    const std::lock_guard lock(m_containersMutex);
+    const auto found = m_containers.find(id);
+    return found == m_containers.end() ? nullptr : found->second;
+}
+
+CPluginInterface::CDeviceContainerPtr CPluginInterface::getDeviceContainerBySession(const std::wstring& id) {
+    if (const CDeviceContainerPtr container = findContainer(id)) return container;
+    if (getPluginByName(id)) internalAttach(id);
+    return findContainer(id);
+}
+
+void CPluginInterface::TimerElapsed() {
+    constexpr auto kLongestIdle = 59'999ms;
+    std::vector<std::wstring> idle;
+    {
+        const std::lock_guard lock(m_containersMutex);
+        for (const auto& [id, container] : m_containers) {
+            if (container->getIdle() > kLongestIdle) idle.push_back(id);
+        }
+    }
+    for (const std::wstring& id : idle) {
+        if (!getPluginByName(id)) internalRelease(id);
+    }
+    m_deadSessionsTimer.Reset(0);
+}

@@ -1,0 +1,53 @@
+#include "Plugins/Foxglove/CPluginInterface.h"
+#include "Plugins/Foxglove/Services.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+namespace {
+
+CPluginInterface& plugin() { return *Singleton<CPluginInterface>::GetInstance(); }
+
+std::wstring clientName(const Http::Request& request) {
+    const std::string name = percentDecoded(request, "name");
+    if (name.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin name is empty");
+    return Converter::ConvertUTF8ToWString(name);
+}
+
+TextSerializablePtr handleRegister(const Http::Request& request) {
+    if (!plugin().addPlugin(clientName(request))) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin exists");
+    return makeResponse(REST_TYPE_BOOL, true, "Register Plugin");
+}
+
+TextSerializablePtr handleUnRegister(const Http::Request& request) {
+    if (!plugin().removePlugin(clientName(request)))
+        failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid plugin name");
+    return makeResponse(REST_TYPE_BOOL, true, "Unregister Plugin");
+}
+
+TextSerializablePtr handleIsActive(const Http::Request& request) {
+    const std::string name = percentDecoded(request, "name");
+    const std::string active = percentDecoded(request, "active");
+    if (name.empty() || active.empty())
+        failRequest(CRestError::REST_ERROR_ARGUMENT, "Name or active value is empty");
+    const CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(name));
+    if (!client) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin is not registered");
+    if (const SMResult result = client->setActive(isTrue(active)))
+        failRequest(CRestError::REST_ERROR_PLUGIN,
+                    "Is Active: Executing command returned error code: " + std::to_string(result), result);
+    LOG_INFO("Is Active: Successful");
+    return makeResponse(REST_TYPE_BOOL, isTrue(active), "Is Active");
+}
+
+TextSerializablePtr handlePluginList(const Http::Request&) {
+    return makeResponse(REST_TYPE_STRING_ARRAY, plugin().getPluginNameList(), "List of registered plugins");
+}
+
+} // namespace
+
+CSessionManagerHandler::CSessionManagerHandler(const std::string& basePath)
+    : CWebServiceHandler(basePath + "/SessionManager", {
+                                                           {"Register",   "Register Plugin",   handleRegister  },
+                                                           {"UnRegister", "Unregister Plugin", handleUnRegister},
+                                                           {"IsActive",   "Is Active Plugin",  handleIsActive  },
+                                                           {"PluginList", "Plugins List",      handlePluginList},
+}) {}

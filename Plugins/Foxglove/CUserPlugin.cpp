@@ -1,0 +1,55 @@
+#include "Plugins/Foxglove/CUserPlugin.h"
+
+#include "Plugins/Foxglove/RestCallRecords.h"
+#include "Utility/Trace.h"
+
+CUserPlugin::CUserPlugin(const std::wstring& name, ISessionManager& sessionManager) : m_sessionManager(sessionManager) {
+    if (const SMResult result = m_sessionManager.registerSession(name.c_str(), &m_session)) {
+        LOG_ERROR("Failed to retrieve SessionManager instance from Tesselkit. Returned error code: %d", result);
+        m_session = nullptr;
+        return;
+    }
+    m_session->getPluginId(&m_pluginId);
+    m_sessionManager.registerCallback(&m_sessionManagerEvents);
+    m_session->registerCallback(&m_callEvents);
+}
+
+CUserPlugin::~CUserPlugin() {
+    if (!m_session) return;
+    m_sessionManager.unregisterCallback(&m_sessionManagerEvents);
+    m_session->unregisterCallback(&m_callEvents);
+    m_sessionManager.unregisterSession(m_session);
+    m_session->Release();
+}
+
+SMResult CUserPlugin::setActive(bool active) {
+    return m_sessionManager.setPluginStatus(m_pluginId, active ? PLUGIN_STATE_ACTIVE : PLUGIN_STATE_INACTIVE);
+}
+
+CUserPlugin::CallCommandPtr CUserPlugin::getCallCommand() {
+    if (!m_session) return nullptr;
+    ICallCommand* command = nullptr;
+    const SMResult result = m_session->getCallCommand(&command);
+    const auto release = [](ICallCommand* object) {
+        if (object) object->Release();
+    };
+    CallCommandPtr owned(command, release);
+    if (result == SM_RESULT_SUCCESS) return owned;
+    LOG_ERROR("Failed to get CallCommand from plug-in's session. Returned error code: %d", result);
+    return nullptr;
+}
+
+bool CUserPlugin::CallEvents::OnCallStateChanged(const CallStateEventArgs& args) {
+    states.push(std::make_shared<CRestCallState>(args));
+    return true;
+}
+
+bool CUserPlugin::CallEvents::OnCallRequest(const CallRequestEventArgs& args) {
+    requests.push(std::make_shared<CRestContact>(args));
+    return true;
+}
+
+bool CUserPlugin::SMEvents::OnCallStateChanged(const CallStateEventArgs& args) {
+    states.push(args.callState);
+    return true;
+}

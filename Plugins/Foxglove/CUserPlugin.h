@@ -1,0 +1,56 @@
+#pragma once
+
+#include "CallManager/Sessions/ICallCommand.h"
+#include "CallManager/Sessions/ICallEvents.h"
+#include "CallManager/Sessions/ISession.h"
+#include "CallManager/Sessions/ISessionManager.h"
+#include "Plugins/Foxglove/CJSONSerializer.h"
+#include "Plugins/Foxglove/EventQueue.h"
+
+#include <memory>
+#include <string>
+
+/// One registered client: its session with the framework, and what the framework tells it until it polls. May be
+/// used from any thread.
+class CUserPlugin {
+public:
+    using CallCommandPtr = std::shared_ptr<ICallCommand>;
+
+    /// `isRegistered` tells whether the framework took it; without that its commands and polls fail.
+    CUserPlugin(const std::wstring& name, ISessionManager& sessionManager);
+    /// Ends the session and its calls.
+    ~CUserPlugin();
+    CUserPlugin(const CUserPlugin&) = delete;
+    CUserPlugin& operator=(const CUserPlugin&) = delete;
+
+    bool isRegistered() const { return m_session != nullptr; }
+    SMResult setActive(bool active);
+    /// Null when the client is not registered.
+    CallCommandPtr getCallCommand();
+
+    EventQueue<TextSerializablePtr>& callRequests() { return m_callEvents.requests; }
+    EventQueue<TextSerializablePtr>& callEvents() { return m_callEvents.states; }
+    /// The state of every call of the framework, not only of the client's own.
+    EventQueue<int>& sessionManagerEvents() { return m_sessionManagerEvents.states; }
+
+private:
+    struct CallEvents : ICallEvents {
+        bool OnCallStateChanged(const CallStateEventArgs& args) override;
+        bool OnCallRequest(const CallRequestEventArgs& args) override;
+        EventQueue<TextSerializablePtr> states;
+        EventQueue<TextSerializablePtr> requests;
+    };
+    struct SMEvents : ISessionManagerEvents {
+        bool OnCallStateChanged(const CallStateEventArgs& args) override;
+        bool OnDeviceStateChanged(const DeviceStateEventArgs&) override { return true; }
+        EventQueue<int> states;
+    };
+
+    ISessionManager& m_sessionManager;
+    ISession* m_session = nullptr;
+    int32_t m_pluginId = -1;
+    CallEvents m_callEvents;
+    SMEvents m_sessionManagerEvents;
+};
+
+using CUserPluginPtr = std::shared_ptr<CUserPlugin>;

@@ -1,0 +1,129 @@
+#include "CallManager/IUserPreference.h"
+#include "Plugins/Foxglove/CPluginInterface.h"
+#include "Plugins/Foxglove/Services.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+namespace {
+
+CPluginInterface& plugin() { return *Singleton<CPluginInterface>::GetInstance(); }
+
+IUserPreference& preferences() {
+    IUserPreference* preference = nullptr;
+    plugin().sessionManager().getUserPreference(&preference);
+    if (!preference) failRequest(CRestError::REST_ERROR_ARGUMENT, "Error getting UserPreference");
+    return *preference;
+}
+
+/// One preference of each kind: how it is read, and the parameter by which it is set.
+struct TextPreference {
+    const char* getName;
+    const char* getDescription;
+    const wchar_t* (IUserPreference::*get)() const;
+    const char* setName;
+    const char* setDescription;
+    const char* parameter;
+    void (IUserPreference::*set)(const wchar_t*);
+};
+struct FlagPreference {
+    const char* getName;
+    const char* getDescription;
+    bool (IUserPreference::*get)() const;
+    const char* setName;
+    const char* setDescription;
+    const char* parameter;
+    void (IUserPreference::*set)(bool);
+};
+struct SoftphonePreference {
+    const char* getName;
+    const char* getDescription;
+    int32_t (*get)(IUserPreference& preference);
+    const char* setName;
+    const char* setDescription;
+    const char* unknownName; ///< the error text
+    void (IUserPreference::*set)(int32_t);
+};
+
+// clang-format off
+constexpr TextPreference kTexts[] = {
+    {"GetMediaPlayerActionIncomingCall", "getMediaPlayerActionIncomingCall", &IUserPreference::getMediaPlayerActionIncomingCall, "SetMediaPlayerActionIncomingCall", "setMediaPlayerActionIncomingCall", "actionIncoming", &IUserPreference::setMediaPlayerActionIncomingCall},
+    {"GetMediaPlayerActionEndedCall",    "getMediaPlayerActionEndedCall",    &IUserPreference::mediaPlayerActionCallEnded,       "SetMediaPlayerActionEndedCall",    "setMediaPlayerActionEndedCall",    "actionEnded",    &IUserPreference::setMediaPlayerActionCallEnded},
+    {"GetDonAction",                     "getDonAction",                     &IUserPreference::getDonAction,                     "SetDonAction",                     "setDonAction",                     "donAction",      &IUserPreference::setDonAction},
+    {"GetDoffAction",                    "getDoffAction",                    &IUserPreference::getDoffAction,                    "SetDoffAction",                    "setDoffAction",                    "doffAction",     &IUserPreference::setDoffAction},
+};
+constexpr FlagPreference kFlags[] = {
+    {"GetAutoPresence", "getAutoPresence", &IUserPreference::getAutoPresence, "SetAutoPresence", "setAutoPresence", "autoPresence", &IUserPreference::setAutoPresence},
+    {"GetKeepLinkUp",   "getKeepLinkUp",   &IUserPreference::getKeepLinkUp,   "SetKeepLinkUp",   "setKeepLinkUp",   "keepLinkUp",   &IUserPreference::setKeepLinkUp},
+    {"GetRingPCAndHS",  "getRingPCAndHS",  &IUserPreference::getRingPCAndHS,  "SetRingPCAndHS",  "setRingPCAndHS",  "ringPcAndHS",  &IUserPreference::setRingPCAndHS},
+};
+constexpr SoftphonePreference kSoftphones[] = {
+    {"GetDefaultSoftPhone",         "Default Softphone",        [](IUserPreference& preference) { return preference.getDefaultSoftphone(); },         "SetDefaultSoftPhone",         "setDefaultSoftphone",         "Error setting DeafultSoftPhone",         &IUserPreference::setDefaultSoftphone},
+    {"GetEscalateToVoiceSoftPhone", "EscalateToVoiceSoftPhone", [](IUserPreference& preference) { return preference.getEscalateToVoiceSoftPhone(); }, "SetEscalateToVoiceSoftPhone", "setEscalateToVoiceSoftPhone", "Error setting EscalateToVoiceSoftPhone", &IUserPreference::setEscalateToVoiceSoftPhone},
+};
+// clang-format on
+
+/// Missing is an error, empty is a value.
+std::string required(const Http::Request& request, const char* name) {
+    if (!request.parameters.contains(name)) failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid Parameters");
+    return formDecoded(request, name);
+}
+
+TextSerializablePtr answerSet(const char* description) {
+    LOG_INFO("%s: Successful", description);
+    return makeResponse(REST_TYPE_BOOL, true, description);
+}
+
+TextSerializablePtr getSoftphone(const SoftphonePreference& preference) {
+    wchar_t name[512] = {};
+    if (plugin().sessionManagerInt().GetPluginNameExternal(preference.get(preferences()), name, std::size(name)))
+        failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin doesn't exsist any more");
+    return makeResponse(REST_TYPE_STRING, std::wstring(name), preference.getDescription);
+}
+
+TextSerializablePtr setSoftphone(const SoftphonePreference& preference, const Http::Request& request) {
+    IUserPreference& all = preferences();
+    const std::wstring name = Converter::ConvertUTF8ToWString(required(request, "name"));
+    int32_t id = 0;
+    if (plugin().sessionManagerInt().GetPluginId(id, name))
+        failRequest(CRestError::REST_ERROR_ARGUMENT, preference.unknownName);
+    (all.*preference.set)(id);
+    return answerSet(preference.setDescription);
+}
+
+std::vector<SubHandlers> subHandlers() {
+    std::vector<SubHandlers> handlers;
+    const auto add = [&handlers](const char* name, const char* label, auto handler) {
+        handlers.push_back({name, label, std::move(handler)});
+    };
+    for (const SoftphonePreference& each : kSoftphones) {
+        add(each.getName, each.getDescription, [&each](const Http::Request&) { return getSoftphone(each); });
+        add(each.setName, each.setDescription,
+            [&each](const Http::Request& request) { return setSoftphone(each, request); });
+    }
+    for (const TextPreference& each : kTexts) {
+        add(each.getName, each.getDescription, [&each](const Http::Request&) {
+            return makeResponse(REST_TYPE_STRING, std::wstring((preferences().*each.get)()), each.getDescription);
+        });
+        add(each.setName, each.setDescription, [&each](const Http::Request& request) {
+            IUserPreference& all = preferences();
+            (all.*each.set)(Converter::ConvertUTF8ToWString(required(request, each.parameter)).c_str());
+            return answerSet(each.setDescription);
+        });
+    }
+    for (const FlagPreference& each : kFlags) {
+        add(each.getName, each.getDescription, [&each](const Http::Request&) {
+            return makeResponse(REST_TYPE_BOOL, (preferences().*each.get)(), each.getDescription);
+        });
+        add(each.setName, each.setDescription, [&each](const Http::Request& request) {
+            IUserPreference& all = preferences();
+            (all.*each.set)(isTrue(required(request, each.parameter)));
+            return answerSet(each.setDescription);
+        });
+    }
+    return handlers;
+}
+
+} // namespace
+
+CUserPreferenceHandler::CUserPreferenceHandler(const std::string& basePath)
+    : CWebServiceHandler(basePath + "/UserPreference", subHandlers()) {}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstddef>
+#include <deque>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+/// Events that wait until a client polls for them. When nobody polls, the oldest go. For any threads.
+template <typename T>
+class EventQueue {
+public:
+    void push(T event) {
+        const std::lock_guard lock(m_mutex);
+        m_events.push_back(std::move(event));
+        if (m_events.size() > kMost) m_events.pop_front();
+    }
+
+    /// All of them, in the order of their arrival; the queue is empty afterwards.
+    std::vector<T> takeAll() {
+        const std::lock_guard lock(m_mutex);
+        std::vector<T> events(std::make_move_iterator(m_events.begin()), std::make_move_iterator(m_events.end()));
+        m_events.clear();
+        return events;
+    }
+
+private:
+    static constexpr size_t kMost = 4096;
+
+    std::mutex m_mutex;
+    std::deque<T> m_events;
+};

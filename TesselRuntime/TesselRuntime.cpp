@@ -1,0 +1,230 @@
+#include "TesselRuntime/TesselRuntime.h"
+
+#include "CallManager/Sessions/SessionManager.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Config/ConfigurationManager.h"
+#include "DeviceManager/Manager/DeviceBehaviour.h"
+#include "DeviceManager/Manager/DeviceCache.h"
+#include "DeviceManager/Manager/DeviceManager.h"
+#include "DeviceManager/Manager/NotificationManager.h"
+#include "LogWriter/Logger.h"
+#include "Utility/SystemInfo.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+namespace {
+
+enum class Role { Desktop = 0, None = 1, Metrics = 2 };
+
+struct RunningLogger {
+    explicit RunningLogger(bool append) { InitLogger(nullptr, nullptr, nullptr, nullptr, append); }
+    ~RunningLogger() { StopLogger(); }
+};
+
+/// All that the runtime makes, in the order in which it is made: each uses only what stands above it. It is
+/// ended in the reverse order.
+struct Services {
+    std::unique_ptr<RunningLogger> logger; ///< exists while the framework runs
+    std::unique_ptr<IDeviceManager, IDisposableDeleter> deviceManager;
+    std::unique_ptr<NotificationManager> notificationManager;
+    std::unique_ptr<ConfigurationManager> configurationManager;
+    std::unique_ptr<SessionManager> sessionManager;
+    // The second step
+    bool hasSupportModules = false;
+    std::unique_ptr<DeviceCache> deviceCache;
+};
+
+std::atomic<Role> runtimeMode = Role::None;
+
+/// Held for the whole of a start and of the shut-down, so that there is one at a time.
+std::mutex startStopMutex;
+/// Guards the services, and is all that the accessors take. A start holds it to its end. Nothing is ended
+/// under it: what ends may wait for a thread that is just in an accessor.
+std::mutex m_initMutex;
+
+/// Never destroyed: a host that skips the shut-down must still be able to leave.
+Services& services() {
+    static Services& made = *new Services;
+    return made;
+}
+
+// --- Start -------------------------------------------------------------------------------------------------
+
+void startDeviceManager(Services& made) {
+    IDeviceManager* manager = nullptr;
+    if (getDeviceManager(&manager) != DM_RESULT_SUCCESS || !manager) {
+        LOG_ERROR("Unable to get DeviceManager");
+        return;
+    }
+    made.deviceManager.reset(manager);
+    if (auto* const own = dynamic_cast<DeviceManager*>(manager)) SetupDeviceBehaviour(*own);
+}
+
+std::unique_ptr<DeviceCache> makeDeviceCache(IDeviceManager* deviceManager) {
+    return deviceManager ? std::make_unique<DeviceCache>(deviceManager) : nullptr;
+}
+
+/// Reads the files afresh: a change may be stored already, but not in force yet.
+bool mayPluginRun(int32_t pluginId) {
+    constexpr int32_t kCitrix = 4000;
+    ConfigurationManager stored;
+    stored.LoadConfiguration();
+    if (stored.GetServerInfo().defaultTenantId == SYSTEM_TENANT_ID) return false;
+    return pluginId == kCitrix ? stored.GetGeneralPreferences().enableCitrix
+                               : stored.GetUserPreferences().enableSoundscaping.value;
+}
+
+void startSessionManager(Services& made) {
+    if (runtimeMode != Role::None) {
+        made.notificationManager = std::make_unique<NotificationManager>();
+        made.configurationManager = std::make_unique<ConfigurationManager>();
+        made.configurationManager->LoadConfiguration();
+        if (made.configurationManager->GetClientMode() == CLIENT_MODE_DFU) return;
+    }
+    made.sessionManager = std::make_unique<SessionManager>(made.deviceManager.get(),
+                                                           made.notificationManager.get(), mayPluginRun);
+}
+
+void logClientInfo(const Services& made) {
+    std::wstring clientId;
+    if (made.configurationManager) {
+        const std::string tenant = made.configurationManager->GetServerInfo().defaultTenantId;
+        Corvex::SystemInfo::getClientId(clientId, Converter::ConvertToWString(tenant), false);
+    }
+    std::string version;
+    Corvex::SystemInfo::getTesselVersion(version, "3.4");
+    LOG_INFO("Client ID: " + Converter::ConvertToString(clientId) + ", version: " + version);
+}
+
+/// Ends all services, in the order that `Services` tells, when it returns.
+void end(Services ending) {
+    if (!ending.configurationManager) return;
+    // Plug-ins may ask it for settings until they have ended, but it must not call them any more.
+    ending.configurationManager->Exit();
+    ending.configurationManager->Activate(nullptr, nullptr);
+}
+
+/// Runs a start step once. What a failed one has made is ended again.
+int startOnce(const char* origin, void (*start)(Services& made)) {
+    const std::lock_guard oneAtATime(startStopMutex);
+    Services made;
+    {
+        const std::lock_guard lock(m_initMutex);
+        if (services().logger) return 0;
+        std::string error = "Exception in Tessel Runtime initialization.";
+        try {
+            start(made);
+            services() = std::move(made);
+            return 0;
+        } catch (const std::exception& exception) {
+            error = std::string("Exception in Tessel Runtime initialization: ") + exception.what();
+        } catch (...) {
+        }
+        LogWriter_error(error.c_str(), origin, "<>");
+    }
+    end(std::move(made));
+    return -1;
+}
+
+// --- Accessors ---------------------------------------------------------------------------------------------
+
+/// Answers whether there is such a service; `*out` stays untouched when there is none.
+template <typename Service, typename Interface>
+bool handOut(std::unique_ptr<Service> Services::*member, Interface** out) {
+    const std::lock_guard lock(m_initMutex);
+    Service* const service = (services().*member).get();
+    if (service) *out = service;
+    return service;
+}
+
+} // namespace
+
+void SetAtriumRunningMode() {
+    FUNCLOG;
+    runtimeMode = Role::Desktop;
+}
+
+void SetMetricsRunningMode() {
+    FUNCLOG;
+    runtimeMode = Role::Metrics;
+}
+
+int InitTesselRuntime() {
+    FUNCLOG;
+    return startOnce(__PRETTY_FUNCTION__, [](Services& made) {
+        made.logger = std::make_unique<RunningLogger>(true);
+        startDeviceManager(made);
+        startSessionManager(made);
+        logClientInfo(made);
+    });
+}
+
+void InitTesselUpdateModules() {
+    FUNCLOG;
+    startOnce(__PRETTY_FUNCTION__, [](Services& made) {
+        made.logger = std::make_unique<RunningLogger>(false);
+        startDeviceManager(made);
+        made.deviceCache = makeDeviceCache(made.deviceManager.get());
+    });
+}
+
+void InitTesselSupportModules() {
+    FUNCLOG;
+    const std::lock_guard oneAtATime(startStopMutex);
+    // Only a start or the shut-down changes the services, so they may be read here without the other lock.
+    Services& running = services();
+    if (!running.configurationManager || running.hasSupportModules) {
+        LOG_ERROR("The support modules start once, after the runtime and in a role with a configuration");
+        return;
+    }
+    std::unique_ptr<DeviceCache> deviceCache;
+    if (runtimeMode == Role::Desktop) deviceCache = makeDeviceCache(running.deviceManager.get());
+    running.configurationManager->Activate(running.sessionManager.get(), running.sessionManager.get());
+
+    const std::lock_guard lock(m_initMutex);
+    running.deviceCache = std::move(deviceCache);
+    running.hasSupportModules = true;
+}
+
+void ShutDownTesselRuntime() {
+    FUNCLOG;
+    const std::lock_guard oneAtATime(startStopMutex);
+    Services ending;
+    {
+        const std::lock_guard lock(m_initMutex);
+        std::swap(ending, services());
+    }
+    end(std::move(ending));
+}
+
+SMResult getSessionManager(ISessionManager** out) {
+    FUNCLOG;
+    if (!out) return SM_RESULT_INVALID_ARGUMENT;
+    *out = nullptr;
+    return handOut(&Services::sessionManager, out) ? SM_RESULT_SUCCESS : SM_RESULT_NO_SESSION_MANAGER;
+}
+
+SMResult getSessionManagerInt(ISessionManagerInt** out) {
+    FUNCLOG;
+    if (!out) return SM_RESULT_INVALID_ARGUMENT;
+    return handOut(&Services::sessionManager, out) ? SM_RESULT_SUCCESS : SM_RESULT_NO_SESSION_MANAGER;
+}
+
+int getConfigManager(IConfigurationManager** out) {
+    FUNCLOG;
+    return out && handOut(&Services::configurationManager, out) ? 0 : -1;
+}
+
+int getNotificationManager(INotificationManagerInt** out) {
+    FUNCLOG;
+    return out && handOut(&Services::notificationManager, out) ? 0 : -1;
+}
+
+int getDeviceCache(IDeviceCache** out) {
+    FUNCLOG;
+    return out && handOut(&Services::deviceCache, out) ? 0 : -1;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+/// Makes the files of a network share readable under a local folder. Mounts are shared by all mounters of the
+/// process and counted: each `mount` needs its `unmount`. May be used from any thread; a slow server holds up
+/// all of them.
+class IShareMounter {
+public:
+    virtual void init() = 0;
+    virtual void exit() = 0;
+    /// 0, and the share's text becomes the local folder; -1, with the text as it was, on failure.
+    virtual int32_t mount(std::string& share) = 0;
+    /// Takes the share's text as it was given to `mount`. 0 also when nothing is left to do.
+    virtual int32_t unmount(const std::string& share) = 0;
+    /// Turns \\server\share into the form that `mount` takes, smb://server/share.
+    virtual void adjustShareUrl(std::string& share) const = 0;
+    virtual ~IShareMounter() = default;
+};
+
+/// The caller owns it.
+IShareMounter* createShareMounter();

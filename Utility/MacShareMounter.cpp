@@ -1,0 +1,85 @@
+#include "Utility/MacShareMounter.h"
+
+#include "Utility/Trace.h"
+#include "Utility/UriTools.h"
+
+#include <boost/algorithm/string/replace.hpp>
+
+std::map<std::string, MacShareMounter::MountPoint> MacShareMounter::cache;
+std::mutex MacShareMounter::cacheMutex;
+
+namespace {
+
+std::string forLog(const std::string& share) {
+    return Corvex::UriTools::HideUserInfo(share, "***@");
+}
+
+/// Nothing for a text with other than ASCII characters.
+std::optional<std::string> UrlForPath(const std::string& share) {
+    constexpr std::string_view kAllowed = "-._~!$&'()*+,;=:@/?";
+    std::string url;
+    for (const char character : share) {
+        const auto byte = static_cast<unsigned char>(character);
+        if (byte > 127) return {};
+        char escaped[4];
+        std::snprintf(escaped, sizeof escaped, "%%%02X", byte);
+        const bool isPlain = std::isalnum(byte) || kAllowed.find(character) != std::string_view::npos;
+        url += isPlain ? std::string(1, character) : escaped;
+    }
+    return url;
+}
+
+} // namespace
+
+int32_t MacShareMounter::mount(std::string& share) {
+    FUNCLOG;
+    const std::lock_guard lock(cacheMutex);
+    LOG_DEBUG("mount url: " + forLog(share));
+    if (const auto known = cache.find(share); known != cache.end()) {
+        ++known->second.count;
+        share = known->second.path;
+        return 0;
+    }
+
+    const std::optional<std::string> url = UrlForPath(share);
+    std::string folder;
+    const int code = url ? m_shares.mount(*url, folder) : EINVAL;
+    if (code == 0) {
+        cache[share] = {folder, 1};
+        share = folder;
+        return 0;
+    }
+    LOG_ERROR("mount error code: %d", code);
+    if (code != Platform::NetworkShares::kAlreadyMounted) return -1;
+    folder = m_shares.mountedFolder(*url);
+    if (folder.empty()) {
+        LOG_ERROR("find mounted path error: the share has no local folder");
+        return -1;
+    }
+    share = folder;
+    return 0;
+}
+
+int32_t MacShareMounter::unmount(const std::string& share) {
+    FUNCLOG;
+    const std::lock_guard lock(cacheMutex);
+    LOG_DEBUG("unmount url: " + forLog(share));
+    const auto known = cache.find(share);
+    if (known == cache.end() || --known->second.count > 0) return 0;
+    const std::string folder = known->second.path;
+    cache.erase(known);
+    const int result = m_shares.unmount(folder);
+    if (result != 0) LOG_ERROR("unmount error: %d", result);
+    return result;
+}
+
+void MacShareMounter::adjustShareUrl(std::string& share) const {
+    FUNCLOG;
+    boost::replace_all(share, "\\\\", "smb://");
+    boost::replace_all(share, "\\", "/");
+}
+
+IShareMounter* createShareMounter() {
+    FUNCLOG;
+    return new MacShareMounter(Platform::NetworkShares::ofTheDesktop());
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Platform/NetworkShares.h"
+#include "Utility/IShareMounter.h"
+
+#include <map>
+#include <mutex>
+
+class MacShareMounter : public IShareMounter {
+public:
+    explicit MacShareMounter(Platform::NetworkShares& shares) : m_shares(shares) {}
+
+    void init() override {}
+    void exit() override {}
+    int32_t mount(std::string& share) override;
+    int32_t unmount(const std::string& share) override;
+    void adjustShareUrl(std::string& share) const override;
+
+private:
+    struct MountPoint {
+        std::string path;
+        int32_t count = 0;
+    };
+
+    Platform::NetworkShares& m_shares;
+    /// By the share's text. What somebody else had mounted before is not in it and stays mounted.
+    static std::map<std::string, MountPoint> cache;
+    /// Also held while the system mounts and unmounts, so that nobody gets a folder that is on its way out.
+    static std::mutex cacheMutex;
+};

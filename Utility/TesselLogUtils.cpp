@@ -1,0 +1,94 @@
+#include "Utility/TesselLogUtils.h"
+
+#include "Utility/ArchiveUtils.h"
+#include "Utility/PathUtils.h"
+#include "Utility/Trace.h"
+#include "Utility/TypeConverter.h"
+#include "Utility/USBToplogyUtils.h"
+
+#include <boost/regex.hpp>
+
+namespace Corvex {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kSystemInformation[] = "FullSystemInfo.txt";
+constexpr char kTopology[] = "UsbTopology.txt";
+
+/// The logs of the short archive.
+constexpr const char* kCurrentLogs[] = {"Tessel.log", "CVXCloudConnector.log", "DeviceManager.log",
+                                        "DFUManager.log", "SessionManager.log"};
+
+/// The names of what the full archive holds.
+constexpr const char* kAllLogs[] = {
+    R"(Tessel.log.*)",          R"(Tessel.xml.*)",
+    R"(CorvexDFU.log.*)",       R"(Corvex_.*\.log)",
+    R"(crashdump.dmp)",         R"(UsbTopology.txt)",
+    R"(FullSystemInfo.txt)",    R"(CVXCloudConnector*.log.*)",
+    R"(DeviceManager*.log.*)",  R"(DFUManager*.log.*)",
+    R"(SessionManager*.log.*)", R"(fwuapi\.log)",
+};
+
+fs::path logFolder() {
+    std::string userData;
+    PathUtils::getUserAppDataDirectory(userData);
+    return userData + "/Corvex/Logs";
+}
+
+/// A wide text may also hold single bytes, widened with their sign; these are no code points.
+std::string toUtf8(const std::wstring& text) {
+    std::string bytes;
+    for (const wchar_t character : text)
+        bytes += character < 0 ? std::string(1, static_cast<char>(character))
+                               : Converter::ConvertToUTF8String(std::wstring(1, character));
+    return bytes;
+}
+
+bool isLog(const std::string& name) {
+    return std::ranges::any_of(
+        kAllLogs, [&](const char* pattern) { return boost::regex_match(name, boost::regex(pattern)); });
+}
+
+/// Nothing when the folder cannot be listed.
+std::optional<std::vector<std::string>> allLogsIn(const fs::path& folder) {
+    std::vector<std::string> files;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        std::error_code unreadable; // such an entry is no regular file
+        if (entry->is_regular_file(unreadable) && isLog(entry->path().filename()))
+            files.push_back(entry->path());
+    }
+    if (!error) return files;
+    LOG_ERROR("The log folder cannot be read: %s", error.message().c_str());
+    return {};
+}
+
+std::vector<std::string> currentLogsIn(const fs::path& folder) {
+    std::vector<std::string> files{folder / kSystemInformation};
+    for (const char* log : kCurrentLogs)
+        files.push_back(folder / log);
+    return files;
+}
+
+} // namespace
+
+void TesselLogUtils::createLogArchive(const std::wstring& archive, const std::wstring& systemInformation,
+                                      bool full) {
+    FUNCLOG;
+    const fs::path folder = logFolder();
+    const std::string archivePath = toUtf8(archive);
+    std::error_code ignored;
+    fs::remove(archivePath, ignored);
+    fs::remove(folder / kSystemInformation, ignored);
+    if (full) {
+        std::ofstream topology(folder / kTopology);
+        USBToplogyUtils::writeUSBTopologyToFile(topology);
+    }
+    std::ofstream(folder / kSystemInformation) << toUtf8(systemInformation);
+
+    const auto files = full ? allLogsIn(folder) : currentLogsIn(folder);
+    if (files) ArchiveUtils::zipFiles(*files, archivePath);
+}
+
+} // namespace Corvex

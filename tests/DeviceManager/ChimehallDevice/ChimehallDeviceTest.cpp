@@ -1,0 +1,80 @@
+#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
+#include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
+#include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
+#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+
+namespace {
+
+using namespace Family;
+using C = ChimehallCommand;
+
+class Chimehall : public testing::Test {
+protected:
+    std::string receive(const Bytes& report) {
+        EXPECT_EQ(ringer.events().setInputReport(report.data(), static_cast<int32_t>(report.size())),
+                  DM_RESULT_SUCCESS);
+        return recorder.log.take();
+    }
+
+    const Platform::FasterClock fast{20};
+    AttachedDevice<ChimehallCommand, ChimehallEvent, ChimehallDeviceListener> ringer{device(0x0410)};
+    VirtualDevice& unit = ringer.unit;
+    DeviceEventsRecorder recorder{ringer.events()};
+};
+
+TEST_F(Chimehall, commands) {
+    check<C>(unit, ringer.command(),
+             {
+                 {{},        [](C& c) { return c.setRing(true); },                        0,                  "O 03; O 03 01"},
+                 {{},        [](C& c) { return c.setRing(false); },                       0,                  "O 03"         },
+                 {{0xA1, 0}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },    0,                  "F A1 01"      },
+                 {{},        value(&C::getAudioState),                                    AUDIO_STATE_MONOON, ""             },
+                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_STEREOON); },  5,                  ""             },
+                 {{0xB5, 1}, value(&C::getMute),                                          1,                  ""             },
+                 {{},        [](C& c) { return c.registerCommand(REGISTRATION_SIGNON); }, 0,                  ""             },
+    });
+    unit.setFeature({0x09, 0x12, 0x34, 0xA6});
+    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_BASE, 6), "1.2.3");
+    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_REMOTE), "4.10.") << "cut to five characters";
+    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_BASE, 5), "2");
+    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_USB), "1A2D");
+    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_USB, 0), "1");
+    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_TUNING), "5");
+}
+
+TEST_F(Chimehall, buttons) {
+    mixer.known = true;
+    unit.setFeature({0xB5, 0});
+    const struct {
+        uint8_t usage;
+        const char* made;
+        const char* broken;
+        const char* sound;
+    } cases[] = {
+        {0xA1, "audio 1",           "audio 2", ""                         },
+        {0xB1, "button 1",          "",        "attach Virtual device; up"},
+        {0xB2, "button 2",          "",        "down"                     },
+        {0xB3, "button 3; flash 3", "",        ""                         },
+        {0xB4, "button 4",          "",        ""                         },
+        {0xB5, "mute 0; button 5",  "",        "mute 0"                   },
+        {0xB6, "button 6; smart 6", "",        ""                         },
+        {0xB7, "button 7; talk 7",  "",        ""                         },
+        {0xBF, "button 0",          "",        ""                         },
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(receive(Family::buttons({one.usage})), one.made);
+        EXPECT_EQ(receive(Family::buttons({one.usage})), "");
+        EXPECT_EQ(mixer.calls.take(), one.sound);
+        EXPECT_EQ(receive(Family::buttons({})), one.broken);
+    }
+}
+
+TEST_F(Chimehall, brokenReports) {
+    feedBrokenReports(ringer.events(), {Family::buttons({0xA1, 0xB1, 0xB5, 0xB7}), Family::buttons({})});
+    receive(Family::buttons({}));
+    EXPECT_EQ(receive(Family::buttons({0xB7})), "button 7; talk 7");
+}
+
+} // namespace

@@ -1,0 +1,180 @@
+#include "DeviceManager/CindrelDevice/Cindrel5Command.h"
+#include "DeviceManager/CindrelDevice/Cindrel5Event.h"
+#include "DeviceManager/CindrelDevice/CindrelCommand.h"
+#include "DeviceManager/CindrelDevice/CindrelEvent.h"
+#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+
+namespace {
+
+using namespace Family;
+
+template <typename Command, typename Events>
+class Adapter : public testing::Test {
+protected:
+    std::string receive(const Bytes& report) {
+        EXPECT_EQ(adapter.events().setInputReport(report.data(), static_cast<int32_t>(report.size())),
+                  DM_RESULT_SUCCESS);
+        return recorder.log.take();
+    }
+
+    const Platform::FasterClock fast{20};
+    AttachedDevice<Command, Events> adapter{device()};
+    VirtualDevice& unit = adapter.unit;
+    Command& command = adapter.command();
+    DeviceEventsRecorder recorder{adapter.events()};
+};
+
+struct UsageCase {
+    uint8_t usage;
+    const char* made;
+    const char* broken;
+};
+
+using Cindrel = Adapter<CindrelCommand, CindrelEvent>;
+
+TEST_F(Cindrel, commands) {
+    using C = CindrelCommand;
+    check<C>(unit, command,
+             {
+                 {{},        [](C& c) { return c.setRing(true); },                          0,                  "O 03 01"},
+                 {{0xA1, 1}, value(&C::getAudioState),                                      AUDIO_STATE_MONOON, ""       },
+                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },      1,                  ""       },
+                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); },     0,                  "F A1"   },
+                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); },     1,                  ""       },
+                 {{0x01, 0}, [](C& c) { return c.registerCommand(REGISTRATION_EXSIGNCM); }, 0,                  "F 01 01"},
+                 {{},        [](C& c) { return c.registerCommand(REGISTRATION_SIGNOFF); },  0,                  "F 01"   },
+                 {{},        [](C& c) { return c.registerCommand(REGISTRATION_EXSIGN); },   0,                  "F 01 01"},
+    });
+    unit.setFeature({0x09, 0x12, 0x34, 0x56});
+    EXPECT_EQ(version(command, VERSION_TYPE_REMOTE, 6), "4.5.6");
+    EXPECT_EQ(version(command, VERSION_TYPE_BASE, 5), "2");
+    EXPECT_EQ(version(command, VERSION_TYPE_USB), "5");
+
+    unit.answerWith(HidSocketDevice::SetFeature, HidSocketDevice::Failed);
+    EXPECT_EQ(command.setAudioState(AUDIO_STATE_MONOON), DM_RESULT_FAIL);
+    unit.answerWith(HidSocketDevice::SetFeature, HidSocketDevice::Done);
+    EXPECT_EQ(command.setAudioState(AUDIO_STATE_MONOON), DM_RESULT_SUCCESS) << "a refused state is not kept";
+    unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
+    EXPECT_LT(value(&C::getAudioState)(command), 0);
+    EXPECT_LT(value(&C::getMute)(command), 0);
+}
+
+TEST_F(Cindrel, buttons) {
+    mixer.known = true;
+    unit.setFeature({0xB5, 1});
+    const UsageCase cases[] = {
+        {0x32, "",                 ""       },
+        {0x42, "button 0",         ""       },
+        {0xA1, "audio 1",          "audio 2"},
+        {0xB1, "button 1",         ""       },
+        {0xB3, "button 3",         ""       },
+        {0xB5, "mute 1; button 5", ""       },
+        {0xB7, "talk 7; button 7", ""       },
+        {0xBB, "button 13",        ""       },
+        {0xBD, "button 11",        ""       },
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(receive(Family::buttons({one.usage})), one.made) << std::hex << int{one.usage};
+        EXPECT_EQ(receive(Family::buttons({})), one.broken) << std::hex << int{one.usage};
+    }
+    EXPECT_EQ(mixer.calls.take(), "attach Virtual device; up");
+    EXPECT_EQ(command.setAudioState(AUDIO_STATE_MONOOFF), DM_RESULT_FAIL) << "as the adapter reported";
+    unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
+    EXPECT_EQ(receive(Family::buttons({0xB5})), "");
+    feedBrokenReports(adapter.events(), {Family::buttons({0xA1, 0xB1, 0xB5, 0xB7})});
+}
+
+using Cindrel5 = Adapter<Cindrel5Command, Cindrel5Event>;
+
+TEST_F(Cindrel5, settings) {
+    using C = Cindrel5Command;
+    check<C>(
+        unit, command,
+        {
+            {{0xA2, 0xFF, 1},
+             [](C& c) { return c.setVOIPBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); },
+             0,                                                                                                         "F A2 FD"   },
+            {{0xA2, 0x00, 1},
+             [](C& c) { return c.setVOIPBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); },
+             0,                                                                                                         "F A2 02 01"},
+            {{},              value(&C::getVOIPBandwidth),                                   AUDIO_BANDWIDTH_WIDE_BAND, ""          },
+            {{0xC8, 0xFF, 0}, [](C& c) { return c.setVOIPRing(DEVICE_RING_TONE_TYPE_2); },   0,                         "F C8 F7"   },
+            {{0xC8, 0xFF, 0}, [](C& c) { return c.setMobileRing(DEVICE_RING_TONE_TYPE_2); }, 0,                         "F C8 DF"   },
+            {{},              value(&C::getMobileRing),                                      DEVICE_RING_TONE_TYPE_2,   ""          },
+            {{0xC2, 0xFF, 3},
+             [](C& c) { return c.setVOIPRingVolume(VOLUME_LEVEL_STANDARD); },
+             0,                                                                                                         "F C2 DF 03"},
+            {{0xC2, 0xFF, 3},
+             [](C& c) { return c.setMuteToneVolume(VOLUME_LEVEL_STANDARD); },
+             0,                                                                                                         "F C2 7F 03"},
+            {{0xC2, 0xFF, 3},
+             [](C& c) { return c.setMobileRingVolume(VOLUME_LEVEL_STANDARD); },
+             0,                                                                                                         "F C2 FF 01"},
+            {{0xC2, 0x20, 2}, value(&C::getVOIPRingVolume),                                  VOLUME_LEVEL_LOW,          ""          },
+            {{},              value(&C::getMobileRingVolume),                                VOLUME_LEVEL_LOW,          ""          },
+            {{0xC2, 0x30, 3}, value(&C::getVOIPRingVolume),                                  -1,                        ""          },
+            {{},              value(&C::getMobileRingVolume),                                3,                         ""          },
+            {{},              value(&C::getAudioLimit),                                      -5,                        ""          },
+    });
+    unit.setFeature({0x10, 0xBC, 0x0A});
+    EXPECT_EQ(version(command, VERSION_TYPE_BASE), "ABC");
+    EXPECT_EQ(version(command, VERSION_TYPE_BASE, 3), "2");
+    EXPECT_EQ(version(command, VERSION_TYPE_REMOTE), "5");
+    unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::NoAnswer);
+    EXPECT_EQ(command.setVOIPRing(DEVICE_RING_TONE_TYPE_1), DM_RESULT_FAIL);
+    EXPECT_EQ(sent(unit), "");
+}
+
+TEST_F(Cindrel5, usages) {
+    for (const Bytes& feature : {
+             Bytes{0x80, 2},
+             {0x81, 4},
+             {0xD8, 0}
+    })
+        unit.setFeature(feature);
+    const UsageCase cases[] = {
+        {0x42, "button 0",             ""                   },
+        {0x80, "battery 2",            "battery 2"          },
+        {0x81, "state 5",              "state 5"            },
+        {0x82, "state 1",              "state 2"            },
+        {0x8A, "moc state 1 0",        "moc state 1 0"      },
+        {0xA1, "audio 1",              "audio 2"            },
+        {0xB1, "button 1",             ""                   },
+        {0xB5, "mute 1; button 5",     "mute 0; button 5"   },
+        {0xB7, "talk 7; button 7",     ""                   },
+        {0xF8, "moc 0 64; sense 0 1",  "moc 0 64; sense 0 1"},
+        {0xF9, "moc 1 128; sense 1 2", ""                   },
+    };
+    for (const auto& one : cases) {
+        EXPECT_EQ(receive(Family::buttons({one.usage})), one.made) << std::hex << int{one.usage};
+        EXPECT_EQ(receive(Family::buttons({})), one.broken) << std::hex << int{one.usage};
+    }
+    receive(Family::buttons({0x81}));
+    EXPECT_EQ(recorder.headsetState.value, 4);
+    EXPECT_EQ(receive({7, 0x20, 1, 0}), "moc 1 32");
+    EXPECT_EQ(receive({7, 0x20, 1}), "");
+    feedBrokenReports(adapter.events(), {
+                                            Family::buttons({0x80, 0xA1, 0xB5, 0xB7}
+                                            ), {7,    0x17, 1,    0   }
+    });
+}
+
+TEST_F(Cindrel5, talkWithADialTone) {
+    const auto press = [&] {
+        const std::string events = receive(Family::buttons({0xB7, 0xBF}));
+        receive(Family::buttons({}));
+        return events;
+    };
+    unit.setFeature({0xD8, 1});
+    EXPECT_EQ(press(), "talk 7; button 7") << "and the rest of the report does not count";
+    command.registerCommand(REGISTRATION_EXSIGNCM);
+    EXPECT_EQ(press(), "button 15");
+    command.setVOIPCallActive(true);
+    EXPECT_EQ(press(), "talk 7; button 7");
+    unit.setFeature({0xD8, 0});
+    EXPECT_EQ(press(), "talk 7; button 7; button 15");
+}
+
+} // namespace

@@ -1,0 +1,72 @@
+// Headset buttons and the computer's sound, with a sound server of the test's own.
+
+#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
+#include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
+#include "DeviceManager/OrrinDevice/OrrinCommand.h"
+#include "DeviceManager/OrrinDevice/OrrinEvent.h"
+#include "Platform/SoundDevices.h"
+#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/SoundServer.h"
+#include "tests/TemporaryHome.h"
+
+using Platform::SoundDirection;
+
+namespace {
+
+class HeadsetSound : public testing::Test {
+protected:
+    static Platform::SoundDevice find(SoundDirection direction) {
+        for (const Platform::SoundDevice& device : Platform::soundDevices(direction))
+            if (device.name == (direction == SoundDirection::Output ? "out" : "in")) return device;
+        return {};
+    }
+    static float volume() {
+        return Platform::soundVolume(SoundDirection::Output, find(SoundDirection::Output).id).value().level;
+    }
+    static bool isMicrophoneMuted() {
+        return Platform::soundVolume(SoundDirection::Input, find(SoundDirection::Input).id).value().isMuted;
+    }
+    /// Presses and releases the button and answers the device events.
+    template <typename Headset>
+    static std::string press(Headset& headset, uint8_t usage) {
+        DeviceEventsRecorder recorder(headset.events());
+        for (const Family::Bytes& report : {Family::buttons({usage}), Family::buttons({})})
+            headset.events().setInputReport(report.data(), static_cast<int32_t>(report.size()));
+        return recorder.log.take();
+    }
+
+    const TemporaryHome m_home;
+    const SoundServer m_server{
+        {"module-null-sink sink_name=out sink_properties=device.description='Virtual device'",
+         "module-null-source source_name=in description='Virtual device'"}
+    };
+};
+
+TEST_F(HeadsetSound, volumeButton) {
+    Platform::setSoundLevel(SoundDirection::Output, find(SoundDirection::Output).id, 0.5F);
+    {
+        AttachedDevice<OrrinCommand, OrrinEvent> station(Family::device());
+        station.command().registerCommand(REGISTRATION_EXSIGNCM);
+        EXPECT_EQ(press(station, 0xB1), "button 1");
+        EXPECT_NEAR(volume(), 0.5F, 0.005F);
+    }
+    AttachedDevice<ChimehallCommand, ChimehallEvent> ringer(Family::device());
+    EXPECT_EQ(press(ringer, 0xB1), "button 1");
+    EXPECT_NEAR(volume(), 0.5F + 1 / 15.0F, 0.005F);
+}
+
+TEST_F(HeadsetSound, muteButton) {
+    AttachedDevice<ChimehallCommand, ChimehallEvent> ringer(Family::device());
+    ASSERT_EQ(press(ringer, 0xB1), "button 1"); // the sound device is found
+    Platform::setSoundLevel(SoundDirection::Input, find(SoundDirection::Input).id, 0); // which mutes it
+    ringer.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
+    EXPECT_EQ(press(ringer, 0xB5), "") << "the device does not tell its mute state";
+    EXPECT_TRUE(isMicrophoneMuted());
+    ringer.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Done);
+    ringer.unit.setFeature({0xB5, 0});
+    EXPECT_EQ(press(ringer, 0xB5), "mute 0; button 5");
+    EXPECT_FALSE(isMicrophoneMuted());
+}
+
+} // namespace

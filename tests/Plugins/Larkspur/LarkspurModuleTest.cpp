@@ -1,0 +1,169 @@
+// labels: slow
+// The module as the framework loads it, from the softphone's socket to the headset and back. The softphone is
+// a process of its name with a real socket; the waits are as long as the user's.
+#include "CallManager/ICallManagerState.h"
+#include "CallManager/Sessions/IPlugin.h"
+#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "Platform/ChildProcess.h"
+#include "TesselRuntime/TesselRuntime.h"
+#include "Utility/TesselFrameworkUtil.h"
+#include "tests/CallManager/CallHeadset.h"
+#include "tests/CallManager/CallManagerFixture.h"
+#include "tests/Plugins/Larkspur/AvayaClient.h"
+
+#include <csignal>
+#include <dlfcn.h>
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+using ::testing::HasSubstr;
+
+namespace {
+
+TEST(LarkspurModule, DescribesTwoPlugins) {
+    void* const module = dlopen(LARKSPUR, RTLD_NOW | RTLD_LOCAL);
+    ASSERT_NE(module, nullptr) << dlerror();
+    const auto properties = reinterpret_cast<PluginPropertiesFunction*>(dlsym(module, "getPluginProperties"));
+    const auto getPlugin = reinterpret_cast<PluginFunction*>(dlsym(module, "getPlugin"));
+    const auto releasePlugin = reinterpret_cast<PluginReleaseFunction*>(dlsym(module, "releasePlugin"));
+    EXPECT_EQ(reinterpret_cast<PluginCountFunction*>(dlsym(module, "getPluginCount"))(), 2);
+    EXPECT_EQ(releasePlugin(), 0);
+    const struct {
+        int32_t id;
+        std::wstring name, className;
+    } expected[] = {
+        {3600, L"Avaya Equinox",      L"CLarkspurPlugin"        },
+        {4500, L"Avaya IX Workplace", L"CAvayaIXWorkspacePlugin"},
+    };
+    for (int32_t index = 0; index < 2; ++index) {
+        const PluginProperties plugin = properties(index);
+        EXPECT_EQ(plugin.id, expected[index].id);
+        EXPECT_EQ(plugin.name, expected[index].name);
+        EXPECT_EQ(plugin.executable, expected[index].name);
+        EXPECT_EQ(plugin.className, expected[index].className);
+        EXPECT_STREQ(plugin.type, L"Softphone");
+        EXPECT_STREQ(plugin.code, L"3");
+        EXPECT_TRUE(plugin.initOnLoad && !plugin.active && plugin.canBeDefault && !plugin.canEscalateToVoice);
+
+        IPlugin *first = nullptr, *second = nullptr;
+        EXPECT_EQ(getPlugin(plugin.className, &first), 0);
+        EXPECT_EQ(getPlugin(plugin.className, &second), 0);
+        EXPECT_TRUE(first && first == second);
+        wchar_t name[64] = {};
+        EXPECT_EQ(first->getPluginName(name, 64), 0);
+        EXPECT_EQ(name, expected[index].name);
+    }
+    IPlugin* none = nullptr;
+    EXPECT_EQ(getPlugin(L"clarkspurplugin", &none), 0);
+    EXPECT_EQ(none, nullptr);
+    EXPECT_EQ(releasePlugin(), 0);
+    EXPECT_EQ(releasePlugin(), 0);
+    dlclose(module);
+    EXPECT_EQ(dlopen(LARKSPUR, RTLD_NOW | RTLD_NOLOAD), nullptr) << "it cannot be unloaded";
+}
+
+/// The softphone: a process of its name, and the socket.
+class Equinox {
+public:
+    explicit Equinox(const fs::path& folder) {
+        const fs::path program = folder / "Avaya Equinox";
+        fs::copy_file("/bin/sleep", program, fs::copy_options::skip_existing);
+        m_process = Platform::ChildProcess::start(program, {"600"});
+    }
+    /// As a crash ends it.
+    ~Equinox() {
+        kill(m_process->pid(), SIGKILL);
+        m_process->wait();
+    }
+
+    AvayaClient socket;
+
+private:
+    std::unique_ptr<Platform::ChildProcess> m_process;
+};
+
+class Listener : public ISessionManagerEvents, public EventRecord {
+public:
+    bool OnCallStateChanged(const CallStateEventArgs& args) override {
+        add(args);
+        return true;
+    }
+    bool OnDeviceStateChanged(const DeviceStateEventArgs&) override { return true; }
+};
+
+class AvayaCalls : public ::testing::Test {
+protected:
+    void SetUp() override {
+        if (!account.isThere()) GTEST_SKIP() << "needs the right to mount";
+        const fs::path resources = bundle / "Contents/Frameworks/Tesselkit.framework/Resources";
+        fs::create_directories(resources);
+        fs::copy_file(fs::path(__FILE__).parent_path() / "../../../Resources/CorvexDevices.xml",
+                      resources / "CorvexDevices.xml");
+        std::ofstream(resources / "Tessel.config") << R"({"clientMode": "XQ"})";
+
+        SetAtriumRunningMode();
+        ASSERT_EQ(InitTesselRuntime(), 0);
+        InitTesselSupportModules();
+        ASSERT_EQ(getSessionManager(&sessions), SM_RESULT_SUCCESS);
+        ASSERT_EQ(getSessionManagerInt(&sessionsInt), SM_RESULT_SUCCESS);
+        sessions->registerCallback(&listener);
+        ASSERT_EQ(sessionsInt->LoadLibfile(LARKSPUR), SM_RESULT_SUCCESS);
+        headset.plug();
+        ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::SignedOn); }));
+    }
+    ~AvayaCalls() override { ShutDownTesselRuntime(); }
+
+    bool isActive() {
+        bool active = false;
+        return sessions->getActive(3600, active) == SM_RESULT_SUCCESS && active;
+    }
+    /// Answers the softphone's side of the registration, within the time that a user is told.
+    void registerWith(Equinox& softphone) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_THAT(softphone.socket.waitForRequest("RegisterRequest"),
+                    HasSubstr(R"("applicationId":"Corvex")"));
+        softphone.socket.send(kRegisterResponse);
+        while (!isActive() && std::chrono::steady_clock::now() < start + 15s)
+            std::this_thread::sleep_for(10ms);
+        ASSERT_TRUE(isActive());
+    }
+
+    void ringAndAnswer(Equinox& softphone) {
+        softphone.socket.send(updateOf("alerting"));
+        ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::Ring); }));
+        headset.talk();
+        EXPECT_THAT(softphone.socket.waitForRequest("AcceptRequest"), HasSubstr(R"("callId":"7")"));
+        EXPECT_EQ(sessionsInt->numOfCallsActive(), 1);
+    }
+
+    static inline const AccountHome account;
+    const TemporaryHome home;
+    const fs::path bundle = home.path() / "Corvex Atrium";
+    const Corvex::InstalledProgram program{bundle};
+    const VirtualBus bus;
+    ISessionManager* sessions = nullptr;
+    ISessionManagerInt* sessionsInt = nullptr;
+    Listener listener;
+    CallHeadset headset{0x0C10};
+};
+
+TEST_F(AvayaCalls, AreAnsweredWithTheHeadset) {
+    {
+        Equinox softphone(home.path());
+        registerWith(softphone);
+        ringAndAnswer(softphone);
+    }
+    ASSERT_TRUE(listener.waitFor(CALL_ENDED)) << "its softphone is gone";
+    EXPECT_TRUE(eventually([&] { return !isActive(); }));
+    listener.forget();
+
+    Equinox softphone(home.path());
+    registerWith(softphone);
+    ringAndAnswer(softphone);
+    softphone.socket.send(updateOf("established") + updateOf("ended"));
+    EXPECT_TRUE(listener.waitFor(CALL_ENDED));
+    EXPECT_EQ(sessionsInt->numOfCallsActive(), 0);
+    EXPECT_FALSE(headset.has(CallHeadset::Ring) || headset.has(CallHeadset::InCall));
+}
+
+} // namespace

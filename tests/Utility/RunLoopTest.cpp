@@ -1,0 +1,86 @@
+// labels: threads
+#include "Utility/CvxRLConcurrentQueue.h"
+
+#include <future>
+
+namespace {
+
+std::string currentThreadName() {
+    char name[16] = {};
+    pthread_getname_np(pthread_self(), name, sizeof name);
+    return name;
+}
+
+TEST(RunLoop, RunsBlocksOnItsThread) {
+    CvxRLThread thread("LDAP_Worker_Thread");
+    CvxRLThread::RunLoop& loop = *thread.getRunLoop();
+    std::promise<void> gate;
+    std::string order;
+    CvxRLThread::asyncRunBlock([&, opened = gate.get_future().share()] { opened.wait(); }, loop);
+    CvxRLThread::asyncRunBlock(
+        [&] {
+            order += currentThreadName();
+            CvxRLThread::asyncRunBlock([&] { order += " nested"; }, loop);
+            CvxRLThread::syncRunBlock([&] { order += " twice"; }, loop);
+            order += " then";
+        },
+        loop);
+    EXPECT_EQ(order, "");
+    gate.set_value();
+    CvxRLThread::syncRunBlock([&] { order += " last"; }, loop);
+    EXPECT_EQ(order, "LDAP_Worker_Thr nested twice then last");
+
+    CvxRLThread::asyncRunBlock([&] { order = "queued before the end"; }, loop);
+    thread.join();
+    EXPECT_EQ(order, "queued before the end");
+    EXPECT_EQ(thread.getRunLoop(), nullptr);
+    thread.join();
+
+    std::string unnamed;
+    CvxRLThread nameless("");
+    CvxRLThread::syncRunBlock([&] { unnamed = currentThreadName(); }, *nameless.getRunLoop());
+    EXPECT_EQ(unnamed, currentThreadName());
+}
+
+TEST(RunLoop, AWorkerTakesOneBlockAtATime) {
+    CvxRLWorker worker;
+    std::promise<void> gate;
+    ASSERT_TRUE(worker.scheduleBlock([opened = gate.get_future().share()] {
+        opened.wait();
+        throw std::runtime_error("a block may fail");
+    }));
+    EXPECT_FALSE(worker.scheduleBlock([] {}));
+    gate.set_value();
+    bool isAccepted = false;
+    for (int i = 0; i < 1000 && !isAccepted; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        isAccepted = worker.scheduleBlock([] {});
+    }
+    EXPECT_TRUE(isAccepted);
+    worker.join();
+    EXPECT_FALSE(worker.scheduleBlock([] {}));
+}
+
+TEST(RunLoop, TheQueueGrowsWithTheBlocksAtOnce) {
+    CvxRLConcurrentQueue queue;
+    std::promise<std::thread::id> first, second;
+    std::shared_future<std::thread::id> firstThread = first.get_future(), secondThread = second.get_future();
+    const auto meet = [](std::promise<std::thread::id>& mine,
+                         const std::shared_future<std::thread::id>& other) {
+        mine.set_value(std::this_thread::get_id());
+        EXPECT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_EQ(currentThreadName(), "CvxRLWorkerThre");
+    };
+    queue.scheduleBlock([&] { meet(first, secondThread); });
+    queue.scheduleBlock([&] { meet(second, firstThread); });
+    queue.waitTillComplete();
+    EXPECT_NE(firstThread.get(), secondThread.get());
+
+    std::atomic<int> blocks = 0;
+    for (int i = 0; i < 20; ++i)
+        queue.scheduleBlock([&] { ++blocks; });
+    queue.waitTillComplete();
+    EXPECT_EQ(blocks, 20);
+}
+
+} // namespace

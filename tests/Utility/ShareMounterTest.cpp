@@ -1,0 +1,88 @@
+#include "Utility/MacShareMounter.h"
+
+#include "tests/LogCapture.h"
+#include "tests/TemporaryHome.h"
+
+namespace {
+
+/// Stands for the desktop's virtual file system.
+class Shares : public Platform::NetworkShares {
+public:
+    int mount(const std::string& url, std::string& folder) override {
+        calls.push_back("mount " + url);
+        if (mountResult == 0) folder = "/mounted";
+        return mountResult;
+    }
+    std::string mountedFolder(const std::string&) override { return mountedBefore; }
+    int unmount(const std::string& folder) override {
+        calls.push_back("unmount " + folder);
+        return -1;
+    }
+
+    int mountResult = 0;
+    std::string mountedBefore;
+    std::vector<std::string> calls;
+};
+
+TEST(ShareMounter, CountsTheMountsOfAllMounters) {
+    Shares shares;
+    MacShareMounter first(shares), second(shares);
+    std::string share = R"(\\server\my share)";
+    first.adjustShareUrl(share);
+    ASSERT_EQ(share, "smb://server/my share");
+
+    for (MacShareMounter* mounter : {&first, &second}) {
+        std::string folder = share;
+        EXPECT_EQ(mounter->mount(folder), 0);
+        EXPECT_EQ(folder, "/mounted");
+    }
+    EXPECT_EQ(first.unmount("/mounted"), 0) << "not the share's text";
+    EXPECT_EQ(first.unmount(share), 0);
+    EXPECT_EQ(shares.calls, std::vector<std::string>{"mount smb://server/my%20share"});
+    EXPECT_EQ(second.unmount(share), -1) << "the system's answer";
+    EXPECT_EQ(second.unmount(share), 0);
+    EXPECT_EQ(shares.calls.size(), 2u);
+}
+
+TEST(ShareMounter, LeavesWhatOthersMounted) {
+    Shares shares;
+    shares.mountResult = Platform::NetworkShares::kAlreadyMounted;
+    MacShareMounter mounter(shares);
+    std::string share = "smb://server/share";
+    EXPECT_EQ(mounter.mount(share), -1) << "it cannot be found";
+    EXPECT_EQ(share, "smb://server/share");
+    shares.mountedBefore = "/elsewhere";
+    EXPECT_EQ(mounter.mount(share), 0);
+    EXPECT_EQ(share, "/elsewhere");
+    mounter.unmount("smb://server/share");
+    EXPECT_EQ(shares.calls.size(), 2u);
+}
+
+TEST(ShareMounter, FailureChangesAndTellsNothingSecret) {
+    const LogCapture log;
+    Shares shares;
+    shares.mountResult = 5;
+    MacShareMounter mounter(shares);
+    for (const std::string share : {"smb://me:s3cr3t@server/share", "smb://server/Bücher"}) {
+        std::string text = share;
+        EXPECT_EQ(mounter.mount(text), -1);
+        EXPECT_EQ(text, share);
+        mounter.unmount(share);
+    }
+    EXPECT_EQ(shares.calls.size(), 1u) << "only ASCII addresses can be mounted";
+    EXPECT_EQ(log.count("mount url: smb://***@server/share"), 1);
+    EXPECT_EQ(log.count("mount error code: 5"), 1);
+    for (const std::string& message : log.messages())
+        EXPECT_EQ(message.find("s3cr3t"), std::string::npos) << message;
+}
+
+TEST(ShareMounter, DesktopWithoutVirtualFileSystem) {
+    const TemporaryHome home;
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", true);
+    const std::unique_ptr<IShareMounter> mounter(createShareMounter());
+    std::string share = "smb://localhost/share";
+    EXPECT_EQ(mounter->mount(share), -1);
+    EXPECT_EQ(share, "smb://localhost/share");
+}
+
+} // namespace
