@@ -10,6 +10,7 @@ namespace {
 struct User {
     std::string name;
     std::string home;
+    std::string comment;
 };
 
 /// Runs one of the reentrant look-ups, which need a buffer of a size that nobody knows before.
@@ -28,13 +29,18 @@ std::optional<User> currentUser() {
     passwd entry{};
     const auto lookUp = [](auto... arguments) { return getpwuid_r(getuid(), arguments...); };
     if (!find(lookUp, buffer, entry)) return {};
-    return User{entry.pw_name, entry.pw_dir};
+    return User{entry.pw_name, entry.pw_dir, entry.pw_gecos ? entry.pw_gecos : ""};
 }
 
 } // namespace
 
 std::string userName() {
     return currentUser().value_or(User{}).name;
+}
+
+std::string fullUserName() {
+    const std::string comment = currentUser().value_or(User{}).comment;
+    return comment.substr(0, comment.find(',')); // office and telephones follow
 }
 
 std::filesystem::path homeFolder() {

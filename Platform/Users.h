@@ -8,6 +8,8 @@ namespace Platform {
 
 /// The login name of the process's user; empty when the system knows none.
 std::string userName();
+/// The name of the person; empty when the system knows none.
+std::string fullUserName();
 /// $HOME, otherwise the folder that the system knows; empty when there is none.
 std::filesystem::path homeFolder();
 /// The one that the system knows, whatever $HOME says.

@@ -1,12 +1,15 @@
 #pragma once
 
 #include <cstddef>
+#include <iosfwd>
 #include <string>
 
 namespace Crypto {
 
 /// 128 lower-case hexadecimal digits.
 std::string sha512(const void* bytes, std::size_t length);
+/// Of the rest of the stream; empty when it cannot be read.
+std::string sha512(std::istream& stream);
 
 } // namespace Crypto
 

@@ -1,11 +1,11 @@
 #include "Utility/SystemUtils.h"
 
+#include "Platform/BlockedSigpipe.h"
 #include "Platform/Processes.h"
 #include "Utility/Trace.h"
 
 #include <csignal>
 #include <fcntl.h>
-#include <pthread.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -36,31 +36,8 @@ private:
     int m_file;
 };
 
-/// Keeps a write to a reader that has gone from ending the program.
-class BlockedSigpipe {
-public:
-    BlockedSigpipe() {
-        sigemptyset(&m_sigpipe);
-        sigaddset(&m_sigpipe, SIGPIPE);
-        pthread_sigmask(SIG_BLOCK, &m_sigpipe, &m_before);
-    }
-    ~BlockedSigpipe() {
-        const int result = errno;
-        constexpr timespec kNoWait{};
-        if (!sigismember(&m_before, SIGPIPE)) sigtimedwait(&m_sigpipe, nullptr, &kNoWait);
-        pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
-        errno = result;
-    }
-    BlockedSigpipe(const BlockedSigpipe&) = delete;
-    BlockedSigpipe& operator=(const BlockedSigpipe&) = delete;
-
-private:
-    sigset_t m_sigpipe;
-    sigset_t m_before;
-};
-
 bool writeOnce(int file, const std::string& name) {
-    const BlockedSigpipe blocked;
+    const Platform::BlockedSigpipe blocked;
     return write(file, name.c_str(), name.size() + 1) >= 0;
 }
 

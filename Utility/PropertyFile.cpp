@@ -36,6 +36,7 @@ T PropertyFile::read(const std::string& name, const T& fallback) const {
 template int32_t PropertyFile::parse(const std::string& name, std::string& value) const;
 template int32_t PropertyFile::parse(const std::string& name, bool& value) const;
 template bool PropertyFile::read(const std::string& name, const bool& fallback) const;
+template std::string PropertyFile::read(const std::string& name, const std::string& fallback) const;
 
 std::vector<int32_t> PropertyFile::read(const std::string& name, const std::vector<int32_t>& fallback) const {
     std::vector<int32_t> numbers = fallback;

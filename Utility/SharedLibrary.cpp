@@ -40,3 +40,7 @@ int FreeSharedLibrary(SharedLibrary* library) {
     const std::unique_ptr<SharedLibrary> owner(library);
     return dlclose(library->handle);
 }
+
+void LeaveSharedLibraryOpen(SharedLibrary* library) {
+    delete library;
+}

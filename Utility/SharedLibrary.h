@@ -4,7 +4,8 @@
 #include <filesystem>
 
 /// A library opened at run time: plug-ins, device modules. Its owner is the caller of the loading function,
-/// who ends it with FreeSharedLibrary and nothing else. None of these functions takes a null library.
+/// who ends it with one of the last two functions and nothing else. None of these functions takes a null
+/// library.
 struct SharedLibrary;
 
 /// "x.dll" becomes "x.so"; any other path comes back as it is.
@@ -21,3 +22,5 @@ void* GetFunction(SharedLibrary* library, const char* name);
 
 /// Closes and destroys, also when the loader reports a failure; answers the loader's result, 0 for success.
 int FreeSharedLibrary(SharedLibrary* library);
+/// Destroys only the object: the library's code stays in memory until the program ends.
+void LeaveSharedLibraryOpen(SharedLibrary* library);

@@ -39,7 +39,9 @@ function(tessel_plugin name)
     add_library(${name} MODULE ${sources})
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} PRIVATE Tesselkit ${ARGN} Portico)
+    target_link_options(${name} PRIVATE -Wl,--as-needed) # most reach the framework through its interfaces only
     set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/SoftphonePlugins")
+    set_property(GLOBAL APPEND PROPERTY TESSEL_PRODUCT ${name})
 endfunction()
 
 # tessel_program(NAME libraries…): a program of the bundle, from the `sources` of the caller.
@@ -48,4 +50,5 @@ function(tessel_program name)
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
     target_link_libraries(${name} PRIVATE ${ARGN} Portico)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/MacOS")
+    set_property(GLOBAL APPEND PROPERTY TESSEL_PRODUCT ${name})
 endfunction()

@@ -27,10 +27,12 @@ function(tessel_component name)
     target_link_libraries(${name} PUBLIC ${ARGN})
 endfunction()
 
-# tessel_tests(libraries…): every *Test.cpp below the current folder becomes a program and a test of that
-# name, so that each has its own process, home folder and singletons.
+# tessel_tests(PLUGINS libraries… COMPONENTS libraries…): every *Test.cpp below the current folder becomes a program
+# and a test of that name, so that each has its own process, home folder and singletons. Only those in the folder
+# Plugins wait for the plug-ins' libraries.
 # A file whose first lines hold "// labels: threads slow" gets those labels.
 function(tessel_tests)
+    cmake_parse_arguments(PARSE_ARGV 0 link "" "" "PLUGINS;COMPONENTS")
     file(GLOB_RECURSE tests CONFIGURE_DEPENDS *Test.cpp)
     foreach(source IN LISTS tests)
         get_filename_component(name ${source} NAME_WE)
@@ -39,7 +41,11 @@ function(tessel_tests)
         target_precompile_headers(${name} REUSE_FROM PrecompiledTests)
         # The C++ library first: otherwise the linker takes its inline functions out of whichever component has a
         # copy, and all that this component needs with it.
-        target_link_libraries(${name} PRIVATE stdc++ ${ARGN} GTest::gmock GTest::gtest_main)
+        set(libraries stdc++ ${link_COMPONENTS})
+        if(source MATCHES "/tests/Plugins/")
+            list(INSERT libraries 1 ${link_PLUGINS})
+        endif()
+        target_link_libraries(${name} PRIVATE ${libraries} GTest::gmock GTest::gtest_main)
         add_test(NAME ${name} COMMAND ${name})
         set_tests_properties(${name} PROPERTIES TIMEOUT 300
             ENVIRONMENT "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <fstream>
+#include <net/if.h>
 #include <sched.h>
 #include <string>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 /// Test helper: gives the calling thread, and threads and programs that it starts later, a part of the system
@@ -24,4 +27,14 @@ inline bool enterOwnNamespace(int parts) {
 /// After enterOwnNamespace(CLONE_NEWNS): an empty /tmp that nobody else sees.
 inline bool mountOwnTmp() {
     return mount("tmpfs", "/tmp", "tmpfs", 0, nullptr) == 0;
+}
+
+/// After enterOwnNamespace(CLONE_NEWNET): programs of this network reach each other at 127.0.0.1.
+inline bool startLoopback() {
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ifreq request{.ifr_ifrn = {"lo"}};
+    request.ifr_flags = IFF_UP;
+    const bool started = ioctl(socket, SIOCSIFFLAGS, &request) == 0;
+    close(socket);
+    return started;
 }

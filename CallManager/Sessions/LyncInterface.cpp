@@ -53,6 +53,9 @@ void LyncInterface::exit(bool keepLibrary) {
     const auto exit = reinterpret_cast<ExitFunction*>(GetFunction(m_library, "ExitLyncInterface"));
     const int32_t result = exit();
     if (result != 0) LOG_INFO("Failed to exit Lync Interface Module, return code : %d", result);
-    if (!keepLibrary && result == 0) FreeSharedLibrary(m_library);
+    if (keepLibrary || result != 0)
+        LeaveSharedLibraryOpen(m_library);
+    else
+        FreeSharedLibrary(m_library);
     m_library = nullptr;
 }

@@ -47,8 +47,7 @@ DMResult ChimehallCommand::getVersion(VersionType type, wchar_t* text, uint32_t 
     return DM_xcptnet([&] {
         switch (type) {
         case VERSION_TYPE_USB:
-            return longtoa(m_device->getVersionNumber(), text, length, 16) == -1 ? DM_RESULT_FAIL
-                                                                                 : DM_RESULT_SUCCESS;
+            return copyText(longtowstr(m_device->getVersionNumber(), 16), text, length, DM_RESULT_FAIL);
         case VERSION_TYPE_BASE:
         case VERSION_TYPE_REMOTE: {
             if (length <= kVersionLength) return DM_RESULT_BUFFER_TOO_SMALL;

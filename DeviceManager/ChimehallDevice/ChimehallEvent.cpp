@@ -5,44 +5,58 @@
 #include <algorithm>
 #include <iterator>
 
-struct ChimehallEvent::Row {
+namespace {
+
+struct Row {
     USAGE usage;
     const char* label;
-    void (*act)(ChimehallEvent& events);
+    HeadsetButton button;
+    /// Some listeners know the button by an event of its own, which comes after the general one.
+    void (IDeviceEventsCallback::*event)(const DeviceEventArgs&);
 };
 
 // clang-format off
-const ChimehallEvent::Row ChimehallEvent::kMade[] = {
-    {0xA1, " RFLink up",      [](ChimehallEvent& events) { events.RFLinkChanged(true); }},
-    {0xB1, " VolumeUp",       [](ChimehallEvent& events) { events.m_mixer.increaseVolume();
-                                                           events.fireButton(HEADSET_BUTTON_VOLUME_UP); }},
-    {0xB2, " VolumeDown",     [](ChimehallEvent& events) { events.m_mixer.decreaseVolume();
-                                                           events.fireButton(HEADSET_BUTTON_VOLUME_DOWN); }},
-    {0xB3, " VolumeUpHeld",   [](ChimehallEvent& events) { events.press(HEADSET_BUTTON_VOLUME_UP_HELD, &IDeviceEventsCallback::onFlashButtonPressed); }},
-    {0xB4, " VolumeDownHeld", [](ChimehallEvent& events) { events.fireButton(HEADSET_BUTTON_VOLUME_DOWN_HELD); }},
-    {0xB5, " Mute",           [](ChimehallEvent& events) { events.MuteChanged(); }},
-    {0xB6, " MuteHeld",       [](ChimehallEvent& events) { events.press(HEADSET_BUTTON_MUTE_HELD, &IDeviceEventsCallback::onSmartButtonPressed); }},
-    {0xB7, " Talk",           [](ChimehallEvent& events) { events.press(HEADSET_BUTTON_TALK, &IDeviceEventsCallback::onTalkButtonPressed); }},
+constexpr Row kRows[] = {
+    {0xA1, " RFLink up",      HEADSET_BUTTON_AUDIO,            nullptr},
+    {0xB1, " VolumeUp",       HEADSET_BUTTON_VOLUME_UP,        nullptr},
+    {0xB2, " VolumeDown",     HEADSET_BUTTON_VOLUME_DOWN,      nullptr},
+    {0xB3, " VolumeUpHeld",   HEADSET_BUTTON_VOLUME_UP_HELD,   &IDeviceEventsCallback::onFlashButtonPressed},
+    {0xB4, " VolumeDownHeld", HEADSET_BUTTON_VOLUME_DOWN_HELD, nullptr},
+    {0xB5, " Mute",           HEADSET_BUTTON_MUTE,             nullptr},
+    {0xB6, " MuteHeld",       HEADSET_BUTTON_MUTE_HELD,        &IDeviceEventsCallback::onSmartButtonPressed},
+    {0xB7, " Talk",           HEADSET_BUTTON_TALK,             &IDeviceEventsCallback::onTalkButtonPressed},
 };
+constexpr Row kOther = {0, " default", HEADSET_BUTTON_UNKNOWN, nullptr};
 // clang-format on
 
+} // namespace
+
 void ChimehallEvent::usageMade(USAGE usage) {
-    const Row* const row = std::ranges::find(kMade, usage, &Row::usage);
-    const bool isKnown = row != std::end(kMade);
-    LOG_INFO("%s%s", __PRETTY_FUNCTION__, isKnown ? row->label : " default");
-    isKnown ? row->act(*this) : fireButton(HEADSET_BUTTON_UNKNOWN);
+    const Row* const found = std::ranges::find(kRows, usage, &Row::usage);
+    const Row& row = found == std::end(kRows) ? kOther : *found;
+    LOG_INFO("%s%s", __PRETTY_FUNCTION__, row.label);
+    switch (row.button) {
+    case HEADSET_BUTTON_AUDIO:
+        return RFLinkChanged(true);
+    case HEADSET_BUTTON_MUTE:
+        return MuteChanged();
+    case HEADSET_BUTTON_VOLUME_UP:
+        m_mixer.increaseVolume();
+        break;
+    case HEADSET_BUTTON_VOLUME_DOWN:
+        m_mixer.decreaseVolume();
+        break;
+    default:
+        break;
+    }
+    fireButton(row.button);
+    if (row.event) m_deviceEvents.fire(row.event, DeviceEventArgs{.button = row.button});
 }
 
 void ChimehallEvent::usageBroken(USAGE usage) {
     if (usage != 0xA1) return;
     LOG_INFO("%s RFLink down", __PRETTY_FUNCTION__);
     RFLinkChanged(false);
-}
-
-void ChimehallEvent::press(HeadsetButton button,
-                           void (IDeviceEventsCallback::*event)(const DeviceEventArgs&)) {
-    fireButton(button);
-    m_deviceEvents.fire(event, DeviceEventArgs{.button = button});
 }
 
 void ChimehallEvent::RFLinkChanged(bool up) {

@@ -8,13 +8,8 @@ public:
     using SimpleDeviceEvents::SimpleDeviceEvents;
 
 private:
-    struct Row;
-    static const Row kMade[];
-
     void usageMade(USAGE usage) override;
     void usageBroken(USAGE usage) override;
     void RFLinkChanged(bool up);
     void MuteChanged();
-    /// The general button event, then one of its own.
-    void press(HeadsetButton button, void (IDeviceEventsCallback::*event)(const DeviceEventArgs&));
 };

@@ -1,6 +1,7 @@
 #include "DeviceManager/CindrelDevice/Cindrel5Command.h"
 
 #include "DeviceManager/FirstGeneration/OffOrLow.h"
+#include "DeviceManager/FirstGeneration/VersionText.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "Utility/TypeConverter.h"
@@ -61,7 +62,6 @@ DMResult Cindrel5Command::setVOIPBandwidth(AudioBandwidth value) {
 
 DMResult Cindrel5Command::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
     FUNCLOG;
-    if (!text) return DM_RESULT_ILLEGAL_ARGUMENT;
     return DM_xcptnet([&] {
         uint32_t version = 0;
         if (type == VERSION_TYPE_USB)
@@ -70,7 +70,7 @@ DMResult Cindrel5Command::getVersion(VersionType type, wchar_t* text, uint32_t l
             return DM_RESULT_NOT_SUPPORTED;
         else if (getFeatureValue(BaseVersion, version) != DM_RESULT_SUCCESS)
             return DM_RESULT_FAIL;
-        return longtoa(version, text, length, 16) == -1 ? DM_RESULT_BUFFER_TOO_SMALL : DM_RESULT_SUCCESS;
+        return copyText(longtowstr(version, 16), text, length);
     });
 }
 

@@ -56,7 +56,6 @@ public:
     virtual void setHeadsetVersion(const std::wstring& version) = 0;
     virtual void setProcessorVersion(const std::wstring& version) = 0;
     virtual void setHeadsetType(HeadsetType type) = 0;
-    virtual void setDSPFeatures(uint32_t features) = 0;
     virtual void getBaseVersion(std::wstring& version) const = 0;
     virtual void getHeadsetVersion(std::wstring& version) const = 0;
     virtual void getProcessorVersion(std::wstring& version) const = 0;
@@ -67,8 +66,7 @@ public:
     virtual bool getMOCWindowsSpeaker() const = 0;
     virtual bool getMOCWindowsMicrophone() const = 0;
     virtual bool getIsExclusive() const = 0; ///< the call manager has claimed the device
-    virtual void SetRFLinkState(bool up) = 0;
-    virtual void setDFUMode(bool on) = 0; ///< no sign-on during a firmware update
+    virtual void setDFUMode(bool on) = 0;    ///< no sign-on during a firmware update
     virtual DMResult setI2CEnabled(bool on) = 0;
     virtual bool CheckCallActive() const = 0;
     virtual void setProductId(int32_t id) = 0;

@@ -246,7 +246,6 @@ public:
     void setHeadsetVersion(const std::wstring& version) override;
     void setProcessorVersion(const std::wstring& version) override;
     void setHeadsetType(HeadsetType type) override { m_headsetType = type; }
-    void setDSPFeatures(uint32_t features) override { m_dspFeatures = features; }
     void getBaseVersion(std::wstring& version) const override;
     void getHeadsetVersion(std::wstring& version) const override;
     void getProcessorVersion(std::wstring& version) const override;
@@ -256,7 +255,6 @@ public:
     bool getMOCWindowsSpeaker() const override;
     bool getMOCWindowsMicrophone() const override;
     bool getIsExclusive() const override { return (m_registration & REGISTRATION_CALLMANAGER) != 0; }
-    void SetRFLinkState(bool up) override;
     void setDFUMode(bool on) override { m_dfuMode = on; }
     DMResult setI2CEnabled(bool on) override;
     bool CheckCallActive() const override { return m_voipCallActive; }
@@ -349,14 +347,12 @@ private:
     Platform::TimePoint m_lastMOCMute;
 
     std::atomic<HeadsetType> m_headsetType{};
-    std::atomic<uint32_t> m_dspFeatures{0};
     std::atomic<int32_t> m_registration{0}; ///< the last value given to `registerCommand`
     std::atomic<bool> m_dfuMode{false};
     std::atomic<bool> m_voipCallActive{false};
     std::atomic<AudioSource> m_audioSource{};
     std::atomic<int32_t> m_productId{0};
     std::atomic<int32_t> m_versionNumber{0};
-    mutable std::atomic<AudioState> m_audioState{AUDIO_STATE_UNKNOWN};
 
     HostCommandQuery m_query{this};
 };

@@ -58,7 +58,6 @@ DMResult VessaCommand::getAudioState(AudioState& state) const {
     uint32_t value = 0;
     const DMResult result = readBits(AudioOn, value);
     state = value == 1 ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF;
-    m_audioState = state;
     return result;
 }
 
@@ -78,11 +77,6 @@ DMResult VessaCommand::setAudioEnable(bool on) {
 bool VessaCommand::VOIPLink(bool up) {
     FUNCLOG;
     return DM_xcptnet([&] { return pulse(up ? LinkUp : LinkDown); }) == DM_RESULT_SUCCESS;
-}
-
-void VessaCommand::SetRFLinkState(bool up) {
-    FUNCLOG;
-    m_audioState = up ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF;
 }
 
 DMResult VessaCommand::setAudioSource(AudioSource source) {

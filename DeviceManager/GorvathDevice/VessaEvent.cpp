@@ -128,7 +128,6 @@ void VessaEvent::VersionReceived(const Report& report) {
     internal->setHeadsetVersion(versionText(headset));
     internal->setProcessorVersion(versionText(processor));
     internal->setHeadsetType(headsetType);
-    internal->setDSPFeatures(type >> 8 & 0xFF);
 }
 
 void VessaEvent::MOCReceived(const Report& report) {

@@ -213,9 +213,6 @@ void VessaEvent::MuteChanged() {
 
 void VessaEvent::RFLinkChanged(bool up) {
     FUNCLOG;
-    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
-    if (!internal) return;
-    internal->SetRFLinkState(up);
     m_deviceEvents.fire(&IDeviceEventsCallback::onAudioStateChanged,
                         DeviceEventArgs{.button = HEADSET_BUTTON_AUDIO,
                                         .audioState = up ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF});

@@ -1,5 +1,6 @@
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 
+#include "DeviceManager/BrevoDevice/BrevoCommand.h"
 #include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
 #include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
 #include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
@@ -8,6 +9,8 @@
 #include "DeviceManager/CindrelDevice/CindrelCommand.h"
 #include "DeviceManager/CindrelDevice/CindrelEvent.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
+#include "DeviceManager/FirstGeneration/VideoBaseDeviceEvents.h"
+#include "DeviceManager/FirstGeneration/VideoBaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 #include "DeviceManager/GorvathDevice/VessaCommand.h"
 #include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
@@ -20,7 +23,11 @@
 #include "DeviceManager/OstrelDevice/OstrelCommand.h"
 #include "DeviceManager/OstrelDevice/OstrelEvent.h"
 #include "DeviceManager/OstrelDevice/Vt6DongleCommand.h"
+#include "DeviceManager/OstrelDevice/Vt6HostCommand.h"
 #include "DeviceManager/SeaborneDevice/SeaborneHostCommand.h"
+#include "DeviceManager/SelvaneDevice/SelvaneCommand.h"
+#include "DeviceManager/TavikDevice/TavikHostCommand.h"
+#include "DeviceManager/VenloDevice/VenloCommand.h"
 #include "DeviceManager/VenloDevice/VenloDeviceListener.h"
 
 namespace {
@@ -52,12 +59,18 @@ constexpr Class<IHostCommandDisposable> kHostCommands[] = {
     {L"SeaborneHostCommand",     command<SeaborneHostCommand>},
     {L"OrrinCommand",            command<OrrinCommand>},
     {L"MarivoCommand",           command<MarivoCommand>},
+    {L"BrevoCommand",            command<BrevoCommand>},
+    {L"VenloCommand",            command<VenloCommand>},
+    {L"SelvaneCommand",          command<SelvaneCommand>},
+    {L"TavikHostCommand",        command<TavikHostCommand>},
+    {L"Vt6HostCommand",          command<Vt6HostCommand>},
     {L"ChimehallCommand",        command<ChimehallCommand>},
     {L"CindrelCommand",          command<CindrelCommand>},
     {L"Cindrel5Command",         command<Cindrel5Command>},
 };
 
 constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
+    {L"VideoBaseDeviceEvents",   events<VideoBaseDeviceEvents>},
     {L"VessaEvent",              events<VessaEvent>},
     {L"OstrelEvent",             events<OstrelEvent>},
     {L"OrrinEvent",              events<OrrinEvent>},
@@ -70,6 +83,7 @@ constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
 };
 
 constexpr Class<IDeviceListenerDisposable> kDeviceListeners[] = {
+    {L"VideoBaseDeviceListener", listener<VideoBaseDeviceListener>},
     {L"ChimehallDeviceListener", listener<ChimehallDeviceListener>},
     {L"VessaDeviceListener",     listener<VessaDeviceListener>},
     {L"VenloDeviceListener",     listener<VenloDeviceListener>},

@@ -172,10 +172,10 @@ void CAvayaPipeClient::callEstablished(const CallUpdate& call, AvayaArgs event) 
     if (callStates.getCallState(call.callId).held) {
         LOG_DEBUG("Established is Resume call...");
         event.type = AVAYA_CALL_RESUMED;
+        callStates.updateHoldState(call.callId, false);
     } else {
         LOG_DEBUG("Established is Answer call...");
     }
-    callStates.updateHoldState(call.callId, false);
     callStates.updateMuteState(call.callId, call.muted);
     m_handler(event);
     event.type = call.muted ? AVAYA_MUTE_ON : AVAYA_MUTE_OFF;

@@ -146,7 +146,11 @@ protected:
                                       std::set<FeatureType> features = {}) {
         auto headset = std::make_shared<FakeHeadset>(path, productId);
         headset->features = std::move(features);
+        const int before = listener.count(DEVICE_ADDED);
         devices.plug(headset);
+        // The call manager goes on with it on a thread of its own.
+        if (manager->GetDeviceFromPath(path)) listener.waitFor(DEVICE_ADDED, before + 1);
+        manager->IsIdle();
         return headset;
     }
     /// (active calls, calls) of the snapshot.

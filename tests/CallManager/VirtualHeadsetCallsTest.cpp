@@ -1,11 +1,10 @@
 // labels: threads
 // Calls on virtual headsets, through the device manager and the HID bus.
-#include "CallManager/Sessions/ActiveDeviceProxy.h"
 #include "CallManager/Sessions/SoftphoneTable.h"
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"
-#include "tests/CallManager/FakeSessionManager.h"
+#include "tests/CallManager/Sessions/SessionClient.h"
 #include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
 #include "tests/LogCapture.h"
@@ -162,48 +161,61 @@ TEST_F(VirtualHeadsetCalls, ExitsWithFailingListenersAndConnectedDevices) {
 }
 
 /// Nothing may hang or touch what is gone, whoever does what in the middle of an unplugging.
-TEST_F(VirtualHeadsetCalls, Storm) {
-    plug(w);
-    manager->getUserPreference()->setDefaultSoftphone(3600);
-    Softphone phone(PluginName::Larkspur, 3600, manager);
-    sessions.add(3600, phone.session);
+TEST(VirtualHeadsetStorm, EverythingReturns) {
+    const ManagedDevices devices;
+    NotificationManager updates;
+    SessionManager sessions(devices.manager, &updates);
+    const auto isKnown = [&](const CallHeadset& headset) {
+        IDevice* device = nullptr;
+        const bool known = sessions.getDeviceForPath(headset.path().c_str(), &device) == SM_RESULT_SUCCESS;
+        device->Release();
+        return known;
+    };
+    CallHeadset v(0x0C10), w(0x0C11);
+    w.plug();
+    ASSERT_TRUE(eventually([&] { return isKnown(w); }));
+    std::optional<SessionClient> phone(std::in_place, sessions, PluginName::Larkspur, 3600);
+    IUserPreference* preference = nullptr;
+    sessions.getUserPreference(&preference);
+    preference->setDefaultSoftphone(3600); // so that dialling reaches it
 
     std::mutex headset; // it is one thread's at a time
     bool plugged = false;
     std::vector<std::jthread> threads;
     const auto repeat = [&](const std::function<void()>& work) {
         threads.emplace_back([work](const std::stop_token& stop) {
-            while (!stop.stop_requested())
+            while (!stop.stop_requested()) {
                 work();
+                std::this_thread::sleep_for(5ms); // also lets the others have the locks
+            }
         });
     };
     repeat([&] {
-        {
-            const std::lock_guard lock(headset);
-            if (plugged) v.talk();
-        }
-        std::this_thread::sleep_for(5ms);
+        const std::lock_guard lock(headset);
+        if (plugged) v.talk();
     });
-    repeat([&] { manager->getState()->Release(); });
+    repeat([&] {
+        ICallManagerState* state = nullptr;
+        if (sessions.getCallManagerState(&state) == SM_RESULT_SUCCESS) state->Release();
+        sessions.isAnyCallActive();
+    });
     repeat([&] {
         Corvex::Contact contact;
-        contact.setName(L"1");
-        manager->makeCall(nullptr, &contact);
+        phone->commands->makeCall(&contact);
     });
     repeat([&] {
-        Softphone other(PluginName::MicrosoftTeams, 4400, manager);
-        sessions.add(4400, other.session);
-        other.incoming(1);
-        other.outgoing(2);
-        sessions.remove(4400);
-        manager->sessionRemoved(&other.session);
+        const SessionClient other(sessions, PluginName::MicrosoftTeams, 4400);
+        Corvex::CallID first(1), second(2);
+        other.commands->incomingCall(&first, nullptr, RING_TONE_UNKNOWN, ToHeadset);
+        other.commands->outgoingCall(&second, nullptr, ToHeadset);
     });
     repeat([&] {
-        manager->setActiveDevice(w.path().c_str());
-        const std::unique_ptr<IDevice, IDisposableDeleter> device(new ActiveDeviceProxy(manager, L""));
-        device->getProductID();
+        sessions.SetActiveDevice(w.path());
+        IDevice* device = nullptr;
+        sessions.getActiveDevice(&device);
         IDeviceListener* buttons = nullptr;
         if (device->getDeviceListener(&buttons) == DM_RESULT_SUCCESS) buttons->ring(false);
+        device->Release();
     });
     for (int round = 0; round < 50; ++round) {
         {
@@ -211,22 +223,25 @@ TEST_F(VirtualHeadsetCalls, Storm) {
             v.plug();
             plugged = true;
         }
-        std::this_thread::sleep_for(100ms);
-        const std::lock_guard lock(headset);
-        plugged = false;
-        v.unplug();
+        ASSERT_TRUE(eventually([&] { return isKnown(v); }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(round));
+        {
+            const std::lock_guard lock(headset);
+            plugged = false;
+            v.unplug();
+        }
+        ASSERT_TRUE(eventually([&] { return !isKnown(v); }));
     }
     threads.clear();
-    EXPECT_GT(listener.count(DEVICE_REMOVED), 25);
-    ASSERT_TRUE(eventually([&] { return !isKnown(v); }));
-    manager->sessionRemoved(&phone.session);
+    EXPECT_GT(phone->dialled, 0);
+    phone.reset();
 
-    Softphone next(PluginName::Zoom, 4300, manager);
-    next.incoming(1);
-    ASSERT_TRUE(next.waitFor(CALL_RINGING));
-    ASSERT_TRUE(eventually([&] { return w.has(Headset::Ring); }));
+    const SessionClient next(sessions, PluginName::Zoom, 4300);
+    Corvex::CallID call(1);
+    next.commands->incomingCall(&call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
+    ASSERT_TRUE(eventually([&] { return w.has(CallHeadset::Ring); }));
     w.talk();
-    EXPECT_TRUE(next.waitFor(ACCEPT_CALL));
+    EXPECT_TRUE(eventually([&] { return w.has(CallHeadset::InCall) && w.audioIsOn(); }));
 }
 
 } // namespace

@@ -25,16 +25,17 @@ protected:
 };
 
 TEST_F(Chimehall, commands) {
-    check<C>(unit, ringer.command(),
-             {
-                 {{},        [](C& c) { return c.setRing(true); },                        0,                  "O 03; O 03 01"},
-                 {{},        [](C& c) { return c.setRing(false); },                       0,                  "O 03"         },
-                 {{0xA1, 0}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },    0,                  "F A1 01"      },
-                 {{},        value(&C::getAudioState),                                    AUDIO_STATE_MONOON, ""             },
-                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_STEREOON); },  5,                  ""             },
-                 {{0xB5, 1}, value(&C::getMute),                                          1,                  ""             },
-                 {{},        [](C& c) { return c.registerCommand(REGISTRATION_SIGNON); }, 0,                  ""             },
+    // clang-format off
+    check<C>(unit, ringer.command(), {
+        {{},        call(&C::setRing, true),                        0,                  "O 0B; O 0B 01"},
+        {{},        call(&C::setRing, false),                       0,                  "O 0B"},
+        {{0xA1, 0}, call(&C::setAudioState, AUDIO_STATE_MONOON),    0,                  "F A1 01"},
+        {{},        value(&C::getAudioState),                       AUDIO_STATE_MONOON, ""},
+        {{},        call(&C::setAudioState, AUDIO_STATE_STEREOON),  5,                  ""},
+        {{0xB5, 1}, value(&C::getMute),                             1,                  ""},
+        {{},        call(&C::registerCommand, REGISTRATION_SIGNON), 0,                  ""},
     });
+    // clang-format on
     unit.setFeature({0x09, 0x12, 0x34, 0xA6});
     EXPECT_EQ(version(ringer.command(), VERSION_TYPE_BASE, 6), "1.2.3");
     EXPECT_EQ(version(ringer.command(), VERSION_TYPE_REMOTE), "4.10.") << "cut to five characters";

@@ -36,17 +36,18 @@ using Cindrel = Adapter<CindrelCommand, CindrelEvent>;
 
 TEST_F(Cindrel, commands) {
     using C = CindrelCommand;
-    check<C>(unit, command,
-             {
-                 {{},        [](C& c) { return c.setRing(true); },                          0,                  "O 03 01"},
-                 {{0xA1, 1}, value(&C::getAudioState),                                      AUDIO_STATE_MONOON, ""       },
-                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },      1,                  ""       },
-                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); },     0,                  "F A1"   },
-                 {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); },     1,                  ""       },
-                 {{0x01, 0}, [](C& c) { return c.registerCommand(REGISTRATION_EXSIGNCM); }, 0,                  "F 01 01"},
-                 {{},        [](C& c) { return c.registerCommand(REGISTRATION_SIGNOFF); },  0,                  "F 01"   },
-                 {{},        [](C& c) { return c.registerCommand(REGISTRATION_EXSIGN); },   0,                  "F 01 01"},
+    // clang-format off
+    check<C>(unit, command, {
+        {{},        call(&C::setRing, true),                          0,                  "O 0B 01"},
+        {{0xA1, 1}, value(&C::getAudioState),                         AUDIO_STATE_MONOON, ""},
+        {{},        call(&C::setAudioState, AUDIO_STATE_MONOON),      1,                  ""},
+        {{},        call(&C::setAudioState, AUDIO_STATE_MONOOFF),     0,                  "F A1"},
+        {{},        call(&C::setAudioState, AUDIO_STATE_MONOOFF),     1,                  ""},
+        {{0x01, 0}, call(&C::registerCommand, REGISTRATION_EXSIGNCM), 0,                  "F 01 01"},
+        {{},        call(&C::registerCommand, REGISTRATION_SIGNOFF),  0,                  "F 01"},
+        {{},        call(&C::registerCommand, REGISTRATION_EXSIGN),   0,                  "F 01 01"},
     });
+    // clang-format on
     unit.setFeature({0x09, 0x12, 0x34, 0x56});
     EXPECT_EQ(version(command, VERSION_TYPE_REMOTE, 6), "4.5.6");
     EXPECT_EQ(version(command, VERSION_TYPE_BASE, 5), "2");
@@ -90,34 +91,24 @@ using Cindrel5 = Adapter<Cindrel5Command, Cindrel5Event>;
 
 TEST_F(Cindrel5, settings) {
     using C = Cindrel5Command;
-    check<C>(
-        unit, command,
-        {
-            {{0xA2, 0xFF, 1},
-             [](C& c) { return c.setVOIPBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); },
-             0,                                                                                                         "F A2 FD"   },
-            {{0xA2, 0x00, 1},
-             [](C& c) { return c.setVOIPBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); },
-             0,                                                                                                         "F A2 02 01"},
-            {{},              value(&C::getVOIPBandwidth),                                   AUDIO_BANDWIDTH_WIDE_BAND, ""          },
-            {{0xC8, 0xFF, 0}, [](C& c) { return c.setVOIPRing(DEVICE_RING_TONE_TYPE_2); },   0,                         "F C8 F7"   },
-            {{0xC8, 0xFF, 0}, [](C& c) { return c.setMobileRing(DEVICE_RING_TONE_TYPE_2); }, 0,                         "F C8 DF"   },
-            {{},              value(&C::getMobileRing),                                      DEVICE_RING_TONE_TYPE_2,   ""          },
-            {{0xC2, 0xFF, 3},
-             [](C& c) { return c.setVOIPRingVolume(VOLUME_LEVEL_STANDARD); },
-             0,                                                                                                         "F C2 DF 03"},
-            {{0xC2, 0xFF, 3},
-             [](C& c) { return c.setMuteToneVolume(VOLUME_LEVEL_STANDARD); },
-             0,                                                                                                         "F C2 7F 03"},
-            {{0xC2, 0xFF, 3},
-             [](C& c) { return c.setMobileRingVolume(VOLUME_LEVEL_STANDARD); },
-             0,                                                                                                         "F C2 FF 01"},
-            {{0xC2, 0x20, 2}, value(&C::getVOIPRingVolume),                                  VOLUME_LEVEL_LOW,          ""          },
-            {{},              value(&C::getMobileRingVolume),                                VOLUME_LEVEL_LOW,          ""          },
-            {{0xC2, 0x30, 3}, value(&C::getVOIPRingVolume),                                  -1,                        ""          },
-            {{},              value(&C::getMobileRingVolume),                                3,                         ""          },
-            {{},              value(&C::getAudioLimit),                                      -5,                        ""          },
+    // clang-format off
+    check<C>(unit, command, {
+        {{0xA2, 0xFF, 1}, call(&C::setVOIPBandwidth, AUDIO_BANDWIDTH_NARROW_BAND), 0,                         "F A2 FD"},
+        {{0xA2, 0x00, 1}, call(&C::setVOIPBandwidth, AUDIO_BANDWIDTH_WIDE_BAND),   0,                         "F A2 02 01"},
+        {{},              value(&C::getVOIPBandwidth),                             AUDIO_BANDWIDTH_WIDE_BAND, ""},
+        {{0xC8, 0xFF, 0}, call(&C::setVOIPRing, DEVICE_RING_TONE_TYPE_2),          0,                         "F C8 F7"},
+        {{0xC8, 0xFF, 0}, call(&C::setMobileRing, DEVICE_RING_TONE_TYPE_2),        0,                         "F C8 DF"},
+        {{},              value(&C::getMobileRing),                                DEVICE_RING_TONE_TYPE_2,   ""},
+        {{0xC2, 0xFF, 3}, call(&C::setVOIPRingVolume, VOLUME_LEVEL_STANDARD),      0,                         "F C2 DF 03"},
+        {{0xC2, 0xFF, 3}, call(&C::setMuteToneVolume, VOLUME_LEVEL_STANDARD),      0,                         "F C2 7F 03"},
+        {{0xC2, 0xFF, 3}, call(&C::setMobileRingVolume, VOLUME_LEVEL_STANDARD),    0,                         "F C2 FF 01"},
+        {{0xC2, 0x20, 2}, value(&C::getVOIPRingVolume),                            VOLUME_LEVEL_LOW,          ""},
+        {{},              value(&C::getMobileRingVolume),                          VOLUME_LEVEL_LOW,          ""},
+        {{0xC2, 0x30, 3}, value(&C::getVOIPRingVolume),                            -1,                        ""},
+        {{},              value(&C::getMobileRingVolume),                          3,                         ""},
+        {{},              value(&C::getAudioLimit),                                -5,                        ""},
     });
+    // clang-format on
     unit.setFeature({0x10, 0xBC, 0x0A});
     EXPECT_EQ(version(command, VERSION_TYPE_BASE), "ABC");
     EXPECT_EQ(version(command, VERSION_TYPE_BASE, 3), "2");
@@ -155,10 +146,8 @@ TEST_F(Cindrel5, usages) {
     EXPECT_EQ(recorder.headsetState.value, 4);
     EXPECT_EQ(receive({7, 0x20, 1, 0}), "moc 1 32");
     EXPECT_EQ(receive({7, 0x20, 1}), "");
-    feedBrokenReports(adapter.events(), {
-                                            Family::buttons({0x80, 0xA1, 0xB5, 0xB7}
-                                            ), {7,    0x17, 1,    0   }
-    });
+    const Bytes callState{7, 0x17, 1, 0};
+    feedBrokenReports(adapter.events(), {Family::buttons({0x80, 0xA1, 0xB5, 0xB7}), callState});
 }
 
 TEST_F(Cindrel5, talkWithADialTone) {

@@ -2,6 +2,7 @@
 
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 
+#include <functional>
 #include <iomanip>
 #include <random>
 #include <sstream>
@@ -16,9 +17,9 @@ constexpr std::initializer_list<uint8_t> kButtons = {0x32, 0x80, 0x81, 0x82, 0x8
                                                      0xA1, 0xA9, 0xB1, 0xB2, 0xB3, 0xB4, 0xB5, 0xB6,
                                                      0xB7, 0xB9, 0xBB, 0xBD, 0xBF, 0x42, 0xF8, 0xF9};
 
-/// The other reports: input 0F wearing state, input and output 10 texts, output 2 buttons. Every value and
-/// every feature usage has a report of its own, whose id is the usage. The ringer is also on the telephony
-/// page, in output report 3.
+/// The other reports: input 0F wearing state, input and output 10 texts, output 2 buttons, output 3 data.
+/// Every value and every feature usage has a report of its own, whose id is the usage. The ringer is also on
+/// the telephony page, in output report 0B.
 inline VirtualDevice::Description device(uint16_t productId = 0x0ABC) {
     using B = DescriptorBuilder;
     VirtualDevice::Description device = VirtualDevice::standard();
@@ -30,6 +31,7 @@ inline VirtualDevice::Description device(uint16_t productId = 0x0ABC) {
         .value(B::Input, 0x0F, 0x71, 8)
         .value(B::Input, 0x10, 0x30, 8, 63)
         .value(B::Output, 0x10, 0x30, 8, 63)
+        .value(B::Output, 3, 0x66, 8, 63)
         .value(B::Output, 0x31, 0x31, 8)
         .value(B::Output, 0x83, 0x83, 8)
         .buttons(B::Output, 2, {0x8D, 0x8F, 0xF2, 0x91, 0x92, 0x93, 0x94, 0x9B, 0x9E, 0xA1, 0xB5});
@@ -42,7 +44,7 @@ inline VirtualDevice::Description device(uint16_t productId = 0x0ABC) {
     for (const uint8_t usage : {0x01, 0x70, 0x99, 0x9C, 0x9D, 0xA1, 0xB5, 0xCF, 0xD7, 0xD8})
         descriptor.buttons(B::Feature, usage, {usage});
     descriptor.value(B::Feature, 0x09, 0x09, 8, 3);
-    descriptor.page(0x0B).buttons(B::Output, 3, {0x9E});
+    descriptor.page(0x0B).buttons(B::Output, 0x0B, {0x9E});
     device.descriptor = descriptor.build();
     return device;
 }
@@ -106,6 +108,12 @@ void check(VirtualDevice& unit, Command& command, const std::vector<Case<Command
     }
 }
 
+/// A call of this operation, for a case.
+template <typename Operation, typename... Arguments>
+auto call(Operation operation, Arguments... arguments) {
+    return [=](auto& command) { return static_cast<int>(std::invoke(operation, command, arguments...)); };
+}
+
 /// The value that a getter gives, or minus its result when that is a failure.
 template <typename Value, typename Interface>
 auto value(DMResult (Interface::*getter)(Value&) const) {
@@ -116,6 +124,7 @@ auto value(DMResult (Interface::*getter)(Value&) const) {
     };
 }
 
+/// The version's text, or the result of a failure, with a "!" when that has touched the buffer.
 inline std::string version(const IHostCommand& command, VersionType type, uint32_t length = 32) {
     wchar_t text[33] = L"untouched";
     const DMResult result = command.getVersion(type, text, length);

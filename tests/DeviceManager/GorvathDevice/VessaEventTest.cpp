@@ -259,6 +259,7 @@ TEST(VessaEvent, TellsTheWholeState) {
 }
 
 TEST(VessaEvent, ControlsTheComputersSound) {
+    mixer.known = false, mixer.muted = true;
     mixer.calls.take(); // of the other tests
     {
         Headset headset;

@@ -1,9 +1,13 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/FirstGeneration/VideoBaseDeviceEvents.h"
+#include "DeviceManager/FirstGeneration/VideoBaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 #include "DeviceManager/GorvathDevice/VessaCommand.h"
 #include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
 #include "DeviceManager/GorvathDevice/VessaEvent.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "DeviceManager/MarivoDevice/MarivoCommand.h"
+#include "DeviceManager/MarivoDevice/MarivoEvent.h"
 #include "DeviceManager/Model/InstalledDevices.h"
 #include "DeviceManager/VenloDevice/VenloDeviceListener.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
@@ -128,6 +132,11 @@ TEST(DeviceAcceptance, GivesFamiliesTheirClasses) {
     EXPECT_TRUE(isOf<VessaDeviceListener>(*vessa.second, &IDevice::getDeviceListener));
     const auto video = build(0x095D, 0x3001);
     EXPECT_TRUE(isOf<VideoBaseHostCommand>(*video.second, &IDevice::getHostCommand));
+    EXPECT_TRUE(isOf<VideoBaseDeviceEvents>(*video.second, &IDevice::getDeviceEvents));
+    EXPECT_TRUE(isOf<VideoBaseDeviceListener>(*video.second, &IDevice::getDeviceListener));
+    const auto phoneBase = build(0x047F, 0xAC21);
+    EXPECT_TRUE(isOf<MarivoCommand>(*phoneBase.second, &IDevice::getHostCommand));
+    EXPECT_TRUE(isOf<MarivoEvent>(*phoneBase.second, &IDevice::getDeviceEvents));
 
     // A class that fails, or that nobody knows, never keeps a device away.
     devices.manager->AddBehaveHC(L"MarivoCommand", [](IDevice*) { return nullptr; });

@@ -33,23 +33,24 @@ TEST_F(Orrin, registersAgainAfterADetach) {
 
 TEST_F(Orrin, settings) {
     command.setFeatureSupported(0x0F);
-    check<C>(unit, command,
-             {
-                 {{0xA5, 2},       value(&C::getAudioState),                                  AUDIO_STATE_MONOON,     ""          },
-                 {{0xA5, 1},       value(&C::getAudioState),                                  AUDIO_STATE_MONOOFF,    ""          },
-                 {{0xA5, 6},       value(&C::getAudioState),                                  -1,                     ""          },
-                 {{},              [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },  0,                      "O 02 00 02"},
-                 {{0xAA, 0x13, 0}, [](C& c) { return c.setAudioLimit(AUDIO_LIMIT_EIGHTY); },  0,                      "F AA 1B"   },
-                 {{0xAA, 0x4B, 0}, [](C& c) { return c.setTWAPeriod(TWA_PERIOD_TWO_HOURS); }, 0,                      "F AA 1B"   },
-                 {{},              [](C& c) { return c.setTWAPeriod(TWA_PERIOD_UNKNOWN); },   0,                      "F AA 0B"   },
-                 {{0xAA, 0x53, 0}, value(&C::getTWAPeriod),                                   -1,                     ""          },
-                 {{0xAA, 0x43, 0}, value(&C::getTWAPeriod),                                   TWA_PERIOD_EIGHT_HOURS, ""          },
-                 {{0xAA, 0x00, 0}, [](C& c) { return c.setAntiStartleEnabled(true); },        0,                      "F AA 01"   },
-                 {{},              value(&C::getAntiStartleEnabled),                          1,                      ""          },
-                 {{},              value(&C::getG616Enabled),                                 0,                      ""          },
-                 {{0xC8, 0, 0},    [](C& c) { return c.setVOIPRing(DEVICE_RING_TONE_OFF); },  0,                      "F C8 0C"   },
-                 {{},              value(&C::getPSTNRing),                                    -5,                     ""          },
+    // clang-format off
+    check<C>(unit, command, {
+        {{0xA5, 2},       value(&C::getAudioState),                     AUDIO_STATE_MONOON,     ""},
+        {{0xA5, 1},       value(&C::getAudioState),                     AUDIO_STATE_MONOOFF,    ""},
+        {{0xA5, 6},       value(&C::getAudioState),                     -1,                     ""},
+        {{},              call(&C::setAudioState, AUDIO_STATE_MONOON),  0,                      "O 02 00 02"},
+        {{0xAA, 0x13, 0}, call(&C::setAudioLimit, AUDIO_LIMIT_EIGHTY),  0,                      "F AA 1B"},
+        {{0xAA, 0x4B, 0}, call(&C::setTWAPeriod, TWA_PERIOD_TWO_HOURS), 0,                      "F AA 1B"},
+        {{},              call(&C::setTWAPeriod, TWA_PERIOD_UNKNOWN),   0,                      "F AA 0B"},
+        {{0xAA, 0x53, 0}, value(&C::getTWAPeriod),                      -1,                     ""},
+        {{0xAA, 0x43, 0}, value(&C::getTWAPeriod),                      TWA_PERIOD_EIGHT_HOURS, ""},
+        {{0xAA, 0x00, 0}, call(&C::setAntiStartleEnabled, true),        0,                      "F AA 01"},
+        {{},              value(&C::getAntiStartleEnabled),             1,                      ""},
+        {{},              value(&C::getG616Enabled),                    0,                      ""},
+        {{0xC8, 0, 0},    call(&C::setVOIPRing, DEVICE_RING_TONE_OFF),  0,                      "F C8 0C"},
+        {{},              value(&C::getPSTNRing),                       -5,                     ""},
     });
+    // clang-format on
     command.setFeatureSupported(0);
     EXPECT_EQ(value(&C::getAntiStartleEnabled)(command), -5);
     EXPECT_TRUE(command.isSupported(FEATURE_TYPE_DONGLE));
@@ -92,6 +93,9 @@ TEST_F(Orrin, versionsOfItsParts) {
     EXPECT_EQ(version(command, VERSION_TYPE_TUNING), "a7");
     EXPECT_EQ(version(command, VERSION_TYPE_USB), "1a2d");
     EXPECT_EQ(version(command, VERSION_TYPE_BLUETOOTH), "5");
+
+    const Bytes versions{0x84, 0x0A, 0x01};
+    feedBrokenReports(station.events(), {buttons({0x80, 0xB1, 0xB5}), versions, answer("\x11"), answer("P")});
 }
 
 } // namespace

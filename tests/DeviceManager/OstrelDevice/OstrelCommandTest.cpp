@@ -14,6 +14,7 @@ namespace {
 using namespace Family;
 using namespace std::chrono_literals;
 
+constexpr wchar_t kTooLong[] = L"12345678901234567890123456789012345678901234567";
 constexpr char kAskName[] = "O 31 05; ODP,01,1000,006,Q";
 constexpr char kAskBattery[] = "O 31 05; ODP,01,1000,022,Q";
 
@@ -90,73 +91,65 @@ TEST_F(Ostrel, signOnAsksForNameAndBattery) {
 TEST_F(Ostrel, commandsReachTheHeadset) {
     const Platform::FasterClock fast(20);
     using C = OstrelCommand;
-    check<C>(
-        unit, command,
-        {
-            {{},        [](C& c) { return c.Alert(true); },                                        0,  "O 02 08"                      },
-            {{},        [](C& c) { return c.Alert(false); },                                       0,  "O 02"                         },
-            {{},        [](C& c) { return c.HeadsetPairing(true); },                               0,  "O 02 10"                      },
-            {{},        [](C& c) { return c.HeadsetPairing(false); },                              0,  "O 02"                         },
-            {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },                  0,  "O 02 00 02"                   },
-            {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); },                 0,  "O 02"                         },
-            {{},        [](C& c) { return c.setAudioState(AUDIO_STATE_STEREOON); },                5,  ""                             },
-            {{0xA5, 1}, [](C& c) { return c.setRing(true); },                                      0,  "O 02 00 01"                   },
-            {{},        [](C& c) { return c.CallHandOff(true, 2); },                               0,  "O 83 05"                      },
-            {{},        [](C& c) { return c.CallHandOff(false, 0); },                              0,  "O 83"                         },
-            {{0xA9, 2}, [](C& c) { return c.getBTPowerLevel(); },                                  3,  ""                             },
-            {{0xA9, 3}, [](C& c) { return c.getBTPowerLevel(); },                                  0,  ""                             },
-            {{},        [](C& c) { return c.setBTPowerMode(BT_POWER_LEVEL_3); },                   0,  "F A9 02"                      },
-            {{},        [](C& c) { return c.setBTPowerMode(BT_POWER_LEVEL_1); },                   0,  "F A9"                         },
-            {{0x87, 9}, [](C& c) { return c.getVolumeStepLevel(); },                               9,  ""                             },
-            {{},        [](C& c) { return c.setATDVolumeLevel(7); },                               -0, "F 9A 07"                      },
-            {{0x99, 0}, [](C& c) { return c.setATDMute(true); },                                   0,  "F 99 01"                      },
-            {{0xB5, 1}, [](C& c) { return c.getHeadsetMute(); },                                   1,  ""                             },
-
-            {{},        [](C& c) { return c.AnswerMobileCall(); },                                 0,  "O 31 05; ODP,01,1100,031,4"   },
-            {{},        [](C& c) { return c.EndMobileCall(); },                                    0,  "O 31 05; ODP,01,1100,031,0"   },
-            {{},        [](C& c) { return c.Redial(); },                                           0,  "O 31 05; ODP,01,1100,031,2"   },
-            {{},        [](C& c) { return c.GetMobileCallStatus(); },                              0,  "O 31 05; ODP,01,1100,031,Q"   },
-            {{},        [](C& c) { return c.MakeMobileCall(L"123", 1); },                          0,  "O 31 05; ODP,01,1100,031,2123"},
-            {{},        [](C& c) { return c.MakeMobileCall(L"12\n", 3); },                         3,  ""                             },
-            {{},        [](C& c) { return c.MakeMobileCall(nullptr, 3); },                         3,  ""                             },
-            {{},        [](C& c) { return c.MakeMobileCall(std::wstring(50, L'1').c_str(), 50); }, 2,  "O 31 05"                      },
-            {{},        [](C& c) { return c.getProximity(); },                                     0,  "O 31 05; ODP,01,1000,062,0Q"  },
-            {{},        [](C& c) { return c.enableProximity(true); },                              0,  "O 31 05; ODP,01,1000,066,01"  },
-            {{0xCF, 0}, [](C& c) { return c.enableProximity(false); },                             1,  ""                             },
+    // clang-format off
+    check<C>(unit, command, {
+        {{},        call(&C::Alert, true),                         0, "O 02 08"},
+        {{},        call(&C::Alert, false),                        0, "O 02"},
+        {{},        call(&C::HeadsetPairing, true),                0, "O 02 10"},
+        {{},        call(&C::HeadsetPairing, false),               0, "O 02"},
+        {{},        call(&C::setAudioState, AUDIO_STATE_MONOON),   0, "O 02 00 02"},
+        {{},        call(&C::setAudioState, AUDIO_STATE_MONOOFF),  0, "O 02"},
+        {{},        call(&C::setAudioState, AUDIO_STATE_STEREOON), 5, ""},
+        {{0xA5, 1}, call(&C::setRing, true),                       0, "O 02 00 01"},
+        {{},        call(&C::CallHandOff, true, 2),                0, "O 83 05"},
+        {{},        call(&C::CallHandOff, false, 0),               0, "O 83"},
+        {{0xA9, 2}, call(&C::getBTPowerLevel),                     3, ""},
+        {{0xA9, 3}, call(&C::getBTPowerLevel),                     0, ""},
+        {{},        call(&C::setBTPowerMode, BT_POWER_LEVEL_3),    0, "F A9 02"},
+        {{},        call(&C::setBTPowerMode, BT_POWER_LEVEL_1),    0, "F A9"},
+        {{0x87, 9}, call(&C::getVolumeStepLevel),                  9, ""},
+        {{0x9A, 0}, call(&C::setATDVolumeLevel, 7),                0, "F 9A 07"},
+        {{0x99, 0}, call(&C::setATDMute, true),                    0, "F 99 01"},
+        {{0xB5, 1}, call(&C::getHeadsetMute),                      1, ""},
+        {{},        call(&C::AnswerMobileCall),                    0, "O 31 05; ODP,01,1100,031,4"},
+        {{},        call(&C::EndMobileCall),                       0, "O 31 05; ODP,01,1100,031,0"},
+        {{},        call(&C::Redial),                              0, "O 31 05; ODP,01,1100,031,2"},
+        {{},        call(&C::GetMobileCallStatus),                 0, "O 31 05; ODP,01,1100,031,Q"},
+        {{},        call(&C::MakeMobileCall, L"123", 1),           0, "O 31 05; ODP,01,1100,031,2123"},
+        {{},        call(&C::MakeMobileCall, L"12\n", 3),          3, ""},
+        {{},        call(&C::MakeMobileCall, nullptr, 3),          3, ""},
+        {{},        call(&C::MakeMobileCall, kTooLong, 50),        2, "O 31 05"},
+        {{},        call(&C::getProximity),                        0, "O 31 05; ODP,01,1000,062,0Q"},
+        {{},        call(&C::enableProximity, true),               0, "O 31 05; ODP,01,1000,066,01"},
+        {{0xCF, 0}, call(&C::enableProximity, false),              1, ""},
     });
-    // The longest texts fill a report.
-    EXPECT_EQ(command.MakeMobileCall(std::wstring(46, L'1').c_str(), 0), DM_RESULT_SUCCESS);
+    // clang-format on
+    EXPECT_EQ(command.MakeMobileCall(kTooLong + 1, 0), DM_RESULT_SUCCESS) << "this one fills a report";
 }
 
 TEST_F(Ostrel, settingsShareTheirValues) {
     const Platform::FasterClock fast(20);
     using C = OstrelCommand;
-    check<C>(
-        unit, command,
-        {
-            {{0xA2, 3, 0},
-             [](C& c) { return c.setVOIPBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); },
-             0,                                                                                                                 "F A2 01"   },
-            {{0xA2, 1, 0},       [](C& c) { return c.setVOIPBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); }, 0,                         "F A2 03"   },
-            {{},                 value(&C::getVOIPBandwidth),                                        AUDIO_BANDWIDTH_WIDE_BAND, ""          },
-            {{0xC2, 0, 0},
-             [](C& c) { return c.setMobileRingVolume(VOLUME_LEVEL_STANDARD); },
-             0,                                                                                                                 "F C2 00 01"},
-            {{0xC2, 0, 2},       value(&C::getMobileRingVolume),                                     VOLUME_LEVEL_LOW,          ""          },
-            {{0x25, 0, 0x10},    [](C& c) { return c.setLockHookswitch(SENSOR_CONTROL_ENABLED); },   0,                         "F 25 C0"   },
-            {{0x25, 0xFF, 0x0F},
-             [](C& c) { return c.setVoicePrompt(SENSOR_CONTROL_DISABLED); },
-             0,                                                                                                                 "F 25 FF 0B"},
-            {{},                 value(&C::getVoicePrompt),                                          SENSOR_CONTROL_DISABLED,   ""          },
-            {{0x25, 0, 0},       [](C& c) { return c.setAutoTransfer(SENSOR_CONTROL_ENABLED); },     0,                         "F 25 03"   },
-            {{},                 [](C& c) { return c.setAutoDisconnect(SENSOR_CONTROL_ENABLED); },   0,                         "F 25 0F"   },
-            {{},                 [](C& c) { return c.setAutoReject(SENSOR_CONTROL_ENABLED); },       0,                         "F 25 3F"   },
-            {{},                 [](C& c) { return c.setAutoPause(SENSOR_CONTROL_ENABLED); },        0,                         "F 25 3F 03"},
-            {{},                 [](C& c) { return c.setAutoReject(SENSOR_CONTROL_UNDEFINED); },     3,                         ""          },
-            {{0x70, 0},          [](C& c) { return c.setAnswerOnDon(true); },                        0,                         "F 70 01"   },
-            {{0xAA, 4, 0},       value(&C::getAudioLimit),                                           -5,                        ""          },
-            {{},                 value(&C::getA2DPEnabled),                                          -5,                        ""          },
+    // clang-format off
+    check<C>(unit, command, {
+        {{0xA2, 3, 0},       call(&C::setVOIPBandwidth, AUDIO_BANDWIDTH_NARROW_BAND), 0,                         "F A2 01"},
+        {{0xA2, 1, 0},       call(&C::setVOIPBandwidth, AUDIO_BANDWIDTH_WIDE_BAND),   0,                         "F A2 03"},
+        {{},                 value(&C::getVOIPBandwidth),                             AUDIO_BANDWIDTH_WIDE_BAND, ""},
+        {{0xC2, 0, 0},       call(&C::setMobileRingVolume, VOLUME_LEVEL_STANDARD),    0,                         "F C2 00 01"},
+        {{0xC2, 0, 2},       value(&C::getMobileRingVolume),                          VOLUME_LEVEL_LOW,          ""},
+        {{0x25, 0, 0x10},    call(&C::setLockHookswitch, SENSOR_CONTROL_ENABLED),     0,                         "F 25 C0"},
+        {{0x25, 0xFF, 0x0F}, call(&C::setVoicePrompt, SENSOR_CONTROL_DISABLED),       0,                         "F 25 FF 0B"},
+        {{},                 value(&C::getVoicePrompt),                               SENSOR_CONTROL_DISABLED,   ""},
+        {{0x25, 0, 0},       call(&C::setAutoTransfer, SENSOR_CONTROL_ENABLED),       0,                         "F 25 03"},
+        {{},                 call(&C::setAutoDisconnect, SENSOR_CONTROL_ENABLED),     0,                         "F 25 0F"},
+        {{},                 call(&C::setAutoReject, SENSOR_CONTROL_ENABLED),         0,                         "F 25 3F"},
+        {{},                 call(&C::setAutoPause, SENSOR_CONTROL_ENABLED),          0,                         "F 25 3F 03"},
+        {{},                 call(&C::setAutoReject, SENSOR_CONTROL_UNDEFINED),       3,                         ""},
+        {{0x70, 0},          call(&C::setAnswerOnDon, true),                          0,                         "F 70 01"},
+        {{0xAA, 4, 0},       value(&C::getAudioLimit),                                -5,                        ""},
+        {{},                 value(&C::getA2DPEnabled),                               -5,                        ""},
     });
+    // clang-format on
     unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
     EXPECT_EQ(command.setAutoReject(SENSOR_CONTROL_ENABLED), DM_RESULT_FAIL);
     EXPECT_NE(command.setVOIPBandwidth(AUDIO_BANDWIDTH_WIDE_BAND), DM_RESULT_SUCCESS);
@@ -166,11 +159,11 @@ TEST_F(Ostrel, settingsShareTheirValues) {
 TEST_F(Ostrel, concurrentSettingsOfOneValueAllHold) {
     const Platform::FasterClock fast(20);
     unit.setFeature({0x25, 0, 0});
-    AttachedDevice<OstrelCommand, OstrelEvent>& same = headset;
-    OstrelCommand second(same.device.get()); // as another user of the device has it
+    // Another user of the device has objects of his own.
+    const std::unique_ptr<OstrelCommand, IDisposableDeleter> second(new OstrelCommand(headset.device.get()));
     std::thread other([&] {
         for (int i = 0; i < 20; ++i)
-            second.setAutoReject(i % 2 ? SENSOR_CONTROL_ENABLED : SENSOR_CONTROL_DISABLED);
+            second->setAutoReject(i % 2 ? SENSOR_CONTROL_ENABLED : SENSOR_CONTROL_DISABLED);
     });
     for (int i = 0; i < 20; ++i)
         command.setAutoTransfer(i % 2 ? SENSOR_CONTROL_ENABLED : SENSOR_CONTROL_DISABLED);

@@ -149,22 +149,15 @@ TEST_F(OstrelEvents, aBrokenAnswerChangesNothing) {
 }
 
 TEST_F(OstrelEvents, brokenReports) {
-    feedBrokenReports(events, {
-                                  buttons({0x80,  0x82,                                       0x89, 0xB5, 0xB7},
-                                  1),
-                                  buttons({ }
-                                  ),
-                                  {0x0F, 2},
-                                  {7,      0x17,                                           1   },
-                                  answer("ODP,01,1000,022,31005"),
-                                  answer("ODP,01,1000,006,Ostrel"),
-                                  answer("ODP,01,1100,031,41234"),
-                                  answer("ODP,01,1000,062,01"),
-                                  answer("\x11"),
-                                  answer("\x16"),
-                                  answer("P"),
-                                  answer("R")
-    });
+    std::vector<Bytes> valid;
+    valid.push_back(buttons({0x80, 0x82, 0x89, 0xB5, 0xB7}, 1));
+    valid.push_back(buttons({}));
+    valid.push_back({0x0F, 2});
+    valid.push_back({7, 0x17, 1});
+    for (const char* const text : {"ODP,01,1000,022,31005", "ODP,01,1000,006,Ostrel", "ODP,01,1100,031,41234",
+                                   "ODP,01,1000,062,01", "\x11", "\x16", "P", "R"})
+        valid.push_back(answer(text));
+    feedBrokenReports(events, valid);
     receive(buttons({}));
     EXPECT_EQ(receive(buttons({0xB7})), "talk 7; button 7");
 }

@@ -24,20 +24,22 @@
 class AccountHome {
 public:
     AccountHome() {
-        const std::filesystem::path home = m_home.path() / std::string(60, 'h');
+        const std::string user = Platform::userName();
         const std::filesystem::path users = m_home.path() / "passwd";
-        std::ofstream(users) << Platform::userName() << ":x:" << getuid() << ":0::" << home.string()
-                             << ":/bin/sh\n";
-        m_mounted = enterOwnNamespace(CLONE_NEWNS) &&
-                    mount(users.c_str(), "/etc/passwd", nullptr, MS_BIND, nullptr) == 0;
-        std::filesystem::create_directories(CClientPipe::getSocketPath().parent_path());
+        if (!enterOwnNamespace(CLONE_NEWNS)) return;
+        std::ofstream(users) << user << ":x:" << getuid()
+                             << ":0::" << (m_home.path() / std::string(60, 'h')).string() << ":/bin/sh\n";
+        m_mounted = mount(users.c_str(), "/etc/passwd", nullptr, MS_BIND, nullptr) == 0;
+        if (m_mounted) std::filesystem::create_directories(CClientPipe::getSocketPath().parent_path());
     }
     /// False where the system does not allow it; then nothing of it may be used.
     bool isThere() const { return m_mounted; }
+    /// A folder for the test, its $HOME.
+    const std::filesystem::path& path() const { return m_home.path(); }
 
 private:
     const TemporaryHome m_home;
-    bool m_mounted;
+    bool m_mounted = false;
 };
 
 /// Test helper: the Avaya softphone's end of the socket, from its construction to its destruction.

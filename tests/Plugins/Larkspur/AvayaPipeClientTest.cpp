@@ -178,7 +178,8 @@ TEST_F(AvayaPipeClientTest, SendsAllOrHangsUp) {
 }
 
 TEST_F(AvayaPipeClientTest, TrustsNoOtherUsersSocket) {
-    if (getuid() != 0) GTEST_SKIP() << "needs to be another user";
+    if (syscall(SYS_setresuid, -1, 65534, -1) != 0) GTEST_SKIP() << "needs to be another user";
+    syscall(SYS_setresuid, -1, getuid(), -1);
     client.ClosePipe();
     softphone.reset();
     const LogCapture log;

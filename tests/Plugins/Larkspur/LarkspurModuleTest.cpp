@@ -137,8 +137,7 @@ protected:
     }
 
     static inline const AccountHome account;
-    const TemporaryHome home;
-    const fs::path bundle = home.path() / "Corvex Atrium";
+    const fs::path bundle = account.path() / "Corvex Atrium";
     const Corvex::InstalledProgram program{bundle};
     const VirtualBus bus;
     ISessionManager* sessions = nullptr;
@@ -149,7 +148,7 @@ protected:
 
 TEST_F(AvayaCalls, AreAnsweredWithTheHeadset) {
     {
-        Equinox softphone(home.path());
+        Equinox softphone(account.path());
         registerWith(softphone);
         ringAndAnswer(softphone);
     }
@@ -157,7 +156,7 @@ TEST_F(AvayaCalls, AreAnsweredWithTheHeadset) {
     EXPECT_TRUE(eventually([&] { return !isActive(); }));
     listener.forget();
 
-    Equinox softphone(home.path());
+    Equinox softphone(account.path());
     registerWith(softphone);
     ringAndAnswer(softphone);
     softphone.socket.send(updateOf("established") + updateOf("ended"));

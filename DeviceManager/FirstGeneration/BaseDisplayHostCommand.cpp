@@ -1,0 +1,27 @@
+#include "DeviceManager/FirstGeneration/BaseDisplayHostCommand.h"
+
+#include "DeviceManager/FirstGeneration/VersionText.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "Utility/TypeConverter.h"
+
+DMResult BaseDisplayHostCommand::setAudioState(AudioState state) {
+    FUNCLOG;
+    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] { return setOutputUsage(0xA1, state == AUDIO_STATE_MONOON); });
+}
+
+DMResult BaseDisplayHostCommand::registerCommand(RegistrationType type) {
+    FUNCLOG;
+    if (const DMResult result = BaseHostCommand::registerCommand(type)) return result;
+    const bool signsOn =
+        type == REGISTRATION_SIGNON || type == REGISTRATION_EXSIGN || type == REGISTRATION_EXSIGNCM;
+    return signsOn ? DM_xcptnet([&] { return startDisplay(); }) : DM_RESULT_SUCCESS;
+}
+
+DMResult BaseDisplayHostCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
+    FUNCLOG;
+    if (type != VERSION_TYPE_USB && type != VERSION_TYPE_BASE) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet(
+        [&] { return copyText(longtowstr(m_device->getVersionNumber(), 16), text, length, DM_RESULT_FAIL); });
+}

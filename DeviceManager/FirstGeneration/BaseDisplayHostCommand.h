@@ -1,0 +1,28 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+
+/// What the host commands of devices with a screen share: signing on also switches the screen on and the HID
+/// pipe to what `BaseDisplayDeviceListener` sends.
+class BaseDisplayHostCommand : public BaseHostCommand, public IDisplayDeviceCommand {
+public:
+    using BaseHostCommand::BaseHostCommand;
+
+    DMResult setAudioState(AudioState state) override;
+    DMResult registerCommand(RegistrationType type) override;
+    /// DM_RESULT_FAIL for a buffer that is too small.
+    DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
+
+    DMResult setHIDPipeMode(HIDPipeMode mode) override { return setHIDPipeModeBase(mode); }
+    DMResult setEnableHIDPipeAck(bool on) override { return setEnableHIDPipeAckBase(on); }
+    DMResult getEnableHIDPipeAck(bool& on) const override { return getEnableHIDPipeAckBase(on); }
+    DMResult setEnableDisplay(bool on) override { return writeButton(kDisplay, on); }
+    DMResult getEnableDisplay(bool& on) const override { return readButton(kDisplay, on); }
+
+protected:
+    /// After a successful sign-on; its result is that of the registration.
+    virtual DMResult startDisplay() = 0;
+
+private:
+    static constexpr uint16_t kDisplay = 0xCE;
+};

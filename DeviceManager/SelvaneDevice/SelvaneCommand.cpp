@@ -1,0 +1,87 @@
+#include "DeviceManager/SelvaneDevice/SelvaneCommand.h"
+
+#include "DeviceManager/Interfaces/DevMgrExc.h"
+
+namespace {
+
+enum Setting : uint16_t {
+    Sensors = 0x25,
+    SCOTone = 0x26,
+    MutePromptMinutes = 0x27,
+    Language = 0x45,
+    WearingSensorOff = 0x72, ///< set while the sensor is off
+    MuteOffPrompt = 0xC1,
+};
+
+// Auto-pause in the value of the sensors.
+constexpr uint32_t kAutoPauseOn = 0x300;
+constexpr uint32_t kAutoPauseOff = 0x200;
+constexpr uint32_t kOtherSensors = 0xFCFF;
+
+} // namespace
+
+DMResult SelvaneCommand::writeDeclared(uint16_t usage, bool on) {
+    return hasButton(usage, ReportTypeFeature) ? writeButton(usage, on) : DM_RESULT_NOT_SUPPORTED;
+}
+
+// clang-format off
+DMResult SelvaneCommand::getMuteOffVoicePrompt(bool& on) const { FUNCLOG; return readButton(MuteOffPrompt, on); }
+DMResult SelvaneCommand::setMuteOffVoicePrompt(bool on)        { FUNCLOG; return writeDeclared(MuteOffPrompt, on); }
+DMResult SelvaneCommand::getSCOTone(bool& on) const            { FUNCLOG; return readButton(SCOTone, on); }
+DMResult SelvaneCommand::setSCOTone(bool on)                   { FUNCLOG; return writeDeclared(SCOTone, on); }
+DMResult SelvaneCommand::setWearingSensorEnabled(bool on)      { FUNCLOG; return writeDeclared(WearingSensorOff, !on); }
+// clang-format on
+
+DMResult SelvaneCommand::getWearingSensorEnabled(bool& on) const {
+    FUNCLOG;
+    const DMResult result = readButton(WearingSensorOff, on);
+    on = !on;
+    return result;
+}
+
+DMResult SelvaneCommand::getMutePromptInterval(uint16_t& seconds) const {
+    FUNCLOG;
+    uint32_t minutes = 0;
+    const DMResult result = DM_xcptnet([&] { return getFeatureValue(MutePromptMinutes, minutes); });
+    seconds = static_cast<uint16_t>(minutes * 60);
+    return result;
+}
+
+DMResult SelvaneCommand::setMutePromptInterval(uint16_t seconds) {
+    FUNCLOG;
+    if (!hasValue(MutePromptMinutes, ReportTypeFeature)) return DM_RESULT_NOT_SUPPORTED;
+    return writeValue(MutePromptMinutes, seconds / 60);
+}
+
+DMResult SelvaneCommand::getLanguage(uint16_t& languageId) const {
+    FUNCLOG;
+    uint32_t language = 0;
+    const DMResult result = DM_xcptnet([&] { return getFeatureValue(Language, language); });
+    languageId = static_cast<uint16_t>(language);
+    return result;
+}
+
+DMResult SelvaneCommand::getAutoPause(SensorControl& value) const {
+    FUNCLOG;
+    value = SENSOR_CONTROL_UNDEFINED;
+    return DM_xcptnet([&] {
+        uint32_t sensors = 0;
+        if (const DMResult result = getFeatureValue(Sensors, sensors)) return result;
+        if ((sensors & kAutoPauseOn) == kAutoPauseOn) value = SENSOR_CONTROL_ENABLED;
+        if ((sensors & kAutoPauseOn) == kAutoPauseOff) value = SENSOR_CONTROL_DISABLED;
+        return DM_RESULT_SUCCESS;
+    });
+}
+
+DMResult SelvaneCommand::setAutoPause(SensorControl value) {
+    FUNCLOG;
+    const uint32_t bits = value == SENSOR_CONTROL_ENABLED ? kAutoPauseOn : kAutoPauseOff;
+    return DM_xcptnet([&] {
+        bool wasRead = false;
+        const DMResult result = m_features.changeValue(Sensors, [&](uint32_t sensors) {
+            wasRead = true;
+            return (sensors & kOtherSensors) | bits;
+        });
+        return wasRead ? result : DM_RESULT_NOT_SUPPORTED;
+    });
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/SimpleHostCommand.h"
+#include "DeviceManager/Interfaces/IExtendedVersion.h"
+#include "DeviceManager/Interfaces/IPeripheralDevice.h"
+
+#include <atomic>
+
+/// A USB adapter that takes sign-on, audio and ring in one feature report. It does not tell its mute state
+/// nor its versions when asked: `Tq58Event` stores what it reports.
+class Tq58Command final : public SimpleHostCommand, public IExtendedVersion, public IPeripheralDevice {
+public:
+    using SimpleHostCommand::SimpleHostCommand;
+
+    // IHostCommand
+    DMResult setRing(bool on) override;
+    DMResult getAudioState(AudioState& state) const override;
+    DMResult setAudioState(AudioState state) override;
+    DMResult getMute(bool& muted) const override;
+    /// REGISTRATION_ATTACH asks for the versions and answers DM_RESULT_FAIL.
+    DMResult registerCommand(RegistrationType type) override;
+    DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
+    bool isSupported(FeatureType feature) const override;
+
+    // IExtendedVersion
+    int32_t getProductId() const override { return m_productId; }
+    int32_t getVersionNumber() const override { return m_versionNumber; }
+
+    // IPeripheralDevice. The host device does not tell anything through this adapter.
+    bool isPeripheralDevice() const override;
+    DMResult getHostDeviceProductId(uint32_t&) const override { return DM_RESULT_SUCCESS; }
+    DMResult getHostDeviceVersion(VersionType, uint32_t&) const override { return DM_RESULT_SUCCESS; }
+    DMResult setHostDeviceDFUMode() override { return DM_RESULT_SUCCESS; }
+
+    // For the device's events object
+    void setMute(bool mute) { m_mute = mute; }
+    void setProductId(int32_t id) { m_productId = id; }
+    void setVersionNumber(int32_t version) { m_versionNumber = version; }
+
+private:
+    /// Writes the feature report with these buttons on, all others off.
+    DMResult writeFeatures(std::initializer_list<uint16_t> buttons, bool ring = false);
+    DMResult SetTq58Usages(); ///< claims the adapter, with audio and ring as they are to be
+    DMResult signOn(std::initializer_list<uint16_t> buttons);
+    DMResult GetTavikVersion(); ///< asks for product id and version number; takes 100 ms
+
+    std::atomic<AudioState> m_audioState = AUDIO_STATE_UNKNOWN; ///< the last one asked for
+    std::atomic<bool> m_audio = false;
+    std::atomic<bool> m_ring = false;
+    std::atomic<bool> m_mute = false;
+    std::atomic<int32_t> m_productId = 0;
+    std::atomic<int32_t> m_versionNumber = 0;
+};

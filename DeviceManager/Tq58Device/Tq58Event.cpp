@@ -1,0 +1,98 @@
+#include "DeviceManager/Tq58Device/Tq58Event.h"
+
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "DeviceManager/Tq58Device/Tq58Command.h"
+
+namespace {
+
+constexpr uint8_t kButtonReport = 3;
+
+enum ButtonUsage : USAGE {
+    RFLink = 0xA1,
+    VolumeUp = 0xB1,
+    VolumeDown = 0xB2,
+    Mute = 0xB5,
+    Talk = 0xB7,
+};
+
+} // namespace
+
+Tq58Event::Tq58Event(IDevice* device) : SimpleDeviceEvents(device) {
+    IDeviceAttributes* attributes = nullptr;
+    device->getDeviceAttributes(&attributes);
+    const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
+        attributes ? attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
+    uint8_t id = 0;
+    if (input && input->GetReportID(0xE7, id) == DM_RESULT_SUCCESS) m_versionReport = id;
+}
+
+DMResult Tq58Event::setInputReport(const uint8_t* report, int32_t length) {
+    FUNCLOG;
+    if (!report || length < 1) return DM_RESULT_FAIL;
+    if (m_versionReport == report[0]) {
+        GetTavikVersion(report, length);
+        return DM_RESULT_SUCCESS;
+    }
+    return report[0] == kButtonReport ? SimpleDeviceEvents::setInputReport(report, length)
+                                      : DM_RESULT_SUCCESS;
+}
+
+void Tq58Event::GetTavikVersion(const uint8_t* report, int32_t length) {
+    LOG_DEBUG("Tavik Version report received");
+    auto* const command = dynamic_cast<Tq58Command*>(hostCommand());
+    if (!command || length < 6) return;
+    command->setProductId(report[2] | report[3] << 8);
+    command->setVersionNumber(report[4] | report[5] << 8);
+}
+
+void Tq58Event::usageMade(USAGE usage) {
+    switch (usage) {
+    case VolumeUp:
+        LOG_DEBUG("%s Volume Up", __PRETTY_FUNCTION__);
+        m_mixer.increaseVolume();
+        return fireButton(HEADSET_BUTTON_VOLUME_UP);
+    case VolumeDown:
+        LOG_DEBUG("%s Volume Down", __PRETTY_FUNCTION__);
+        m_mixer.decreaseVolume();
+        return fireButton(HEADSET_BUTTON_VOLUME_DOWN);
+    case Mute:
+        LOG_DEBUG("%s Mute", __PRETTY_FUNCTION__);
+        return MuteChanged({.button = HEADSET_BUTTON_MUTE, .mute = true});
+    case Talk:
+        LOG_DEBUG("%s Talk", __PRETTY_FUNCTION__);
+        return talkChanged();
+    case RFLink:
+        LOG_DEBUG("%s RFLink", __PRETTY_FUNCTION__);
+        return fireAudioState(false);
+    default:
+        return fireButton(HEADSET_BUTTON_UNKNOWN);
+    }
+}
+
+void Tq58Event::usageBroken(USAGE usage) {
+    switch (usage) {
+    case Mute:
+        LOG_DEBUG("%s Mute", __PRETTY_FUNCTION__);
+        return MuteChanged({.button = HEADSET_BUTTON_AUDIO, .audioState = AUDIO_STATE_MONOOFF});
+    case Talk:
+        LOG_DEBUG("%s Talk", __PRETTY_FUNCTION__);
+        return talkChanged();
+    default:
+        return;
+    }
+}
+
+/// Both its press and its release count.
+void Tq58Event::talkChanged() {
+    fireButton(HEADSET_BUTTON_TALK);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed,
+                        DeviceEventArgs{.button = HEADSET_BUTTON_TALK});
+}
+
+void Tq58Event::MuteChanged(const DeviceEventArgs& args) {
+    if (auto* const command = dynamic_cast<Tq58Command*>(hostCommand())) command->setMute(args.mute);
+    if (!args.mute) m_mixer.muteMicrophone(false);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
+}

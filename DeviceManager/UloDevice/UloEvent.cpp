@@ -1,0 +1,83 @@
+#include "DeviceManager/UloDevice/UloEvent.h"
+
+#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/UloDevice/UloCommand.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Report id and code, bytes 0 and 2 of a report.
+constexpr uint16_t message(uint8_t id, uint8_t code) {
+    return static_cast<uint16_t>(id << 8 | code);
+}
+
+constexpr uint8_t kSetDeviceMute = 0x9C;
+
+} // namespace
+
+UloEvent::UloEvent(IDevice* device) : m_mixer(device), m_lastMuteChange(Platform::now() - 2s) {
+    IHostCommand* command = nullptr;
+    device->getHostCommand(&command);
+    m_command = dynamic_cast<UloCommand*>(command);
+}
+
+DMResult UloEvent::setInputReport(const uint8_t* report, int32_t length) {
+    FUNCLOG;
+    if (!m_command || !report) {
+        LOG_ERROR("setInputReport: invalid pointers");
+        return DM_RESULT_FAIL;
+    }
+    if (length < 3) return DM_RESULT_SUCCESS;
+    const bool hasFlag = length >= 4;
+    const bool flag = hasFlag && report[3] != 0;
+    switch (message(report[0], report[2])) {
+    case message(0x10, 0x10):
+        if (length >= 5) m_command->SetBaseVersion(report[3] | report[4] << 8);
+        break;
+    case message(0x10, 0x18):
+    case message(0x20, 0x18):
+        if (hasFlag) m_command->SetVoipReady(flag);
+        break;
+    case message(0x10, 0x1C):
+        if (!hasFlag) break;
+        LOG_INFO("setInputReport - CALL_CONTROL_BS_SPC_VOIP_MUTE_IND, mute =  %d", flag);
+        MuteChanged(*m_command, flag);
+        break;
+    case message(0x10, 0x30):
+        talkPressed(*m_command, true);
+        break;
+    case message(0x10, 0x31):
+        talkPressed(*m_command, false);
+        break;
+    }
+    return DM_RESULT_SUCCESS;
+}
+
+void UloEvent::talkPressed(UloCommand& command, bool audioOn) {
+    const DeviceEventArgs talk{.button = HEADSET_BUTTON_TALK};
+    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, talk);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed, talk);
+    command.SetAudioEnabled(audioOn);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onAudioStateChanged,
+                        DeviceEventArgs{.button = HEADSET_BUTTON_AUDIO,
+                                        .audioState = audioOn ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF});
+    command.EnableAudio(audioOn);
+}
+
+void UloEvent::MuteChanged(UloCommand& command, bool mute) {
+    bool current = false;
+    command.getMute(current);
+    LOG_INFO("%s  newMute: %d, curMute: %d", "void UloEvent::MuteChanged(bool)", mute, current);
+    const Platform::TimePoint now = Platform::now();
+    if (now - m_lastMuteChange < 1s) {
+        if (mute != current) command.SendOutputRequest({kSetDeviceMute, current});
+        return;
+    }
+    if (mute == current) return;
+    m_lastMuteChange = now;
+    command.setMute(mute);
+    if (!mute) m_mixer.muteMicrophone(false);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged,
+                        DeviceEventArgs{.button = HEADSET_BUTTON_MUTE, .mute = mute});
+}

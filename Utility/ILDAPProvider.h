@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+enum LDAP_RESULT : int32_t { LDAP_RESULT_SUCCESS = 0, LDAP_RESULT_FAIL = 1 };
+
+/// The names that administrators use ("Department") with the user's values.
+using LDAPAttributes = std::map<std::wstring, std::vector<std::wstring>>;
+
+struct UserLDAPInfo {
+    std::string email;
+};
+
+struct LDAPParams {
+    std::wstring host;   ///< empty: found from the user's domain
+    uint32_t port = 389; ///< only logged: `secure` decides, 636 or 389
+    int32_t globalCatalogPort = 0;
+    int32_t version = 3;
+    bool secure = false;
+    int32_t directoryType = 0; ///< 0 Active Directory, else OpenLDAP; only logged
+};
+
+/// How a server did, for the cloud's self-test.
+struct LDAPServerInformation {
+    bool autodiscovered = false;
+    std::wstring server; ///< its address; empty for the system's default
+    uint32_t port = 0;
+    std::wstring domainController;
+    bool succeeded = false;
+    std::wstring errorText;
+};
+struct LDAPServersInformation {
+    LDAPServerInformation configuredServer;
+    LDAPServerInformation defaultServer;
+};
+
+/// What the directory knows of the user who runs the program. It asks the configured server and, from the
+/// first failure on, the system's default one. For one thread at a time; operations take up to 4 seconds for
+/// each of four queries.
+class ILDAPProvider {
+public:
+    virtual ~ILDAPProvider() = default;
+    /// `query` contains "memberOf=CN=" and the group's name, in any case. `servers` may be null, here and
+    /// below.
+    virtual LDAP_RESULT isMemberOfGroup(bool& isMember, const std::wstring& query,
+                                        LDAPServersInformation* servers) = 0;
+    /// Always LDAP_RESULT_FAIL.
+    virtual LDAP_RESULT getUserInfo(UserLDAPInfo& info) = 0;
+    virtual LDAP_RESULT getUserGroups(std::vector<std::wstring>& groups) = 0;
+    /// Adds those of the named attributes that the directory holds. It fails for a user without an e-mail
+    /// address.
+    virtual LDAP_RESULT getUserAttributes(LDAPAttributes& attributes, const std::vector<std::wstring>& names,
+                                          LDAPServersInformation* servers) = 0;
+};
+
+class AbstractLDAPProviderFactory {
+public:
+    /// The caller owns the answer. Without a host this takes up to two queries.
+    virtual ILDAPProvider* createLDAPProvider(const LDAPParams& params) = 0;
+    virtual ~AbstractLDAPProviderFactory() = default;
+};
+
+class LDAPProviderFactory : public AbstractLDAPProviderFactory {
+public:
+    ILDAPProvider* createLDAPProvider(const LDAPParams& params) override;
+};

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Platform/Directory.h"
+#include "Utility/CvxRLThread.h"
+#include "Utility/ILDAPProvider.h"
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+struct UserDomainInfo {
+    std::string name; ///< the one by which the user was found
+    std::string dn;
+};
+
+/// The directory's description of what failed; empty when it did not fail but holds nothing.
+struct ServerInformation {
+    std::string error;
+};
+
+struct QueryResult {
+    std::wstring attributeType; ///< a key of LDAPToWellKnownAttributesMap
+    std::vector<std::wstring> values;
+};
+
+/// The directory's attribute types with the names that administrators use for them. Read-only.
+extern const std::map<std::wstring, std::wstring> LDAPToWellKnownAttributesMap;
+
+/// Asks a directory server about the user who runs the program, by the login name and then by the full name.
+/// Results are 0 when it holds what was asked for, else 1. Each name takes 4 seconds at most. Calls from
+/// several threads wait for each other.
+class MacLdapProviderAPI {
+public:
+    /// From now on queries go to this server; before, and after `switchToDefaultProvider`, to the system's
+    /// default one.
+    void saveServerInfo(const std::string& url, const std::string& port);
+    void switchToDefaultProvider();
+
+    int32_t getUserInfo(UserLDAPInfo& info);
+    int32_t getUserGroups(std::vector<std::wstring>& groups, ServerInformation& server);
+    int32_t getUserDomainInfo(UserDomainInfo& info);
+    /// Appends to `attributes`.
+    int32_t getUserAttributes(std::vector<QueryResult>& attributes, ServerInformation& server);
+
+private:
+    struct Query;
+
+    /// Tries the names until `collect` finds something in the user's records.
+    template <typename Collect>
+    int32_t startRequest(const char* method, const Collect& collect);
+    Platform::DirectoryRecords startRequestForQuery(const std::string& name);
+
+    std::mutex m_mutex;                    ///< held for a whole call, guards all below
+    std::string m_server;                  ///< empty: the default one
+    std::optional<std::string> m_userName; ///< the first that was found
+    ServerInformation m_serverInfo;
+    std::unique_ptr<CvxRLThread> m_thread;
+};

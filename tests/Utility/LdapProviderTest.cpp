@@ -1,0 +1,196 @@
+// labels: threads
+// Look-ups in a real directory server.
+#include "Utility/ILDAPProvider.h"
+
+#include "Platform/ChildProcess.h"
+#include "Platform/Clock.h"
+#include "Platform/Directory.h"
+#include "Platform/Users.h"
+#include "tests/LogCapture.h"
+#include "tests/Namespaces.h"
+#include "tests/TemporaryHome.h"
+
+#include <csignal>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Writes the server's configuration and its content. The user of this test is in the group Sales.
+void prepare(const std::filesystem::path& folder) {
+    const std::string place = folder.string();
+    std::filesystem::create_directory(folder / "data");
+    std::ofstream(folder / "slapd.conf") << R"(
+include /etc/ldap/schema/core.schema
+include /etc/ldap/schema/cosine.schema
+include /etc/ldap/schema/inetorgperson.schema
+modulepath /usr/lib/ldap
+moduleload back_mdb
+moduleload memberof
+TLSCertificateFile )" << place << R"(/certificate
+TLSCertificateKeyFile )" << place << R"(/key
+database mdb
+suffix dc=localhost
+directory )" << place << R"(/data
+)";
+    std::ofstream(folder / "content") << R"(
+dn: dc=localhost
+objectClass: domain
+dc: localhost
+
+dn: uid=user,dc=localhost
+objectClass: inetOrgPerson
+uid: )" << Platform::userName() << R"(
+cn: The User
+sn: User
+mail: user@localhost
+departmentNumber: 12
+l: Zürich
+telephoneNumber: 1
+telephoneNumber: 2
+memberOf: cn=Sales,dc=localhost
+
+dn: uid=anna,dc=localhost
+objectClass: inetOrgPerson
+uid: anna
+cn: Anna
+sn: Anna
+)";
+}
+
+bool run(const std::string& program, const std::vector<std::string>& arguments) {
+    const auto process = Platform::ChildProcess::start(program, arguments);
+    return process && process->wait() && process->exitCode() == 0;
+}
+
+class LdapProviderTest : public ::testing::Test {
+protected:
+    void SetUp() override {
+        static const bool hasOwnNetwork = enterOwnNamespace(CLONE_NEWNET) && startLoopback();
+        if (!hasOwnNetwork) GTEST_SKIP() << "the server needs port 389 of a network of its own";
+        prepare(home.path());
+        setenv("LDAPTLS_REQCERT", "never", true); // not for the product's own connections
+        const std::string configuration = home.path() / "slapd.conf";
+        ASSERT_TRUE(
+            run("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1",
+                            "-nodes", "-batch", "-subj", "/CN=localhost", "-keyout", home.path() / "key",
+                            "-out", home.path() / "certificate"}));
+        ASSERT_TRUE(run("/usr/sbin/slapadd", {"-f", configuration, "-l", home.path() / "content"}));
+        server = Platform::ChildProcess::start("/usr/sbin/slapd",
+                                               {"-f", configuration, "-h", "ldap:/// ldaps:///", "-d", "0"});
+        for (int attempt = 0; attempt < 500 && !answers(); ++attempt)
+            std::this_thread::sleep_for(10ms);
+        ASSERT_TRUE(answers());
+    }
+    void TearDown() override {
+        if (!server) return;
+        kill(server->pid(), SIGKILL);
+        server->wait();
+    }
+
+    static bool answers() {
+        try {
+            find("ldap://localhost", "anna");
+            return true;
+        } catch (const std::runtime_error&) {
+            return false;
+        }
+    }
+    static size_t find(const std::string& url, const std::string& name) {
+        return Platform::findUsers(url, name, [] { return true; }).size();
+    }
+    static std::unique_ptr<ILDAPProvider> provider(const std::wstring& host) {
+        return std::unique_ptr<ILDAPProvider>(LDAPProviderFactory().createLDAPProvider({.host = host}));
+    }
+
+    const TemporaryHome home;
+    std::unique_ptr<Platform::ChildProcess> server;
+};
+
+TEST_F(LdapProviderTest, KnowsTheUsersGroups) {
+    const std::tuple<const wchar_t*, LDAP_RESULT, bool> cases[] = {
+        {L"memberof=cn=SALES,OU=x",              LDAP_RESULT_SUCCESS, true },
+        {L"(&(a=b)(memberOf=CN=Sales,OU=Groups", LDAP_RESULT_SUCCESS, true },
+        {L"memberOf=CN=Sale",                    LDAP_RESULT_SUCCESS, false},
+        {L"memberOf=CN=,OU=Groups",              LDAP_RESULT_SUCCESS, false},
+        {L"CN=Sales,OU=Groups",                  LDAP_RESULT_FAIL,    false},
+    };
+    const auto directory = provider(L"127.0.0.1");
+    LDAPServersInformation servers;
+    for (const auto& [query, result, isMember] : cases) {
+        bool answer = !isMember;
+        EXPECT_EQ(directory->isMemberOfGroup(answer, query, &servers), result) << query;
+        EXPECT_EQ(answer, isMember) << query;
+    }
+    EXPECT_EQ(servers.configuredServer.server, L"ldap://127.0.0.1");
+    EXPECT_EQ(servers.configuredServer.port, 389u);
+    EXPECT_TRUE(servers.configuredServer.succeeded);
+    std::vector<std::wstring> groups;
+    EXPECT_EQ(directory->getUserGroups(groups), LDAP_RESULT_SUCCESS);
+    EXPECT_EQ(groups, std::vector<std::wstring>{L"Sales"});
+}
+
+TEST_F(LdapProviderTest, ReadsAttributesByTheirWellKnownNames) {
+    LDAPAttributes attributes;
+    EXPECT_EQ(provider(L"localhost")
+                  ->getUserAttributes(
+                      attributes,
+                      {L"City", L"DepartmentNumber", L"telephoneNumber", L"name", L"mobile", L"Sn"}, nullptr),
+              LDAP_RESULT_SUCCESS);
+    EXPECT_EQ(attributes,
+              (LDAPAttributes{
+                  {L"City",             {L"Zürich"}},
+                  {L"DepartmentNumber", {L"12"}     },
+                  {L"telephoneNumber",  {L"1"}      }
+    }));
+}
+
+TEST_F(LdapProviderTest, FallsBackToTheDefaultServer) {
+    LDAPServersInformation servers;
+    bool isMember = false;
+    EXPECT_EQ(provider(L"127.0.0.2:1")->isMemberOfGroup(isMember, L"memberOf=CN=Sales", &servers),
+              LDAP_RESULT_SUCCESS);
+    EXPECT_TRUE(isMember);
+    EXPECT_FALSE(servers.configuredServer.succeeded);
+    EXPECT_FALSE(servers.configuredServer.errorText.empty());
+    EXPECT_TRUE(servers.defaultServer.succeeded);
+
+    servers = {};
+    EXPECT_EQ(provider(L"")->isMemberOfGroup(isMember, L"memberOf=CN=Sales", &servers), LDAP_RESULT_SUCCESS);
+    EXPECT_EQ(servers.configuredServer.server, L"ldap://localhost") << "from the user's domain";
+}
+
+TEST_F(LdapProviderTest, NamesAreNoPatternsAndCertificatesAreChecked) {
+    for (const char* url : {"", "ldap://localhost"}) {
+        EXPECT_EQ(find(url, "anna"), 1u);
+        EXPECT_EQ(find(url, "a*"), 0u);
+        EXPECT_EQ(find(url, "x)(uid=*"), 0u);
+    }
+    const std::string secure = "ldaps://localhost";
+    EXPECT_TRUE(run("ldapsearch", {"-x", "-LLL", "-H", secure, "-b", "", "-s", "base", "1.1"}));
+    EXPECT_THROW(find(secure, "anna"), std::runtime_error) << "nobody vouches for its certificate";
+}
+
+TEST_F(LdapProviderTest, GivesUpOnASilentServer) {
+    const Platform::FasterClock fast(10);
+    auto directory = provider(L"localhost");
+    kill(server->pid(), SIGSTOP);
+    const LogCapture log(LogLevelError);
+    const auto begin = Platform::now();
+    bool isMember = true;
+    EXPECT_EQ(directory->isMemberOfGroup(isMember, L"memberOf=CN=Sales", nullptr), LDAP_RESULT_FAIL);
+    const auto duration = Platform::now() - begin;
+    const int queries = log.count("MacLdapProviderAPI:startRequestForQuery: request timeout");
+    EXPECT_GE(queries, 2);
+    EXPECT_GE(duration, queries * 4s);
+    EXPECT_LT(duration, queries * 4s + 10s);
+    EXPECT_FALSE(isMember);
+    directory.reset();
+
+    kill(server->pid(), SIGCONT);
+    EXPECT_EQ(provider(L"localhost")->isMemberOfGroup(isMember, L"memberOf=CN=Sales", nullptr),
+              LDAP_RESULT_SUCCESS);
+    EXPECT_TRUE(isMember);
+}
+
+} // namespace
