@@ -5,10 +5,9 @@
 namespace Corvex {
 
 /// Conference ids with a meaning of their own in call control.
-inline constexpr int32_t kOwnConference = 171;      ///< joined by call control itself
-inline constexpr int32_t kConferenceToJoin = 43981; ///< of a call that was opened to join a conference
-inline constexpr int32_t kHeldWithoutLine =
-    1043198; ///< not in conference: holding it leaves the base's line alone
+inline constexpr int32_t kOwnConference = 171;       ///< joined by call control itself
+inline constexpr int32_t kConferenceToJoin = 43981;  ///< of a call that was opened to join a conference
+inline constexpr int32_t kHeldWithoutLine = 1043198; ///< no conference: its hold leaves the line alone
 
 /// The call id that softphone plug-ins pass; copied by value.
 class CallID : public ICall {

@@ -86,10 +86,10 @@ void CallManager::Exit() {
     }
 
     if (m_dmCallbackReceiver) {
+        m_dmCallbackReceiver->close(); // first, because the end of a firmware update registers it again
         if (m_notificationManager)
             m_notificationManager->unregisterForNotificationEvents(m_dmCallbackReceiver.get());
         if (m_deviceManager) m_deviceManager->unregisterCallback(m_dmCallbackReceiver.get());
-        m_dmCallbackReceiver->close();
         keepForLateCalls(std::move(m_dmCallbackReceiver));
     }
     {

@@ -50,12 +50,12 @@ bool CallManager::unregisterCallback(ICallManagerCallback* callback) {
 
 ICallManagerState* CallManager::getState() {
     FUNCLOG;
+    const std::lock_guard lock(m_mutex);
     ptCall activeCall = TestAndGetActiveCall();
     if (activeCall && isPlaceholder(activeCall)) activeCall.reset();
     const int32_t callsOnHold = m_holdQueue.getCount();
 
     std::vector<std::unique_ptr<CallInfo>> calls;
-    const std::lock_guard lock(m_mutex);
     for (const auto& [key, call] : m_calls) {
         if (isPlaceholder(call)) continue;
         const bool active = activeCall && (call == activeCall || shareConference(call, activeCall));
@@ -70,7 +70,8 @@ ptCall CallManager::TestAndGetActiveCall() {
         if (m_activeCall && m_activeCall->m_state == INTERNAL_CALL_STATE_IDLE) m_activeCall.reset();
         if (m_activeCall) return m_activeCall;
     }
-    const ptCall next = GetNextConnectedCall(); // takes the main lock
+    const std::lock_guard connectedUntilStored(m_mutex); // or a call held meanwhile would count as active
+    const ptCall next = GetNextConnectedCall();
     const std::lock_guard lock(m_activeCallMutex);
     if (!m_activeCall) m_activeCall = next;
     return m_activeCall;

@@ -331,6 +331,7 @@ bool CallManager::processWaitRinging(ptCall call) {
     if (!Fire_ExitActions(call)) return false;
     call->m_state = INTERNAL_CALL_STATE_RINGING;
     FireCallStateChangedEvent(call, CALL_RINGING);
+    if (call->m_state != INTERNAL_CALL_STATE_RINGING) return true; // a listener answered or ended it at once
     if (!Fire_EnterActions(call)) {
         call->m_state = oldState;
         return false;

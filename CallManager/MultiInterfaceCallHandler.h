@@ -158,8 +158,8 @@ private:
     std::unique_ptr<Session> m_session;
     Line m_lines[3]; ///< by LineType
     bool m_headsetDocked = true;
-    int32_t m_deviceCallIdCounter =
-        1; ///< calls that the base reports have odd ids, those opened here even ones
+    // The last ids given: odd ones to calls that the base reports, even ones to those opened here.
+    int32_t m_deviceCallIdCounter = 1;
     int32_t m_localCallIdCounter = 2;
 
     std::weak_ptr<Call> m_greetedCall;         ///< the desk-phone call that was prepared for a greeting

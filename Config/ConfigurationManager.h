@@ -8,12 +8,8 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
-#include <optional>
-#include <set>
 #include <string>
 #include <vector>
-
-class JsonSerializer;
 
 /// Merges the administrator's default file and the user's file into the configuration that the system runs
 /// with, keeps both files, and carries changes to the session manager and the listeners.
@@ -28,7 +24,7 @@ public:
     ~ConfigurationManager() override; ///< does what `Exit` does
 
     /// Hands over the session manager; it is not owned. Both are null when there is none: then preferences
-    /// and plug-in settings are stored and told to the listeners, but those operations that apply them answer
+    /// and plug-in settings are stored and told to the listeners, but the operations that apply them answer
     /// false.
     void Activate(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt);
 

@@ -41,7 +41,18 @@ AttachedDevice readUsbDevice(const fs::path& folder) {
             .version = number("bcdDevice")};
 }
 
-/// Of a device that has no USB device above it.
+/// The USB device that a HID interface belongs to; empty for one on Bluetooth, whose adapter may itself be a
+/// USB device.
+fs::path usbDeviceOf(const fs::path& hid) {
+    constexpr std::string_view kUsbBus = "0003:";
+    if (!hid.filename().string().starts_with(kUsbBus)) return {};
+    fs::path device = hid;
+    while (device.has_relative_path() && !isUsbDevice(device))
+        device = device.parent_path();
+    return device.has_relative_path() ? device : fs::path();
+}
+
+/// Of a device that is no USB device.
 AttachedDevice readHidDevice(const fs::path& folder) {
     AttachedDevice device;
     std::ifstream properties(folder / "uevent");
@@ -72,10 +83,8 @@ std::vector<AttachedDevice> attachedHidDevices(const fs::path& root) {
         std::error_code error;
         const fs::path device = fs::canonical(entry / "device", error);
         if (error) continue; // it was just unplugged
-        fs::path usb = device;
-        while (usb.has_relative_path() && !isUsbDevice(usb))
-            usb = usb.parent_path();
-        devices.push_back(usb.has_relative_path() ? readUsbDevice(usb) : readHidDevice(device));
+        const fs::path usb = usbDeviceOf(device);
+        devices.push_back(usb.empty() ? readHidDevice(device) : readUsbDevice(usb));
     }
     return devices;
 }

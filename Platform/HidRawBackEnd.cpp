@@ -12,6 +12,7 @@
 #include <iterator>
 #include <libudev.h>
 #include <linux/hidraw.h>
+#include <linux/input.h>
 #include <linux/usbdevice_fs.h>
 #include <stdexcept>
 #include <sys/ioctl.h>
@@ -196,8 +197,11 @@ private:
         info.productId = static_cast<uint16_t>(productId);
         if (!m_host->serves(info.vendorId, info.productId)) return false;
 
-        if (udev_device* const usb =
-                udev_device_get_parent_with_subsystem_devtype(device, "usb", "usb_device")) {
+        // Above a Bluetooth device there may be a USB device too: the computer's adapter.
+        udev_device* const usb =
+            bus == BUS_USB ? udev_device_get_parent_with_subsystem_devtype(device, "usb", "usb_device")
+                           : nullptr;
+        if (usb) {
             const auto attribute = [&](const char* name) {
                 return textOf(udev_device_get_sysattr_value(usb, name));
             };

@@ -25,8 +25,9 @@ std::wstring wide(const fs::path& path) {
     return Converter::ConvertUTF8ToWString(path.string());
 }
 
+/// Absolute also where there is no framework: nothing may be taken from the current folder.
 fs::path commonDataFolder() {
-    return program().frameworkPath() / "Resources";
+    return program().frameworkPath().string() + "/Resources";
 }
 
 fs::path softphonePluginFolder() {

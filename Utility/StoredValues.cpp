@@ -1,6 +1,7 @@
 #include "Utility/StoredValues.h"
 
 #include "Platform/Users.h"
+#include "Utility/FileReplacement.h"
 #include "Utility/JsonDeSerializer.h"
 #include "Utility/JsonSerializer.h"
 #include "Utility/TesselFrameworkUtil.h"
@@ -89,13 +90,10 @@ bool StoredValues::write(const Texts& texts) const {
     JsonSerializer document;
     for (const auto& [key, value] : texts)
         document.setValue(key, value);
-    const fs::path replacement = besideWithEnding(m_file, ".new");
-    std::ofstream file(replacement);
-    document.serializeToFile(file);
-    file.close();
-    std::error_code error;
-    if (file) fs::rename(replacement, m_file, error);
-    return file && !error;
+    std::ostringstream text;
+    document.serializeToFile(text);
+    FileReplacement file(m_file);
+    return file.isOpen() && file.commit(text.str());
 }
 
 } // namespace Corvex

@@ -36,15 +36,6 @@ fs::path logFolder() {
     return userData + "/Corvex/Logs";
 }
 
-/// A wide text may also hold single bytes, widened with their sign; these are no code points.
-std::string toUtf8(const std::wstring& text) {
-    std::string bytes;
-    for (const wchar_t character : text)
-        bytes += character < 0 ? std::string(1, static_cast<char>(character))
-                               : Converter::ConvertToUTF8String(std::wstring(1, character));
-    return bytes;
-}
-
 bool isLog(const std::string& name) {
     return std::ranges::any_of(
         kAllLogs, [&](const char* pattern) { return boost::regex_match(name, boost::regex(pattern)); });
@@ -77,7 +68,7 @@ void TesselLogUtils::createLogArchive(const std::wstring& archive, const std::ws
                                       bool full) {
     FUNCLOG;
     const fs::path folder = logFolder();
-    const std::string archivePath = toUtf8(archive);
+    const std::string archivePath = Converter::ConvertAnyToUTF8String(archive);
     std::error_code ignored;
     fs::remove(archivePath, ignored);
     fs::remove(folder / kSystemInformation, ignored);
@@ -85,7 +76,7 @@ void TesselLogUtils::createLogArchive(const std::wstring& archive, const std::ws
         std::ofstream topology(folder / kTopology);
         USBToplogyUtils::writeUSBTopologyToFile(topology);
     }
-    std::ofstream(folder / kSystemInformation) << toUtf8(systemInformation);
+    std::ofstream(folder / kSystemInformation) << Converter::ConvertAnyToUTF8String(systemInformation);
 
     const auto files = full ? allLogsIn(folder) : currentLogsIn(folder);
     if (files) ArchiveUtils::zipFiles(*files, archivePath);

@@ -116,6 +116,14 @@ std::string Converter::ConvertToUTF8String(const std::wstring& text) {
     return utf8;
 }
 
+std::string Converter::ConvertAnyToUTF8String(const std::wstring& text) {
+    std::string utf8;
+    for (const wchar_t character : text)
+        utf8 +=
+            character < 0 ? std::string(1, static_cast<char>(character)) : ConvertToUTF8String({character});
+    return utf8;
+}
+
 std::wstring Converter::ConvertUTF8ToWString(const std::string& text) {
     std::wstring wide;
     for (size_t position = 0; position < text.size();) {

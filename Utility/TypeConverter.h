@@ -17,6 +17,8 @@ public:
     static std::wstring ConvertToWString(const std::string& text);
     /// Skips what is no code point.
     static std::string ConvertToUTF8String(const std::wstring& text);
+    /// For a text that may hold code points or the widened bytes of UTF-8, as `ConvertToWString` leaves them.
+    static std::string ConvertAnyToUTF8String(const std::wstring& text);
     /// Skips invalid and incomplete sequences.
     static std::wstring ConvertUTF8ToWString(const std::string& text);
 

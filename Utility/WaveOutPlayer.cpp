@@ -7,15 +7,6 @@
 
 namespace {
 
-/// Wide paths hold either the path's bytes, widened with their sign, or the characters themselves.
-std::string fileName(const std::wstring& path) {
-    std::string name;
-    for (const wchar_t character : path)
-        name += character < 0 ? std::string(1, static_cast<char>(character))
-                              : Converter::ConvertToUTF8String({character});
-    return name;
-}
-
 std::string hex(uint32_t id) {
     return Converter::ConvertToHexFormattedStr(static_cast<int32_t>(id));
 }
@@ -30,7 +21,7 @@ void IWaveOutPlayer::freeInstance(IWaveOutPlayer* player) {
     delete player;
 }
 
-WaveOutPlayer::WaveOutPlayer(const std::wstring& path) : m_path(fileName(path)) {}
+WaveOutPlayer::WaveOutPlayer(const std::wstring& path) : m_path(Converter::ConvertAnyToUTF8String(path)) {}
 
 int32_t WaveOutPlayer::getNumDevices() {
     FUNCLOG;

@@ -1,37 +1,88 @@
-// From the press of the talk button to the request that the softphone answer, on a virtual headset, against
-// the way of the same input report to a listener of the raw device. The prescribed waits are left out.
+// What a press of the talk button costs: from the input report of a virtual headset to the listener of the
+// device, and to the request that the softphone answer the ringing call. Beside them, the bare way of the
+// same bytes over such a socket and back. The prescribed waits are left out.
 #include "CallManager/CallID.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/ICallEvents.h"
 #include "CallManager/Sessions/Session.h"
-#include "DeviceManager/Interfaces/IDeviceCallback.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "bench/Latency.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
 
-#include <benchmark/benchmark.h>
-
-#include <future>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+constexpr int kPresses = 1000;
 
-/// Tells when it was reached.
-class Finish : public ICallEvents, public IDeviceCallback {
-public:
-    Clock::time_point wait() {
-        const Clock::time_point time = m_reached.get_future().get();
-        m_reached = {};
-        return time;
-    }
+void socketRoundTrip(benchmark::State& state) {
+    int sockets[2];
+    if (::socketpair(AF_UNIX, SOCK_SEQPACKET, 0, sockets) != 0) return state.SkipWithError("no socket");
+    std::thread echo([socket = sockets[1]] {
+        char message[64];
+        for (ssize_t length = 0; (length = ::recv(socket, message, sizeof(message), 0)) > 0;)
+            (void)!::send(socket, message, static_cast<size_t>(length), MSG_NOSIGNAL);
+    });
+    Finish finish;
+    const auto sendAndReceive = [&] {
+        char talk[] = {'I', 1, 1};
+        (void)!::send(sockets[0], talk, sizeof(talk), MSG_NOSIGNAL);
+        (void)!::recv(sockets[0], talk, sizeof(talk), 0);
+        finish.reach();
+    };
+    measureLatency(
+        state, finish, [] {}, sendAndReceive, [] {});
+    ::close(sockets[0]);
+    echo.join();
+    ::close(sockets[1]);
+}
+
+struct ButtonListener : IDeviceListenerCallback {
+    void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override { finish.reach(); }
+    void onHeadsetStateChanged(const DeviceListenerEventArgs&) override {}
+    void onBaseButtonPressed(const DeviceListenerEventArgs&) override {}
+    void onBaseStateChanged(const DeviceListenerEventArgs&) override {}
+    void onATDStateChanged(const DeviceListenerEventArgs&) override {}
+
+    Finish finish;
+};
+
+void talkToHeadsetButton(benchmark::State& state) {
+    ManagedDevices devices;
+    ArrivalRecorder arrivals;
+    devices.manager->registerCallback(&arrivals);
+    VirtualDevice headset(VirtualDevice::standard());
+    headset.plug();
+    const auto arrived = arrivals.arrivals(1);
+    devices.manager->unregisterCallback(&arrivals);
+    if (arrived.empty()) return state.SkipWithError("the headset did not arrive");
+
+    IDeviceListener* listener = nullptr;
+    arrived[0].device->getDeviceListener(&listener);
+    ButtonListener button;
+    listener->registerCallback(&button);
+    arrived[0].device->attach();
+    measureLatency(
+        state, button.finish, [] {},
+        [&] {
+            headset.send({1, 0x01});
+        },
+        [&] {
+            headset.send({1, 0x00});
+        });
+    arrived[0].device->detach();
+    listener->unregisterCallback(&button);
+}
+
+struct Softphone : ICallEvents {
     bool OnCallStateChanged(const CallStateEventArgs& args) override {
-        if (args.callState == ACCEPT_CALL) m_reached.set_value(Clock::now());
+        if (args.callState == ACCEPT_CALL) finish.reach();
         return true;
     }
     bool OnCallRequest(const CallRequestEventArgs&) override { return true; }
-    void onDataReceived(const ReportDataEventArgs&) override { m_reached.set_value(Clock::now()); }
 
-private:
-    std::promise<Clock::time_point> m_reached;
+    Finish finish;
 };
 
 /// A headset in the hands of the call manager.
@@ -61,52 +112,29 @@ struct Desk {
     Corvex::CallManager* manager = new Corvex::CallManager(devices.manager, nullptr, nullptr);
 };
 
-/// `prepare` runs before each press, `end` after it.
-void measure(benchmark::State& state, Desk& desk, Finish& finish, const std::function<void()>& prepare,
-             const std::function<void()>& end) {
-    std::vector<double> times;
-    for (auto _ : state) {
-        prepare();
-        const Clock::time_point pressed = Clock::now();
-        desk.headset.send({1, 0x01});
-        const std::chrono::duration<double> time = finish.wait() - pressed;
-        state.SetIterationTime(time.count());
-        times.push_back(time.count() * 1e6);
-        end();
-    }
-    std::ranges::nth_element(times, times.begin() + times.size() / 2);
-    state.counters["median_us"] = times[times.size() / 2];
-}
-
-void reportToRawListener(benchmark::State& state) {
-    Desk desk;
-    Finish finish;
-    const std::shared_ptr<IDevice> device = desk.manager->shareDevice({});
-    measure(
-        state, desk, finish, [&] { device->registerCallback(&finish); },
-        [&] { device->unregisterCallback(&finish); });
-}
-
 void talkToAcceptCall(benchmark::State& state) {
     Desk desk;
-    Finish finish;
+    Softphone softphone;
     Session session(L"Softphone", 9300, desk.manager);
-    session.registerCallback(&finish);
+    session.registerCallback(&softphone);
     Corvex::CallID call(1);
-    measure(
-        state, desk, finish,
+    const auto ring = [&] {
+        desk.headset.send({1, 0x00});
+        desk.manager->incomingCall(&session, &call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
+        while (!desk.manager->incomingCall())
+            std::this_thread::yield();
+    };
+    measureLatency(
+        state, softphone.finish, ring,
         [&] {
-            desk.headset.send({1, 0x00});
-            desk.manager->incomingCall(&session, &call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
-            while (!desk.manager->incomingCall())
-                std::this_thread::yield();
-            std::this_thread::sleep_for(std::chrono::milliseconds(2)); // everything rests, as on a real desk
+            desk.headset.send({1, 0x01});
         },
         [&] { desk.manager->terminateCall(&session, &call); });
-    session.unregisterCallback(&finish);
+    session.unregisterCallback(&softphone);
 }
 
-BENCHMARK(reportToRawListener)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
-BENCHMARK(talkToAcceptCall)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
+BENCHMARK(socketRoundTrip)->UseManualTime()->Iterations(kPresses)->Unit(benchmark::kMicrosecond);
+BENCHMARK(talkToHeadsetButton)->UseManualTime()->Iterations(kPresses)->Unit(benchmark::kMicrosecond);
+BENCHMARK(talkToAcceptCall)->UseManualTime()->Iterations(kPresses)->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -27,10 +27,16 @@ function(tessel_framework)
         target_link_options(Tesselkit PRIVATE -Wl,--no-undefined)
     endif()
 
+    # Copied only when the shipped file is newer: the program keeps values of its own in one of them.
     file(GLOB resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Resources/*)
-    add_custom_command(TARGET Tesselkit POST_BUILD
-        COMMAND ${CMAKE_COMMAND} -E make_directory "${TESSEL_FRAMEWORK}/Resources"
-        COMMAND ${CMAKE_COMMAND} -E copy_if_different ${resources} "${TESSEL_FRAMEWORK}/Resources")
+    foreach(resource IN LISTS resources)
+        get_filename_component(name ${resource} NAME)
+        set(copy "${TESSEL_FRAMEWORK}/Resources/${name}")
+        add_custom_command(OUTPUT ${copy} DEPENDS ${resource} COMMAND ${CMAKE_COMMAND} -E copy ${resource} ${copy})
+        list(APPEND copies ${copy})
+    endforeach()
+    add_custom_target(Resources DEPENDS ${copies})
+    add_dependencies(Tesselkit Resources)
 endfunction()
 
 # tessel_plugin(NAME libraries…): a module that the framework loads. `sources` of the caller are its own. Tesselkit

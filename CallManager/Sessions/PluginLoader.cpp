@@ -125,7 +125,7 @@ void PluginLoader::pause() {
         {
             const std::lock_guard lock(m_mutex);
             if (m_plugins.empty()) return; // none were loaded, or they pause already
-            m_paused.emplace();
+            if (!m_paused) m_paused.emplace();
             for (const auto& plugin : m_plugins) {
                 if (plugin->initialized) m_paused->running.insert(plugin->properties.id);
                 if (plugin->isActive()) active.push_back(plugin->properties.id);

@@ -120,6 +120,7 @@ private:
                       const Selection& selection);
     Plugin& addRecord(SharedLibrary* library, const std::filesystem::path& path,
                       const PluginProperties& properties, IPlugin* object);
+    void forgetObject(Plugin& plugin);
     bool isAllowed(const Plugin& plugin) const;
     bool initialize(Plugin& plugin, const PluginProperties& properties);
     void end(Plugin& plugin);

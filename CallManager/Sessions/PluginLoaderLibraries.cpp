@@ -175,8 +175,7 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
         LOG_INFO("SessionManager::LoadModules Loaded plugin (" + name + ", " +
                  std::to_string(properties.active) + ")");
     } else {
-        const std::lock_guard lock(m_mutex);
-        plugin.plugin = nullptr;
+        forgetObject(plugin);
         LOG_ERROR("SessionManager::LoadModules plugin:" + name + " was not initialized in library " +
                   quoted(path) + " for className " + className);
     }
@@ -198,6 +197,11 @@ Plugin& PluginLoader::addRecord(SharedLibrary* library, const std::filesystem::p
         plugin->library = library;
     }
     return *plugin;
+}
+
+void PluginLoader::forgetObject(Plugin& plugin) {
+    const std::lock_guard lock(m_mutex);
+    plugin.plugin = nullptr;
 }
 
 bool PluginLoader::isAllowed(const Plugin& plugin) const {

@@ -93,7 +93,7 @@ protected:
 
     // Steps of the usages. Those that need a value which the report lacks ask the device for it.
     void MuteButtonPressed();
-    void MuteChanged();
+    void MuteChanged(); ///< asks the device; nothing when that does not tell
     void MuteChanged(bool mute, bool updateAudioMix);
     void RFLinkChanged(bool up);
     void BatteryPowerChanged();

@@ -60,8 +60,7 @@ void BaseDeviceEvents::MuteButtonPressed() {
 void BaseDeviceEvents::MuteChanged() {
     FUNCLOG;
     bool muted = false;
-    if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS) muted = false;
-    MuteChanged(muted, true);
+    if (m_hostCommand && m_hostCommand->getMute(muted) == DM_RESULT_SUCCESS) MuteChanged(muted, true);
 }
 
 void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {

@@ -26,11 +26,11 @@ void HIDAL_Device::attach(std::shared_ptr<Platform::HidDevice> device) {
     m_attached.swap(device);
 }
 
-bool HIDAL_Device::detach() {
+bool HIDAL_Device::detach(const Platform::HidDevice* only) {
     std::shared_ptr<Platform::HidDevice> former;
     {
         const std::lock_guard lock(m_mutex);
-        former.swap(m_attached);
+        if (!only || m_attached.get() == only) former.swap(m_attached);
     }
     if (former) former->setInputCallback(nullptr);
     return former != nullptr;

@@ -30,8 +30,8 @@ struct HIDAL_Device {
     /// Null while the device is unplugged or once it is closed.
     std::shared_ptr<Platform::HidDevice> attached() const;
     void attach(std::shared_ptr<Platform::HidDevice> device);
-    /// Answers false when it was detached already.
-    bool detach();
+    /// Answers false when it was detached already, or is attached to another platform device than `only`.
+    bool detach(const Platform::HidDevice* only = nullptr);
     /// For good. Waits for what runs on the queue.
     void close();
 

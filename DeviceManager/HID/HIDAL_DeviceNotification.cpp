@@ -213,6 +213,14 @@ HIDAL_DeviceNotification::OpenHIDDeviceWithPath(const std::wstring& path) const 
     return nullptr;
 }
 
+bool HIDAL_DeviceNotification::IsPresent(const Platform::HidDevice& device) const {
+    const std::shared_ptr<HidBus> attachedBus = bus();
+    return attachedBus &&
+           std::ranges::any_of(attachedBus->devices(), [&](const Platform::HidDeviceInfo& attached) {
+               return attached.number == device.info().number;
+           });
+}
+
 bool HIDAL_DeviceNotification::IsDeviceAttached(const std::wstring& path) const {
     const std::lock_guard lock(m_attachedMutex);
     return m_attached[static_cast<int>(DeviceType::Hid)].contains(path) ||

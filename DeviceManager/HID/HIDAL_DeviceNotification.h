@@ -45,6 +45,8 @@ public:
     std::vector<std::wstring> GetAllAttachedDevicesPath(DeviceType type) const;
     /// Null when the device is not there or cannot be opened.
     std::shared_ptr<Platform::HidDevice> OpenHIDDeviceWithPath(const std::wstring& path) const;
+    /// False as soon as the device has left, which its event may tell only later.
+    bool IsPresent(const Platform::HidDevice& device) const;
     /// For HID and CSR DFU devices.
     bool IsDeviceAttached(const std::wstring& path) const;
 

@@ -100,7 +100,6 @@ void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_
 }
 
 void receiveInput(const DevicePtr& device, const PlatformDevice& platformDevice) {
-    if (!platformDevice) return; // unplugged again
     platformDevice->setInputCallback([weak = std::weak_ptr(device)](const std::vector<uint8_t>& report) {
         if (const DevicePtr device = weak.lock()) hid_input_report_callback(device, report);
     });
@@ -346,7 +345,12 @@ HIDAL_Device* open(const std::wstring& path) {
         LOG_DEBUG("hidal:hidal_open: Failed for path: " + narrow(path));
         return nullptr;
     }
-    if (device == made) receiveInput(device, device->attached());
+    const PlatformDevice platformDevice = device->attached();
+    if (device == made && platformDevice) {
+        receiveInput(device, platformDevice);
+        // The handler of its removal may have run before it could find the device.
+        if (!watching->IsPresent(*platformDevice) && device->detach(platformDevice.get())) release(device);
+    }
     return device.get();
 }
 

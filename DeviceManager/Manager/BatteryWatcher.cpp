@@ -79,8 +79,9 @@ void BatteryWatcher::Init(const Settings& settings) {
 
 void BatteryWatcher::start() {
     m_started = true;
-    m_work.post([this] { rescan(); });
+    // First, so that no device arrives unseen between the two.
     if (m_deviceManager) m_deviceManager->registerCallback(static_cast<IDeviceManagerCallback*>(this));
+    m_work.post([this] { rescan(); });
 }
 
 void BatteryWatcher::Exit() {

@@ -6,7 +6,9 @@
 
 namespace {
 
-CPluginInterface& plugin() { return *Singleton<CPluginInterface>::GetInstance(); }
+CPluginInterface& plugin() {
+    return *Singleton<CPluginInterface>::GetInstance();
+}
 
 // What registered clients report or ask
 
@@ -65,7 +67,8 @@ void readArguments(const Http::Request& request, const CallCommand& command, Arg
             refuseParameters(failure + "call from Json string: " + std::to_string(result));
     }
     if (command.needs & NeedsContact) {
-        if (const int result = arguments.contact.populateContactFromJsonString(formDecoded(request, "contact")))
+        if (const int result =
+                arguments.contact.populateContactFromJsonString(formDecoded(request, "contact")))
             refuseParameters(failure + "contact from Json string: " + std::to_string(result));
     }
     if (command.needs & NeedsRoute) arguments.route = getAudioRoute(formDecoded(request, "route"));
@@ -76,7 +79,8 @@ void readArguments(const Http::Request& request, const CallCommand& command, Arg
 /// `blank` stands before the name in the error text: clients know some commands without it.
 CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
     const std::string name = formDecoded(request, "name");
-    if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(name))) return client;
+    if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(name)))
+        return client;
     const std::string text = "Couldn't find plugin with the given name of:";
     failRequest(CRestError::REST_ERROR_ARGUMENT, text + blank + name, 0, text + " " + name);
 }
@@ -87,16 +91,21 @@ TextSerializablePtr runCallCommand(const CallCommand& command, const Http::Reque
     const std::string label = command.label;
     if (!callCommand) {
         const std::string text = "Internal Error(CallCommand): CallCommand is NULL";
-        failRequest(CRestError::REST_ERROR_COMMAND, text, -1, label + ": " + text);
+        const bool isMute =
+            command.name == std::string_view("MuteCall"); // clients know its text with a letter less
+        failRequest(CRestError::REST_ERROR_COMMAND,
+                    isMute ? "Internal Error(CallCommand): CallComand is NULL" : text, -1,
+                    label + ": " + text);
     }
     Arguments arguments;
     readArguments(request, command, arguments);
     if (const CMResult result = command.run(*callCommand, arguments)) {
         const std::string code = std::to_string(result);
-        failRequest(CRestError::REST_ERROR_COMMAND, "Executing " + label + " command returned error code: " + code,
-                    result, label + ": Executing command returned error code: " + code);
+        failRequest(CRestError::REST_ERROR_COMMAND,
+                    "Executing " + label + " command returned error code: " + code, result,
+                    label + ": Executing command returned error code: " + code);
     }
-    LOG_INFO(label + ": Successful");
+    logSuccess(label);
     return makeResponse(REST_TYPE_BOOL, true, command.description);
 }
 
@@ -107,43 +116,50 @@ TextSerializablePtr handleCallManagerState(const Http::Request&) {
     const SMResult result = plugin().sessionManager().getCallManagerState(&object);
     const std::unique_ptr<ICallManagerState, IDisposableDeleter> state(object);
     if (result != SM_RESULT_SUCCESS) {
-        const std::string text = " to get CallManagerState from Tesselkit. Returned error code: " + std::to_string(result);
-        failRequest(CRestError::REST_ERROR_COMMAND, "Failed" + text, result);
+        const std::string text =
+            " get CallManagerState from Tesselkit. Returned error code: " + std::to_string(result);
+        failRequest(CRestError::REST_ERROR_COMMAND, "Failed to" + text, result,
+                    "Call Manager State: Couldn't" + text);
     }
     if (!state)
-        failRequest(CRestError::REST_ERROR_COMMAND, "Internal Error(CallManagerState): CallManagerState is NULL", -1);
-    return makeResponse(REST_TYPE_CALL_MANAGER_STATE, TextSerializablePtr(std::make_shared<CRestCallManagerState>(*state)),
-                        "Call Manager State");
+        failRequest(CRestError::REST_ERROR_COMMAND,
+                    "Internal Error(CallManagerState): CallManagerState is NULL", -1);
+    return succeed(REST_TYPE_CALL_MANAGER_STATE,
+                   TextSerializablePtr(std::make_shared<CRestCallManagerState>(*state)),
+                   "Call Manager State");
 }
 
 TextSerializablePtr handleEvents(const Http::Request&) {
-    return makeResponse(REST_TYPE_STRING_ARRAY, plugin().callStates().takeAll(), "Session Events");
+    return succeed(REST_TYPE_STRING_ARRAY, plugin().callStates().takeAll(), "Session Events");
 }
 
 /// A client that the framework refused has no queues.
 template <typename T>
-std::vector<T> takeEvents(const CUserPluginPtr& client, EventQueue<T>& (CUserPlugin::*queue)(), const char* what) {
-    if (!client->isRegistered())
-        failRequest(CRestError::REST_ERROR_COMMAND,
-                    "Failed to get " + std::string(what) + " from Tesselkit. Returned error code: 1", 1);
+std::vector<T> takeEvents(const CUserPluginPtr& client, EventQueue<T>& (CUserPlugin::*queue)(),
+                          const char* what) {
+    if (!client->isRegistered()) {
+        const std::string text = " get " + std::string(what) + " from Tesselkit. Returned error code: 1";
+        failRequest(CRestError::REST_ERROR_COMMAND, "Failed to" + text, 1, "Couldn't" + text);
+    }
     return ((*client).*queue)().takeAll();
 }
 
 TextSerializablePtr handleSMCallEvents(const Http::Request& request) {
-    return makeResponse(REST_TYPE_STRING_ARRAY,
-                        takeEvents(findClient(request), &CUserPlugin::sessionManagerEvents, "SessionCallEvents"),
-                        "Session Call Events");
+    return succeed(REST_TYPE_STRING_ARRAY,
+                   takeEvents(findClient(request), &CUserPlugin::sessionManagerEvents, "SessionCallEvents"),
+                   "Session Call Events");
 }
 
 TextSerializablePtr handleCallEvents(const Http::Request& request) {
-    return makeResponse(REST_TYPE_CALL_STATE_ARRAY,
-                        takeEvents(findClient(request, ""), &CUserPlugin::callEvents, "CallEvents"), "Call Events");
+    return succeed(REST_TYPE_CALL_STATE_ARRAY,
+                   takeEvents(findClient(request, ""), &CUserPlugin::callEvents, "CallEvents"),
+                   "Call Events");
 }
 
 TextSerializablePtr handleCallRequests(const Http::Request& request) {
-    return makeResponse(REST_TYPE_CONTACT_ARRAY,
-                        takeEvents(findClient(request, ""), &CUserPlugin::callRequests, "CallRequests"),
-                        "Call Requests");
+    return succeed(REST_TYPE_CONTACT_ARRAY,
+                   takeEvents(findClient(request, ""), &CUserPlugin::callRequests, "CallRequests"),
+                   "Call Requests");
 }
 
 std::vector<SubHandlers> subHandlers() {
@@ -155,8 +171,9 @@ std::vector<SubHandlers> subHandlers() {
         {"CallRequests",             "Call Requests",       handleCallRequests    },
     };
     for (const CallCommand& command : kCallCommands) {
-        handlers.push_back({command.name, command.label,
-                            [&command](const Http::Request& request) { return runCallCommand(command, request); }});
+        handlers.push_back({command.name, command.label, [&command](const Http::Request& request) {
+                                return runCallCommand(command, request);
+                            }});
     }
     return handlers;
 }

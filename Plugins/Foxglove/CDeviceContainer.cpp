@@ -13,6 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// clang-format off
 constexpr const char* kHeadsetButtons[] = {
     "Unknown", "VolumeUp", "VolumeDown", "VolumeUpHeld", "VolumeDownHeld", "Mute", "MuteHeld", "Talk", "Audio", "Play",
     "Pause", "Next", "Previous", "FastForward", "Rewind", "Stop", "Flash", "Smart", "OffHook", "OnHook", "Key0", "Key1",
@@ -42,6 +43,7 @@ constexpr const char* kATDStates[] = {
     "MobileOnCall, CallerId = ", "PSTNIncomingCallRingOn", "PSTNIncomingCallRingOff", "DeskphoneHeadset",
     "MobileCallerId, CallerId = ",
 };
+// clang-format on
 
 struct Kind {
     EventLogType type;
@@ -59,7 +61,9 @@ constexpr Kind kKinds[] = {
 /// More than that are not kept, whatever the client asks for: it may never poll.
 constexpr size_t kMostKept = 4096;
 
-size_t queueIndex(EventLogType type) { return std::countr_zero(static_cast<unsigned>(type)); }
+size_t queueIndex(EventLogType type) {
+    return std::countr_zero(static_cast<unsigned>(type));
+}
 
 } // namespace
 
@@ -93,22 +97,22 @@ private:
     const int m_order;
 };
 
-CDeviceContainer::CDeviceContainer(std::function<DevicePtr()> findDevice) : m_findDevice(std::move(findDevice)) {}
+CDeviceContainer::CDeviceContainer(std::function<DevicePtr()> findDevice)
+    : m_findDevice(std::move(findDevice)) {}
 
-CDeviceContainer::~CDeviceContainer() { detach(); }
+CDeviceContainer::~CDeviceContainer() {
+    detach();
+}
 
 void CDeviceContainer::attach() {
     FUNCLOG;
     detach();
     {
         const std::lock_guard attaching(m_attachMutex);
-        Source source{m_findDevice()};
-        if (!source.device) return;
-        source.device->getDeviceListener(&source.listener);
-        source.device->getHostCommand(&source.command);
+        const Source source = findSource();
         {
             const std::lock_guard lock(m_mutex);
-            m_source = std::make_shared<Source>(source);
+            m_source = source;
         }
         if (source.listener) source.listener->registerCallback(this);
     }
@@ -118,12 +122,27 @@ void CDeviceContainer::attach() {
 
 void CDeviceContainer::detach() {
     const std::lock_guard attaching(m_attachMutex);
-    std::shared_ptr<const Source> source;
+    Source source;
     {
         const std::lock_guard lock(m_mutex);
-        source.swap(m_source);
+        std::swap(source, m_source);
     }
-    if (source && source->listener) source->listener->unregisterCallback(this);
+    if (source.listener) source.listener->unregisterCallback(this);
+}
+
+CDeviceContainer::Source CDeviceContainer::findSource() const {
+    Source source;
+    if (const DevicePtr device = m_findDevice()) {
+        IDeviceListener* listener = nullptr;
+        device->getDeviceListener(&listener);
+        if (listener) source.listener = {device, listener};
+    }
+    if (const DevicePtr device = m_findDevice()) {
+        IHostCommand* command = nullptr;
+        device->getHostCommand(&command);
+        if (command) source.command = {device, command};
+    }
+    return source;
 }
 
 void CDeviceContainer::onHeadsetButtonPressed(const DeviceListenerEventArgs& args) {
@@ -132,10 +151,17 @@ void CDeviceContainer::onHeadsetButtonPressed(const DeviceListenerEventArgs& arg
 
 void CDeviceContainer::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
     switch (args.headsetStateChange) {
-    case HS_STATE_CHANGE_IN_RANGE: registerForProximity(m_proximity); break;
-    case HS_STATE_CHANGE_PROXIMITY_ENABLED: m_proximity = true; break;
-    case HS_STATE_CHANGE_PROXIMITY_DISABLED: m_proximity = false; break;
-    default: break;
+    case HS_STATE_CHANGE_IN_RANGE:
+        registerForProximity(m_proximity);
+        break;
+    case HS_STATE_CHANGE_PROXIMITY_ENABLED:
+        m_proximity = true;
+        break;
+    case HS_STATE_CHANGE_PROXIMITY_DISABLED:
+        m_proximity = false;
+        break;
+    default:
+        break;
     }
     buffer(EVENT_HEADSET_STATE, args.headsetStateChange);
 }
@@ -153,7 +179,8 @@ void CDeviceContainer::onATDStateChanged(const DeviceListenerEventArgs& args) {
 }
 
 void CDeviceContainer::buffer(EventLogType type, int value, const std::string& suffix) {
-    const Kind& kind = *std::find_if(std::begin(kKinds), std::end(kKinds), [type](const Kind& each) { return each.type == type; });
+    const Kind& kind = *std::find_if(std::begin(kKinds), std::end(kKinds),
+                                     [type](const Kind& each) { return each.type == type; });
     const bool isKnown = value >= 0 && static_cast<size_t>(value) < kind.values.size();
     std::string text = isKnown ? kind.values[value] : "Unknown";
     if (text.ends_with("= ")) text += suffix;
@@ -169,7 +196,8 @@ ListTextSerializable CDeviceContainer::takeEvents(int mask) {
     std::vector<std::shared_ptr<CDeviceEvent>> taken;
     changeQueues(mask, [&](Queue& queue) {
         int count = 0;
-        for (auto event = queue.events.rbegin(); event != queue.events.rend() && count < queue.maxCount; ++event) {
+        for (auto event = queue.events.rbegin(); event != queue.events.rend() && count < queue.maxCount;
+             ++event) {
             // A negative time to live is none.
             if ((*event)->setAge(now) > queue.timeToLive && queue.timeToLive >= 0) break;
             taken.push_back(*event);
@@ -177,7 +205,8 @@ ListTextSerializable CDeviceContainer::takeEvents(int mask) {
         }
         queue.events.clear();
     });
-    std::sort(taken.begin(), taken.end(), [](const auto& a, const auto& b) { return a->getOrder() > b->getOrder(); });
+    std::sort(taken.begin(), taken.end(),
+              [](const auto& a, const auto& b) { return a->getOrder() > b->getOrder(); });
     return {taken.begin(), taken.end()};
 }
 
@@ -197,16 +226,11 @@ void CDeviceContainer::changeQueues(int mask, Change change) {
     }
 }
 
-/// The pointer keeps the device alive while the command is used.
+/// Null when the device's command has no such interface.
 template <typename Interface>
 std::shared_ptr<Interface> CDeviceContainer::hostCommand() {
-    std::shared_ptr<const Source> source;
-    {
-        const std::lock_guard lock(m_mutex);
-        source = m_source;
-    }
-    auto* const command = source ? dynamic_cast<Interface*>(source->command) : nullptr;
-    return command ? std::shared_ptr<Interface>(source, command) : nullptr;
+    const std::lock_guard lock(m_mutex);
+    return std::dynamic_pointer_cast<Interface>(m_source.command);
 }
 
 int CDeviceContainer::registerForProximity(bool on) {

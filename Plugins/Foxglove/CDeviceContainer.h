@@ -25,8 +25,8 @@ enum EventLogType : int32_t {
     EVENT_ATD_STATE = 64,
 };
 
-/// The device side of one session: buffers the active device's events until the client polls, and switches its
-/// proximity and acoustic reports. May be used from any thread.
+/// The device side of one session: buffers the active device's events until the client polls, and switches
+/// its proximity and acoustic reports. May be used from any thread.
 class CDeviceContainer : public IDeviceListenerCallback {
 public:
     static constexpr int kAllQueues = 0xFFFF;
@@ -36,10 +36,11 @@ public:
     /// Detaches.
     ~CDeviceContainer();
 
-    /// Listens to the device that is active now and no longer to an earlier one; buffered events and settings stay.
+    /// Listens to the device that is active now and no longer to an earlier one; buffered events and settings
+    /// stay.
     void attach();
-    /// Returns when no event is being delivered any more. Never call it under a lock that the device's listeners
-    /// take.
+    /// Returns when no event is being delivered any more. Never call it under a lock that the device's
+    /// listeners take.
     void detach();
 
     void onHeadsetButtonPressed(const DeviceListenerEventArgs& args) override;
@@ -71,12 +72,12 @@ public:
 private:
     class CDeviceEvent;
 
-    /// What the container was attached to. Asked for once: a device object may stand for another device later, and
-    /// what it handed out before would end.
+    /// What the container was attached to; either may be missing. Each keeps a device object of its own,
+    /// which is never asked again: it could reach another device then, and what it handed out before would
+    /// end.
     struct Source {
-        DevicePtr device;
-        IDeviceListener* listener = nullptr;
-        IHostCommand* command = nullptr;
+        std::shared_ptr<IDeviceListener> listener;
+        std::shared_ptr<IHostCommand> command;
     };
 
     /// The sixteen kinds; only five of them have events.
@@ -91,15 +92,17 @@ private:
     void changeQueues(int mask, Change change);
     template <typename Interface>
     std::shared_ptr<Interface> hostCommand();
+    Source findSource() const;
 
     const std::function<DevicePtr()> m_findDevice;
     std::atomic<int> m_registry{kAllQueues};
     std::atomic<Platform::TimePoint> m_lastActivity{Platform::now()};
-    std::atomic<bool> m_proximity{true}; ///< what the device is told again when the headset comes back in range
+    std::atomic<bool> m_proximity{
+        true}; ///< what the device is told again when the headset comes back in range
 
     std::mutex m_attachMutex; ///< one attach or detach at a time
     std::mutex m_mutex;       ///< guards what follows; nothing is called under it
-    std::shared_ptr<const Source> m_source;
+    Source m_source;
     std::array<Queue, 16> m_queues;
     int m_order = 0;
 };

@@ -24,7 +24,9 @@ IHostCommand* hostCommand(IDevice& device) {
     return command;
 }
 
-IHostCommandExt* hostCommandExt(IDevice& device) { return dynamic_cast<IHostCommandExt*>(hostCommand(device)); }
+IHostCommandExt* hostCommandExt(IDevice& device) {
+    return dynamic_cast<IHostCommandExt*>(hostCommand(device));
+}
 
 template <uint32_t capacity = 16>
 std::wstring version(const IHostCommand& command, VersionType type) {

@@ -7,22 +7,29 @@
 
 namespace {
 
-CPluginInterface& plugin() { return *Singleton<CPluginInterface>::GetInstance(); }
+CPluginInterface& plugin() {
+    return *Singleton<CPluginInterface>::GetInstance();
+}
+
+[[noreturn]] void failWithoutDevice() {
+    failRequest(CRestError::REST_ERROR_ARGUMENT, "There are no supported devices");
+}
 
 DevicePtr findDevice() {
     DevicePtr device = plugin().findActiveDevice();
-    if (!device) failRequest(CRestError::REST_ERROR_ARGUMENT, "There are no supported devices");
+    if (!device) failWithoutDevice();
     return device;
 }
 
 std::shared_ptr<CDeviceContainer> findDeviceSession(const Http::Request& request) {
     auto container = findSession(percentDecoded(request, "sess"));
-    findDevice();
+    if (!plugin().hasActiveDevice()) failWithoutDevice();
     return container;
 }
 
 TextSerializablePtr handleAttach(const Http::Request& request) {
-    if (percentDecoded(request, "uid").empty()) failRequest(CRestError::REST_ERROR_SESSION, "Empty device uid");
+    if (percentDecoded(request, "uid").empty())
+        failRequest(CRestError::REST_ERROR_SESSION, "Empty device uid");
     const std::wstring id = plugin().internalAttach();
     if (id.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Session is not created");
     return makeResponse(REST_TYPE_SESSION_HASH, id, "Session ID");
@@ -37,7 +44,8 @@ TextSerializablePtr handleRelease(const Http::Request& request) {
 }
 
 TextSerializablePtr handleInfo(const Http::Request&) {
-    return makeResponse(REST_TYPE_DEVICE_INFO, TextSerializablePtr(std::make_shared<CDeviceInfo>(*findDevice())),
+    return makeResponse(REST_TYPE_DEVICE_INFO,
+                        TextSerializablePtr(std::make_shared<CDeviceInfo>(*findDevice())),
                         "Active Device Info");
 }
 
@@ -45,8 +53,8 @@ TextSerializablePtr handleInfo(const Http::Request&) {
 TextSerializablePtr takeEvents(const Http::Request& request, int mask) {
     const auto container = findDeviceSession(request);
     container->touch();
-    return makeResponse(REST_TYPE_DEVICE_EVENT_ARRAY, container->takeEvents(mask ? mask : container->getRegistry()),
-                        "Device Events");
+    return makeResponse(REST_TYPE_DEVICE_EVENT_ARRAY,
+                        container->takeEvents(mask ? mask : container->getRegistry()), "Device Events");
 }
 
 TextSerializablePtr handleEvents(const Http::Request& request) {
@@ -58,14 +66,17 @@ TextSerializablePtr handleHeadsetEvents(const Http::Request& request) {
 TextSerializablePtr handleBaseEvents(const Http::Request& request) {
     return takeEvents(request, EVENT_BASE_STATE | EVENT_BASE_BUTTON);
 }
-TextSerializablePtr handleATDEvents(const Http::Request& request) { return takeEvents(request, EVENT_ATD_STATE); }
+TextSerializablePtr handleATDEvents(const Http::Request& request) {
+    return takeEvents(request, EVENT_ATD_STATE);
+}
 
 /// The listener keeps its device alive.
 std::shared_ptr<IDeviceListener> findListener() {
     const DevicePtr device = findDevice();
     IDeviceListener* listener = nullptr;
     if (device->getDeviceListener(&listener) != DM_RESULT_SUCCESS || !listener)
-        failRequest(CRestError::REST_ERROR_COMMAND, "Internal Error(DeviceListener): Cannot get access to Device Listener");
+        failRequest(CRestError::REST_ERROR_COMMAND,
+                    "Internal Error(DeviceListener): Cannot get access to Device Listener");
     return {device, listener};
 }
 
@@ -75,9 +86,11 @@ TextSerializablePtr handleRing(const Http::Request& request) {
 }
 
 AudioState convertToAudioState(const std::string& text) {
-    constexpr const char* kNames[] = {"", "MonoOn", "MonoOff", "StereoOn", "StereoOff", "MonoOnWait", "StereoOnWait"};
+    constexpr const char* kNames[] = {"",          "MonoOn",     "MonoOff",     "StereoOn",
+                                      "StereoOff", "MonoOnWait", "StereoOnWait"};
     const auto found = std::find(std::begin(kNames), std::end(kNames), text);
-    return found == std::end(kNames) ? AUDIO_STATE_UNKNOWN : static_cast<AudioState>(found - std::begin(kNames));
+    return found == std::end(kNames) ? AUDIO_STATE_UNKNOWN
+                                     : static_cast<AudioState>(found - std::begin(kNames));
 }
 
 /// `what` names the command in the error texts.
@@ -85,7 +98,8 @@ void checkResult(int result, const std::string& what) {
     if (result == DM_RESULT_NOT_SUPPORTED)
         failRequest(CRestError::REST_ERROR_COMMAND, what + ": device not supported", result);
     if (result != DM_RESULT_SUCCESS)
-        failRequest(CRestError::REST_ERROR_COMMAND, what + " returned error code: " + std::to_string(result), result);
+        failRequest(CRestError::REST_ERROR_COMMAND, what + " returned error code: " + std::to_string(result),
+                    result);
 }
 
 TextSerializablePtr handleAudioState(const Http::Request& request) {
@@ -95,7 +109,8 @@ TextSerializablePtr handleAudioState(const Http::Request& request) {
 }
 
 TextSerializablePtr handleATDMobileCallerId(const Http::Request& request) {
-    return makeResponse(REST_TYPE_STRING, findDeviceSession(request)->GetATDCallerId(), "ATD Mobile Caller ID");
+    return makeResponse(REST_TYPE_STRING, findDeviceSession(request)->GetATDCallerId(),
+                        "ATD Mobile Caller ID");
 }
 
 TextSerializablePtr switchReports(const Http::Request& request, const std::string& name,

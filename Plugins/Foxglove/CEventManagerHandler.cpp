@@ -13,6 +13,9 @@ struct RegistryCommand {
     const char* description;
     bool hasQueue;
     const char* number; ///< a further parameter of at least 1, or null
+    // What the log calls a parameter that is no number, and a number that is too small.
+    const char* malformed;
+    const char* tooSmall;
     int (*run)(CDeviceContainer& container, int queue, int number);
 };
 
@@ -21,31 +24,45 @@ constexpr char kRegistered[] = "Queue's Currently Registered";
 
 // clang-format off
 constexpr RegistryCommand kCommands[] = {
-    {"GetRegistry",    "Get Registry",    kRegistered,           false, nullptr, [](CDeviceContainer& container, int, int)       { return container.getRegistry(); }},
-    {"SetRegistry",    "Set Registry",    kRegistered,           true,  nullptr, [](CDeviceContainer& container, int queue, int) { container.setRegistry(queue); return queue; }},
-    {"AddRegistry",    "Add Registry",    kRegistered,           true,  nullptr, [](CDeviceContainer& container, int queue, int) { return container.addRegistry(queue); }},
-    {"RemoveRegistry", "Remove Registry", kRegistered,           true,  nullptr, [](CDeviceContainer& container, int queue, int) { return container.removeRegistry(queue); }},
-    {"GlobalTTL",      "GlobalTTL",       "Current TTL",           false, "ttl", [](CDeviceContainer& container, int, int ttl)       { container.updateEventTTL(kAll, ttl); return ttl; }},
-    {"GlobalMaxCount", "GlobalMaxCount",  "Current Max Events",    false, "max", [](CDeviceContainer& container, int, int max)       { container.updateEventMaxCount(kAll, max); return max; }},
-    {"TTL",            "TTL",             "Current TTL Per Queue", true,  "ttl", [](CDeviceContainer& container, int queue, int ttl) { container.updateEventTTL(queue, ttl); return ttl; }},
-    {"MaxCount",       "MaxCount",        "Max Events Per Queue",  true,  "max", [](CDeviceContainer& container, int queue, int max) { container.updateEventMaxCount(queue, max); return max; }},
+    {"GetRegistry",    "Get Registry",    kRegistered,           false, nullptr, nullptr,                 nullptr,            [](CDeviceContainer& container, int, int)       { return container.getRegistry(); }},
+    {"SetRegistry",    "Set Registry",    kRegistered,           true,  nullptr, "SetRegistry: Queue",    nullptr,            [](CDeviceContainer& container, int queue, int) { container.setRegistry(queue); return queue; }},
+    {"AddRegistry",    "Add Registry",    kRegistered,           true,  nullptr, "AddRegistry: Queue",    nullptr,            [](CDeviceContainer& container, int queue, int) { return container.addRegistry(queue); }},
+    {"RemoveRegistry", "Remove Registry", kRegistered,           true,  nullptr, "RemoveRegistry: Queue", nullptr,            [](CDeviceContainer& container, int queue, int) { return container.removeRegistry(queue); }},
+    {"GlobalTTL",      "GlobalTTL",       "Current TTL",           false, "ttl",   "Global TTL",            "Global TTL",       [](CDeviceContainer& container, int, int ttl)       { container.updateEventTTL(kAll, ttl); return ttl; }},
+    {"GlobalMaxCount", "GlobalMaxCount",  "Current Max Events",    false, "max",   "Global Max Count",      "Global Max Count", [](CDeviceContainer& container, int, int max)       { container.updateEventMaxCount(kAll, max); return max; }},
+    {"TTL",            "TTL",             "Current TTL Per Queue", true,  "ttl",   "HandleTTL",             "TTL",              [](CDeviceContainer& container, int queue, int ttl) { container.updateEventTTL(queue, ttl); return ttl; }},
+    {"MaxCount",       "MaxCount",        "Max Events Per Queue",  true,  "max",   "HandleMaxCount",        "Max Count",        [](CDeviceContainer& container, int queue, int max) { container.updateEventMaxCount(queue, max); return max; }},
 };
 // clang-format on
 
-int readNumber(const Http::Request& request, const RegistryCommand& command, const char* name, int lowest) {
-    const std::string text = formDecoded(request, name);
-    int number = 0;
-    if (!boost::conversion::try_lexical_convert(text, number) || number < lowest)
-        failRequest(CRestError::REST_ERROR_COMMAND, "Invalid parameters", 0,
-                    std::string(command.name) + ": Invalid parameters: " + text);
-    return number;
+[[noreturn]] void refuse(const char* what, const std::string& why) {
+    failRequest(CRestError::REST_ERROR_COMMAND, "Invalid parameters", 0,
+                std::string(what) + ": Invalid parameters: " + why);
+}
+
+int readNumber(const Http::Request& request, const RegistryCommand& command, const char* name) {
+    try {
+        return boost::lexical_cast<int>(formDecoded(request, name));
+    } catch (const boost::bad_lexical_cast& error) {
+        refuse(command.malformed, error.what());
+    }
+}
+
+void logAccepted(const RegistryCommand& command, int queue, int number) {
+    if (command.hasQueue && command.number)
+        LOG_DEBUG("Queue: %d, %s: %d", queue, command.name, number);
+    else if (command.hasQueue)
+        LOG_DEBUG("Registry Queue: %d", queue);
+    else if (command.number)
+        LOG_DEBUG("%s: %d", command.tooSmall, number);
 }
 
 TextSerializablePtr runCommand(const RegistryCommand& command, const Http::Request& request) {
     const auto container = findSession(formDecoded(request, "sess"));
-    constexpr int kAny = std::numeric_limits<int>::min();
-    const int queue = command.hasQueue ? readNumber(request, command, "queue", kAny) : 0;
-    const int number = command.number ? readNumber(request, command, command.number, 1) : 0;
+    const int queue = command.hasQueue ? readNumber(request, command, "queue") : 0;
+    const int number = command.number ? readNumber(request, command, command.number) : 0;
+    if (command.number && number < 1) refuse(command.tooSmall, std::to_string(number));
+    logAccepted(command, queue, number);
     container->touch();
     return makeResponse(REST_TYPE_INTEGER, command.run(*container, queue, number), command.description);
 }
@@ -53,8 +70,9 @@ TextSerializablePtr runCommand(const RegistryCommand& command, const Http::Reque
 std::vector<SubHandlers> subHandlers() {
     std::vector<SubHandlers> handlers;
     for (const RegistryCommand& command : kCommands) {
-        handlers.push_back({command.name, command.label,
-                            [&command](const Http::Request& request) { return runCommand(command, request); }});
+        handlers.push_back({command.name, command.label, [&command](const Http::Request& request) {
+                                return runCommand(command, request);
+                            }});
     }
     return handlers;
 }

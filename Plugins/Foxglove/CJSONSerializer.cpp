@@ -17,4 +17,6 @@ Json::Value CJSONSerializer::toJson(const TextSerializablePtr& object) {
     return nested.m_root;
 }
 
-std::string CJSONSerializer::write() const { return JsonSerializer::toText(m_root); }
+std::string CJSONSerializer::write() const {
+    return JsonSerializer::toText(m_root);
+}

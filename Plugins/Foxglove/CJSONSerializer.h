@@ -17,8 +17,8 @@ public:
 using TextSerializablePtr = std::shared_ptr<ITextSerializable>;
 using ListTextSerializable = std::vector<TextSerializablePtr>;
 
-/// Builds one JSON object. Members come out in ascending order of their keys; a key written again replaces the
-/// first. Clients rely on the text "" in place of an empty list.
+/// Builds one JSON object. Members come out in ascending order of their keys; a key written again replaces
+/// the first. Clients rely on the text "" in place of an empty list.
 class CJSONSerializer {
 public:
     // clang-format off
@@ -50,7 +50,8 @@ private:
     void addList(const char* key, const std::vector<T>& list) {
         Json::Value& member = m_root[key] = "";
         if (!list.empty()) member = Json::arrayValue;
-        for (const T& element : list) member.append(toJson(element));
+        for (const T& element : list)
+            member.append(toJson(element));
     }
 
     Json::Value m_root{Json::objectValue};

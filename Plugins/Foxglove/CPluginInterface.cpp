@@ -17,6 +17,7 @@ constexpr wchar_t DEFAULT_SERVER_IP[] = L"127.0.0.1";
 constexpr wchar_t DEFAULT_HTTP_SERVER_PORT[] = L"32017";
 constexpr wchar_t DEFAULT_HTTPS_SERVER_PORT[] = L"32018";
 constexpr char PEM_CERTIFICATE[] = "cvxlocalcert.pem";
+constexpr size_t kLongestAddress = 15;
 constexpr int kSweepInterval = 2000;
 
 void errorHandler(const Http::Request&, Http::Connection& connection) {
@@ -84,11 +85,14 @@ void CPluginInterface::unregisterFromTessel() {
     m_sessionManager->setPluginStatus(kPluginId, PLUGIN_STATE_INACTIVE);
     m_sessionManager->unregisterCallback(&m_events);
     m_deviceChanges.reset();
+    m_events.states.takeAll();
     m_activeDevice.reset();
-    if (!m_session) return;
-    m_sessionManager->unregisterSession(m_session);
-    m_session->Release();
-    m_session = nullptr;
+    if (m_session) {
+        m_sessionManager->unregisterSession(m_session);
+        m_session->Release();
+        m_session = nullptr;
+    }
+    m_sessionManager = nullptr;
 }
 
 int32_t CPluginInterface::getPluginName(wchar_t* buffer, int32_t capacity) {
@@ -115,8 +119,9 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
         return CS_RESULT_INVALID_ARGUMENT;
     }
     try {
-        const Http::Server::Endpoint endpoint(
-            boost::asio::ip::make_address(Converter::ConvertToUTF8String(address)), portNumber);
+        const std::string addressText = Converter::ConvertToUTF8String(address);
+        if (addressText.size() > kLongestAddress) throw std::invalid_argument("the address is too long");
+        const Http::Server::Endpoint endpoint(boost::asio::ip::make_address(addressText), portNumber);
         ServerInfo& info = m_servers[protocol];
         if (info.server) {
             try {
@@ -131,7 +136,8 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
             info.server = std::make_unique<Http::Server>(endpoint);
             if (protocol == HTTPS) {
                 LOG_INFO("Setting certificate");
-                const std::wstring certificate = Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE);
+                const std::wstring certificate =
+                    Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE);
                 info.server->setSSLKeyFile(Converter::ConvertToUTF8String(certificate));
             }
         }
@@ -146,6 +152,9 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
         return CS_RESULT_SUCCESS;
     } catch (const std::exception& error) {
         LOG_ERROR("Failed to restart the RESTful server with given settings: " + std::string(error.what()));
+        // One that never ran may lack its certificate: the next attempt makes a new one.
+        const auto failed = m_servers.find(protocol);
+        if (failed != m_servers.end() && failed->second.path.empty()) m_servers.erase(failed);
         return CS_RESULT_NOT_STARTED;
     }
 }
@@ -157,10 +166,12 @@ CSResult CPluginInterface::getSettings(wchar_t* path, wchar_t* address, wchar_t*
         return CS_RESULT_INVALID_ARGUMENT;
     };
     const auto found = m_servers.find(protocol);
-    if (found == m_servers.end() || found->second.path.empty()) return refuse("Invalid protocol");
+    if (found == m_servers.end()) return refuse("Invalid protocol");
     if (!path || !address || !port) return refuse(" Resource Path, IP Address or Port Number is NULL");
 
-    const auto fits = [](const std::wstring& text, int32_t size) { return static_cast<int64_t>(text.size()) < size; };
+    const auto fits = [](const std::wstring& text, int32_t size) {
+        return static_cast<int64_t>(text.size()) < size;
+    };
     const ServerInfo& info = found->second;
     if (!fits(info.path, pathSize)) return refuse(" Path Length: Invalid argument passed");
     if (!fits(info.address, addressSize)) return refuse(" IP Length: Invalid argument passed");

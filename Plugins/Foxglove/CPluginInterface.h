@@ -16,28 +16,31 @@
 #include <mutex>
 #include <string>
 
-/// The web-service plug-in: it owns the two servers, the registered clients and the device sessions. The services
-/// reach it through `Singleton<CPluginInterface>`; their requests run only between `init` and `exit`.
+/// The web-service plug-in: it owns the two servers, the registered clients and the device sessions. The
+/// services reach it through `Singleton<CPluginInterface>`; their requests run only between `init` and
+/// `exit`.
 ///
-/// Its mutexes guard tables only: the framework is never called under them, because it calls back with locks of its
-/// own held.
+/// Its mutexes guard tables only: the framework is never called under them, because it calls back with locks
+/// of its own held.
 class CPluginInterface : public IPlugin, public IConfigSafeServerHost {
 public:
     int32_t init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) override;
     int32_t exit() override;
     int32_t getPluginName(wchar_t* buffer, int32_t capacity) override;
 
-    CSResult setSettings(const wchar_t* path, const wchar_t* address, const wchar_t* port, Protocol protocol) override;
-    CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize, int32_t addressSize,
-                         int32_t portSize, Protocol protocol) const override;
+    CSResult setSettings(const wchar_t* path, const wchar_t* address, const wchar_t* port,
+                         Protocol protocol) override;
+    CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize,
+                         int32_t addressSize, int32_t portSize, Protocol protocol) const override;
 
     ISessionManager& sessionManager() { return *m_sessionManager; }
     ISessionManagerInt& sessionManagerInt() { return *m_sessionManagerInt; }
-    /// A device that stands for the active one; null while none is attached. All threads share it, so ask it only for
-    /// values: what it hands out ends when it comes to stand for another device.
+    /// A device that stands for the active one; null while none is attached. All threads share it, so ask it
+    /// only for values: what it hands out ends when it comes to stand for another device.
     DevicePtr getActiveDevice();
     /// An object of the caller's own for the device that is active now, or null.
     DevicePtr findActiveDevice();
+    bool hasActiveDevice();
     /// The state of every call, for whichever program polls first.
     EventQueue<int>& callStates() { return m_events.states; }
 

@@ -16,11 +16,14 @@ using namespace std::chrono_literals;
 std::string randomPrefix() {
     std::random_device random;
     std::string prefix;
-    while (prefix.size() < 33) prefix += static_cast<char>('!' + random() % 94);
+    while (prefix.size() < 33)
+        prefix += static_cast<char>('!' + random() % 94);
     return prefix;
 }
 
-DevicePtr own(IDevice* device) { return DevicePtr(device, IDisposableDeleter()); }
+DevicePtr own(IDevice* device) {
+    return DevicePtr(device, IDisposableDeleter());
+}
 
 std::wstring pathOf(IDevice& device) {
     wchar_t path[260] = {};
@@ -62,10 +65,15 @@ DevicePtr CPluginInterface::getActiveDevice() {
 
 DevicePtr CPluginInterface::findActiveDevice() {
     const DevicePtr active = getActiveDevice();
-    if (!active || !active->isAttached()) return nullptr;
+    const std::wstring path = active && active->isAttached() ? pathOf(*active) : L"";
     IDevice* device = nullptr;
-    m_sessionManager->getDeviceForPath(pathOf(*active).c_str(), &device);
+    if (!path.empty()) m_sessionManager->getDeviceForPath(path.c_str(), &device);
     return own(device);
+}
+
+bool CPluginInterface::hasActiveDevice() {
+    const DevicePtr device = getActiveDevice();
+    return device && device->isAttached();
 }
 
 /// After the computer slept the device is a new one, and nothing told that the old one had gone.
@@ -80,7 +88,8 @@ void CPluginInterface::attachToDevice() {
         const std::lock_guard lock(m_containersMutex);
         containers = m_containers;
     }
-    for (const auto& [id, container] : containers) container->attach();
+    for (const auto& [id, container] : containers)
+        container->attach();
 }
 
 /// Ends all device sessions when that device was the active one, or when none is left.
@@ -100,7 +109,8 @@ void CPluginInterface::detachFromDevice(const std::wstring& path) {
         m_activeDevice.reset(); // `device` still holds it
         containers.swap(m_containers);
     }
-    for (const auto& [id, container] : containers) container->detach();
+    for (const auto& [id, container] : containers)
+        container->detach();
 }
 
 // Registered clients
@@ -147,7 +157,8 @@ CUserPluginPtr CPluginInterface::getPluginByName(const std::wstring& name) {
 std::vector<std::string> CPluginInterface::getPluginNameList() {
     const std::lock_guard lock(m_clientsMutex);
     std::vector<std::string> names;
-    for (const auto& [name, client] : m_clients) names.push_back(Converter::ConvertToUTF8String(name));
+    for (const auto& [name, client] : m_clients)
+        names.push_back(Converter::ConvertToUTF8String(name));
     return names;
 }
 
@@ -181,7 +192,7 @@ std::wstring CPluginInterface::internalAttach() {
 }
 
 bool CPluginInterface::internalAttach(const std::wstring& id) {
-    if (!getActiveDevice()) {
+    if (!hasActiveDevice()) {
         LOG_DEBUG("Leave CPluginInterface::internalAttach() method: No attached devices found...");
         return false;
     }

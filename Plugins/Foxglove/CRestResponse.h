@@ -77,5 +77,6 @@ private:
 template <typename T>
 TextSerializablePtr makeResponse(RestResponseType type, T result, std::string description,
                                  RestErrorPtr error = nullptr) {
-    return std::make_shared<CRestResponse<T>>(type, std::move(result), std::move(description), std::move(error));
+    return std::make_shared<CRestResponse<T>>(type, std::move(result), std::move(description),
+                                              std::move(error));
 }

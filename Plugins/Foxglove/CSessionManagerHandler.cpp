@@ -5,7 +5,9 @@
 
 namespace {
 
-CPluginInterface& plugin() { return *Singleton<CPluginInterface>::GetInstance(); }
+CPluginInterface& plugin() {
+    return *Singleton<CPluginInterface>::GetInstance();
+}
 
 std::wstring clientName(const Http::Request& request) {
     const std::string name = percentDecoded(request, "name");
@@ -14,7 +16,8 @@ std::wstring clientName(const Http::Request& request) {
 }
 
 TextSerializablePtr handleRegister(const Http::Request& request) {
-    if (!plugin().addPlugin(clientName(request))) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin exists");
+    if (!plugin().addPlugin(clientName(request)))
+        failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin exists");
     return makeResponse(REST_TYPE_BOOL, true, "Register Plugin");
 }
 
@@ -45,9 +48,10 @@ TextSerializablePtr handlePluginList(const Http::Request&) {
 } // namespace
 
 CSessionManagerHandler::CSessionManagerHandler(const std::string& basePath)
-    : CWebServiceHandler(basePath + "/SessionManager", {
-                                                           {"Register",   "Register Plugin",   handleRegister  },
-                                                           {"UnRegister", "Unregister Plugin", handleUnRegister},
-                                                           {"IsActive",   "Is Active Plugin",  handleIsActive  },
-                                                           {"PluginList", "Plugins List",      handlePluginList},
+    : CWebServiceHandler(basePath + "/SessionManager",
+                         {
+                             {"Register",   "Register Plugin",   handleRegister  },
+                             {"UnRegister", "Unregister Plugin", handleUnRegister},
+                             {"IsActive",   "Is Active Plugin",  handleIsActive  },
+                             {"PluginList", "Plugins List",      handlePluginList},
 }) {}

@@ -3,23 +3,35 @@
 #include "Plugins/Foxglove/RestCallRecords.h"
 #include "Utility/Trace.h"
 
-CUserPlugin::CUserPlugin(const std::wstring& name, ISessionManager& sessionManager) : m_sessionManager(sessionManager) {
+CUserPlugin::CUserPlugin(const std::wstring& name, ISessionManager& sessionManager)
+    : m_sessionManager(sessionManager) {
     if (const SMResult result = m_sessionManager.registerSession(name.c_str(), &m_session)) {
-        LOG_ERROR("Failed to retrieve SessionManager instance from Tesselkit. Returned error code: %d", result);
+        LOG_ERROR("Failed to retrieve SessionManager instance from Tesselkit. Returned error code: %d",
+                  result);
         m_session = nullptr;
         return;
     }
-    m_session->getPluginId(&m_pluginId);
-    m_sessionManager.registerCallback(&m_sessionManagerEvents);
-    m_session->registerCallback(&m_callEvents);
+    try {
+        m_session->getPluginId(&m_pluginId);
+        m_sessionManager.registerCallback(&m_sessionManagerEvents);
+        m_session->registerCallback(&m_callEvents);
+    } catch (...) {
+        LOG_FATAL("Unexpected error while getting SessionManager from Tesselkit.");
+        unregister();
+    }
 }
 
 CUserPlugin::~CUserPlugin() {
+    unregister();
+}
+
+void CUserPlugin::unregister() {
     if (!m_session) return;
     m_sessionManager.unregisterCallback(&m_sessionManagerEvents);
     m_session->unregisterCallback(&m_callEvents);
     m_sessionManager.unregisterSession(m_session);
     m_session->Release();
+    m_session = nullptr;
 }
 
 SMResult CUserPlugin::setActive(bool active) {

@@ -10,8 +10,8 @@
 #include <memory>
 #include <string>
 
-/// One registered client: its session with the framework, and what the framework tells it until it polls. May be
-/// used from any thread.
+/// One registered client: its session with the framework, and what the framework tells it until it polls. May
+/// be used from any thread.
 class CUserPlugin {
 public:
     using CallCommandPtr = std::shared_ptr<ICallCommand>;
@@ -45,6 +45,8 @@ private:
         bool OnDeviceStateChanged(const DeviceStateEventArgs&) override { return true; }
         EventQueue<int> states;
     };
+
+    void unregister();
 
     ISessionManager& m_sessionManager;
     ISession* m_session = nullptr;

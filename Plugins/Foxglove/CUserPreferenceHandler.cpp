@@ -1,12 +1,13 @@
 #include "CallManager/IUserPreference.h"
 #include "Plugins/Foxglove/CPluginInterface.h"
 #include "Plugins/Foxglove/Services.h"
-#include "Utility/Trace.h"
 #include "Utility/TypeConverter.h"
 
 namespace {
 
-CPluginInterface& plugin() { return *Singleton<CPluginInterface>::GetInstance(); }
+CPluginInterface& plugin() {
+    return *Singleton<CPluginInterface>::GetInstance();
+}
 
 IUserPreference& preferences() {
     IUserPreference* preference = nullptr;
@@ -64,20 +65,17 @@ constexpr SoftphonePreference kSoftphones[] = {
 
 /// Missing is an error, empty is a value.
 std::string required(const Http::Request& request, const char* name) {
-    if (!request.parameters.contains(name)) failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid Parameters");
+    if (!request.parameters.contains(name))
+        failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid Parameters");
     return formDecoded(request, name);
-}
-
-TextSerializablePtr answerSet(const char* description) {
-    LOG_INFO("%s: Successful", description);
-    return makeResponse(REST_TYPE_BOOL, true, description);
 }
 
 TextSerializablePtr getSoftphone(const SoftphonePreference& preference) {
     wchar_t name[512] = {};
-    if (plugin().sessionManagerInt().GetPluginNameExternal(preference.get(preferences()), name, std::size(name)))
+    if (plugin().sessionManagerInt().GetPluginNameExternal(preference.get(preferences()), name,
+                                                           std::size(name)))
         failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin doesn't exsist any more");
-    return makeResponse(REST_TYPE_STRING, std::wstring(name), preference.getDescription);
+    return succeed(REST_TYPE_STRING, std::wstring(name), preference.getDescription);
 }
 
 TextSerializablePtr setSoftphone(const SoftphonePreference& preference, const Http::Request& request) {
@@ -87,7 +85,7 @@ TextSerializablePtr setSoftphone(const SoftphonePreference& preference, const Ht
     if (plugin().sessionManagerInt().GetPluginId(id, name))
         failRequest(CRestError::REST_ERROR_ARGUMENT, preference.unknownName);
     (all.*preference.set)(id);
-    return answerSet(preference.setDescription);
+    return succeed(REST_TYPE_BOOL, true, preference.setDescription);
 }
 
 std::vector<SubHandlers> subHandlers() {
@@ -102,22 +100,22 @@ std::vector<SubHandlers> subHandlers() {
     }
     for (const TextPreference& each : kTexts) {
         add(each.getName, each.getDescription, [&each](const Http::Request&) {
-            return makeResponse(REST_TYPE_STRING, std::wstring((preferences().*each.get)()), each.getDescription);
+            return succeed(REST_TYPE_STRING, std::wstring((preferences().*each.get)()), each.getDescription);
         });
         add(each.setName, each.setDescription, [&each](const Http::Request& request) {
             IUserPreference& all = preferences();
             (all.*each.set)(Converter::ConvertUTF8ToWString(required(request, each.parameter)).c_str());
-            return answerSet(each.setDescription);
+            return succeed(REST_TYPE_BOOL, true, each.setDescription);
         });
     }
     for (const FlagPreference& each : kFlags) {
         add(each.getName, each.getDescription, [&each](const Http::Request&) {
-            return makeResponse(REST_TYPE_BOOL, (preferences().*each.get)(), each.getDescription);
+            return succeed(REST_TYPE_BOOL, (preferences().*each.get)(), each.getDescription);
         });
         add(each.setName, each.setDescription, [&each](const Http::Request& request) {
             IUserPreference& all = preferences();
             (all.*each.set)(isTrue(required(request, each.parameter)));
-            return answerSet(each.setDescription);
+            return succeed(REST_TYPE_BOOL, true, each.setDescription);
         });
     }
     return handlers;

@@ -39,6 +39,10 @@ void failRequest(CRestError::RestErrorType type, const std::string& description,
     throw RestFailure{std::make_shared<CRestError>(type, description, errorCode)};
 }
 
+void logSuccess(const std::string& label) {
+    LOG_INFO(label + ": Successful");
+}
+
 void CWebServiceHandler::addHandlerToServer(Http::Server& server) const {
     for (const SubHandlers& command : m_handlers) {
         server.addResource(m_resource + "/" + command.name,
@@ -58,12 +62,16 @@ std::string formDecoded(const Http::Request& request, const char* name) {
     return Corvex::UriTools::UriDecode(value);
 }
 
-bool isTrue(const std::string& text) { return strcasecmp(text.c_str(), "true") == 0; }
+bool isTrue(const std::string& text) {
+    return strcasecmp(text.c_str(), "true") == 0;
+}
 
 void CWebServiceHandler::sendResponse(const Http::Request& request, Http::Connection& connection,
                                       const std::string& text) {
     Http::Response response;
-    const auto addHeader = [&](const char* name, const std::string& value) { response.headers.emplace_back(name, value); };
+    const auto addHeader = [&](const char* name, const std::string& value) {
+        response.headers.emplace_back(name, value);
+    };
     const bool isPreflight = request.method == "OPTIONS";
     if (isPreflight) {
         response.status = 204;

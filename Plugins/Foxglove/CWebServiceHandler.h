@@ -19,8 +19,17 @@ struct RestFailure {
 };
 
 /// Logs the failure and throws it. `logText` stands in the log in place of `description`.
-[[noreturn]] void failRequest(CRestError::RestErrorType type, const std::string& description, int errorCode = 0,
-                              const std::string& logText = "");
+[[noreturn]] void failRequest(CRestError::RestErrorType type, const std::string& description,
+                              int errorCode = 0, const std::string& logText = "");
+
+void logSuccess(const std::string& label);
+
+/// The answer of a command that tells the log of its success.
+template <typename T>
+TextSerializablePtr succeed(RestResponseType type, T result, const char* description) {
+    logSuccess(description);
+    return makeResponse(type, std::move(result), description);
+}
 
 // Parameters; a missing one reads as empty. Services differ in what a "+" stands for.
 std::string percentDecoded(const Http::Request& request, const char* name); ///< itself
@@ -35,7 +44,8 @@ public:
     /// Serves each command below the service's path. The service need not outlive this call.
     void addHandlerToServer(Http::Server& server) const;
 
-    static void sendResponse(const Http::Request& request, Http::Connection& connection, const std::string& text);
+    static void sendResponse(const Http::Request& request, Http::Connection& connection,
+                             const std::string& text);
 
 protected:
     /// `resource` is the base path and the service's own path.

@@ -19,7 +19,8 @@ public:
     /// All of them, in the order of their arrival; the queue is empty afterwards.
     std::vector<T> takeAll() {
         const std::lock_guard lock(m_mutex);
-        std::vector<T> events(std::make_move_iterator(m_events.begin()), std::make_move_iterator(m_events.end()));
+        std::vector<T> events(std::make_move_iterator(m_events.begin()),
+                              std::make_move_iterator(m_events.end()));
         m_events.clear();
         return events;
     }

@@ -11,15 +11,16 @@ enum CSResult : int32_t {
     CS_RESULT_NOT_STOPPED = 3,
 };
 
-/// Where the web service listens. Other programs that load the plug-in reach it through `getConfigSafeServerHost`.
+/// Where the web service listens. Other programs that load the plug-in reach it through
+/// `getConfigSafeServerHost`.
 class IConfigSafeServerHost {
 public:
     /// Starts, or restarts, the server of that protocol. The address is a numeric one.
     virtual CSResult setSettings(const wchar_t* path, const wchar_t* address, const wchar_t* port,
                                  Protocol protocol) = 0;
     /// Sizes in characters, with the terminator.
-    virtual CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize, int32_t addressSize,
-                                 int32_t portSize, Protocol protocol) const = 0;
+    virtual CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize,
+                                 int32_t addressSize, int32_t portSize, Protocol protocol) const = 0;
 
 protected:
     virtual ~IConfigSafeServerHost() = default;

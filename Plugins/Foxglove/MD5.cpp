@@ -9,7 +9,8 @@ namespace {
 std::array<uint32_t, 64> makeSines() {
     std::array<uint32_t, 64> sines;
     for (size_t i = 0; i < sines.size(); ++i)
-        sines[i] = static_cast<uint32_t>(std::floor(std::abs(std::sin(static_cast<double>(i + 1))) * 4294967296.0));
+        sines[i] =
+            static_cast<uint32_t>(std::floor(std::abs(std::sin(static_cast<double>(i + 1))) * 4294967296.0));
     return sines;
 }
 
@@ -42,7 +43,8 @@ MD5& MD5::finalize() {
     constexpr uint8_t kEnd = 0x80;
     constexpr uint8_t kFill = 0;
     update(&kEnd, 1);
-    while (m_length % m_block.size() != m_block.size() - sizeof bits) update(&kFill, 1);
+    while (m_length % m_block.size() != m_block.size() - sizeof bits)
+        update(&kFill, 1);
     for (size_t i = 0; i < sizeof bits; ++i) {
         const auto byte = static_cast<uint8_t>(bits >> (8 * i));
         update(&byte, 1);
@@ -67,17 +69,30 @@ std::string MD5::hexdigest() const {
 void MD5::transform(const uint8_t* block) {
     uint32_t words[16];
     for (int i = 0; i < 16; ++i)
-        words[i] = block[4 * i] | block[4 * i + 1] << 8 | block[4 * i + 2] << 16 | uint32_t(block[4 * i + 3]) << 24;
+        words[i] =
+            block[4 * i] | block[4 * i + 1] << 8 | block[4 * i + 2] << 16 | uint32_t(block[4 * i + 3]) << 24;
 
     auto [a, b, c, d] = m_state;
     for (int i = 0; i < 64; ++i) {
         uint32_t mixed;
         int word;
         switch (i / 16) {
-        case 0: mixed = (b & c) | (~b & d); word = i; break;
-        case 1: mixed = (d & b) | (~d & c); word = 5 * i + 1; break;
-        case 2: mixed = b ^ c ^ d; word = 3 * i + 5; break;
-        default: mixed = c ^ (b | ~d); word = 7 * i; break;
+        case 0:
+            mixed = (b & c) | (~b & d);
+            word = i;
+            break;
+        case 1:
+            mixed = (d & b) | (~d & c);
+            word = 5 * i + 1;
+            break;
+        case 2:
+            mixed = b ^ c ^ d;
+            word = 3 * i + 5;
+            break;
+        default:
+            mixed = c ^ (b | ~d);
+            word = 7 * i;
+            break;
         }
         const uint32_t sum = a + mixed + kSines[i] + words[word % 16];
         a = d;
@@ -91,7 +106,9 @@ void MD5::transform(const uint8_t* block) {
     m_state[3] += d;
 }
 
-std::string md5(const std::string& text) { return MD5(text).hexdigest(); }
+std::string md5(const std::string& text) {
+    return MD5(text).hexdigest();
+}
 
 std::wstring md5(const std::wstring& text) {
     const std::string digest = md5(std::string(text.begin(), text.end()));

@@ -116,14 +116,16 @@ int CRestCall::populateCallFromJsonString(const std::string& text) {
 
 CRestContact::CRestContact(const ContactData& data) {
     setID(data.id);
-    for (const ContactText& text : kContactTexts) (this->*text.set)(text.from(data));
+    for (const ContactText& text : kContactTexts)
+        (this->*text.set)(text.from(data));
 }
 
 void CRestContact::serialize(CJSONSerializer& serializer) const {
     // The getters are not const because the framework's interface is not.
     CRestContact& contact = const_cast<CRestContact&>(*this);
     serializer.addValue("Id", contact.getID());
-    for (const ContactText& text : kContactTexts) serializer.addValue(text.key, (contact.*text.get)());
+    for (const ContactText& text : kContactTexts)
+        serializer.addValue(text.key, (contact.*text.get)());
 }
 
 int CRestContact::populateContactFromJsonString(const std::string& text) {

@@ -25,8 +25,8 @@ public:
     void setInConference(bool inConference) override { m_inConference = inConference; }
     // clang-format on
 
-    /// Takes the members that the client's JSON text has. 0, or 2 when it is no object or a member is invalid; the
-    /// valid members count all the same. Throws when a member is neither a text nor a boolean.
+    /// Takes the members that the client's JSON text has. 0, or 2 when it is no object or a member is
+    /// invalid; the valid members count all the same. Throws when a member is neither a text nor a boolean.
     int populateCallFromJsonString(const std::string& text);
 
 private:

@@ -80,14 +80,13 @@ TEST_F(ActiveDevice, MayBeUsedInTheDevicesOwnCallbacks) {
         while (!stop.stop_requested())
             v->press(HEADSET_BUTTON_MUTE);
     });
-    for (int round = 0; round < 100; ++round) {
+    for (int round = 0; round < 100 || asked < 10; ++round) {
         devices.unplug(v);
         devices.plug(v);
     }
     presses.request_stop();
     presses.join();
     v->unsubscribe(&client);
-    EXPECT_GT(asked, 0);
 }
 
 TEST_F(ActiveDevice, ChoosesTheActiveDevice) {

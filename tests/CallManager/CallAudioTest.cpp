@@ -86,7 +86,7 @@ TEST_F(CallAudio, RemovedSessionLeavesNothingBehind) {
     manager->IsIdle();
     EXPECT_EQ(listener.count(CALL_ENDED), 4);
     EXPECT_EQ(listener.count(CALL_IDLE), 0);
-    EXPECT_NEAR(listener.events().front().duration, 3, 1);
+    EXPECT_GE(listener.events().front().duration, 3);
     EXPECT_EQ(calls(), std::pair(0, 1));
     EXPECT_EQ(manager->HoldQueueCount(), 0);
     EXPECT_EQ(v->count("inCall 0"), 2);

@@ -176,6 +176,9 @@ TEST_F(CallStates, waitsForADevice) {
     const auto other = plug(L"W");
     EXPECT_TRUE(phone.waitFor(CALL_RINGING));
     EXPECT_TRUE(other->waitFor("ring 1"));
+    EXPECT_EQ(L"W", phone.last(CALL_RINGING).devicePath);
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_FALSE(other->audioOn) << "a missed call leaves no open microphone";
 }
 
 TEST_F(CallStates, exitsWhileCallsWaitForADevice) {
@@ -260,6 +263,21 @@ TEST_F(CallStates, survivesThrowingListeners) {
     EXPECT_EQ(std::pair(0, 0), calls());
     headset->forget();
     ringing(phone, 2, 2);
+}
+
+/// Whoever hears that a call rings may end it at once; the next one must ring all the same.
+TEST_F(CallStates, callEndsWhileItsRingingIsTold) {
+    struct Impatient : Softphone {
+        using Softphone::Softphone;
+        bool OnCallStateChanged(const CallStateEventArgs& args) override {
+            if (args.callState == CALL_RINGING && args.callId == 1) report(&ICallManager::terminateCall, 1);
+            return Softphone::OnCallStateChanged(args);
+        }
+    } impatient(PluginName::Zoom, 4300, manager);
+    impatient.incoming(1);
+    impatient.incoming(2);
+    EXPECT_TRUE(impatient.waitFor(CALL_RINGING, 2));
+    EXPECT_EQ(1, impatient.count(CALL_ENDED));
 }
 
 /// Softphones report from their own threads while the headset is pressed, unplugged and plugged again.

@@ -28,7 +28,7 @@ public:
     std::atomic<int32_t> audioMixer = 0x3F;
     std::atomic<LineType> defaultLine = LINE_TYPE_VOIP;
     std::atomic<AudioLocation> audioLocation = AUDIO_LOCATION_HEADSET; ///< of the mobile phone's call
-    std::array<std::atomic<bool>, 3> lineActive{}; ///< by LineType
+    std::array<std::atomic<bool>, 3> lineActive{};                     ///< by LineType
     std::array<std::atomic<bool>, 3> lineHeld{};
 
     void press(HeadsetButton button) {

@@ -106,6 +106,45 @@ TEST(HidRaw, ListsOpensAndLosesADevice) {
     g_object_unref(kernel);
 }
 
+TEST(HidRaw, ABluetoothDeviceIsNotItsAdapter) {
+    UMockdevTestbed* const testbed = umockdev_testbed_new();
+    GError* error = nullptr;
+    ASSERT_TRUE(umockdev_testbed_add_from_string(testbed, R"(P: /devices/usb1/1-3
+N: bus/usb/001/003
+E: SUBSYSTEM=usb
+E: DEVTYPE=usb_device
+E: DEVNAME=/dev/bus/usb/001/003
+A: product=Adapter\n
+A: serial=A1\n
+
+P: /devices/usb1/1-3/1-3:1.0/bluetooth/hci0/hci0:71/0005:047F:0115.0002
+E: SUBSYSTEM=hid
+E: HID_ID=0005:0000047F:00000115
+E: HID_NAME=Corvex Mobile
+E: HID_UNIQ=48:c1:ac:00:00:01
+H: report_descriptor=06A0FF0903A101750895018102B102C0
+
+P: /devices/usb1/1-3/1-3:1.0/bluetooth/hci0/hci0:71/0005:047F:0115.0002/hidraw/hidraw1
+N: hidraw1
+E: SUBSYSTEM=hidraw
+E: DEVNAME=/dev/hidraw1
+
+)",
+                                                 &error))
+        << error->message;
+    {
+        const HidBus bus("Test_Hid",
+                         {
+                             {0x047F, 0}
+        },
+                         [](HidBus::Event, const HidDeviceInfo&) {});
+        ASSERT_EQ(bus.devices().size(), 1u);
+        EXPECT_EQ(bus.devices()[0].product, "Corvex Mobile");
+        EXPECT_EQ(bus.devices()[0].serialNumber, "48:c1:ac:00:00:01");
+    }
+    g_object_unref(testbed);
+}
+
 } // namespace
 
 /// The mocked system must be there before the program starts.

@@ -4,7 +4,9 @@
 
 #include "CallManager/Sessions/ISessionManagerInt.h"
 #include "Config/IConfigurationManager.h"
+#include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceCache.h"
+#include "DeviceManager/Interfaces/IDeviceManager.h"
 #include "DeviceManager/Interfaces/INotificationManager.h"
 #include "Platform/Clock.h"
 #include "Utility/TesselFrameworkUtil.h"
@@ -161,24 +163,29 @@ TEST_F(TesselRuntimeTest, SoundscapingRunsWhenTheFilesSaySo) {
     }
 }
 
+/// Somebody also keeps a device object beyond the end.
 TEST_F(TesselRuntimeTest, QuitsWhileDevicesComeAndGo) {
     SetAtriumRunningMode();
     DeviceListener listener;
     std::atomic<bool> ending = false;
-    std::thread user([&] {
-        VirtualDevice::Description description = VirtualDevice::standard();
-        description.productId = 0x0C10;
-        VirtualDevice headset(description);
-        while (!ending) {
-            try {
-                headset.plug();
-            } catch (const std::exception&) {
-                continue; // the framework does not run
+    std::vector<std::thread> users;
+    for (uint32_t place = 1; place <= 10; ++place)
+        users.emplace_back([&, place] {
+            VirtualDevice::Description description = VirtualDevice::standard();
+            description.productId = 0x0C10;
+            description.locationId = place;
+            VirtualDevice headset(description);
+            while (!ending) {
+                try {
+                    headset.plug();
+                } catch (const std::exception&) {
+                    continue; // the framework does not run
+                }
+                std::this_thread::sleep_for(200ms);
+                headset.unplug();
             }
-            std::this_thread::sleep_for(200ms);
-            headset.unplug();
-        }
-    });
+        });
+    int kept = 0;
     for (int round = 0; round < 50; ++round) {
         ASSERT_EQ(InitTesselRuntime(), 0);
         InitTesselSupportModules();
@@ -186,15 +193,23 @@ TEST_F(TesselRuntimeTest, QuitsWhileDevicesComeAndGo) {
         ASSERT_EQ(runtime.names(), "SCND");
         runtime.sessionsInt->regCbDevEvents(&listener);
         std::this_thread::sleep_for(round * 37 % 300 * 1ms);
+        IDeviceManager* manager = nullptr;
+        IDevice* device = nullptr;
+        ASSERT_EQ(getDeviceManager(&manager), DM_RESULT_SUCCESS);
+        manager->getDevice(0x047F, &device);
+        const OwnedDevice keptDevice(device);
+        kept += device != nullptr;
 
         const auto start = std::chrono::steady_clock::now();
         ShutDownTesselRuntime();
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 15s);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 10s) << round;
         EXPECT_EQ(Accessible().names(), "");
     }
     ending = true;
-    user.join();
+    for (std::thread& user : users)
+        user.join();
     EXPECT_GT(listener.events, 10);
+    EXPECT_GT(kept, 10);
 }
 
 } // namespace

@@ -1,5 +1,7 @@
 #include "Utility/SharedLibrary.h"
 
+#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Utility/DLLwrap.h"
 #include "Utility/TesselUtils.h"
 #include "Utility/Trace.h"
 #include "tests/LogCapture.h"
@@ -23,26 +25,48 @@ TEST(SharedLibrary, MapsOnlyTheExactExtension) {
         EXPECT_EQ(MangleSharedLibraryFileName(path), mangled);
 }
 
-TEST(SharedLibrary, LoadsAModuleThatLogsThroughItsHost) {
+/// The messages in a log file, without their time and origin.
+std::vector<std::string> messagesIn(const fs::path& file) {
+    std::vector<std::string> messages;
+    std::ifstream log(file);
+    for (std::string line; std::getline(log, line);)
+        messages.push_back(line.substr(line.rfind(" - ") + 3));
+    return messages;
+}
+
+template <typename Function>
+Function* functionOf(SharedLibrary* library, const char* name) {
+    return reinterpret_cast<Function*>(GetFunction(library, name));
+}
+
+TEST(SharedLibrary, LoadsAModuleThatLogsThroughItsHostAndCountsItsOwnObjects) {
     const TemporaryHome home;
     fs::copy_file(fs::read_symlink("/proc/self/exe").parent_path() / "TracedModule.so", home.path() / "x.so");
     SharedLibrary* const library = LoadSharedLibrary(home.path() / "x.dll", RTLD_NOW);
     ASSERT_TRUE(library);
     EXPECT_EQ(GetFunction(library, "NoSuchFunction"), nullptr);
-    const auto setLogger = reinterpret_cast<void (*)(LogFunction)>(GetFunction(library, "SetLogger"));
-    const auto run = reinterpret_cast<bool (*)()>(GetFunction(library, "Run"));
-    ASSERT_TRUE(setLogger && run);
 
-    // The host keeps its own lines apart from what it hands to modules.
-    static std::vector<std::string> fromModule;
-    const LogCapture host;
-    setLogger(
-        [](LogLevel, const char* message, const char*, const char*) { fromModule.emplace_back(message); });
-    EXPECT_TRUE(run());
-    LOG_INFO("from the host");
-    EXPECT_THAT(fromModule, testing::ElementsAre("entry", "entry", "from the module", "exit on exception",
-                                                 "exit on exception"));
-    EXPECT_THAT(host.messages(), testing::ElementsAre("from the host"));
+    LogWriter_init(nullptr, home.path().c_str(), "Host", nullptr, true);
+    {
+        const LogCapture host; // of the host's own lines: they do not go where the module's go
+        functionOf<void(LogFunction)>(library, "SetLogger")(&LogWriter_Proxy);
+        EXPECT_TRUE(functionOf<bool()>(library, "Run")());
+        LOG_INFO("from the host");
+        EXPECT_THAT(host.messages(), testing::ElementsAre("from the host"));
+    }
+    LogWriter_stop();
+    EXPECT_THAT(
+        messagesIn(home.path() / "Host.log"),
+        testing::ElementsAre("entry", "entry", "from the module", "exit on exception", "exit on exception"));
+
+    // The host exports a counter of the same name.
+    const auto canUnload = functionOf<bool()>(library, "CanUnload");
+    IDisposable* const object = functionOf<IDisposable*()>(library, "Create")();
+    EXPECT_FALSE(canUnload());
+    EXPECT_EQ(DLLwrap_GetRefCnt(), 0);
+    object->Release();
+    EXPECT_TRUE(canUnload());
+
     EXPECT_EQ(FreeSharedLibrary(library), 0);
     EXPECT_EQ(dlopen((home.path() / "x.so").c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr) << "it stays loaded";
 }

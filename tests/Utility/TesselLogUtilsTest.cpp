@@ -76,6 +76,7 @@ TEST(UsbTopology, ListsUsbDevicesAndTheMakersHidDevices) {
     for (const auto& [name, value] : headset)
         write(usb / name, value);
     write(usb / "1-2:1.3/0003:047F:C056.0001/uevent", "DRIVER=hid-generic\nHID_ID=0003:0000047F:0000C056");
+    write(devices / "bt/idVendor", "8087"); // the adapter is on USB, too
     write(devices / "bt/0005:047F:0115.0002/uevent",
           "HID_ID=0005:0000047F:00000115\nHID_NAME=Corvex Mobile\nHID_UNIQ=48:c1:ac:00:00:01");
     write(devices / "bt/0005:046D:B342.0003/uevent", "HID_ID=0005:0000046D:0000B342\nHID_NAME=Keyboard");

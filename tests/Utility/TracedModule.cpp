@@ -1,5 +1,10 @@
-// A plug-in for SharedLibraryTest: it has its own copies of the trace guard and of the choice where lines go.
+// A plug-in for SharedLibraryTest: it has its own copies of the trace guard, of the choice where lines go and
+// of the object counter.
+#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Utility/DLLwrap.h"
 #include "Utility/Trace.h"
+
+#define EXPORTED extern "C" __attribute__((visibility("default")))
 
 namespace {
 
@@ -14,14 +19,18 @@ void outer() {
     inner();
 }
 
+class Object : public IDisposable {
+public:
+    void Release() override { delete this; }
+};
+
 } // namespace
 
-extern "C" {
-__attribute__((visibility("default"))) void SetLogger(LogFunction logger) {
+EXPORTED void SetLogger(LogFunction logger) {
     LogWriterStub_Init(logger);
 }
 
-__attribute__((visibility("default"))) bool Run() {
+EXPORTED bool Run() {
     try {
         outer();
     } catch (const std::runtime_error&) {
@@ -29,4 +38,11 @@ __attribute__((visibility("default"))) bool Run() {
     }
     return false;
 }
+
+EXPORTED IDisposable* Create() {
+    return new DLLwrap<Object>;
+}
+
+EXPORTED bool CanUnload() {
+    return DLLwrap_GetRefCnt() == 0;
 }

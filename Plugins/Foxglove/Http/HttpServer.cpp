@@ -38,7 +38,8 @@ void addParameters(std::string_view text, Fields& parameters) {
 Request toRequest(const beast::http::request<beast::http::string_body>& message) {
     Request request;
     request.method = std::string(message.method_string());
-    for (const auto& field : message) request.headers.emplace(field.name_string(), field.value());
+    for (const auto& field : message)
+        request.headers.emplace(field.name_string(), field.value());
 
     const std::string target(message.target());
     const size_t query = target.find('?');
@@ -84,10 +85,9 @@ private:
     beast::tcp_stream& lowest() { return beast::get_lowest_layer(m_stream); }
 
     void read() {
-        beast::http::async_read(m_stream, m_buffer, m_parser,
-                                [self = this->shared_from_this()](beast::error_code error, size_t) {
-                                    self->respond(error);
-                                });
+        beast::http::async_read(
+            m_stream, m_buffer, m_parser,
+            [self = this->shared_from_this()](beast::error_code error, size_t) { self->respond(error); });
     }
 
     void respond(beast::error_code error) {
@@ -95,7 +95,8 @@ private:
         const bool malformed = error && error.category() == beast::http::make_error_code({}).category() &&
                                error != beast::http::error::end_of_stream;
         if (malformed) {
-            connection.answer({400, "Bad Request", {{"Content-Type", "text/html; charset=utf-8"}}, "Bad request."});
+            connection.answer(
+                {400, "Bad Request", {{"Content-Type", "text/html; charset=utf-8"}}, "Bad request."});
         } else if (error) {
             return;
         } else {
@@ -109,7 +110,8 @@ private:
     void write(Response& response) {
         m_answer.result(response.status);
         m_answer.reason(response.reason);
-        for (const auto& [name, value] : response.headers) m_answer.insert(name, value);
+        for (const auto& [name, value] : response.headers)
+            m_answer.insert(name, value);
         m_answer.keep_alive(false);
         // Set by hand: prepare_payload() refuses a 204 with a body, which script callbacks get.
         m_answer.content_length(response.body.size());
@@ -144,16 +146,19 @@ bool CaseInsensitiveLess::operator()(const std::string& left, const std::string&
     return beast::iless()(left, right);
 }
 
-std::string Request::header(const std::string& name) const { return firstValue(headers, name); }
-std::string Request::parameter(const std::string& name) const { return firstValue(parameters, name); }
+std::string Request::header(const std::string& name) const {
+    return firstValue(headers, name);
+}
+std::string Request::parameter(const std::string& name) const {
+    return firstValue(parameters, name);
+}
 
 /// The port, the connections and the threads between one start and the next stop.
 class Server::Running {
 public:
     explicit Running(const Server& server)
-        : m_server(server), m_acceptor(m_context), m_handle([this](const Request& request, Connection& connection) {
-              handle(request, connection);
-          }) {
+        : m_server(server), m_acceptor(m_context),
+          m_handle([this](const Request& request, Connection& connection) { handle(request, connection); }) {
         if (!server.m_keyFile.empty()) {
             m_tls = std::make_unique<asio::ssl::context>(asio::ssl::context::tls_server);
             m_tls->set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
@@ -166,12 +171,14 @@ public:
         m_acceptor.bind(server.m_endpoint);
         m_acceptor.listen();
         accept();
-        for (int i = 0; i < kRequestThreads; ++i) m_threads.emplace_back([this] { run(); });
+        for (int i = 0; i < kRequestThreads; ++i)
+            m_threads.emplace_back([this] { run(); });
     }
 
     ~Running() {
         m_context.stop();
-        for (std::thread& thread : m_threads) thread.join();
+        for (std::thread& thread : m_threads)
+            thread.join();
     }
 
 private:
@@ -188,24 +195,26 @@ private:
     }
 
     void accept() {
-        m_acceptor.async_accept(asio::make_strand(m_context), [this](beast::error_code error, Tcp::socket socket) {
-            if (error == asio::error::operation_aborted) return;
-            if (error) {
-                // Out of descriptors, most likely: give the open connections a moment to end.
-                LOG_WARN("a connection was not accepted: %s", error.message().c_str());
-                std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            }
-            accept();
-            if (error) return;
-            if (m_tls)
-                std::make_shared<Exchange<TlsStream>>(std::move(socket), m_handle, *m_tls)->run();
-            else
-                std::make_shared<Exchange<beast::tcp_stream>>(std::move(socket), m_handle)->run();
-        });
+        m_acceptor.async_accept(
+            asio::make_strand(m_context), [this](beast::error_code error, Tcp::socket socket) {
+                if (error == asio::error::operation_aborted) return;
+                if (error) {
+                    // Out of descriptors, most likely: give the open connections a moment to end.
+                    LOG_WARN("a connection was not accepted: %s", error.message().c_str());
+                    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                }
+                accept();
+                if (error) return;
+                if (m_tls)
+                    std::make_shared<Exchange<TlsStream>>(std::move(socket), m_handle, *m_tls)->run();
+                else
+                    std::make_shared<Exchange<beast::tcp_stream>>(std::move(socket), m_handle)->run();
+            });
     }
 
     void handle(const Request& request, Connection& connection) const {
-        if (const RequestHandler* handler = m_server.findHandler(request.path)) (*handler)(request, connection);
+        if (const RequestHandler* handler = m_server.findHandler(request.path))
+            (*handler)(request, connection);
     }
 
     const Server& m_server;
@@ -218,9 +227,13 @@ private:
 
 Server::Server(const Endpoint& endpoint) : m_endpoint(endpoint) {}
 
-Server::~Server() { stop(); }
+Server::~Server() {
+    stop();
+}
 
-void Server::setEndpoint(const Endpoint& endpoint) { m_endpoint = endpoint; }
+void Server::setEndpoint(const Endpoint& endpoint) {
+    m_endpoint = endpoint;
+}
 
 void Server::setSSLKeyFile(const std::string& path) {
     std::ifstream file(path);
@@ -233,14 +246,18 @@ void Server::addResource(const std::string& path, RequestHandler handler) {
     m_resources[path] = std::move(handler);
 }
 
-void Server::setNotFoundHandler(RequestHandler handler) { m_notFoundHandler = std::move(handler); }
+void Server::setNotFoundHandler(RequestHandler handler) {
+    m_notFoundHandler = std::move(handler);
+}
 
 void Server::start() {
     stop();
     m_running = std::make_unique<Running>(*this);
 }
 
-void Server::stop() { m_running.reset(); }
+void Server::stop() {
+    m_running.reset();
+}
 
 void Server::clear() {
     stop();

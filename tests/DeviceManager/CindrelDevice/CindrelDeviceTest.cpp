@@ -119,12 +119,9 @@ TEST_F(Cindrel5, settings) {
 }
 
 TEST_F(Cindrel5, usages) {
-    for (const Bytes& feature : {
-             Bytes{0x80, 2},
-             {0x81, 4},
-             {0xD8, 0}
-    })
-        unit.setFeature(feature);
+    unit.setFeature({0x80, 2});
+    unit.setFeature({0x81, 4});
+    unit.setFeature({0xD8, 0});
     const UsageCase cases[] = {
         {0x42, "button 0",             ""                   },
         {0x80, "battery 2",            "battery 2"          },

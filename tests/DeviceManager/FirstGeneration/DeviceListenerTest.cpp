@@ -2,10 +2,29 @@
 // Call control of first-generation devices: requests to the device, the events of a display device, dialled
 // keys.
 
-#include "DeviceManager/FirstGeneration/BaseDisplayDeviceListener.h"
 #include "DeviceManager/FirstGeneration/DialKeyHandler.h"
+#include "DeviceManager/VenloDevice/VenloDeviceListener.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 #include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
+
+namespace {
+
+/// By how much the wall clock of this program is set back.
+time_t s_setBack = 0;
+
+} // namespace
+
+/// Takes the place of the system's function in this program and its libraries.
+extern "C" [[gnu::visibility("default"), gnu::no_sanitize("thread", "address", "undefined")]] int
+clock_gettime(clockid_t clock, timespec* time) noexcept {
+    const long result = ::syscall(SYS_clock_gettime, clock, time);
+    if (result == 0 && clock == CLOCK_REALTIME) time->tv_sec -= __atomic_load_n(&s_setBack, __ATOMIC_RELAXED);
+    return static_cast<int>(result);
+}
 
 namespace {
 
@@ -26,7 +45,7 @@ Bytes filled(Bytes report) {
 }
 
 TEST(DeviceListenerTest, TalkArrivesOnce) {
-    AttachedDevice<> headset(VirtualDevice::standard());
+    AttachedDevice<> headset(VirtualDevice::standard(), [](VirtualDevice& unit) { unit.setFeature({6, 0}); });
     ListenerRecorder heard(headset.listener());
     headset.unit.send({1, 1});
     EXPECT_EQ(heard.log.take(1), "button 7");
@@ -39,13 +58,15 @@ TEST(DeviceListenerTest, TalkArrivesOnce) {
     headset.listener().unregisterCallback(&heard);
 }
 
-TEST(DeviceListenerTest, HoldsMuteChangesBackForASecond) {
+/// `between` happens between the two requests.
+void expectMuteChangesASecondApart(const std::function<void()>& between) {
     AttachedDevice<> headset(VirtualDevice::standard(), [](VirtualDevice& unit) { unit.setFeature({6, 0}); });
     headset.command().registerCommand(REGISTRATION_SIGNON);
     headset.unit.forget();
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(headset.listener().setMute(true), DM_RESULT_SUCCESS);
     headset.unit.setFeature({6, 1});
+    between();
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     EXPECT_EQ(headset.listener().setMute(false), DM_RESULT_SUCCESS);
     ASSERT_TRUE(headset.unit.waitForCount(2));
@@ -58,6 +79,19 @@ TEST(DeviceListenerTest, HoldsMuteChangesBackForASecond) {
     EXPECT_EQ(written[1].report, Bytes({2, 0x03}));
     EXPECT_GE(after(1), 990);
     EXPECT_LT(after(1), 1500);
+}
+
+TEST(DeviceListenerTest, HoldsMuteChangesBackForASecond) {
+    expectMuteChangesASecondApart([] {});
+}
+
+TEST(DeviceListenerTest, HoldsMuteChangesBackNoLongerWhenTheWallClockIsSetBack) {
+    expectMuteChangesASecondApart([] {
+        const auto before = std::chrono::system_clock::now();
+        __atomic_store_n(&s_setBack, 3600, __ATOMIC_RELAXED);
+        EXPECT_LT(std::chrono::system_clock::now(), before);
+    });
+    __atomic_store_n(&s_setBack, 0, __ATOMIC_RELAXED);
 }
 
 TEST(DeviceListenerTest, AnswersNotSupportedWhereTheDeviceHasNoUsage) {
@@ -75,7 +109,7 @@ TEST(DeviceListenerTest, AnswersNotSupportedWhereTheDeviceHasNoUsage) {
     EXPECT_EQ(listener.setInterfaceMixing(LINE_TYPE_PSTN, LINE_TYPE_VOIP, true), DM_RESULT_NOT_SUPPORTED);
 }
 
-using DisplayPhone = AttachedDevice<BaseHostCommand, BaseDeviceEvents, BaseDisplayDeviceListener>;
+using DisplayPhone = AttachedDevice<BaseHostCommand, BaseDeviceEvents, VenloDeviceListener>;
 
 TEST(DisplayDeviceListenerTest, ShowsTheLocale) {
     DisplayPhone phone(VirtualDevice::standard());

@@ -36,6 +36,9 @@ protected:
         return recorder.log.take();
     }
 
+    template <typename Command, typename Events>
+    void testMuteButton(uint8_t usage);
+
     const TemporaryHome m_home;
     const SoundServer m_server{
         {"module-null-sink sink_name=out sink_properties=\"device.description='Virtual device'\"",
@@ -56,17 +59,23 @@ TEST_F(HeadsetSound, volumeButton) {
     EXPECT_NEAR(volume(), 0.5F + 1 / 15.0F, 0.005F);
 }
 
-TEST_F(HeadsetSound, muteButton) {
-    AttachedDevice<ChimehallCommand, ChimehallEvent> ringer(Family::device());
-    ASSERT_EQ(press(ringer, 0xB1), "button 1"); // the sound device is found
+template <typename Command, typename Events>
+void HeadsetSound::testMuteButton(uint8_t usage) {
+    AttachedDevice<Command, Events> headset(Family::device());
+    headset.command().registerCommand(REGISTRATION_EXSIGNCM);
     Platform::setSoundLevel(SoundDirection::Input, find(SoundDirection::Input).id, 0); // which mutes it
-    ringer.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
-    EXPECT_EQ(press(ringer, 0xB5), "") << "the device does not tell its mute state";
+    headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
+    EXPECT_EQ(press(headset, usage), "") << "the device does not tell its mute state";
     EXPECT_TRUE(isMicrophoneMuted());
-    ringer.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Done);
-    ringer.unit.setFeature({0xB5, 0});
-    EXPECT_EQ(press(ringer, 0xB5), "mute 0; button 5");
+    headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Done);
+    headset.unit.setFeature({0xB5, 0});
+    EXPECT_EQ(press(headset, usage), "mute 0; button 5");
     EXPECT_FALSE(isMicrophoneMuted());
+}
+
+TEST_F(HeadsetSound, muteButton) {
+    testMuteButton<ChimehallCommand, ChimehallEvent>(0xB5);
+    testMuteButton<OrrinCommand, OrrinEvent>(0x9C);
 }
 
 } // namespace

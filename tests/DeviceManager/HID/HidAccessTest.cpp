@@ -240,6 +240,19 @@ TEST_F(HidAccess, SurvivesWakeAndArrivalAtOnce) {
     hidal_close(device);
 }
 
+TEST_F(HidAccess, ForgetsADeviceThatLeavesWhileItIsOpened) {
+    for (int round = 0; round < 80; ++round) {
+        plug();
+        std::thread leaver([&] { headset.unplug(); });
+        std::this_thread::sleep_for(round % 20 * 20us);
+        HIDAL_Device* const device = hidal_open(path.c_str());
+        leaver.join();
+        ASSERT_TRUE(Events::has(L"-" + path));
+        hidal_close(device);
+        ASSERT_EQ(hidal_open(path.c_str()), nullptr) << round;
+    }
+}
+
 TEST_F(HidAccess, LeavesDevicesToTheirHoldersAtTheEnd) {
     HIDAL_Device* const device = plugAndOpen();
     const auto reader = GetReportReader(path, 64);

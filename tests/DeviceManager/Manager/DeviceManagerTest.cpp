@@ -41,9 +41,11 @@ TEST_F(DeviceManagerTest, EachListenerGetsADeviceOfItsOwnThatWorks) {
     ASSERT_EQ(devices.manager->registerCallback(&second), 0);
     EXPECT_EQ(devices.manager->registerCallback(&second), 1);
     VirtualDevice headset(VirtualDevice::standard());
+    const Platform::TimePoint plugged = Platform::now();
     headset.plug();
 
     const auto one = first.arrivals(1), other = second.arrivals(1);
+    EXPECT_GE(Platform::now() - plugged, 800ms) << "before that it may not answer";
     ASSERT_EQ(one.size(), 1u);
     ASSERT_EQ(other.size(), 1u);
     EXPECT_NE(one[0].device, other[0].device);
@@ -94,6 +96,7 @@ TEST_F(DeviceManagerTest, KeepsDevicesBackDuringAnUpdate) {
     EXPECT_THAT(first.removals(1), testing::ElementsAre(b.path())); // although it was never announced
     manager.cancelAPB(0x0ABC, L"C"); // the product as a whole is still expected
     EXPECT_EQ(first.arrivals(1).size(), 1u);
+    const LogCapture log(LogLevelDebug);
     manager.cancelAPB(0x0ABC, L"");
     const auto announced = first.arrivals(3), secondOnes = second.arrivals(3);
     ASSERT_EQ(announced.size(), 3u);
@@ -101,6 +104,8 @@ TEST_F(DeviceManagerTest, KeepsDevicesBackDuringAnUpdate) {
     EXPECT_EQ(announced[2].path, c.path());
     ASSERT_EQ(secondOnes.size(), 3u);
     EXPECT_NE(secondOnes[1].device, announced[1].device);
+    const std::string path(announced[1].path.begin(), announced[1].path.end());
+    EXPECT_EQ(log.count("hidal:hidal_open: path = " + path), 1) << "the first listener gets the held object";
     manager.unregisterCallback(&second);
 }
 

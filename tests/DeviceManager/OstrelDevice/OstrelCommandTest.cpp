@@ -161,28 +161,28 @@ TEST_F(Ostrel, concurrentSettingsOfOneValueAllHold) {
     unit.setFeature({0x25, 0, 0});
     // Another user of the device has objects of his own.
     const std::unique_ptr<OstrelCommand, IDisposableDeleter> second(new OstrelCommand(headset.device.get()));
-    std::thread other([&] {
-        for (int i = 0; i < 20; ++i)
-            second->setAutoReject(i % 2 ? SENSOR_CONTROL_ENABLED : SENSOR_CONTROL_DISABLED);
-    });
-    for (int i = 0; i < 20; ++i)
-        command.setAutoTransfer(i % 2 ? SENSOR_CONTROL_ENABLED : SENSOR_CONTROL_DISABLED);
+    std::atomic<int> lost = 0;
+    // What one thread has written, the other one's stale copy must not undo.
+    const auto toggle = [&](OstrelCommand& user, auto set, auto get) {
+        for (int i = 0; i < 50; ++i) {
+            const SensorControl control = i % 2 ? SENSOR_CONTROL_ENABLED : SENSOR_CONTROL_DISABLED;
+            (user.*set)(control);
+            lost += value(get)(user) != control;
+        }
+    };
+    std::thread other([&] { toggle(*second, &OstrelCommand::setAutoReject, &OstrelCommand::getAutoReject); });
+    toggle(command, &OstrelCommand::setAutoTransfer, &OstrelCommand::getAutoTransfer);
     other.join();
-    EXPECT_EQ(value(&OstrelCommand::getAutoReject)(command), SENSOR_CONTROL_ENABLED);
-    EXPECT_EQ(value(&OstrelCommand::getAutoTransfer)(command), SENSOR_CONTROL_ENABLED);
+    EXPECT_EQ(lost, 0);
 }
 
 TEST_F(Ostrel, configurationIsAppliedAsFarAsTheDeviceTakesIt) {
     const Platform::FasterClock fast(20);
-    for (const Bytes& feature : {
-             Bytes{0xA2, 2,   0},
-             {0xC2,    0,    0},
-             {0x9F,   0  },
-             {0x25, 0,  0},
-             {0xD8,   1   },
-             {0xD7, 1}
-    })
-        unit.setFeature(feature);
+    unit.setFeature({0xA2, 2, 0});
+    unit.setFeature({0xC2, 0, 0});
+    unit.setFeature({0x25, 0, 0});
+    for (const uint8_t usage : {0x9F, 0xD7, 0xD8})
+        unit.setFeature({usage, 1});
     // The device does not answer for 0x70: answer on don fails, everything after it is still applied.
     EXPECT_NE(command.UpdateDeviceConfiguration({}), DM_RESULT_SUCCESS);
     EXPECT_EQ(sent(unit), "F A2; F C2 40; F 9F 01; F 25 02; F 25 02 02; F 25 82 02; F D8; F D7");

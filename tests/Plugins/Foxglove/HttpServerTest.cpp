@@ -41,14 +41,19 @@ std::string get(const Tcp::endpoint& endpoint, const std::string& target) {
     return ask(endpoint, "GET " + target + " HTTP/1.1\r\nHost: x\r\n\r\n");
 }
 
-std::string body(const std::string& answer) { return answer.substr(answer.find("\r\n\r\n") + 4); }
+std::string body(const std::string& answer) {
+    return answer.substr(answer.find("\r\n\r\n") + 4);
+}
 
 class HttpServer : public testing::Test {
 protected:
     void serve(const std::string& path, const std::string& name) {
         server.addResource(path, [name](const Http::Request& request, Http::Connection& connection) {
-            connection.answer({200, "OK", {{"X-Handler", name}},
-                               name + ":" + request.method + ":" + request.parameter("A") + ":" + request.header("x-h")});
+            connection.answer(
+                {200,
+                 "OK",
+                 {{"X-Handler", name}},
+                 name + ":" + request.method + ":" + request.parameter("A") + ":" + request.header("x-h")});
         });
     }
 
@@ -65,24 +70,27 @@ TEST_F(HttpServer, FindsTheLongestResourceAndReadsNamesWithoutCase) {
     server.start();
 
     const std::pair<const char*, const char*> cases[] = {
-        {"/Tessel/Calls/List?a=x%20+y", "list:GET:x%20+y:"}, // values stay as sent
-        {"/Tessel/Calls/List/", "list:GET::"},
-        {"/Tessel/Calls/List/deeper?b&a=1&a=2", "list:GET:1:"},
-        {"/Tessel/Calls/Listing", "base:GET::"},
-        {"/tessel/Calls/List", "none"},
-        {"/", "none"},
+        {"/Tessel/Calls/List?a=x%20+y",         "list:GET:x%20+y:"}, // values stay as sent
+        {"/Tessel/Calls/List/",                 "list:GET::"      },
+        {"/Tessel/Calls/List/deeper?b&a=1&a=2", "list:GET:1:"     },
+        {"/Tessel/Calls/Listing",               "base:GET::"      },
+        {"/tessel/Calls/List",                  "none"            },
+        {"/",                                   "none"            },
     };
-    for (const auto& [target, expected] : cases) EXPECT_EQ(body(get(endpoint, target)), expected) << target;
+    for (const auto& [target, expected] : cases)
+        EXPECT_EQ(body(get(endpoint, target)), expected) << target;
 
-    EXPECT_EQ(body(ask(endpoint, "PUT /Tessel HTTP/1.1\r\nX-H: v\r\nContent-Length: 7\r\n"
-                                 "Content-Type: application/x-www-form-urlencoded; charset=utf-8\r\n\r\nz=1&a=%2")),
-              "base:PUT:%:v");
+    EXPECT_EQ(
+        body(ask(endpoint, "PUT /Tessel HTTP/1.1\r\nX-H: v\r\nContent-Length: 7\r\n"
+                           "Content-Type: application/x-www-form-urlencoded; charset=utf-8\r\n\r\nz=1&a=%2")),
+        "base:PUT:%:v");
     EXPECT_NE(get(endpoint, "/Tessel").find("Connection: close"), std::string::npos);
 }
 
 TEST_F(HttpServer, SurvivesWhatClientsAndHandlersDo) {
     serve("/ok", "ok");
-    server.addResource("/throws", [](const Http::Request&, Http::Connection&) { throw std::runtime_error("no"); });
+    server.addResource("/throws",
+                       [](const Http::Request&, Http::Connection&) { throw std::runtime_error("no"); });
     server.addResource("/silent", [](const Http::Request&, Http::Connection&) {});
     server.addResource("/empty", [](const Http::Request&, Http::Connection& connection) {
         connection.answer({204, "No Content", {}, "cb()"});
@@ -98,7 +106,8 @@ TEST_F(HttpServer, SurvivesWhatClientsAndHandlersDo) {
     // Clients that connect and say nothing keep nobody waiting, nor the stop.
     asio::io_context context;
     std::vector<Tcp::socket> idle;
-    for (int i = 0; i < 100; ++i) idle.emplace_back(context).connect(endpoint);
+    for (int i = 0; i < 100; ++i)
+        idle.emplace_back(context).connect(endpoint);
     EXPECT_EQ(body(get(endpoint, "/ok")), "ok:GET::");
     const auto begin = std::chrono::steady_clock::now();
     server.stop();
@@ -131,8 +140,9 @@ TEST_F(HttpServer, StopWaitsForRunningHandlersAndStartOpensThePortAgain) {
 
 TEST_F(HttpServer, ServesOverTls) {
     const std::string pem = testing::TempDir() + "HttpServerTest.pem";
-    const std::string make = "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -keyout " + pem +
-                             ".key -out " + pem + ".crt 2>/dev/null && cat " + pem + ".key " + pem + ".crt > " + pem;
+    const std::string make =
+        "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -keyout " + pem +
+        ".key -out " + pem + ".crt 2>/dev/null && cat " + pem + ".key " + pem + ".crt > " + pem;
     ASSERT_EQ(std::system(make.c_str()), 0);
     EXPECT_THROW(server.setSSLKeyFile(pem + ".missing"), std::runtime_error);
     server.setSSLKeyFile(pem);

@@ -18,16 +18,19 @@ std::string resultOf(T result) {
 
 TEST(RestAnswer, EnvelopeHoldsThePayloadOrTheErrorAlone) {
     EXPECT_EQ(text(makeResponse(REST_TYPE_BOOL, true, "setAutoPresence")),
-              R"({"Description":"setAutoPresence","Result":true,"Type":2,"Type_Name":"Bool","isError":false})" "\n");
+              R"({"Description":"setAutoPresence","Result":true,"Type":2,"Type_Name":"Bool","isError":false})"
+              "\n");
     const auto error = std::make_shared<CRestError>(CRestError::REST_ERROR_ARGUMENT, "Invalid Parameters", 0);
     EXPECT_EQ(text(makeResponse(REST_TYPE_BOOL, true, "setAutoPresence", error)),
               R"({"Description":"","Err":{"Description":"Invalid Parameters","Error_Code":0,"Type":5},)"
-              R"("Type":1,"Type_Name":"Error","isError":true})" "\n");
+              R"("Type":1,"Type_Name":"Error","isError":true})"
+              "\n");
 
     EXPECT_EQ(resultOf(std::vector<int>{3, -1}), "[3,-1]");
     EXPECT_EQ(resultOf(std::vector<std::string>{}), R"("")");
     EXPECT_EQ(resultOf(ListTextSerializable{}), R"("")");
-    EXPECT_EQ(resultOf(ListTextSerializable{error}), R"([{"Description":"Invalid Parameters","Error_Code":0,"Type":5}])");
+    EXPECT_EQ(resultOf(ListTextSerializable{error}),
+              R"([{"Description":"Invalid Parameters","Error_Code":0,"Type":5}])");
     EXPECT_EQ(resultOf(std::wstring(L"ü\"")), R"("ü\"")");
     EXPECT_EQ(resultOf(TextSerializablePtr()), "none");
 }
@@ -63,13 +66,15 @@ TEST(RestAnswer, ReadsCallsThatClientsWrite) {
         const char* written;
     };
     const Case cases[] = {
-        {R"({"Id":"7","ConferenceId":"-2","InConference":"TRUE"})", 0, R"({"ConferenceId":-2,"Id":7,"InConference":true})"},
-        {R"({"Id":"7x","InConference":true})", 2, R"({"ConferenceId":0,"Id":0,"InConference":true})"},
-        {R"({"Id":"","ConferenceId":"3","InConference":"yes"})", 2, R"({"ConferenceId":3,"Id":0,"InConference":false})"},
-        {R"({"Id":"2147483648"})", 2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
-        {R"({"Id":null})", 0, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
-        {"[]", 2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
-        {"x", 2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+        {R"({"Id":"7","ConferenceId":"-2","InConference":"TRUE"})", 0,
+         R"({"ConferenceId":-2,"Id":7,"InConference":true})"                                                              },
+        {R"({"Id":"7x","InConference":true})",                      2, R"({"ConferenceId":0,"Id":0,"InConference":true})" },
+        {R"({"Id":"","ConferenceId":"3","InConference":"yes"})",    2,
+         R"({"ConferenceId":3,"Id":0,"InConference":false})"                                                              },
+        {R"({"Id":"2147483648"})",                                  2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+        {R"({"Id":null})",                                          0, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+        {"[]",                                                      2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+        {"x",                                                       2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
     };
     for (const Case& each : cases) {
         const auto call = std::make_shared<CRestCall>();
@@ -91,8 +96,12 @@ TEST(RestAnswer, ContactsKeepTheirTexts) {
 
 TEST(RestAnswer, CallStatesTellTheDialedKey) {
     const std::tuple<const char*, const char*, int, const char*> cases[] = {
-        {"DTMFKey", "5", 1, "5"}, {"DTMFKey", "#", 1, "10"}, {"DTMFKey", "*", 1, "11"}, {"DTMFKey", "A", 1, "0"},
-        {"LineType", "5", 1, "0"}, {"DTMFKey", "5", 0, "0"},
+        {"DTMFKey",  "5", 1, "5" },
+        {"DTMFKey",  "#", 1, "10"},
+        {"DTMFKey",  "*", 1, "11"},
+        {"DTMFKey",  "A", 1, "0" },
+        {"LineType", "5", 1, "0" },
+        {"DTMFKey",  "5", 0, "0" },
     };
     for (const auto& [key, value, count, expected] : cases) {
         CallStateEventArgs args;
@@ -103,7 +112,8 @@ TEST(RestAnswer, CallStatesTellTheDialedKey) {
         args.optionCount = count;
         EXPECT_EQ(text(std::make_shared<CRestCallState>(args)),
                   R"({"Action":22,"CallId":{"ConferenceId":0,"Id":9,"InConference":false},"CallSource":"",)"
-                  R"("DeviceEvent":4,"DialedKey":)" + std::string(expected) + "}\n");
+                  R"("DeviceEvent":4,"DialedKey":)" +
+                      std::string(expected) + "}\n");
     }
 }
 

@@ -129,6 +129,15 @@ protected:
         return reports;
     }
 
+    /// Dials, which needs no registration, and answers the first request of a call since: a command before it
+    /// that is obeyed, or this one.
+    std::string firstRequestWithDialling() {
+        CallRequestEventArgs dial{};
+        dial.phone[0] = L'5';
+        host.session.load()->fireCallRequest(dial);
+        return softphone->waitForRequest("call.");
+    }
+
     static inline const AccountHome account;
     const Platform::FasterClock fast{20};
     Host host;
@@ -169,10 +178,7 @@ TEST_F(AvayaPluginTest, PassesCommandsOnOnceItIsRegistered) {
     EXPECT_EQ(host.state, PLUGIN_STATE_ATTACHED);
     EXPECT_THAT(reportsOf(updateOf("alerting"), 1), ElementsAre("incoming"));
     host.command(ACCEPT_CALL);
-    CallRequestEventArgs dial{};
-    dial.phone[0] = L'5';
-    host.session.load()->fireCallRequest(dial);
-    EXPECT_THAT(softphone->waitForRequest("call."), HasSubstr(R"("remotePartyNumber":"5")"));
+    EXPECT_THAT(firstRequestWithDialling(), HasSubstr(R"("remotePartyNumber":"5")"));
     softphone->send(kRegisterResponse);
     ASSERT_TRUE(eventually([&] { return host.state == PLUGIN_STATE_ACTIVE; }));
 
@@ -198,12 +204,12 @@ TEST_F(AvayaPluginTest, PassesCommandsOnOnceItIsRegistered) {
     softphone->hangUp();
     EXPECT_NE(softphone->waitForRequest("RegisterRequest"), "");
     host.command(ACCEPT_CALL);
+    EXPECT_THAT(firstRequestWithDialling(), HasSubstr(R"("remotePartyNumber":"5")"));
     softphone->send(kRegisterResponse);
     EXPECT_TRUE(eventually([&] {
         host.command(TERMINATE_CALL);
         return softphone->count("TerminateRequest") > 0;
     }));
-    EXPECT_EQ(softphone->count("AcceptRequest"), 0);
 }
 
 } // namespace

@@ -1,0 +1,242 @@
+// What programs feel that use the web service of the real host: from the talk button to the call event,
+// answers per second against a bare server that sends the same bytes, and what the host costs while nothing
+// happens.
+#include "Platform/ChildProcess.h"
+#include "Utility/UriTools.h"
+#include "bench/Latency.h"
+#include "tests/CallManager/CallHeadset.h"
+#include "tests/TemporaryHome.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+
+#include <csignal>
+
+namespace {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+using Tcp = asio::ip::tcp;
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+const Tcp::endpoint kRest(asio::ip::make_address("127.0.0.1"), 32017);
+
+/// The whole answer; empty when nobody listens.
+std::string get(const Tcp::endpoint& server, const std::string& target) {
+    asio::io_context context;
+    Tcp::socket socket(context);
+    boost::system::error_code error;
+    socket.connect(server, error);
+    if (error) return {};
+    asio::write(socket, asio::buffer("GET " + target + " HTTP/1.1\r\nHost: localhost\r\n\r\n"), error);
+    std::string answer;
+    asio::read(socket, asio::dynamic_buffer(answer), error);
+    return answer;
+}
+
+std::string ask(const std::string& command) {
+    return get(kRest, "/Tessel/" + command);
+}
+std::string json(const char* text) {
+    return Corvex::UriTools::UriEncode(std::string(text));
+}
+
+/// The program that people start, with a headset.
+class Host {
+public:
+    Host() {
+        const std::filesystem::path program = HEADLESS_HOST;
+        const std::string certificate =
+            program.parent_path().parent_path() / "Frameworks/Tesselkit.framework/Resources/cvxlocalcert.pem";
+        if (std::system((MAKE_CERTIFICATE " '" + certificate + "'").c_str()) == 0)
+            m_process = Platform::ChildProcess::start(program, {});
+        headset.plug();
+        if (!m_process || !eventually([&] { return headset.has(CallHeadset::SignedOn) && !ask("").empty(); }))
+            throw std::runtime_error("the host does not serve");
+    }
+    ~Host() {
+        kill(pid(), SIGTERM);
+        m_process->wait();
+    }
+    pid_t pid() const { return m_process->pid(); }
+
+private:
+    const TemporaryHome m_home;
+    const VirtualBus m_bus;
+    std::unique_ptr<Platform::ChildProcess> m_process;
+
+public:
+    CallHeadset headset{0x0C10};
+};
+
+constexpr char kPoll[] = "/Tessel/CallServices/CallEvents?name=me";
+
+/// The client polls without pause until it hears that the call shall be answered.
+void talkToClient(benchmark::State& state) {
+    Host host;
+    const std::string call = "name=me&callID=" + json(R"({"Id":"1"})");
+    const std::string incoming =
+        "CallServices/IncomingCall?route=ToHeadset&tones=Unknown&contact=" + json(R"({"Name":"Ann"})") + "&" +
+        call;
+    ask("SessionManager/Register?name=me");
+    Finish finish;
+    measureLatency(
+        state, finish,
+        [&] {
+            host.headset.forget();
+            ask(incoming);
+            if (!eventually([&] { return host.headset.has(CallHeadset::Ring); }))
+                state.SkipWithError("no ring");
+            get(kRest, kPoll);
+        },
+        [&] {
+            host.headset.send({1, 0x01});
+            const auto limit = Clock::now() + 5s;
+            while (get(kRest, kPoll).find("\"Action\":1,") == std::string::npos) {
+                if (Clock::now() < limit) continue;
+                state.SkipWithError("no call event");
+                break;
+            }
+            finish.reach();
+        },
+        [&] {
+            host.headset.send({1, 0x00});
+            ask("CallServices/TerminateCall?" + call);
+        });
+}
+
+void emptyPoll(benchmark::State& state) {
+    const Host host;
+    ask("SessionManager/Register?name=me");
+    Finish finish;
+    measureLatency(
+        state, finish, [] {},
+        [&] {
+            get(kRest, kPoll);
+            finish.reach();
+        },
+        [] {});
+}
+
+/// Answers every request with the same bytes.
+class BareServer {
+public:
+    explicit BareServer(std::string answer) : m_answer(std::move(answer)) {
+        accept();
+        for (int i = 0; i < 16; ++i)
+            m_threads.emplace_back([this] { m_context.run(); });
+    }
+    ~BareServer() {
+        m_context.stop();
+        for (std::thread& thread : m_threads)
+            thread.join();
+    }
+    Tcp::endpoint endpoint() const { return m_acceptor.local_endpoint(); }
+
+private:
+    struct Exchange {
+        explicit Exchange(Tcp::socket accepted) : socket(std::move(accepted)) {}
+        Tcp::socket socket;
+        beast::flat_buffer buffer;
+        beast::http::request<beast::http::string_body> request;
+    };
+
+    void accept() {
+        m_acceptor.async_accept([this](beast::error_code error, Tcp::socket socket) {
+            if (error) return;
+            accept();
+            const auto exchange = std::make_shared<Exchange>(std::move(socket));
+            beast::http::async_read(exchange->socket, exchange->buffer, exchange->request,
+                                    [this, exchange](beast::error_code, size_t) {
+                                        asio::async_write(exchange->socket, asio::buffer(m_answer),
+                                                          [exchange](beast::error_code, size_t) {});
+                                    });
+        });
+    }
+
+    const std::string m_answer;
+    asio::io_context m_context;
+    Tcp::acceptor m_acceptor{
+        m_context, {asio::ip::make_address("127.0.0.1"), 0}
+    };
+    std::vector<std::thread> m_threads;
+};
+
+/// Eight clients that ask without pause.
+void askAtOnce(benchmark::State& state, const Tcp::endpoint& server, const std::string& target) {
+    std::atomic<int64_t> answers = 0;
+    std::atomic<bool> ending = false;
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 8; ++i)
+        clients.emplace_back([&] {
+            while (!ending)
+                answers += !get(server, target).empty();
+        });
+    for (auto _ : state)
+        std::this_thread::sleep_for(3s);
+    ending = true;
+    for (std::thread& client : clients)
+        client.join();
+    state.counters["answers_per_s"] = benchmark::Counter(answers, benchmark::Counter::kIsRate);
+}
+
+void eightClients(benchmark::State& state) {
+    const Host host;
+    ask("SessionManager/Register?name=me");
+    askAtOnce(state, kRest, kPoll);
+}
+
+void eightClientsOfABareServer(benchmark::State& state) {
+    std::string answer;
+    {
+        const Host host;
+        ask("SessionManager/Register?name=me");
+        answer = get(kRest, kPoll);
+    }
+    const BareServer server(answer);
+    askAtOnce(state, server.endpoint(), kPoll);
+}
+
+/// In seconds, all threads together.
+double processorTime(pid_t process) {
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    std::string field;
+    for (int i = 0; i < 13; ++i)
+        file >> field; // the program's name has no blank
+    double user = 0, system = 0;
+    file >> user >> system;
+    return (user + system) / sysconf(_SC_CLK_TCK);
+}
+
+double megabytes(pid_t process, const std::string& what) {
+    std::ifstream file("/proc/" + std::to_string(process) + "/smaps_rollup");
+    for (std::string word; file >> word;) {
+        double kilobytes = 0;
+        if (word == what && file >> kilobytes) return kilobytes / 1024;
+    }
+    return 0;
+}
+
+void idleMinute(benchmark::State& state) {
+    const Host host;
+    std::this_thread::sleep_for(10s); // what follows the start has ended
+    const double before = processorTime(host.pid());
+    for (auto _ : state)
+        std::this_thread::sleep_for(60s);
+    state.counters["percent_of_a_core"] = (processorTime(host.pid()) - before) / 60 * 100;
+    state.counters["resident_MB"] = megabytes(host.pid(), "Rss:");
+    state.counters["own_MB"] = megabytes(host.pid(), "Pss:");
+}
+
+BENCHMARK(talkToClient)->UseManualTime()->Iterations(500)->Unit(benchmark::kMicrosecond);
+BENCHMARK(emptyPoll)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(eightClients)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(eightClientsOfABareServer)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(idleMinute)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
+
+} // namespace

@@ -1,0 +1,95 @@
+// labels: threads slow
+// The web service's module as the framework loads it, and the program that newcomers start.
+#include "CallManager/Sessions/IPlugin.h"
+#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "DeviceManager/Interfaces/INotificationManager.h"
+#include "Platform/ChildProcess.h"
+#include "TesselRuntime/TesselRuntime.h"
+#include "tests/CallManager/CallHeadset.h"
+#include "tests/Plugins/Foxglove/RestClient.h"
+#include "tests/TemporaryHome.h"
+
+#include <csignal>
+#include <dlfcn.h>
+
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+
+namespace {
+
+TEST(RestModule, ClosesWhileFirmwareIsUpdated) {
+    const TemporaryHome home;
+    const VirtualBus bus;
+    // Outside a bundle the program's resources lie beside it.
+    const std::filesystem::path certificate =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Resources/cvxlocalcert.pem";
+    makeCertificate(certificate);
+    SetAtriumRunningMode();
+    ASSERT_EQ(InitTesselRuntime(), 0);
+    InitTesselSupportModules();
+    ISessionManagerInt* sessions = nullptr;
+    INotificationManagerInt* updates = nullptr;
+    ASSERT_EQ(getSessionManagerInt(&sessions), SM_RESULT_SUCCESS);
+    ASSERT_EQ(getNotificationManager(&updates), 0);
+    ASSERT_EQ(sessions->LoadLibfile(FOXGLOVE), SM_RESULT_SUCCESS);
+
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    const RestClient plain, secure(certificate);
+    const RestClient::Parameters me = {
+        {"name", "cli"}
+    };
+    std::atomic<bool> ending = false;
+    std::atomic<int> answers = 0;
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 4; ++i)
+        clients.emplace_back([&, client = i % 2 ? plain : secure] {
+            while (!ending) {
+                answers += !client.ask("UserPreference/GetDefaultSoftPhone").empty();
+                answers += !client.ask("CallServices/CallEvents", me).empty();
+                answers += !client
+                                .ask("DeviceServices/Events",
+                                     {
+                                         {"sess", "cli"}
+                })
+                                .empty();
+            }
+        });
+    for (int round = 0; round < 10; ++round) {
+        EXPECT_EQ(secure.result("SessionManager/Register", me), "true") << round;
+        const int before = answers;
+        ASSERT_TRUE(eventually([&] { return answers > before + 10; }));
+
+        updates->firmwareUpdateStarting();
+        EXPECT_EQ(plain.ask("CallServices/CallEvents", me) + secure.ask("CallServices/CallEvents", me), "");
+        updates->firmwareUpdateEnded();
+        EXPECT_THAT(plain.ask("CallServices/CallEvents", me), HasSubstr("Couldn't find plugin"));
+    }
+    ending = true;
+    for (std::thread& client : clients)
+        client.join();
+    ShutDownTesselRuntime();
+    EXPECT_EQ(dlopen(FOXGLOVE, RTLD_NOW | RTLD_NOLOAD), nullptr) << "it cannot be unloaded";
+}
+
+TEST(HeadlessHost, ServesUntilItIsToldToStop) {
+    const TemporaryHome home;
+    const VirtualBus bus;
+    makeCertificate(std::filesystem::path(HEADLESS_HOST).parent_path() /
+                    "../Frameworks/Tesselkit.framework/Resources/cvxlocalcert.pem");
+    const auto host = Platform::ChildProcess::start(HEADLESS_HOST, {});
+    ASSERT_TRUE(host);
+    const RestClient client;
+    ASSERT_TRUE(eventually([&] { return !client.ask("SessionManager/PluginList").empty(); }));
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    EXPECT_TRUE(eventually([&] {
+        return client.ask("DeviceServices/Info").find("\"ProductName\":\"Virtual headset\"") !=
+               std::string::npos;
+    }));
+    kill(host->pid(), SIGTERM);
+    EXPECT_TRUE(host->wait(10s));
+    EXPECT_EQ(host->exitCode(), 0);
+}
+
+} // namespace

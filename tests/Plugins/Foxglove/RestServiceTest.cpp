@@ -1,0 +1,243 @@
+// labels: threads slow
+// The web service in a running framework, used by other programs and by virtual headsets.
+#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "Plugins/Foxglove/CPluginInterface.h"
+#include "TesselRuntime/TesselRuntime.h"
+#include "Utility/TesselFrameworkUtil.h"
+#include "tests/CallManager/CallHeadset.h"
+#include "tests/Plugins/Foxglove/RestClient.h"
+#include "tests/TemporaryHome.h"
+
+#include <regex>
+
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+using ::testing::MatchesRegex;
+
+namespace {
+
+constexpr char kNewSession[] = "\"[0-9a-f]+\"";
+
+class RestService : public ::testing::Test {
+protected:
+    RestService() {
+        makeCertificate(certificate);
+        std::filesystem::copy_file(std::filesystem::path(__FILE__).parent_path() /
+                                       "../../../Resources/CorvexDevices.xml",
+                                   certificate.parent_path() / "CorvexDevices.xml");
+        std::ofstream(certificate.parent_path() / "Tessel.config") << R"({"clientMode": "XQ"})";
+        SetAtriumRunningMode();
+        InitTesselRuntime();
+        InitTesselSupportModules();
+        getSessionManager(&sessions);
+        getSessionManagerInt(&sessionsInt);
+    }
+    void SetUp() override { ASSERT_EQ(plugin.init(sessions, sessionsInt), 0); }
+    ~RestService() override {
+        EXPECT_EQ(plugin.exit(), 0);
+        EXPECT_EQ(rest.ask(""), "") << "the port is still open";
+        Singleton<CPluginInterface>::ReleaseInstance();
+        ShutDownTesselRuntime();
+    }
+
+    /// A new session on the active device, as soon as there is one.
+    std::string attach() {
+        std::string id;
+        EXPECT_TRUE(eventually([&] {
+            id = rest.result("DeviceServices/Attach", {
+                                                          {"uid", "any"}
+            });
+            return id.starts_with('"');
+        }));
+        EXPECT_THAT(id, MatchesRegex(kNewSession));
+        EXPECT_EQ(id.size(), 34u);
+        return id.substr(1, 32);
+    }
+
+    const TemporaryHome home;
+    const std::filesystem::path bundle = home.path() / "Corvex Atrium";
+    const std::filesystem::path certificate =
+        bundle / "Contents/Frameworks/Tesselkit.framework/Resources/cvxlocalcert.pem";
+    const Corvex::InstalledProgram program{bundle};
+    const VirtualBus bus;
+    const RestClient rest;
+    ISessionManager* sessions = nullptr;
+    ISessionManagerInt* sessionsInt = nullptr;
+    CPluginInterface& plugin = *Singleton<CPluginInterface>::GetInstance();
+};
+
+TEST_F(RestService, CallsAreAnsweredWithTheHeadset) {
+    const RestClient client(certificate);
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::SignedOn); }));
+
+    const RestClient::Parameters me =
+                                     {
+                                         {"name", "cli"}
+    },
+                                 call = {{"name", "cli"}, {"callID", R"({"Id":"7"})"}};
+    EXPECT_EQ(client.result("SessionManager/Register", me), "true");
+    EXPECT_THAT(client.result("SessionManager/Register", me), HasSubstr("Plugin exists"));
+    EXPECT_THAT(client.result("SessionManager/Register",
+                              {
+                                  {"name", "rest"}
+    }),
+                HasSubstr("Plugin exists"));
+    EXPECT_EQ(client.result("SessionManager/PluginList"), R"(["cli"])");
+
+    RestClient::Parameters incoming = call;
+    incoming.insert(incoming.end(),
+                    {
+                        {"contact", R"({"Name":"A"})"},
+                        {"route",   "ToHeadset"      },
+                        {"tones",   "unknown"        }
+    });
+    EXPECT_THAT(client.result("CallServices/IncomingCall", incoming), HasSubstr("Invalid parameters"));
+    incoming.back().second = "Unknown";
+    EXPECT_EQ(client.result("CallServices/IncomingCall", incoming), "true");
+    ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::Ring); }));
+    EXPECT_THAT(client.result("CallServices/CallManagerState"), HasSubstr(R"("CallId":7)"));
+
+    headset.talk();
+    std::string events;
+    EXPECT_TRUE(eventually([&] {
+        events += client.result("CallServices/CallEvents", me);
+        return events.find(R"({"Action":1,"CallId":{"ConferenceId":0,"Id":7,"InConference":false})") !=
+               events.npos;
+    })) << events;
+    EXPECT_EQ(client.result("CallServices/TerminateCall", call), "true");
+    EXPECT_THAT(client.result("CallServices/CallManagerState"), HasSubstr(R"("Calls":"")"));
+
+    EXPECT_EQ(client.result("SessionManager/UnRegister", me), "true");
+    EXPECT_THAT(client.ask("CallServices/CallEvents", me), HasSubstr("given name of:cli\""));
+    EXPECT_THAT(client.ask("CallServices/HoldCall", call), HasSubstr("given name of: cli\""));
+}
+
+TEST_F(RestService, ClientsPollWhileHeadsetsComeAndGo) {
+    const Platform::FasterClock fast(50);
+    std::unique_ptr<CallHeadset> headsets[2];
+    for (int i = 0; i < 2; ++i)
+        headsets[i] = std::make_unique<CallHeadset>(i ? 0x0C11 : 0x0C10);
+    const auto activate = [&](const CallHeadset& headset) {
+        return eventually([&] {
+            const DevicePtr device = plugin.getActiveDevice();
+            wchar_t path[260] = {};
+            if (device) device->getDevicePath(path, 260);
+            return path == headset.path() || (sessionsInt->SetActiveDevice(headset.path()), false);
+        });
+    };
+    headsets[1]->plug();
+    ASSERT_TRUE(activate(*headsets[1]));
+
+    std::atomic<bool> ending = false;
+    std::atomic<int> attached = 0;
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 4; ++i)
+        clients.emplace_back([&] {
+            std::string session;
+            while (!ending) {
+                const std::string answer = rest.result("DeviceServices/Events", {
+                                                                                    {"sess", session}
+                });
+                EXPECT_NE(answer, "");
+                if (answer.find("session id") == answer.npos) continue;
+                session = rest.result("DeviceServices/Attach", {
+                                                                   {"uid", "any"}
+                });
+                session = session.starts_with('"') ? session.substr(1, 32) : "none";
+                attached += session != "none";
+            }
+        });
+    for (int round = 0; round < 200; ++round) {
+        CallHeadset& next = *headsets[round % 2];
+        next.plug();
+        ASSERT_TRUE(activate(next)) << round;
+        next.talk();
+        headsets[(round + 1) % 2]->unplug();
+    }
+    ending = true;
+    for (std::thread& client : clients)
+        client.join();
+    EXPECT_GT(attached, 100);
+
+    const std::string old = attach();
+    headsets[1]->unplug();
+    EXPECT_TRUE(eventually([&] {
+        return rest.ask("DeviceServices/Events",
+                        {
+                            {"sess", old}
+        })
+                   .find("Invalid session id") != std::string::npos;
+    }));
+    EXPECT_THAT(rest.ask("DeviceServices/Attach",
+                         {
+                             {"uid", "any"}
+    }),
+                HasSubstr("Session is not created"));
+    headsets[0]->plug();
+    EXPECT_NE(attach(), old);
+}
+
+TEST_F(RestService, PollsGiveTheNewestButtons) {
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    const std::string session = attach(), witness = attach();
+    const auto orders = [&](const std::string& id) {
+        const std::string events = rest.result("DeviceServices/Events", {
+                                                                            {"sess",  id },
+                                                                            {"queue", "4"}
+        });
+        std::vector<int> found;
+        const std::regex order(R"re("Order":(\d+))re");
+        for (std::sregex_iterator match(events.begin(), events.end(), order), end; match != end; ++match)
+            found.push_back(std::stoi((*match)[1]));
+        return found;
+    };
+    size_t pressed = 0;
+    for (int i = 0; i < 70; ++i) {
+        headset.talk();
+        ASSERT_TRUE(eventually([&] { return (pressed += orders(witness).size()) > static_cast<size_t>(i); }))
+            << i;
+    }
+    const std::vector<int> newest = orders(session);
+    ASSERT_EQ(newest.size(), 64u);
+    EXPECT_TRUE(std::ranges::is_sorted(newest, std::greater()));
+    EXPECT_GE(newest.back(), 6);
+    EXPECT_EQ(rest.result("DeviceServices/Events",
+                          {
+                              {"sess",  session},
+                              {"queue", "4"    }
+    }),
+              "\"\"");
+}
+
+TEST_F(RestService, IdleSessionsEndButThoseOfClientsStay) {
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    const RestClient::Parameters session = {
+        {"sess", attach()}
+    };
+    EXPECT_EQ(rest.result("SessionManager/Register",
+                          {
+                              {"name", "cli"}
+    }),
+              "true");
+    const Platform::FasterClock fast(10);
+
+    EXPECT_EQ(rest.result("EventManager/GetRegistry", session), "65535");
+    const Platform::TimePoint touched = Platform::now();
+    Platform::Duration lived{};
+    while (rest.ask("DeviceServices/ATDMobileCallerId", session).find("Invalid session id") ==
+           std::string::npos)
+        lived = Platform::now() - touched;
+    EXPECT_GE(Platform::now() - touched, 60s);
+    EXPECT_LT(lived, 70s); // 62, and a busy computer
+    EXPECT_EQ(rest.result("DeviceServices/Release",
+                          {
+                              {"sess", "cli"}
+    }),
+              "true");
+}
+
+} // namespace
