@@ -470,7 +470,11 @@ void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool updat
         return;
     }
 
-    if (listener) {
+    // A ringing call opens the headset when it is answered. After a missed one nobody would close it.
+    const eInternalCallState state = call->m_state;
+    const bool rings = state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
+    const bool open = !rings || device->m_isMultiInterface;
+    if (listener && open) {
         listener->inCall(true);
         if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
     }
@@ -478,7 +482,7 @@ void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool updat
         if (device->m_callHandler) device->m_callHandler->TransferCallToDevice(call);
         return;
     }
-    if (!device->m_isHid2) DeviceMonoOn(device);
+    if (open && !device->m_isHid2) DeviceMonoOn(device);
     if (!listener) return;
     LOG_INFO("Sending Mute =  %d", call->m_muted);
     listener->setMute(call->m_muted);

@@ -97,7 +97,8 @@ void logClientInfo(const Services& made) {
     }
     std::string version;
     Corvex::SystemInfo::getTesselVersion(version, "3.4");
-    LOG_INFO("Client ID: " + Converter::ConvertToString(clientId) + ", version: " + version);
+    const std::string line = "Client ID: " + Converter::ConvertToString(clientId) + ", version: " + version;
+    LogWriter_info(line.c_str(), "void logClientInfo()", "<>");
 }
 
 /// Ends all services, in the order that `Services` tells, when it returns.

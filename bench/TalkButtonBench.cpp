@@ -6,6 +6,7 @@
 #include "CallManager/Sessions/ICallEvents.h"
 #include "CallManager/Sessions/Session.h"
 #include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "LogWriter/Logger.h"
 #include "bench/Latency.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
 
@@ -15,6 +16,14 @@
 namespace {
 
 constexpr int kPresses = 1000;
+
+/// The device manager with the product's log, which every report passes.
+struct Product : ManagedDevices {
+    explicit Product(int clockFactor) : ManagedDevices(clockFactor) {
+        InitLogger(nullptr, nullptr, nullptr, nullptr, true);
+    }
+    ~Product() { StopLogger(); }
+};
 
 void socketRoundTrip(benchmark::State& state) {
     int sockets[2];
@@ -49,7 +58,7 @@ struct ButtonListener : IDeviceListenerCallback {
 };
 
 void talkToHeadsetButton(benchmark::State& state) {
-    ManagedDevices devices;
+    Product devices(20);
     ArrivalRecorder arrivals;
     devices.manager->registerCallback(&arrivals);
     VirtualDevice headset(VirtualDevice::standard());
@@ -107,7 +116,7 @@ struct Desk {
         return device;
     }
 
-    ManagedDevices devices{100000};
+    Product devices{100000};
     VirtualDevice headset{describe()};
     Corvex::CallManager* manager = new Corvex::CallManager(devices.manager, nullptr, nullptr);
 };

@@ -47,7 +47,8 @@ function(tessel_tests)
         endif()
         target_link_libraries(${name} PRIVATE ${libraries} GTest::gmock GTest::gtest_main)
         add_test(NAME ${name} COMMAND ${name})
-        set_tests_properties(${name} PROPERTIES TIMEOUT 300
+        # A program that ends with its list of skipped tests has no failed ones; ctest then names it at the end.
+        set_tests_properties(${name} PROPERTIES TIMEOUT 300 SKIP_REGULAR_EXPRESSION "\n\\[  SKIPPED \\][^\n]*\n$"
             ENVIRONMENT "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")
         file(STRINGS ${source} labels REGEX "^// labels: " LIMIT_COUNT 1)
         if(labels)

@@ -10,7 +10,8 @@
 #include <thread>
 
 /// Test helper: a PulseAudio server of the test's own, which its program and the programs it starts use.
-/// `modules` are lines for the server: "module-null-sink sink_name=first". It needs a TemporaryHome.
+/// `modules` are lines for the server: "module-null-sink sink_name=first". It needs a TemporaryHome. Where
+/// PulseAudio is not installed, the test's program ends as skipped.
 class SoundServer {
 public:
     explicit SoundServer(const std::vector<std::string>& modules) {
@@ -21,6 +22,7 @@ public:
             arguments.push_back("--load=" + module);
         arguments.push_back("--load=module-native-protocol-unix auth-anonymous=1 socket=" + socket);
         m_process = Platform::ChildProcess::start("pulseaudio", arguments);
+        if (!m_process) skipProgram();
         setenv("PULSE_SERVER", ("unix:" + socket).c_str(), true);
         for (int i = 0; i < 1000 && !accepts(socket); ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -50,6 +52,14 @@ public:
     }
 
 private:
+    /// Ends the test's program in the way in which GoogleTest ends one with skipped tests.
+    [[noreturn]] static void skipProgram() {
+        const bool hasFailed = testing::UnitTest::GetInstance()->Failed();
+        std::printf("\n%spulseaudio is not installed\n", hasFailed ? "" : "[  SKIPPED ] ");
+        std::fflush(stdout);
+        _exit(hasFailed ? 1 : 0);
+    }
+
     static bool accepts(const std::string& path) {
         sockaddr_un address{.sun_family = AF_UNIX};
         path.copy(address.sun_path, sizeof address.sun_path - 1);

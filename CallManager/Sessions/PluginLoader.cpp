@@ -2,6 +2,7 @@
 #include "CallManager/Sessions/PluginLoader.h"
 
 #include "CallManager/Sessions/ISessionManager.h"
+#include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "Utility/PathUtils.h"
 #include "Utility/Trace.h"
 #include "Utility/TypeConverter.h"
@@ -118,25 +119,23 @@ SMResult PluginLoader::LoadPlugins() {
 
 void PluginLoader::pause() {
     FUNCLOG;
+    const Turn turn(*this, Phase::Pausing); // also for the reports at the end: `exit` waits for them
+    if (!turn) return;
     std::vector<int32_t> active;
     {
-        const Turn turn(*this, Phase::Pausing);
-        if (!turn) return;
-        {
-            const std::lock_guard lock(m_mutex);
-            if (m_plugins.empty()) return; // none were loaded, or they pause already
-            if (!m_paused) m_paused.emplace();
-            for (const auto& plugin : m_plugins) {
-                if (plugin->initialized) m_paused->running.insert(plugin->properties.id);
-                if (plugin->isActive()) active.push_back(plugin->properties.id);
-                if (std::ranges::find(m_paused->libraries, plugin->path) == m_paused->libraries.end())
-                    m_paused->libraries.push_back(plugin->path);
-            }
+        const std::lock_guard lock(m_mutex);
+        if (m_plugins.empty()) return; // none were loaded, or they pause already
+        if (!m_paused) m_paused.emplace();
+        for (const auto& plugin : m_plugins) {
+            if (plugin->initialized) m_paused->running.insert(plugin->properties.id);
+            if (plugin->isActive()) active.push_back(plugin->properties.id);
+            if (std::ranges::find(m_paused->libraries, plugin->path) == m_paused->libraries.end())
+                m_paused->libraries.push_back(plugin->path);
         }
-        setPhase(Phase::Pausing);
-        exitAll();
-        setPhase(Phase::Running);
     }
+    setPhase(Phase::Pausing);
+    void_xcptnet([this] { exitAll(); });
+    setPhase(Phase::Running);
     for (const int32_t pluginId : active) // their own reports were refused
         m_host.tellState(pluginId, PLUGIN_STATE_INACTIVE);
 }

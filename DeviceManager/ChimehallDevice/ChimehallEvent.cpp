@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr char kOperation[] = "virtual DMResult ChimehallEvent::setInputReport(const uint8_t *, int32_t)";
+
 struct Row {
     USAGE usage;
     const char* label;
@@ -34,7 +36,7 @@ constexpr Row kOther = {0, " default", HEADSET_BUTTON_UNKNOWN, nullptr};
 void ChimehallEvent::usageMade(USAGE usage) {
     const Row* const found = std::ranges::find(kRows, usage, &Row::usage);
     const Row& row = found == std::end(kRows) ? kOther : *found;
-    LOG_INFO("%s%s", __PRETTY_FUNCTION__, row.label);
+    LOG_INFO("%s%s", kOperation, row.label);
     switch (row.button) {
     case HEADSET_BUTTON_AUDIO:
         return RFLinkChanged(true);
@@ -55,7 +57,7 @@ void ChimehallEvent::usageMade(USAGE usage) {
 
 void ChimehallEvent::usageBroken(USAGE usage) {
     if (usage != 0xA1) return;
-    LOG_INFO("%s RFLink down", __PRETTY_FUNCTION__);
+    LOG_INFO("%s RFLink down", kOperation);
     RFLinkChanged(false);
 }
 

@@ -46,12 +46,7 @@ DMResult Cindrel5Command::getMobileRingVolume(VolumeLevel& value) const {
 
 DMResult Cindrel5Command::getVOIPBandwidth(AudioBandwidth& value) const {
     FUNCLOG;
-    return DM_xcptnet([&] {
-        uint32_t flags = 0;
-        if (const DMResult result = getFeatureValue(Bandwidth, flags)) return result;
-        value = flags & kVOIPWideBand ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
-        return DM_RESULT_SUCCESS;
-    });
+    return DM_xcptnet([&] { return readBandwidth(kVOIPWideBand, value); });
 }
 
 DMResult Cindrel5Command::setVOIPBandwidth(AudioBandwidth value) {

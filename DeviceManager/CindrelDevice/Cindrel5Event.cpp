@@ -5,29 +5,6 @@
 #include "DeviceManager/FirstGeneration/UsageChanges.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 
-namespace {
-
-MOCState callState(uint8_t code) {
-    switch (code) {
-    case 0x09:
-        return MOC_STATE_MUTE;
-    case 0x17:
-        return MOC_STATE_HOOK;
-    case 0x18:
-        return MOC_STATE_RING;
-    case 0x1E:
-        return MOC_STATE_SPEAKER;
-    case 0x20:
-        return MOC_STATE_HOLD;
-    case 0x2A:
-        return MOC_STATE_ONLINE;
-    default:
-        return {};
-    }
-}
-
-} // namespace
-
 DMResult Cindrel5Event::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
     if (!report || length < 1) return DM_RESULT_FAIL;
@@ -64,7 +41,7 @@ void Cindrel5Event::process_Events(const UsageChanges& changes, const BaseHostCo
             return;
     }
     for (const USAGE usage : changes.broken)
-        usageBroken(usage);
+        usageChanged(usage, false);
 }
 
 bool Cindrel5Event::talkPressed(const BaseHostCommand& command) {
@@ -79,50 +56,39 @@ bool Cindrel5Event::talkPressed(const BaseHostCommand& command) {
 }
 
 void Cindrel5Event::usageMade(USAGE usage) {
-    switch (usage) {
-    case 0x80:
-        return BatteryPowerChanged();
-    case 0x81:
-        return conferenceChanged();
-    case 0x82:
-        return fireHeadsetState(HEADSET_STATE_IN_RANGE);
-    case 0x8A:
-        return MOCStateChange();
-    case 0x8B:
-        return MOCHookChange();
-    case 0xA1:
-        return RFLinkChanged(true);
-    case 0xB5:
-        return muteStateChanged(true);
-    case 0xF8:
-        return MOCWindowsSpeakerChange();
-    case 0xF9:
-        return MOCMicrophoneChange(true);
-    default:
-        return fireButton(cindrelButton(usage));
-    }
+    if (usageChanged(usage, true)) return;
+    if (usage == 0xF9) return MOCMicrophoneChange(true);
+    fireButton(cindrelButton(usage));
 }
 
-void Cindrel5Event::usageBroken(USAGE usage) {
+bool Cindrel5Event::usageChanged(USAGE usage, bool on) {
     switch (usage) {
     case 0x80:
-        return BatteryPowerChanged();
+        BatteryPowerChanged();
+        return true;
     case 0x81:
-        return conferenceChanged();
+        conferenceChanged();
+        return true;
     case 0x82:
-        return fireHeadsetState(HEADSET_STATE_OUT_OF_RANGE);
+        fireHeadsetState(on ? HEADSET_STATE_IN_RANGE : HEADSET_STATE_OUT_OF_RANGE);
+        return true;
     case 0x8A:
-        return MOCStateChange();
+        MOCStateChange();
+        return true;
     case 0x8B:
-        return MOCHookChange();
+        MOCHookChange();
+        return true;
     case 0xA1:
-        return RFLinkChanged(false);
+        RFLinkChanged(on);
+        return true;
     case 0xB5:
-        return muteStateChanged(false);
+        muteStateChanged(on);
+        return true;
     case 0xF8:
-        return MOCWindowsSpeakerChange();
+        MOCWindowsSpeakerChange();
+        return true;
     default:
-        return;
+        return false;
     }
 }
 

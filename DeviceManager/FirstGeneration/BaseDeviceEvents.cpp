@@ -84,19 +84,11 @@ DMResult BaseDeviceEvents::setInputReport(const uint8_t* report, int32_t length)
 }
 
 void BaseDeviceEvents::commandReportReceived(const uint8_t* report, int32_t length) {
-    if (length < 2) return;
+    if (length < 2 || settingsAnswerReceived(report, length)) return;
     const auto fireDfu = [&](DFUEventType type) {
         m_dfuEvents.fire(&IDFUEventsCallback::onDFUEventReceived, DFUEventArgs(type, report, length));
     };
     switch (report[1]) {
-    case 0x11:
-        return PasswordReceived(report, length);
-    case 0x16:
-        return FeatureMaskReceived(report, length);
-    case 0x50:
-        return BaseSerialNumberReceived(report, length);
-    case 0x52:
-        return HeadsetSerialNumberReceived(report, length);
     case 0x5F:
         return MobileCallerIDReceived(report, length);
     case 0x1A:

@@ -86,6 +86,10 @@ protected:
     void MobileCallerIDReceived(const uint8_t* report, int32_t length);
     void ProcessMOCDisplayData(const uint8_t* report, int32_t length);
     void HandleMOCReport(const uint8_t* report, int32_t length);
+    /// The device's answers to requests for settings and serial numbers; byte 1 tells which. False, and
+    /// nothing done, for any other report.
+    bool settingsAnswerReceived(const uint8_t* report, int32_t length);
+    static MOCState callState(uint8_t code); ///< of byte 1 of a call-state report; 0 for an unknown one
 
     // A vendor usage became active (make) or inactive (break) in this report.
     void ProcessMakeUsage(USAGE usage, const uint8_t* report, int32_t length);

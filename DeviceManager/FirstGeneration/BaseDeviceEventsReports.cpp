@@ -61,7 +61,37 @@ constexpr MocReport kMocReports[] = {
 };
 // clang-format on
 
+const MocReport* findMocReport(uint8_t code) {
+    const auto* const found = std::ranges::find(kMocReports, code, &MocReport::code);
+    return found == std::end(kMocReports) ? nullptr : found;
+}
+
 } // namespace
+
+bool BaseDeviceEvents::settingsAnswerReceived(const uint8_t* report, int32_t length) {
+    if (length < 2) return false;
+    switch (report[1]) {
+    case 0x11:
+        PasswordReceived(report, length);
+        return true;
+    case 0x16:
+        FeatureMaskReceived(report, length);
+        return true;
+    case 0x50:
+        BaseSerialNumberReceived(report, length);
+        return true;
+    case 0x52:
+        HeadsetSerialNumberReceived(report, length);
+        return true;
+    default:
+        return false;
+    }
+}
+
+MOCState BaseDeviceEvents::callState(uint8_t code) {
+    const MocReport* const known = findMocReport(code);
+    return known ? known->state : MOCState{};
+}
 
 void BaseDeviceEvents::GetVersion(const uint8_t* report, int32_t length) {
     FUNCLOG;
@@ -189,9 +219,7 @@ void BaseDeviceEvents::HandleMOCReport(const uint8_t* report, int32_t length) {
         return;
     }
     MOCEventArgs args{.on = report[2] == 1};
-    const auto* const known = std::find_if(std::begin(kMocReports), std::end(kMocReports),
-                                           [&](const MocReport& row) { return row.code == report[1]; });
-    if (known != std::end(kMocReports)) {
+    if (const MocReport* const known = findMocReport(report[1])) {
         LOG_DEBUG("%s%s", __PRETTY_FUNCTION__, known->label);
         args.mocState = known->state;
     }

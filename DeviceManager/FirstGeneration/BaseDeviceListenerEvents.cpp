@@ -89,27 +89,6 @@ constexpr Mapping<MobileCallState, ATDStateChange> kMobileCallStates[] = {
 
 } // namespace
 
-// Every button, talk included, also comes through `onButtonPressed`; these add nothing.
-void BaseDeviceListener::onTalkButtonPressed(const DeviceEventArgs&) {}
-void BaseDeviceListener::onFlashButtonPressed(const DeviceEventArgs&) {}
-void BaseDeviceListener::onSmartButtonPressed(const DeviceEventArgs&) {}
-void BaseDeviceListener::onBatteryLevelChanged(const BatteryLevelEventArgs&) {}
-
-void BaseDeviceListener::onButtonPressed(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.headsetButton(args.button);
-}
-
-void BaseDeviceListener::onMuteStateChanged(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.muteState(args.mute);
-}
-
-void BaseDeviceListener::onAudioStateChanged(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.audioState(args.audioState);
-}
-
 void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     FUNCLOG;
     const auto change = args.state == HEADSET_STATE_PROXIMITY ? lookUp(kProximities, args.proximity)

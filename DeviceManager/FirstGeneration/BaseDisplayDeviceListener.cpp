@@ -37,17 +37,16 @@ uint8_t hidPipeReportId(IDeviceAttributes* attributes) {
 } // namespace
 
 BaseDisplayDeviceListener::BaseDisplayDeviceListener(IDevice* device)
-    : m_device(device), m_hostCommand(m_device.getHostCommand()),
-      m_encoder(dynamic_cast<IDeviceSettings*>(m_hostCommand),
+    : HostCommandListener(device, {.lineState = DM_RESULT_FAIL}), m_device(device),
+      m_encoder(dynamic_cast<IDeviceSettings*>(m_device.getHostCommand()),
                 outputReportSize(m_device.getDeviceAttributes()),
                 hidPipeReportId(m_device.getDeviceAttributes())),
-      m_deviceEvents(m_device.getDeviceEvents()), m_events(m_device.getDevicePath()),
       m_mute(
           "Timer_BaseDisplayDeviceListener_DelayedMuteTimer",
-          [this](bool& mute) { return BaseDisplayDeviceListener::getMute(mute); },
+          [this](bool& mute) { return HostCommandListener::getMute(mute); },
           [this](bool mute) { return SetDeviceMute(mute); }) {
     FUNCLOG;
-    RegisterForDeviceEvents(m_deviceEvents, this);
+    RegisterForDeviceEvents(m_device.getDeviceEvents(), this);
     DialKeyHandler::Register(m_events.devicePath(), this);
 }
 
@@ -58,26 +57,6 @@ BaseDisplayDeviceListener::~BaseDisplayDeviceListener() {
 }
 
 // ---- Call control
-
-DMResult BaseDisplayDeviceListener::ring(bool on) {
-    FUNCLOG;
-    return m_hostCommand ? m_hostCommand->setRing(on) : DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::getAudioState(AudioState& state) const {
-    FUNCLOG;
-    return m_hostCommand ? m_hostCommand->getAudioState(state) : DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::setAudioState(AudioState state) {
-    FUNCLOG;
-    return m_hostCommand ? m_hostCommand->setAudioState(state) : DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::getMute(bool& mute) const {
-    FUNCLOG;
-    return m_hostCommand ? m_hostCommand->getMute(mute) : DM_RESULT_NOT_SUPPORTED;
-}
 
 DMResult BaseDisplayDeviceListener::setMute(bool mute) {
     FUNCLOG;
@@ -94,28 +73,8 @@ DMResult BaseDisplayDeviceListener::SetDeviceMute(bool mute) {
     return command && canMute ? command->setHeadsetMute(mute) : DM_RESULT_NOT_SUPPORTED;
 }
 
-DMResult BaseDisplayDeviceListener::getDeskrest(bool&) const {
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::setDeskrest(bool) {
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::getAudioMixerState(int32_t&) const {
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::setAudioMixerState(int32_t) {
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
 DMResult BaseDisplayDeviceListener::getDefaultLine(LineType& line) const {
     line = LINE_TYPE_VOIP;
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::setDefaultLine(LineType) {
     return DM_RESULT_NOT_SUPPORTED;
 }
 
@@ -126,53 +85,6 @@ DMResult BaseDisplayDeviceListener::inCall(bool active) {
         call.setVOIPCallActive(active);
         return DM_RESULT_SUCCESS;
     });
-}
-
-DMResult BaseDisplayDeviceListener::setActiveLink(LineType line, bool active) {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(m_hostCommand, DM_RESULT_NOT_SUPPORTED, [&](auto& command) {
-        return command.setActiveLink(line, active);
-    });
-}
-
-DMResult BaseDisplayDeviceListener::isLineActive(LineType line, bool& active) const {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(
-        m_hostCommand, DM_RESULT_FAIL, [&](auto& command) { return command.isLineActive(line, active); });
-}
-
-DMResult BaseDisplayDeviceListener::hold(LineType line, bool on) {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
-                                            [&](auto& command) { return command.hold(line, on); });
-}
-
-DMResult BaseDisplayDeviceListener::getHoldState(LineType line, bool& on) {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(m_hostCommand, DM_RESULT_FAIL,
-                                            [&](auto& command) { return command.getHoldState(line, on); });
-}
-
-DMResult BaseDisplayDeviceListener::getAudioLinkState(AudioLinkState& state) const {
-    state = AUDIO_LINK_STATE_IDLE;
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::getAudioLocation(AudioLocation& location) const {
-    location = AUDIO_LOCATION_HEADSET;
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult BaseDisplayDeviceListener::registerCallback(IDeviceListenerCallback* callback) {
-    return m_events.subscribe(callback);
-}
-
-DMResult BaseDisplayDeviceListener::unregisterCallback(IDeviceListenerCallback* callback) {
-    return m_events.cancel(callback);
-}
-
-DMResult BaseDisplayDeviceListener::setInterfaceMixing(LineType, LineType, bool) {
-    return DM_RESULT_NOT_SUPPORTED;
 }
 
 // ---- The display
@@ -224,17 +136,12 @@ const wchar_t* BaseDisplayDeviceListener::getMakeCallName() {
 
 // ---- Device events
 
-void BaseDisplayDeviceListener::onTalkButtonPressed(const DeviceEventArgs&) {}
-void BaseDisplayDeviceListener::onFlashButtonPressed(const DeviceEventArgs&) {}
-void BaseDisplayDeviceListener::onSmartButtonPressed(const DeviceEventArgs&) {}
-void BaseDisplayDeviceListener::onBatteryLevelChanged(const BatteryLevelEventArgs&) {}
-
 void BaseDisplayDeviceListener::onButtonPressed(const DeviceEventArgs& args) {
     FUNCLOG;
     if (args.button == HEADSET_BUTTON_TALK && claimMakeCallName())
         m_events.baseButton(BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG);
     else
-        m_events.headsetButton(args.button);
+        HostCommandListener::onButtonPressed(args);
 }
 
 bool BaseDisplayDeviceListener::claimMakeCallName() {
@@ -242,16 +149,6 @@ bool BaseDisplayDeviceListener::claimMakeCallName() {
     if (m_pendingMakeCallName.empty()) return false;
     m_makeCallNames.push_back(std::exchange(m_pendingMakeCallName, {}));
     return true;
-}
-
-void BaseDisplayDeviceListener::onMuteStateChanged(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.muteState(args.mute);
-}
-
-void BaseDisplayDeviceListener::onAudioStateChanged(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.audioState(args.audioState);
 }
 
 void BaseDisplayDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {

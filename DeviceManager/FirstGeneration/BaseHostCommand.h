@@ -380,6 +380,8 @@ protected:
     DMResult pulseOutput(uint16_t usage);
     DMResult getAudioBandwidth(LineType line, AudioBandwidth& bandwidth) const;
     DMResult setAudioBandwidth(LineType line, AudioBandwidth bandwidth);
+    /// Of the line that has this flag in the device's bandwidth value.
+    DMResult readBandwidth(uint32_t wideBandFlag, AudioBandwidth& bandwidth) const;
     /// Anti-startle and G616 (the feature tells which) of families that have these settings.
     DMResult getProtection(FeatureType feature, bool& on) const;
     DMResult setProtection(FeatureType feature, bool on);

@@ -183,11 +183,14 @@ DMResult BaseHostCommand::setVoicePrompt(SensorControl)            { FUNCLOG; re
 
 DMResult BaseHostCommand::getAudioBandwidth(LineType line, AudioBandwidth& bandwidth) const {
     FUNCLOG;
+    const Line* const found = findLine(line);
+    return found ? readBandwidth(found->wideBand, bandwidth) : DM_RESULT_ILLEGAL_ARGUMENT;
+}
+
+DMResult BaseHostCommand::readBandwidth(uint32_t wideBandFlag, AudioBandwidth& bandwidth) const {
     uint32_t flags = 0;
     if (const DMResult result = getFeatureValue(kBandwidthUsage, flags)) return result;
-    const Line* const found = findLine(line);
-    if (!found) return DM_RESULT_ILLEGAL_ARGUMENT;
-    bandwidth = flags & found->wideBand ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
+    bandwidth = flags & wideBandFlag ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
     return DM_RESULT_SUCCESS;
 }
 

@@ -10,10 +10,7 @@ DMResult SimpleDeviceEvents::setInputReport(const uint8_t* report, int32_t lengt
     FUNCLOG;
     if (!report || length < 1) return DM_RESULT_FAIL;
     return xcptnet(DM_RESULT_FAIL, [&] {
-        IDeviceAttributes* attributes = nullptr;
-        m_device->getDeviceAttributes(&attributes);
-        const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
-            attributes ? attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
+        const auto input = inputUsage();
         if (!input) return DM_RESULT_FAIL;
         std::optional<UsageChanges> changes = readUsageChanges(*input, m_previousUsages, report, length);
         if (!changes) return DM_RESULT_SUCCESS;
@@ -30,6 +27,12 @@ IHostCommand* SimpleDeviceEvents::hostCommand() const {
     IHostCommand* command = nullptr;
     m_device->getHostCommand(&command);
     return command;
+}
+
+std::unique_ptr<IDeviceUsage, IDisposableDeleter> SimpleDeviceEvents::inputUsage() const {
+    IDeviceAttributes* attributes = nullptr;
+    m_device->getDeviceAttributes(&attributes);
+    return {attributes ? attributes->GetDeviceUsage(ReportTypeInput) : nullptr, {}};
 }
 
 bool SimpleDeviceEvents::readMuteState(bool& muted) const {

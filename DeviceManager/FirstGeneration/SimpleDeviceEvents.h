@@ -5,13 +5,15 @@
 #include "DeviceManager/Interfaces/DMEvent.h"
 #include "DeviceManager/Interfaces/IDeviceUsage.h"
 
+#include <memory>
 #include <vector>
 
 class IDevice;
 class IHostCommand;
 
-/// What the decoders of small devices share: those whose every input report is a list of active vendor
-/// usages. The family tells what each usage does when it becomes active or inactive.
+/// What the decoders of small devices share. Their input reports are lists of active vendor usages, and the
+/// family tells what each usage does when it becomes active or inactive; a family with other reports
+/// overrides `setInputReport`.
 ///
 /// Reports and events run on the device's report thread only, so the state needs no lock. The device owns the
 /// object and outlives it.
@@ -32,8 +34,8 @@ public:
 protected:
     ~SimpleDeviceEvents() override = default;
 
-    virtual void usageMade(USAGE usage) = 0;
-    virtual void usageBroken(USAGE usage) = 0;
+    virtual void usageMade(USAGE) {}
+    virtual void usageBroken(USAGE) {}
 
     void fireButton(HeadsetButton button);
     void fireAudioState(bool on);
@@ -42,6 +44,8 @@ protected:
     bool readMuteState(bool& muted) const;
 
     IHostCommand* hostCommand() const; ///< null when the device has none
+    /// The device's input reports; null when it has no attributes.
+    std::unique_ptr<IDeviceUsage, IDisposableDeleter> inputUsage() const;
 
     IDevice* const m_device;
     HeadsetMixer m_mixer;

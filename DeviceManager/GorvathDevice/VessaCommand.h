@@ -320,6 +320,9 @@ private:
     DMResult readBit(uint16_t usage, uint32_t bit, bool& on) const;
     DMResult changeBits(uint16_t usage, const std::function<uint32_t(uint32_t)>& change);
     DMResult writeSetting(uint16_t usage, int32_t value);
+    // `flag`: of the line in the bandwidth value
+    DMResult readBandwidth(uint32_t flag, AudioBandwidth& value) const;
+    DMResult writeBandwidth(uint32_t flag, uint32_t otherFlag, AudioBandwidth value);
     // These answer DM_RESULT_FAIL when the enumeration does not have the device's number.
     template <typename E>
     DMResult readSetting(uint16_t usage, E& value) const;

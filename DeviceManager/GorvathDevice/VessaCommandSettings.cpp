@@ -46,18 +46,6 @@ constexpr uint32_t kVOIPWideBand = 0x2;
 constexpr uint32_t kProtectionBits = 0xFF;
 constexpr LineType kLineAfterLast = static_cast<LineType>(3);
 
-/// The other line's flag stays only when this line gets a known band.
-uint32_t withBandwidth(uint32_t flags, AudioBandwidth value, uint32_t ownFlag, uint32_t otherFlag) {
-    switch (value) {
-    case AUDIO_BANDWIDTH_WIDE_BAND:
-        return flags | ownFlag;
-    case AUDIO_BANDWIDTH_NARROW_BAND:
-        return flags & otherFlag;
-    default:
-        return 0;
-    }
-}
-
 uint32_t withProtection(uint32_t bits, uint32_t bit, bool on) {
     return on ? bits | bit : bits & (kProtectionBits ^ bit);
 }
@@ -100,6 +88,10 @@ DMResult VessaCommand::getVOIPToneControl(ToneLevel& value) const      { FUNCLOG
 DMResult VessaCommand::setVOIPToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(VOIPTone, value); }
 DMResult VessaCommand::getPSTNToneControl(ToneLevel& value) const      { FUNCLOG; return readSetting(PSTNTone, value); }
 DMResult VessaCommand::setPSTNToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(PSTNTone, value); }
+DMResult VessaCommand::getVOIPBandwidth(AudioBandwidth& value) const   { FUNCLOG; return readBandwidth(kVOIPWideBand, value); }
+DMResult VessaCommand::setVOIPBandwidth(AudioBandwidth value)          { FUNCLOG; return writeBandwidth(kVOIPWideBand, kPSTNWideBand, value); }
+DMResult VessaCommand::getPSTNBandwidth(AudioBandwidth& value) const   { FUNCLOG; return readBandwidth(kPSTNWideBand, value); }
+DMResult VessaCommand::setPSTNBandwidth(AudioBandwidth value)          { FUNCLOG; return writeBandwidth(kPSTNWideBand, kVOIPWideBand, value); }
 DMResult VessaCommand::getActiveCallRing(ActiveCallRing& value) const  { FUNCLOG; return readSetting(ActiveRing, value); }
 DMResult VessaCommand::setActiveCallRing(ActiveCallRing value)         { FUNCLOG; return writeSetting(ActiveRing, value); }
 DMResult VessaCommand::getPowerMode(PowerLevel& value) const           { FUNCLOG; return readSetting(Power, value); }
@@ -141,32 +133,19 @@ DMResult VessaCommand::setG616Enabled(bool on) {
     return changeBits(Protection, [&](uint32_t bits) { return withProtection(bits, kG616, on); });
 }
 
-DMResult VessaCommand::getVOIPBandwidth(AudioBandwidth& value) const {
-    FUNCLOG;
+DMResult VessaCommand::readBandwidth(uint32_t flag, AudioBandwidth& value) const {
     bool wide = false;
-    const DMResult result = readBit(Bandwidth, kVOIPWideBand, wide);
+    const DMResult result = readBit(Bandwidth, flag, wide);
     value = wide ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
     return result;
 }
 
-DMResult VessaCommand::setVOIPBandwidth(AudioBandwidth value) {
-    FUNCLOG;
-    return changeBits(
-        Bandwidth, [&](uint32_t flags) { return withBandwidth(flags, value, kVOIPWideBand, kPSTNWideBand); });
-}
-
-DMResult VessaCommand::getPSTNBandwidth(AudioBandwidth& value) const {
-    FUNCLOG;
-    bool wide = false;
-    const DMResult result = readBit(Bandwidth, kPSTNWideBand, wide);
-    value = wide ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
-    return result;
-}
-
-DMResult VessaCommand::setPSTNBandwidth(AudioBandwidth value) {
-    FUNCLOG;
-    return changeBits(
-        Bandwidth, [&](uint32_t flags) { return withBandwidth(flags, value, kPSTNWideBand, kVOIPWideBand); });
+/// The other line's flag stays only when this line gets a known band.
+DMResult VessaCommand::writeBandwidth(uint32_t flag, uint32_t otherFlag, AudioBandwidth value) {
+    return changeBits(Bandwidth, [&](uint32_t flags) -> uint32_t {
+        if (value == AUDIO_BANDWIDTH_WIDE_BAND) return flags | flag;
+        return value == AUDIO_BANDWIDTH_NARROW_BAND ? flags & otherFlag : 0;
+    });
 }
 
 DMResult VessaCommand::getTWAPeriod(TWAPeriod& value) const {

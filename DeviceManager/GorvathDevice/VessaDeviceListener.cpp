@@ -1,12 +1,9 @@
 #include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
 
+#include "DeviceManager/FirstGeneration/DeviceEventsSubscription.h"
 #include "DeviceManager/FirstGeneration/HostCommandCall.h"
 #include "DeviceManager/GorvathDevice/IVessaCommand.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceSettings.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
 #include "DeviceManager/Interfaces/IMOCCommand.h"
-#include "DeviceManager/Interfaces/IVOIPCall.h"
 
 #include <algorithm>
 #include <iterator>
@@ -15,12 +12,6 @@
 namespace {
 
 constexpr LineType kLineAfterLast = static_cast<LineType>(3);
-
-std::wstring pathOf(IDevice* device) {
-    wchar_t path[1024] = {};
-    device->getDevicePath(path, std::size(path));
-    return path;
-}
 
 struct BaseChange {
     VessaBaseEventType event;
@@ -61,65 +52,30 @@ HeadsetStateChange headsetStateChange(HeadsetState state) {
 
 } // namespace
 
-VessaDeviceListener::VessaDeviceListener(IDevice* device) : m_events(pathOf(device)) {
+VessaDeviceListener::VessaDeviceListener(IDevice* device)
+    : HostCommandListener(device, {.request = DM_RESULT_FAIL, .lineState = DM_RESULT_FAIL}) {
     FUNCLOG;
-    device->getHostCommand(&m_hostCommand);
-    device->getDeviceEvents(&m_deviceEvents);
-    if (!m_deviceEvents) return;
-    m_deviceEvents->regCbDeviceEvents(this);
-    if (auto* const events = dynamic_cast<IDeviceEventsExt*>(m_deviceEvents))
-        events->regCbDeviceEventsExt(this);
+    RegisterForDeviceEvents(m_deviceEvents, this);
     if (auto* const events = dynamic_cast<IVessaEvents*>(m_deviceEvents)) events->regCbVessaEvents(this);
 }
 
 VessaDeviceListener::~VessaDeviceListener() {
     FUNCLOG;
-    if (!m_deviceEvents) return;
-    m_deviceEvents->unregCbDeviceEvents(this);
-    if (auto* const events = dynamic_cast<IDeviceEventsExt*>(m_deviceEvents))
-        events->unregCbDeviceEventsExt(this);
+    UnRegisterForDeviceEvents(m_deviceEvents, this);
     if (auto* const events = dynamic_cast<IVessaEvents*>(m_deviceEvents)) events->unregCbVessaEvents(this);
 }
 
 // ---- Requests
 
-DMResult VessaDeviceListener::ring(bool on) {
-    FUNCLOG;
-    return m_hostCommand ? m_hostCommand->setRing(on) : DM_RESULT_FAIL;
-}
-
 DMResult VessaDeviceListener::getAudioState(AudioState& state) const {
-    FUNCLOG;
     state = AUDIO_STATE_UNKNOWN;
-    return m_hostCommand ? m_hostCommand->getAudioState(state) : DM_RESULT_FAIL;
-}
-
-DMResult VessaDeviceListener::setAudioState(AudioState state) {
-    FUNCLOG;
-    return m_hostCommand ? m_hostCommand->setAudioState(state) : DM_RESULT_FAIL;
-}
-
-DMResult VessaDeviceListener::getMute(bool& mute) const {
-    FUNCLOG;
-    return m_hostCommand ? m_hostCommand->getMute(mute) : DM_RESULT_FAIL;
+    return HostCommandListener::getAudioState(state);
 }
 
 DMResult VessaDeviceListener::setMute(bool mute) {
     FUNCLOG;
     return callHostCommand<IMOCCommand>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
                                         [&](auto& command) { return command.SetHeadsetMute(mute); });
-}
-
-DMResult VessaDeviceListener::getDeskrest(bool& on) const {
-    FUNCLOG;
-    return callHostCommand<IDeviceSettings>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
-                                            [&](auto& settings) { return settings.getDeskrestEnabled(on); });
-}
-
-DMResult VessaDeviceListener::setDeskrest(bool on) {
-    FUNCLOG;
-    return callHostCommand<IDeviceSettings>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
-                                            [&](auto& settings) { return settings.setDeskrestEnabled(on); });
 }
 
 DMResult VessaDeviceListener::getAudioMixerState(int32_t& state) const {
@@ -136,106 +92,11 @@ DMResult VessaDeviceListener::setAudioMixerState(int32_t state) {
                                           [&](auto& command) { return command.setCallMuteState(state); });
 }
 
-DMResult VessaDeviceListener::getDefaultLine(LineType& line) const {
-    FUNCLOG;
-    return callHostCommand<IDeviceSettings>(m_hostCommand, DM_RESULT_FAIL,
-                                            [&](auto& settings) { return settings.getPhoneLine(line); });
-}
-
 DMResult VessaDeviceListener::setDefaultLine(LineType line) {
-    FUNCLOG;
-    if (line == kLineAfterLast) return DM_RESULT_ILLEGAL_ARGUMENT;
-    return callHostCommand<IDeviceSettings>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
-                                            [&](auto& settings) { return settings.setPhoneLine(line); });
-}
-
-DMResult VessaDeviceListener::inCall(bool active) {
-    FUNCLOG;
-    return callHostCommand<IVOIPCall>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
-                                      [&](auto& call) { return call.setVOIPCallActive(active); });
-}
-
-DMResult VessaDeviceListener::setActiveLink(LineType line, bool active) {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(
-        m_hostCommand, DM_RESULT_FAIL, [&](auto& command) { return command.setActiveLink(line, active); });
-}
-
-DMResult VessaDeviceListener::isLineActive(LineType line, bool& active) const {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(
-        m_hostCommand, DM_RESULT_FAIL, [&](auto& command) { return command.isLineActive(line, active); });
-}
-
-DMResult VessaDeviceListener::hold(LineType line, bool on) {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(m_hostCommand, DM_RESULT_FAIL,
-                                            [&](auto& command) { return command.hold(line, on); });
-}
-
-DMResult VessaDeviceListener::getHoldState(LineType line, bool& on) {
-    FUNCLOG;
-    return callHostCommand<IHostCommandExt>(m_hostCommand, DM_RESULT_FAIL,
-                                            [&](auto& command) { return command.getHoldState(line, on); });
-}
-
-DMResult VessaDeviceListener::getAudioLinkState(AudioLinkState& state) const {
-    FUNCLOG;
-    state = AUDIO_LINK_STATE_IDLE;
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult VessaDeviceListener::getAudioLocation(AudioLocation& location) const {
-    FUNCLOG;
-    location = AUDIO_LOCATION_HEADSET;
-    return DM_RESULT_NOT_SUPPORTED;
-}
-
-DMResult VessaDeviceListener::registerCallback(IDeviceListenerCallback* callback) {
-    return m_events.subscribe(callback);
-}
-
-DMResult VessaDeviceListener::unregisterCallback(IDeviceListenerCallback* callback) {
-    return m_events.cancel(callback);
-}
-
-DMResult VessaDeviceListener::setInterfaceMixing(LineType, LineType, bool) {
-    return DM_RESULT_NOT_SUPPORTED;
+    return line == kLineAfterLast ? DM_RESULT_ILLEGAL_ARGUMENT : HostCommandListener::setDefaultLine(line);
 }
 
 // ---- Events
-
-// These buttons also come through `onButtonPressed`, and nobody asks a listener for the last two.
-void VessaDeviceListener::onTalkButtonPressed(const DeviceEventArgs&) {
-    FUNCLOG;
-}
-void VessaDeviceListener::onFlashButtonPressed(const DeviceEventArgs&) {
-    FUNCLOG;
-}
-void VessaDeviceListener::onSmartButtonPressed(const DeviceEventArgs&) {
-    FUNCLOG;
-}
-void VessaDeviceListener::onDeviceConfigReceived(const DeviceConfigEventArgs&) {
-    FUNCLOG;
-}
-void VessaDeviceListener::onDeviceVersionReceived(const DeviceVersionEventArgs&) {
-    FUNCLOG;
-}
-
-void VessaDeviceListener::onButtonPressed(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.headsetButton(args.button);
-}
-
-void VessaDeviceListener::onMuteStateChanged(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.muteState(args.mute);
-}
-
-void VessaDeviceListener::onAudioStateChanged(const DeviceEventArgs& args) {
-    FUNCLOG;
-    m_events.audioState(args.audioState);
-}
 
 void VessaDeviceListener::onBatteryLevelChanged(const BatteryLevelEventArgs&) {
     FUNCLOG;

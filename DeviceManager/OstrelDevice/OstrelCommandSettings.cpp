@@ -29,12 +29,7 @@ enum SensorControlShift {
 
 DMResult OstrelCommandBase::getVOIPBandwidth(AudioBandwidth& value) const {
     FUNCLOG;
-    return DM_xcptnet([&] {
-        uint32_t flags = 0;
-        if (const DMResult result = getFeatureValue(kBandwidth, flags)) return result;
-        value = flags & kVOIPWideBand ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
-        return DM_RESULT_SUCCESS;
-    });
+    return DM_xcptnet([&] { return readBandwidth(kVOIPWideBand, value); });
 }
 
 DMResult OstrelCommandBase::setVOIPBandwidth(AudioBandwidth value) {

@@ -49,19 +49,7 @@ void OstrelEvent::HandlePipeData(const uint8_t* report, int32_t length) {
     const uint8_t* const end = report + length;
     const std::string text(report + 1, std::find(report + 1, end, 0));
     if (startsWith(text, "ODP")) return textReceived(text);
-    if (length < 2) return;
-    switch (report[1]) {
-    case 0x11:
-        return PasswordReceived(report, length);
-    case 0x16:
-        return FeatureMaskReceived(report, length);
-    case 0x50:
-        return BaseSerialNumberReceived(report, length);
-    case 0x52:
-        return HeadsetSerialNumberReceived(report, length);
-    default:
-        LOG_DEBUG(logLine("OP case not handled "));
-    }
+    if (length >= 2 && !settingsAnswerReceived(report, length)) LOG_DEBUG(logLine("OP case not handled "));
 }
 
 void OstrelEvent::textReceived(const std::string& text) {

@@ -1,7 +1,5 @@
 #include "DeviceManager/Tq58Device/Tq58Event.h"
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
 #include "DeviceManager/Tq58Device/Tq58Command.h"
 
 namespace {
@@ -19,12 +17,9 @@ enum ButtonUsage : USAGE {
 } // namespace
 
 Tq58Event::Tq58Event(IDevice* device) : SimpleDeviceEvents(device) {
-    IDeviceAttributes* attributes = nullptr;
-    device->getDeviceAttributes(&attributes);
-    const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
-        attributes ? attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
     uint8_t id = 0;
-    if (input && input->GetReportID(0xE7, id) == DM_RESULT_SUCCESS) m_versionReport = id;
+    if (const auto input = inputUsage(); input && input->GetReportID(0xE7, id) == DM_RESULT_SUCCESS)
+        m_versionReport = id;
 }
 
 DMResult Tq58Event::setInputReport(const uint8_t* report, int32_t length) {

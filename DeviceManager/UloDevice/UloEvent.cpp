@@ -1,7 +1,7 @@
 #include "DeviceManager/UloDevice/UloEvent.h"
 
-#include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/UloDevice/UloCommand.h"
+#include "Utility/Trace.h"
 
 using namespace std::chrono_literals;
 
@@ -16,11 +16,9 @@ constexpr uint8_t kSetDeviceMute = 0x9C;
 
 } // namespace
 
-UloEvent::UloEvent(IDevice* device) : m_mixer(device), m_lastMuteChange(Platform::now() - 2s) {
-    IHostCommand* command = nullptr;
-    device->getHostCommand(&command);
-    m_command = dynamic_cast<UloCommand*>(command);
-}
+UloEvent::UloEvent(IDevice* device)
+    : SimpleDeviceEvents(device), m_command(dynamic_cast<UloCommand*>(hostCommand())),
+      m_lastMuteChange(Platform::now() - 2s) {}
 
 DMResult UloEvent::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
@@ -55,13 +53,11 @@ DMResult UloEvent::setInputReport(const uint8_t* report, int32_t length) {
 }
 
 void UloEvent::talkPressed(UloCommand& command, bool audioOn) {
-    const DeviceEventArgs talk{.button = HEADSET_BUTTON_TALK};
-    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, talk);
-    m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed, talk);
+    fireButton(HEADSET_BUTTON_TALK);
+    m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed,
+                        DeviceEventArgs{.button = HEADSET_BUTTON_TALK});
     command.SetAudioEnabled(audioOn);
-    m_deviceEvents.fire(&IDeviceEventsCallback::onAudioStateChanged,
-                        DeviceEventArgs{.button = HEADSET_BUTTON_AUDIO,
-                                        .audioState = audioOn ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF});
+    fireAudioState(audioOn);
     command.EnableAudio(audioOn);
 }
 

@@ -61,6 +61,13 @@ TEST_F(CallDevices, TheUserChoosesTheActiveOne) {
     EXPECT_FALSE(manager->isActiveDevice(nullptr));
 }
 
+TEST_F(CallDevices, MissedCallLeavesNoOpenMicrophone) {
+    ring(1);
+    EXPECT_EQ(manager->setActiveDevice(L"W"), CM_RESULT_SUCCESS);
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_FALSE(v->audioOn || w->audioOn);
+}
+
 TEST_F(CallDevices, CallControlOff) {
     forget();
     EXPECT_EQ(manager->setCallControl(false), CM_RESULT_SUCCESS);

@@ -176,7 +176,7 @@ TEST_F(CallStates, waitsForADevice) {
     const auto other = plug(L"W");
     EXPECT_TRUE(phone.waitFor(CALL_RINGING));
     EXPECT_TRUE(other->waitFor("ring 1"));
-    EXPECT_EQ(L"W", phone.last(CALL_RINGING).devicePath);
+    EXPECT_STREQ(L"W", phone.last(CALL_RINGING).devicePath);
     phone.report(&ICallManager::terminateCall, 1);
     EXPECT_FALSE(other->audioOn) << "a missed call leaves no open microphone";
 }

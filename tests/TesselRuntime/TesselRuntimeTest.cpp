@@ -123,6 +123,12 @@ TEST_F(TesselRuntimeTest, ARoleDecidesWhatThereIs) {
     EXPECT_EQ(InitTesselRuntime(), 0);
     InitTesselSupportModules();
     EXPECT_EQ(Accessible().names(), "CND");
+    ISessionManager* cleared = all.sessions;
+    ISessionManagerInt* untouched = all.sessionsInt;
+    EXPECT_EQ(getSessionManager(&cleared), SM_RESULT_NO_SESSION_MANAGER);
+    EXPECT_EQ(getSessionManagerInt(&untouched), SM_RESULT_NO_SESSION_MANAGER);
+    EXPECT_EQ(cleared, nullptr);
+    EXPECT_EQ(untouched, all.sessionsInt);
     EXPECT_EQ(getSessionManager(nullptr), SM_RESULT_INVALID_ARGUMENT);
     EXPECT_EQ(getSessionManagerInt(nullptr), SM_RESULT_INVALID_ARGUMENT);
     EXPECT_EQ(getConfigManager(nullptr), -1);

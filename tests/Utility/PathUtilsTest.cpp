@@ -158,6 +158,8 @@ TEST(TesselFrameworkUtil, FindsFrameworkAndProgramAboveTheirFiles) {
         EXPECT_EQ(locations.getCurrentPath(), c.current);
         EXPECT_EQ(locations.programName(), c.name);
     }
+    // This test lies in no bundle; it must not read what happens to be in the current folder.
+    EXPECT_EQ(PathUtils::getDefaultConfigFilePath(), L"/Resources/Tessel.config");
 }
 
 TEST(PathUtils, NamesPstoreMaps) {

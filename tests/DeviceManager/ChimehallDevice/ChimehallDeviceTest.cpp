@@ -1,8 +1,7 @@
 #include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
 #include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
 #include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 
 namespace {
@@ -10,23 +9,14 @@ namespace {
 using namespace Family;
 using C = ChimehallCommand;
 
-class Chimehall : public testing::Test {
+class Chimehall : public FamilyTest<ChimehallCommand, ChimehallEvent, ChimehallDeviceListener> {
 protected:
-    std::string receive(const Bytes& report) {
-        EXPECT_EQ(ringer.events().setInputReport(report.data(), static_cast<int32_t>(report.size())),
-                  DM_RESULT_SUCCESS);
-        return recorder.log.take();
-    }
-
     const Platform::FasterClock fast{20};
-    AttachedDevice<ChimehallCommand, ChimehallEvent, ChimehallDeviceListener> ringer{device(0x0410)};
-    VirtualDevice& unit = ringer.unit;
-    DeviceEventsRecorder recorder{ringer.events()};
 };
 
 TEST_F(Chimehall, commands) {
     // clang-format off
-    check<C>(unit, ringer.command(), {
+    check<C>(unit, command, {
         {{},        call(&C::setRing, true),                        0,                  "O 0B; O 0B 01"},
         {{},        call(&C::setRing, false),                       0,                  "O 0B"},
         {{0xA1, 0}, call(&C::setAudioState, AUDIO_STATE_MONOON),    0,                  "F A1 01"},
@@ -37,12 +27,12 @@ TEST_F(Chimehall, commands) {
     });
     // clang-format on
     unit.setFeature({0x09, 0x12, 0x34, 0xA6});
-    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_BASE, 6), "1.2.3");
-    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_REMOTE), "4.10.") << "cut to five characters";
-    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_BASE, 5), "2");
-    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_USB), "1A2D");
-    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_USB, 0), "1");
-    EXPECT_EQ(version(ringer.command(), VERSION_TYPE_TUNING), "5");
+    EXPECT_EQ(version(command, VERSION_TYPE_BASE, 6), "1.2.3");
+    EXPECT_EQ(version(command, VERSION_TYPE_REMOTE), "4.10.") << "cut to five characters";
+    EXPECT_EQ(version(command, VERSION_TYPE_BASE, 5), "2");
+    EXPECT_EQ(version(command, VERSION_TYPE_USB), "1A2D");
+    EXPECT_EQ(version(command, VERSION_TYPE_USB, 0), "1");
+    EXPECT_EQ(version(command, VERSION_TYPE_TUNING), "5");
 }
 
 TEST_F(Chimehall, buttons) {
@@ -73,7 +63,7 @@ TEST_F(Chimehall, buttons) {
 }
 
 TEST_F(Chimehall, brokenReports) {
-    feedBrokenReports(ringer.events(), {Family::buttons({0xA1, 0xB1, 0xB5, 0xB7}), Family::buttons({})});
+    feedBrokenReports(events, {Family::buttons({0xA1, 0xB1, 0xB5, 0xB7}), Family::buttons({})});
     receive(Family::buttons({}));
     EXPECT_EQ(receive(Family::buttons({0xB7})), "button 7; talk 7");
 }

@@ -2,8 +2,7 @@
 #include "DeviceManager/CindrelDevice/Cindrel5Event.h"
 #include "DeviceManager/CindrelDevice/CindrelCommand.h"
 #include "DeviceManager/CindrelDevice/CindrelEvent.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 
 namespace {
@@ -11,19 +10,9 @@ namespace {
 using namespace Family;
 
 template <typename Command, typename Events>
-class Adapter : public testing::Test {
+class Adapter : public FamilyTest<Command, Events> {
 protected:
-    std::string receive(const Bytes& report) {
-        EXPECT_EQ(adapter.events().setInputReport(report.data(), static_cast<int32_t>(report.size())),
-                  DM_RESULT_SUCCESS);
-        return recorder.log.take();
-    }
-
     const Platform::FasterClock fast{20};
-    AttachedDevice<Command, Events> adapter{device()};
-    VirtualDevice& unit = adapter.unit;
-    Command& command = adapter.command();
-    DeviceEventsRecorder recorder{adapter.events()};
 };
 
 struct UsageCase {
@@ -84,7 +73,7 @@ TEST_F(Cindrel, buttons) {
     EXPECT_EQ(command.setAudioState(AUDIO_STATE_MONOOFF), DM_RESULT_FAIL) << "as the adapter reported";
     unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
     EXPECT_EQ(receive(Family::buttons({0xB5})), "");
-    feedBrokenReports(adapter.events(), {Family::buttons({0xA1, 0xB1, 0xB5, 0xB7})});
+    feedBrokenReports(events, {Family::buttons({0xA1, 0xB1, 0xB5, 0xB7})});
 }
 
 using Cindrel5 = Adapter<Cindrel5Command, Cindrel5Event>;
@@ -144,7 +133,7 @@ TEST_F(Cindrel5, usages) {
     EXPECT_EQ(receive({7, 0x20, 1, 0}), "moc 1 32");
     EXPECT_EQ(receive({7, 0x20, 1}), "");
     const Bytes callState{7, 0x17, 1, 0};
-    feedBrokenReports(adapter.events(), {Family::buttons({0x80, 0xA1, 0xB5, 0xB7}), callState});
+    feedBrokenReports(events, {Family::buttons({0x80, 0xA1, 0xB5, 0xB7}), callState});
 }
 
 TEST_F(Cindrel5, talkWithADialTone) {

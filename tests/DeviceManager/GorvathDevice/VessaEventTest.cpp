@@ -2,10 +2,9 @@
 // What the input reports of a wireless DECT headset become: device events and, from them, listener events.
 
 #include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 #include "tests/DeviceManager/GorvathDevice/DectHeadset.h"
-
-#include <random>
 
 namespace {
 
@@ -285,25 +284,9 @@ TEST(VessaEvent, SurvivesEveryReport) {
     Headset headset;
     Bytes password(34, 'x');
     password[0] = 3, password[1] = 0x11;
-    for (const Bytes& report : {
-             password, Bytes{3,     0x16, 0, 1, 2,      3, 4},
-              Bytes{3,    0x20,        1        },
-              Bytes{5,     1   },
-             Bytes{6,    1,       2,  3,   4, 5, 6},
-              Bytes{7,    9,    1     },
-              Bytes{1, 0xFF, 0xFF,0xFF,   0x01    }
-    })
-        for (size_t length = 0; length <= report.size(); ++length)
-            headset.report(
-                Bytes(report.begin(), report.begin() + length)); // the sanitizer sees any byte more
-    std::mt19937 random(1);
-    for (int round = 0; round < 300; ++round) {
-        Bytes report(random() % 40);
-        for (uint8_t& byte : report)
-            byte = static_cast<uint8_t>(random());
-        if (!report.empty()) report[0] %= 8;
-        headset.report(report);
-    }
+    const Bytes featureLock{3, 0x16, 0, 1, 2, 3, 4}, versions{6, 1, 2, 3, 4, 5, 6}, callState{7, 9, 1};
+    const Bytes allUsages{1, 0xFF, 0xFF, 0xFF, 0x01};
+    Family::feedBrokenReports(headset.events(), {password, featureLock, versions, callState, allUsages});
     headset.report(kNothing);
     EXPECT_EQ(headset.report(active({0xB7})), "talk 7; button 7");
 }

@@ -1,7 +1,6 @@
 #include "DeviceManager/MarivoDevice/MarivoCommand.h"
 #include "DeviceManager/MarivoDevice/MarivoEvent.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 
 namespace {
@@ -33,10 +32,12 @@ VirtualDevice::Description describe() {
     return device;
 }
 
-class Marivo : public testing::Test {
+class Marivo : public FamilyTest<MarivoCommand, MarivoEvent> {
 protected:
-    /// Answers the events of the report, which has come in then.
-    void receive(const Bytes& report) {
+    Marivo() : FamilyTest(describe()) {}
+
+    /// Sends the report and waits until it has come in.
+    void arrive(const Bytes& report) {
         unit.send(report);
         unit.send({1, 0x04}); // talk
         recorder.log.take(2);
@@ -44,10 +45,6 @@ protected:
     }
 
     const Platform::FasterClock fast{20};
-    AttachedDevice<MarivoCommand, MarivoEvent> base{describe()};
-    VirtualDevice& unit = base.unit;
-    MarivoCommand& command = base.command();
-    DeviceEventsRecorder recorder{base.events()};
 };
 
 TEST_F(Marivo, commandsThePairedPhone) {
@@ -126,14 +123,14 @@ TEST_F(Marivo, linesThatItReports) {
 
 TEST_F(Marivo, versionsOfItsParts) {
     constexpr VersionType kAbsent = static_cast<VersionType>(6);
-    receive({0x84, 0x1F, 0x0A});
+    arrive({0x84, 0x1F, 0x0A});
     EXPECT_EQ(version(command, VERSION_TYPE_BASE), "a.1f");
     EXPECT_EQ(version(command, VERSION_TYPE_BASE, 4), "2");
-    receive({0x85, 0xFF, 0xFF});
+    arrive({0x85, 0xFF, 0xFF});
     EXPECT_EQ(version(command, VERSION_TYPE_REMOTE), "0");
-    receive({0x91, 4, 3, 2, 1});
+    arrive({0x91, 4, 3, 2, 1});
     EXPECT_EQ(version(command, VERSION_TYPE_BLUETOOTH), "01.02.03, 04");
-    receive({0x8D, 0x41, 0x42});
+    arrive({0x8D, 0x41, 0x42});
     EXPECT_EQ(version(command, VERSION_TYPE_TUNING), "AB");
     EXPECT_EQ(version(command, VERSION_TYPE_USB), "1a2d");
     EXPECT_EQ(version(command, kAbsent), "8");

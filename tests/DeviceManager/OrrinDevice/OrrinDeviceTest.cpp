@@ -1,19 +1,17 @@
 #include "DeviceManager/OrrinDevice/OrrinCommand.h"
 #include "DeviceManager/OrrinDevice/OrrinEvent.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 
 namespace {
 
 using namespace Family;
 using C = OrrinCommand;
 
-class Orrin : public testing::Test {
+class Orrin : public FamilyTest<OrrinCommand, OrrinEvent> {
 protected:
+    Orrin() : FamilyTest(device(0xAB01)) {}
+
     const Platform::FasterClock fast{20};
-    AttachedDevice<OrrinCommand, OrrinEvent> station{device(0xAB01)};
-    VirtualDevice& unit = station.unit;
-    OrrinCommand& command = station.command();
 };
 
 TEST_F(Orrin, registersAgainAfterADetach) {
@@ -75,7 +73,6 @@ TEST_F(Orrin, passwordHasItsOwnReport) {
 }
 
 TEST_F(Orrin, versionsOfItsParts) {
-    DeviceEventsRecorder recorder(station.events());
     const auto report = [&](const Bytes& bytes) {
         unit.send(bytes);
         unit.send(buttons({0xB7})); // it has come in when this one has
@@ -95,7 +92,7 @@ TEST_F(Orrin, versionsOfItsParts) {
     EXPECT_EQ(version(command, VERSION_TYPE_BLUETOOTH), "5");
 
     const Bytes versions{0x84, 0x0A, 0x01};
-    feedBrokenReports(station.events(), {buttons({0x80, 0xB1, 0xB5}), versions, answer("\x11"), answer("P")});
+    feedBrokenReports(events, {buttons({0x80, 0xB1, 0xB5}), versions, answer("\x11"), answer("P")});
 }
 
 } // namespace

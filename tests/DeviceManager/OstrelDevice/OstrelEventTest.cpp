@@ -3,8 +3,7 @@
 
 #include "DeviceManager/OstrelDevice/OstrelEvent.h"
 #include "DeviceManager/OstrelDevice/OstrelCommand.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 #include "tests/LogCapture.h"
 
@@ -14,17 +13,9 @@ using namespace Family;
 
 constexpr char kLogStart[] = "void OstrelEvent::HandlePipeData(const uint8_t *, int32_t) ";
 
-class OstrelEvents : public testing::Test {
+class OstrelEvents : public FamilyTest<OstrelCommand, OstrelEvent> {
 protected:
-    std::string receive(const Bytes& report) {
-        EXPECT_EQ(events.setInputReport(report.data(), static_cast<int32_t>(report.size())),
-                  DM_RESULT_SUCCESS);
-        return recorder.log.take();
-    }
-
-    AttachedDevice<OstrelCommand, OstrelEvent> headset{device(0x0417)};
-    OstrelEvent& events = headset.events();
-    DeviceEventsRecorder recorder{events};
+    OstrelEvents() : FamilyTest(device(0x0417)) {}
 };
 
 TEST_F(OstrelEvents, usages) {
@@ -47,8 +38,8 @@ TEST_F(OstrelEvents, usages) {
         {0xBF, "button 15",            ""                    },
         {0xF9, "moc 1 128; sense 1 2", "moc 0 128; sense 0 2"},
     };
-    headset.unit.setFeature({0x80, 2});
-    headset.unit.setFeature({0x81, 2});
+    unit.setFeature({0x80, 2});
+    unit.setFeature({0x81, 2});
     for (const auto& one : cases) {
         EXPECT_EQ(receive(buttons({one.usage}, 2)), one.made) << std::hex << int{one.usage};
         EXPECT_EQ(receive(buttons({one.usage}, 2)), "");
@@ -61,18 +52,18 @@ TEST_F(OstrelEvents, usages) {
 }
 
 TEST_F(OstrelEvents, muteStateIsWhatTheDeviceTells) {
-    headset.command().registerCommand(REGISTRATION_EXSIGNCM); // takes part in the computer's sound
+    command.registerCommand(REGISTRATION_EXSIGNCM); // takes part in the computer's sound
     mixer.known = true;
-    headset.unit.setFeature({0xB5, 1});
+    unit.setFeature({0xB5, 1});
     EXPECT_EQ(receive(buttons({0xB5})), "mute 1; button 5");
     EXPECT_TRUE(mixer.muted);
     receive(buttons({}));
-    headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
+    unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
     EXPECT_EQ(receive(buttons({0xB5})), "") << "it does not tell";
     EXPECT_TRUE(mixer.muted);
     receive(buttons({}));
-    headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Done);
-    headset.unit.setFeature({0xB5, 0});
+    unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Done);
+    unit.setFeature({0xB5, 0});
     EXPECT_EQ(receive(buttons({0x9C})), "mute 0; button 5");
     EXPECT_FALSE(mixer.muted);
 }
@@ -84,7 +75,7 @@ TEST_F(OstrelEvents, textAnswers) {
               std::tuple(4, 100, 6));
     EXPECT_EQ(receive(answer("odp,01,1000,006,Ostrel")), "state 10");
     EXPECT_STREQ(state().text, "Ostrel");
-    EXPECT_EQ(state().name, headset.unit.path());
+    EXPECT_EQ(state().name, unit.path());
 
     const std::pair<const char*, int> proximities[] = {
         {"ODP,01,1000,062,00", 2},
@@ -105,7 +96,7 @@ TEST_F(OstrelEvents, textAnswers) {
 TEST_F(OstrelEvents, callerIdStaysOutOfTheLog) {
     const LogCapture log;
     EXPECT_EQ(receive(answer("ODP,01,1100,031,4+4915112345")), "presence 4 '+4915112345'");
-    EXPECT_STREQ(headset.command().getCallerId(), L"+4915112345");
+    EXPECT_STREQ(command.getCallerId(), L"+4915112345");
     EXPECT_EQ(receive(answer("ODP,01,1100,010,1")), "");
     Bytes password = answer("1,2,3,4,5,secret");
     password[1] = 0x11;

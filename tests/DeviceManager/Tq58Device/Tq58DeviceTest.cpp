@@ -1,7 +1,6 @@
 #include "DeviceManager/Tq58Device/Tq58Command.h"
 #include "DeviceManager/Tq58Device/Tq58Event.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 
 namespace {
@@ -24,19 +23,11 @@ VirtualDevice::Description describe() {
     return device;
 }
 
-class Tq58 : public testing::Test {
+class Tq58 : public FamilyTest<Tq58Command, Tq58Event> {
 protected:
-    std::string receive(const Bytes& report) {
-        EXPECT_EQ(adapter.events().setInputReport(report.data(), static_cast<int32_t>(report.size())),
-                  DM_RESULT_SUCCESS);
-        return recorder.log.take();
-    }
+    Tq58() : FamilyTest(describe()) {}
 
     const Platform::FasterClock fast{20};
-    AttachedDevice<Tq58Command, Tq58Event> adapter{describe()};
-    VirtualDevice& unit = adapter.unit;
-    Tq58Command& command = adapter.command();
-    DeviceEventsRecorder recorder{adapter.events()};
 };
 
 TEST_F(Tq58, commands) {
@@ -89,9 +80,9 @@ TEST_F(Tq58, reports) {
     receive({7, 0, 0x12, 0xAB, 0x34, 0x92});
     EXPECT_EQ(command.getProductId(), 0xAB12);
     EXPECT_EQ(command.getVersionNumber(), 0x9234);
-    feedBrokenReports(adapter.events(), {
-                                            {3,  0x3F},
-                                            { 7, 0, 1, 2, 3, 4, 5}
+    feedBrokenReports(events, {
+                                  {3,  0x3F},
+                                  { 7, 0, 1, 2, 3, 4, 5}
     });
 }
 

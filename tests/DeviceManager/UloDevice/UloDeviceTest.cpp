@@ -1,8 +1,7 @@
 // labels: threads
 #include "DeviceManager/UloDevice/UloCommand.h"
 #include "DeviceManager/UloDevice/UloEvent.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 
 namespace {
@@ -23,18 +22,9 @@ VirtualDevice::Description describe(uint32_t outputBytes) {
     return device;
 }
 
-class Ulo : public testing::Test {
+class Ulo : public FamilyTest<UloCommand, UloEvent> {
 protected:
-    std::string receive(const Bytes& report) {
-        EXPECT_EQ(device.events().setInputReport(report.data(), static_cast<int32_t>(report.size())),
-                  DM_RESULT_SUCCESS);
-        return recorder.log.take();
-    }
-
-    AttachedDevice<UloCommand, UloEvent> device{describe(16)};
-    VirtualDevice& unit = device.unit;
-    UloCommand& command = device.command();
-    DeviceEventsRecorder recorder{device.events()};
+    Ulo() : FamilyTest(describe(16)) {}
 };
 
 TEST_F(Ulo, requests) {
@@ -92,10 +82,10 @@ TEST_F(Ulo, reports) {
     EXPECT_EQ(receive({0x20, 3, 0x18, 1}), "");
     EXPECT_TRUE(command.GetVoipReady());
     EXPECT_EQ(receive({0x20, 3, 0x30, 1}), "");
-    feedBrokenReports(device.events(), {
-                                           {0x10,  4, 0x10, 1, 2},
-                                           {0x10,    3,     0x1C,      1},
-                                           {0x10, 2,0x30}
+    feedBrokenReports(events, {
+                                  {0x10,  4, 0x10, 1, 2},
+                                  {0x10,    3,     0x1C,      1},
+                                  {0x10, 2,0x30}
     });
 }
 

@@ -20,6 +20,7 @@ namespace {
 TEST(RestModule, ClosesWhileFirmwareIsUpdated) {
     const TemporaryHome home;
     const VirtualBus bus;
+    const Platform::FasterClock fast(20);
     // Outside a bundle the program's resources lie beside it.
     const std::filesystem::path certificate =
         std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Resources/cvxlocalcert.pem";

@@ -97,7 +97,7 @@ TEST_F(RestService, CallsAreAnsweredWithTheHeadset) {
     incoming.back().second = "Unknown";
     EXPECT_EQ(client.result("CallServices/IncomingCall", incoming), "true");
     ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::Ring); }));
-    EXPECT_THAT(client.result("CallServices/CallManagerState"), HasSubstr(R"("CallId":7)"));
+    EXPECT_THAT(client.result("CallServices/CallManagerState"), HasSubstr(R"("Source":"cli")"));
 
     headset.talk();
     std::string events;

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "DeviceManager/FirstGeneration/DeviceListenerQuery.h"
+#include "DeviceManager/FirstGeneration/ListenerEvents.h"
+#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "DeviceManager/Interfaces/IDeviceListener.h"
+
+class IDevice;
+class IHostCommand;
+
+/// What the listeners of all first-generation devices do alike: they carry requests to the device's host
+/// command and turn its buttons, mute and audio state into listener events. A listener derives from it,
+/// overrides what its devices do differently and subscribes itself to the device's events.
+class HostCommandListener : public IDeviceListenerDisposable,
+                            public IDeviceEventsCallback,
+                            public IDeviceEventsExtCallback {
+public:
+    HostCommandListener(const HostCommandListener&) = delete;
+    HostCommandListener& operator=(const HostCommandListener&) = delete;
+
+    void Release() override { delete this; }
+
+    IDeviceListenerQuery* getQuery() override { return &m_query; }
+    DMResult ring(bool on) override;
+    DMResult getAudioState(AudioState& state) const override;
+    DMResult setAudioState(AudioState state) override;
+    DMResult getMute(bool& mute) const override;
+    DMResult getDeskrest(bool& on) const override;
+    DMResult setDeskrest(bool on) override;
+    DMResult getAudioMixerState(int32_t&) const override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult setAudioMixerState(int32_t) override { return DM_RESULT_NOT_SUPPORTED; }
+    DMResult getDefaultLine(LineType& line) const override;
+    DMResult setDefaultLine(LineType line) override;
+    DMResult inCall(bool active) override;
+    DMResult setActiveLink(LineType line, bool active) override;
+    DMResult isLineActive(LineType line, bool& active) const override;
+    DMResult hold(LineType line, bool on) override;
+    DMResult getHoldState(LineType line, bool& on) override;
+    DMResult getAudioLinkState(AudioLinkState& state) const override;
+    DMResult getAudioLocation(AudioLocation& location) const override;
+    DMResult registerCallback(IDeviceListenerCallback* callback) override;
+    DMResult unregisterCallback(IDeviceListenerCallback* callback) override;
+    DMResult setInterfaceMixing(LineType, LineType, bool) override { return DM_RESULT_NOT_SUPPORTED; }
+
+    // Every button, talk included, also comes through `onButtonPressed`; the others add nothing.
+    void onTalkButtonPressed(const DeviceEventArgs&) override {}
+    void onFlashButtonPressed(const DeviceEventArgs&) override {}
+    void onSmartButtonPressed(const DeviceEventArgs&) override {}
+    void onButtonPressed(const DeviceEventArgs& args) override;
+    void onMuteStateChanged(const DeviceEventArgs& args) override;
+    void onAudioStateChanged(const DeviceEventArgs& args) override;
+    void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
+
+protected:
+    /// What requests answer when the host command is missing or does not offer them.
+    struct Missing {
+        DMResult request = DM_RESULT_NOT_SUPPORTED;
+        DMResult lineState = DM_RESULT_NOT_SUPPORTED; ///< for questions about a line
+    };
+
+    /// The device owns this object; its events and host command exist before and outlive it.
+    HostCommandListener(IDevice* device, Missing missing);
+    ~HostCommandListener() override = default;
+
+    IHostCommand* m_hostCommand = nullptr;
+    IDeviceEvents* m_deviceEvents = nullptr;
+    ListenerEvents m_events;
+
+private:
+    const Missing m_missing;
+    DeviceListenerQuery m_query{this};
+};
