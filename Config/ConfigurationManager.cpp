@@ -65,6 +65,16 @@ std::optional<JsonDeSerializer> GetRawConfigurationFromFile(const fs::path& path
     return document;
 }
 
+/// A slip of the pen in a file must not cost its writer all the rest.
+void keepUnreadableFile(const fs::path& path) {
+    std::ifstream file(path);
+    if (!file || JsonDeSerializer(file).isSound()) return;
+    const fs::path copy = path.string() + ".broken";
+    LOG_WARN("The configuration file has an error and is replaced. It is kept as " + copy.string());
+    std::error_code failed;
+    fs::copy_file(path, copy, fs::copy_options::overwrite_existing, failed);
+}
+
 bool SaveRawConfigurationToFile(const JsonSerializer& document, const fs::path& path,
                                 std::optional<mode_t> rights) {
     FUNCLOG;
@@ -74,6 +84,7 @@ bool SaveRawConfigurationToFile(const JsonSerializer& document, const fs::path& 
         LOG_DEBUG("Could not open configuration file: %s", std::strerror(errno));
         return false;
     }
+    keepUnreadableFile(path);
     std::ostringstream text;
     document.serializeToFile(text);
     if (!file.commit(text.str(), rights)) {

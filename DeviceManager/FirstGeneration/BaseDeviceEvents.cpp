@@ -1,6 +1,5 @@
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 
-#include "DeviceManager/AudioMixer/IAudioMixer.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDevice.h"
@@ -12,19 +11,14 @@ constexpr uint8_t kDfuIgnored = 0xFF; // second byte of a firmware-update report
 
 } // namespace
 
-BaseDeviceEvents::BaseDeviceEvents(IDevice* device) : m_device(device) {
+BaseDeviceEvents::BaseDeviceEvents(IDevice* device) : m_device(device), m_audioMixer(device) {
     FUNCLOG;
     m_device->getDeviceAttributes(&m_attributes);
     m_device->getHostCommand(&m_hostCommand);
     InitReportIDs();
 }
 
-BaseDeviceEvents::~BaseDeviceEvents() {
-    FUNCLOG;
-    if (!m_audioMixer) return;
-    m_audioMixer->detach();
-    m_audioMixer->Release();
-}
+BaseDeviceEvents::~BaseDeviceEvents() = default;
 
 void BaseDeviceEvents::InitReportIDs() {
     const InputUsage input = inputUsage();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "DeviceManager/FirstGeneration/DeviceEventsQuery.h"
+#include "DeviceManager/FirstGeneration/HeadsetMixer.h"
 #include "DeviceManager/FirstGeneration/HeadsetStateEvent.h"
 #include "DeviceManager/HidPipe/HidPipeDataDecode.h"
 #include "DeviceManager/Interfaces/DMEvent.h"
@@ -14,7 +15,6 @@
 #include <vector>
 
 class BaseHostCommand;
-class IAudioMixer;
 class IDevice;
 class IDeviceAttributes;
 class IHostCommand;
@@ -113,7 +113,7 @@ protected:
     bool IsConexantDevice() const; ///< its mute usage carries the state instead of a press
     bool HasMuteChangedUsage() const;
     bool GetDockStateValid() const; ///< asks the device
-    void InitAudioMixer();
+    HeadsetMixer* audioMixer();     ///< null while the device takes no part in the computer's sound
 
     // The host command as what a step needs; null when it is not of that kind, or missing.
     BaseHostCommand* baseHostCommand() const;
@@ -147,8 +147,6 @@ protected:
     DMEvent<IHIDPipeEventsCallback> m_hidPipeEvents;
     DMEvent<IDFUEventsCallback> m_dfuEvents;
 
-    IAudioMixer* m_audioMixer = nullptr; ///< attached on first use, owned
-
     // Ids of the input reports that carry a whole structured report; empty where the device has none.
     std::optional<uint8_t> m_versionReport;
     std::optional<uint8_t> m_dfuReport;
@@ -165,6 +163,7 @@ private:
     void hidPipeReportReceived(const uint8_t* report, int32_t length);
     DMResult usageReportReceived(const uint8_t* report, int32_t length);
 
+    HeadsetMixer m_audioMixer;
     HidPipeDataDecode m_hidPipeDecoder;
     DeviceEventsQuery m_query{this};
 };

@@ -1,13 +1,11 @@
 // The steps that turn a usage of a first-generation device into events.
 
-#include "DeviceManager/AudioMixer/IAudioMixer.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
 #include <iterator>
-#include <utility>
 
 void BaseDeviceEvents::fireButton(HeadsetButton button) {
     m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, DeviceEventArgs{.button = button});
@@ -190,38 +188,23 @@ void BaseDeviceEvents::MOCMicrophoneChange(bool on) {
 
 // ---- The computer's sound
 
-void BaseDeviceEvents::InitAudioMixer() {
+HeadsetMixer* BaseDeviceEvents::audioMixer() {
     const IHostCommandInternal* const command = hostCommandInternal();
-    if (m_audioMixer || !command || !command->isExclusive()) return;
-    LOG_INFO("Attaching to audio mixer");
-    if (getAudioMixer(&m_audioMixer) == -1) return;
-    wchar_t name[256] = {};
-    m_device->getProductName(name, std::size(name));
-    if (m_audioMixer->attach(name)) return;
-    LOG_WARN("Mixer Attach failed");
-    std::exchange(m_audioMixer, nullptr)->Release();
+    const bool isExclusive = command && command->isExclusive();
+    return isExclusive || m_audioMixer.isAttached() ? &m_audioMixer : nullptr;
 }
 
 void BaseDeviceEvents::AudioMixerIncreaseVolume() {
     FUNCLOG;
-    InitAudioMixer();
-    if (!m_audioMixer) return;
-    LOG_DEBUG("Incrementing audio mixer volume");
-    m_audioMixer->incrementVolume();
+    if (HeadsetMixer* const mixer = audioMixer()) mixer->increaseVolume();
 }
 
 void BaseDeviceEvents::AudioMixerDecreaseVolume() {
     FUNCLOG;
-    InitAudioMixer();
-    if (!m_audioMixer) return;
-    LOG_DEBUG("Decrementing audio mixer volume");
-    m_audioMixer->decrementVolume();
+    if (HeadsetMixer* const mixer = audioMixer()) mixer->decreaseVolume();
 }
 
 void BaseDeviceEvents::AudioMixerMicrophoneMute(bool mute) {
     FUNCLOG;
-    InitAudioMixer();
-    if (!m_audioMixer || m_audioMixer->getMicrophoneMute() == mute) return;
-    LOG_DEBUG("Setting audio mixer mute: ");
-    m_audioMixer->setMicrophoneMute(mute);
+    if (HeadsetMixer* const mixer = audioMixer()) mixer->muteMicrophone(mute);
 }

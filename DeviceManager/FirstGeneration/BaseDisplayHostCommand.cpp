@@ -7,8 +7,7 @@
 
 DMResult BaseDisplayHostCommand::setAudioState(AudioState state) {
     FUNCLOG;
-    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return setOutputUsage(0xA1, state == AUDIO_STATE_MONOON); });
+    return writeAudioState(state);
 }
 
 DMResult BaseDisplayHostCommand::registerCommand(RegistrationType type) {

@@ -389,8 +389,11 @@ protected:
     DMResult changeValueOrFail(uint16_t usage, const std::function<uint32_t(uint32_t)>& change);
     DMResult getToneControl(LineType line, ToneLevel& level) const;
     DMResult setToneControl(LineType line, ToneLevel level);
+    DMResult writeTWAPeriod(TWAPeriod value); ///< every value, TWA_PERIOD_UNKNOWN too
     bool getAudioEnabled() const;
     DMResult setAudioEnabled(bool on);
+    /// `setAudioState` of devices that take it in an output report.
+    DMResult writeAudioState(AudioState state);
     DMResult setDialedKey(int32_t key);
     /// "1.2.3" from the device's version array; empty when it has none.
     std::wstring getFirmwareVersion(VersionType type) const;

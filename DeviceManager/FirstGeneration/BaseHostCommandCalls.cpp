@@ -200,3 +200,8 @@ DMResult BaseHostCommand::setAudioEnabled(bool on) {
     return hasButton(AudioEnabled, ReportTypeFeature) ? writeButton(AudioEnabled, on)
                                                       : DM_RESULT_NOT_SUPPORTED;
 }
+
+DMResult BaseHostCommand::writeAudioState(AudioState state) {
+    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] { return setOutputUsage(AudioEnabled, state == AUDIO_STATE_MONOON); });
+}

@@ -281,7 +281,11 @@ DMResult BaseHostCommand::getTWAPeriod(TWAPeriod& value) const {
 
 DMResult BaseHostCommand::setTWAPeriod(TWAPeriod value) {
     FUNCLOG;
-    return value == TWA_PERIOD_UNKNOWN ? DM_RESULT_FAIL : writePacked(kTWAPeriod, value);
+    return value == TWA_PERIOD_UNKNOWN ? DM_RESULT_FAIL : writeTWAPeriod(value);
+}
+
+DMResult BaseHostCommand::writeTWAPeriod(TWAPeriod value) {
+    return writePacked(kTWAPeriod, value);
 }
 
 DMResult BaseHostCommand::restoreDefaultSettings() {

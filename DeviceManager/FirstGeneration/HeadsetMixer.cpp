@@ -14,6 +14,7 @@ HeadsetMixer::~HeadsetMixer() = default;
 
 IAudioMixer& HeadsetMixer::mixer() {
     if (m_mixer) return *m_mixer;
+    LOG_INFO("Attaching to audio mixer");
     IAudioMixer* found = nullptr;
     if (getAudioMixer(&found) == -1 || !found) return m_none;
     wchar_t name[1024] = {};
@@ -28,14 +29,20 @@ IAudioMixer& HeadsetMixer::mixer() {
 }
 
 void HeadsetMixer::increaseVolume() {
-    mixer().incrementVolume();
+    IAudioMixer& found = mixer();
+    if (m_mixer) LOG_DEBUG("Incrementing audio mixer volume");
+    found.incrementVolume();
 }
 
 void HeadsetMixer::decreaseVolume() {
-    mixer().decrementVolume();
+    IAudioMixer& found = mixer();
+    if (m_mixer) LOG_DEBUG("Decrementing audio mixer volume");
+    found.decrementVolume();
 }
 
 void HeadsetMixer::muteMicrophone(bool mute) {
     IAudioMixer& found = mixer();
-    if (found.getMicrophoneMute() != mute) found.setMicrophoneMute(mute);
+    if (found.getMicrophoneMute() == mute) return;
+    if (m_mixer) LOG_DEBUG("Setting audio mixer mute: ");
+    found.setMicrophoneMute(mute);
 }

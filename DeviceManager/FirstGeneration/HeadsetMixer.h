@@ -14,6 +14,7 @@ public:
     explicit HeadsetMixer(IDevice* device) : m_device(device) {}
     ~HeadsetMixer(); ///< lets the sound device go
 
+    bool isAttached() const { return m_mixer != nullptr; }
     void increaseVolume();
     void decreaseVolume();
     void muteMicrophone(bool mute);

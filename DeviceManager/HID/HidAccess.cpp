@@ -146,7 +146,11 @@ void attachAgain(const std::wstring& path) {
 
 void detachRemoved(const std::wstring& path) {
     const DevicePtr device = openDevice(path);
-    if (!device || !device->detach()) return;
+    const PlatformDevice platformDevice = device ? device->attached() : nullptr;
+    const auto watching = watcher();
+    // One that is present was opened when the device was back already.
+    if (!platformDevice || !watching || watching->IsPresent(*platformDevice)) return;
+    if (!device->detach(platformDevice.get())) return;
     LOG_DEBUG("hidal:hid_device_notification_callback: Close hid device on removal: " + narrow(path));
     device->queue.runAndWait([] {}); // the readers have all its reports before anybody hears of the removal
     release(device);

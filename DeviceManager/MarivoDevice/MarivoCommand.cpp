@@ -10,7 +10,6 @@
 namespace {
 
 constexpr uint16_t kPage = 0xFFA0;
-constexpr uint16_t kProtection = 0xAA;
 constexpr uint16_t kPhoneCommand = 0x30;
 
 struct Line {
@@ -56,8 +55,7 @@ DMResult MarivoCommand::getAudioState(AudioState& state) const {
 
 DMResult MarivoCommand::setAudioState(AudioState state) {
     FUNCLOG;
-    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return setOutputUsage(0xA1, state == AUDIO_STATE_MONOON); });
+    return writeAudioState(state);
 }
 
 DMResult MarivoCommand::setHeadsetMute(bool mute) {
@@ -150,8 +148,7 @@ DMResult MarivoCommand::setG616Enabled(bool on)               { FUNCLOG; return 
 
 DMResult MarivoCommand::setTWAPeriod(TWAPeriod value) {
     FUNCLOG;
-    const auto change = [&](uint32_t all) { return (all & 0x0F) | static_cast<uint32_t>(value) << 4; };
-    return DM_xcptnet([&] { return m_features.changeValue(kProtection, change); });
+    return writeTWAPeriod(value);
 }
 
 // ---- The paired phone

@@ -11,7 +11,6 @@ namespace {
 
 constexpr uint16_t kOwnRingTone = 0xC7; ///< of devices without the next one
 constexpr uint16_t kBaseRingTones = 0xC8;
-constexpr uint16_t kProtection = 0xAA;
 
 /// A part of the base station that is not there.
 constexpr uint32_t kNone = 0xFFFF;
@@ -28,8 +27,7 @@ DMResult OrrinCommand::getAudioState(AudioState& state) const {
 
 DMResult OrrinCommand::setAudioState(AudioState state) {
     FUNCLOG;
-    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return setOutputUsage(0xA1, state == AUDIO_STATE_MONOON); });
+    return writeAudioState(state);
 }
 
 bool OrrinCommand::isSupported(FeatureType feature) const {
@@ -119,6 +117,5 @@ DMResult OrrinCommand::setG616Enabled(bool on)               { FUNCLOG; return s
 
 DMResult OrrinCommand::setTWAPeriod(TWAPeriod value) {
     FUNCLOG;
-    const auto change = [&](uint32_t all) { return (all & 0x0F) | static_cast<uint32_t>(value) << 4; };
-    return DM_xcptnet([&] { return m_features.changeValue(kProtection, change); });
+    return writeTWAPeriod(value);
 }

@@ -23,7 +23,6 @@ enum HeadsetUsage : uint16_t {
     Wearable = 0x9C,
     Corded = 0x9D,
     Ringer = 0x9E,
-    Audio = 0xA1,
     RadioPower = 0xA9,
     TakesTexts = 0xCF,
 };
@@ -115,9 +114,8 @@ DMResult OstrelCommandBase::setRing(bool on) {
 
 DMResult OstrelCommandBase::setAudioState(AudioState state) {
     FUNCLOG;
-    if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
     const std::lock_guard lock(m_audioMutex);
-    return switchOutput(Audio, state == AUDIO_STATE_MONOON);
+    return writeAudioState(state);
 }
 
 // ---- Identity

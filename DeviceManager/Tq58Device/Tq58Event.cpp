@@ -5,6 +5,7 @@
 namespace {
 
 constexpr uint8_t kButtonReport = 3;
+constexpr char kOperation[] = "virtual DMResult Tq58Event::setInputReport(const uint8_t *, int32_t)";
 
 enum ButtonUsage : USAGE {
     RFLink = 0xA1,
@@ -44,21 +45,21 @@ void Tq58Event::GetTavikVersion(const uint8_t* report, int32_t length) {
 void Tq58Event::usageMade(USAGE usage) {
     switch (usage) {
     case VolumeUp:
-        LOG_DEBUG("%s Volume Up", __PRETTY_FUNCTION__);
+        LOG_DEBUG("%s Volume Up", kOperation);
         m_mixer.increaseVolume();
         return fireButton(HEADSET_BUTTON_VOLUME_UP);
     case VolumeDown:
-        LOG_DEBUG("%s Volume Down", __PRETTY_FUNCTION__);
+        LOG_DEBUG("%s Volume Down", kOperation);
         m_mixer.decreaseVolume();
         return fireButton(HEADSET_BUTTON_VOLUME_DOWN);
     case Mute:
-        LOG_DEBUG("%s Mute", __PRETTY_FUNCTION__);
+        LOG_DEBUG("%s Mute", kOperation);
         return MuteChanged({.button = HEADSET_BUTTON_MUTE, .mute = true});
     case Talk:
-        LOG_DEBUG("%s Talk", __PRETTY_FUNCTION__);
+        LOG_DEBUG("%s Talk", kOperation);
         return talkChanged();
     case RFLink:
-        LOG_DEBUG("%s RFLink", __PRETTY_FUNCTION__);
+        LOG_DEBUG("%s RFLink", kOperation);
         return fireAudioState(false);
     default:
         return fireButton(HEADSET_BUTTON_UNKNOWN);
@@ -68,10 +69,10 @@ void Tq58Event::usageMade(USAGE usage) {
 void Tq58Event::usageBroken(USAGE usage) {
     switch (usage) {
     case Mute:
-        LOG_DEBUG("%s Mute", __PRETTY_FUNCTION__);
+        LOG_DEBUG("%s Mute", kOperation);
         return MuteChanged({.button = HEADSET_BUTTON_AUDIO, .audioState = AUDIO_STATE_MONOOFF});
     case Talk:
-        LOG_DEBUG("%s Talk", __PRETTY_FUNCTION__);
+        LOG_DEBUG("%s Talk", kOperation);
         return talkChanged();
     default:
         return;

@@ -277,6 +277,8 @@ TEST_F(CallStates, callEndsWhileItsRingingIsTold) {
     impatient.incoming(1);
     impatient.incoming(2);
     EXPECT_TRUE(impatient.waitFor(CALL_RINGING, 2));
+    EXPECT_TRUE(headset->waitFor("ring 1"));
+    EXPECT_EQ(1, headset->count("ring 1")) << "the headset rings after the softphone has been told";
     EXPECT_EQ(1, impatient.count(CALL_ENDED));
 }
 

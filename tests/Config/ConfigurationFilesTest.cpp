@@ -83,12 +83,16 @@ TEST_F(ConfigurationFilesTest, AdministratorDecidesWhatIsHis) {
     EXPECT_EQ(plugins.at(3600).name, "user");
 }
 
-TEST_F(ConfigurationFilesTest, BrokenUserFileCountsAsNone) {
+TEST_F(ConfigurationFilesTest, BrokenFilesCountAsNoneAndAreKept) {
     const LogCapture log;
-    const auto manager = load(R"({"preferences": [{"autoPresence": true, "locked": true}]})",
-                              R"({"preferences": [{"autoPresence": false, "locked")");
+    const std::string broken = R"({"preferences": [{"autoPresence": false, "locked")";
+    const auto manager = load(R"({"preferences": [{"autoPresence": true, "locked": true}]})", broken);
     EXPECT_TRUE(manager->GetUserPreferences().autoPresence.value);
     EXPECT_EQ(log.count("No user configuration found. Using defaults."), 1);
+    for (int repetition = 0; repetition < 2; ++repetition)
+        manager->SetAuthInfo({.authToken = "token"});
+    EXPECT_EQ(files.read(files.userFile.string() + ".broken"), broken);
+    EXPECT_EQ(rights(files.userFile.string() + ".broken"), 0600u);
 }
 
 TEST_F(ConfigurationFilesTest, TakesOnlyPreferencesOfTheRightKind) {

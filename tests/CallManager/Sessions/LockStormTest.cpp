@@ -109,7 +109,7 @@ TEST(LockStorm, EverybodyKeepsAdvancing) {
                     ++rounds[index];
                 }
             });
-        for (int period = 0; period < 4; ++period) {
+        for (int period = 0; period < 12; ++period) {
             const std::vector<int> before(rounds.begin(), rounds.end());
             std::this_thread::sleep_for(5s);
             for (size_t index = 0; index < actors.size(); ++index)

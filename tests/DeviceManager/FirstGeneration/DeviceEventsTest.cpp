@@ -1,7 +1,7 @@
 // What the input reports of a first-generation device become: device events and, from them, listener events.
 
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 #include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 
 namespace {
@@ -150,6 +150,21 @@ TEST(DeviceEventsTest, DecodesStructuredReports) {
     }
     EXPECT_EQ(headset.report({}), "");
     EXPECT_EQ(headset.result, DM_RESULT_FAIL);
+
+    // None of their beginnings, nor any other bytes, lead the decoder astray.
+    std::vector<Bytes> valid{
+        {6,  0x23, 0x01, 7, 4, 3, 2, 1, 5, 0x81},
+        {10, 0,    0x34,    0x12,     0xFF,     0xFF    }
+    };
+    for (const Case& row : cases)
+        valid.push_back(row.report);
+    for (const uint8_t code : {0x11, 0x16, 0x50, 0x52, 0x5F}) {
+        valid.emplace_back(64, 'x');
+        valid.back()[0] = 5, valid.back()[1] = code;
+    }
+    Family::feedBrokenReports(headset.events(), valid);
+    headset.report({1, 0});
+    EXPECT_EQ(headset.report({1, 1}), "talk 7; button 7");
 }
 
 TEST(DeviceEventsTest, StoresVersions) {

@@ -144,7 +144,7 @@ inline void feedBrokenReports(IDeviceEvents& events, const std::vector<Bytes>& v
     for (const Bytes& report : valid)
         for (size_t length = 0; length <= report.size(); ++length)
             feed(report.data(), length);
-    constexpr uint8_t ids[] = {1, 3, 5, 6, 7, 0x0F, 0x10, 0x84};
+    constexpr uint8_t ids[] = {1, 3, 5, 6, 7, 8, 9, 10, 0x0F, 0x10, 0x84};
     std::mt19937 random(1);
     for (int round = 0; round < 500; ++round) {
         Bytes report(1 + random() % 70);

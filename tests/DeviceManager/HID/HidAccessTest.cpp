@@ -2,6 +2,7 @@
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Interfaces/ReportDataEventArgs.h"
 #include "Platform/Clock.h"
+#include "tests/LogCapture.h"
 #include "tests/VirtualDevice.h"
 
 #include <future>
@@ -251,6 +252,31 @@ TEST_F(HidAccess, ForgetsADeviceThatLeavesWhileItIsOpened) {
         hidal_close(device);
         ASSERT_EQ(hidal_open(path.c_str()), nullptr) << round;
     }
+}
+
+TEST_F(HidAccess, KeepsADeviceThatIsBackBeforeItsRemovalIsTold) {
+    plug();
+    std::vector<std::unique_ptr<VirtualDevice>> others; // their arrivals hold up the events
+    for (uint32_t place = 1; place <= 10; ++place) {
+        VirtualDevice::Description description = VirtualDevice::standard();
+        description.locationId = place;
+        others.push_back(std::make_unique<VirtualDevice>(description));
+        others.back()->plug();
+    }
+    headset.unplug();
+    headset.plug();
+    HIDAL_Device* device = nullptr;
+    while (write(device = hidal_open(path.c_str()), {2, 1}) != HIDAL_OK) {
+        hidal_close(device); // still the one that has left
+        hidal_close(device);
+    }
+    const LogCapture log(LogLevelDebug);
+    ASSERT_TRUE(Events::has(L"-" + path));
+    ASSERT_TRUE(Events::has(L"+" + path));
+    EXPECT_EQ(log.count("hidal:hid_device_notification_callback: Close hid device on removal: " +
+                        std::string(path.begin(), path.end())),
+              0);
+    hidal_close(device);
 }
 
 TEST_F(HidAccess, LeavesDevicesToTheirHoldersAtTheEnd) {

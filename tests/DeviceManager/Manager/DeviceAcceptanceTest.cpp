@@ -93,6 +93,13 @@ TEST(DeviceAcceptance, AnnouncesWhatIsSupported) {
         EXPECT_EQ(device != nullptr, one.name != nullptr || one.isBuilt);
         if (device) device->Release();
     }
+    // The list of the maker's devices has those of two other vendors too.
+    const auto isListed = [](const Case& one) { return (one.name || one.isBuilt) && one.vendorId != 0x0D9A; };
+    IDeviceGroup* group = nullptr;
+    ASSERT_EQ(devices.manager->getDevices(&group), 0);
+    EXPECT_EQ(group->numDevices(), 1 + std::ranges::count_if(kCases, isListed));
+    group->Release();
+
     IDevice* device = nullptr;
     EXPECT_TRUE(devices.manager->getDeviceFilterEnabled());
     devices.manager->setDeviceFilterEnabled(false);

@@ -55,6 +55,21 @@ TEST_F(Orrin, settings) {
     EXPECT_FALSE(command.isSupported(FEATURE_TYPE_AUTO_ANSWER));
 }
 
+TEST(OrrinCommand, ringToneOfDevicesWithoutTheBasesTones) {
+    using B = DescriptorBuilder;
+    VirtualDevice::Description description = device(0xAB01);
+    description.descriptor =
+        B(0xFFA0, 3).buttons(B::Input, 1, {0xB7}).value(B::Feature, 0xC7, 0xC7, 8).build();
+    AttachedDevice<OrrinCommand, OrrinEvent> station(description);
+    // clang-format off
+    check<C>(station.unit, station.command(), {
+        {{0xC7, 0}, call(&C::setVOIPRing, DEVICE_RING_TONE_TYPE_3), 0,                       "F C7 02"},
+        {{},        value(&C::getVOIPRing),                         DEVICE_RING_TONE_TYPE_3, ""},
+        {{0xC7, 4}, value(&C::getVOIPRing),                         -1,                      ""},
+    });
+    // clang-format on
+}
+
 TEST_F(Orrin, passwordHasItsOwnReport) {
     const Bytes longest(61, 'p');
     const auto set = [&](int32_t length) {
