@@ -12,6 +12,7 @@
 #include "DeviceManager/Interfaces/IDeviceListener.h"
 #include "Platform/SerialQueue.h"
 #include "Utility/BlockingQueue.h"
+#include "Utility/FairRecursiveMutex.h"
 
 #include <condition_variable>
 #include <functional>
@@ -445,7 +446,7 @@ private:
     std::future<void> m_ringingThreadEnded;
     std::thread m_deviceEventThread;
 
-    std::recursive_mutex m_mutex;
+    FairRecursiveMutex m_mutex; ///< whoever asks all the time must not keep a button press waiting
     std::recursive_mutex m_ringingMutex;
     std::recursive_mutex m_activeCallMutex;
     std::mutex m_callbacksMutex;

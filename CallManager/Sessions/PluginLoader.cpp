@@ -28,8 +28,16 @@ public:
         const std::thread::id self = std::this_thread::get_id();
         if (loader.m_turnOwner == self) return;
         const auto tooLate = [&] { return loader.m_phase > latest; };
-        loader.m_turnChanged.wait(lock, [&] { return tooLate() || loader.m_turnOwner == std::thread::id(); });
-        if (tooLate()) return;
+        loader.m_turnsWanted.push_back(this);
+        loader.m_turnChanged.wait(lock, [&] {
+            const bool isNext = loader.m_turnsWanted.front() == this;
+            return tooLate() || (isNext && loader.m_turnOwner == std::thread::id());
+        });
+        std::erase(loader.m_turnsWanted, this);
+        if (tooLate()) {
+            loader.m_turnChanged.notify_all(); // another one may be the next now
+            return;
+        }
         loader.m_turnOwner = self;
         m_taken = true;
     }

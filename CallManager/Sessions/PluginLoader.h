@@ -7,6 +7,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -139,9 +140,10 @@ private:
     Records m_plugins; ///< in the order of their first loading
     std::optional<Paused> m_paused;
 
-    std::mutex m_turnMutex; ///< guards the next three
+    std::mutex m_turnMutex; ///< guards the next four
     std::condition_variable m_turnChanged;
     std::thread::id m_turnOwner;
+    std::deque<const Turn*> m_turnsWanted; ///< served in this order
     std::atomic<Phase> m_phase = Phase::Running;
 
     LyncInterface m_lyncInterface; ///< whose turn it is

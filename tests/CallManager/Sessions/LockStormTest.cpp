@@ -73,7 +73,6 @@ TEST(LockStorm, EverybodyKeepsAdvancing) {
                 const SessionClient dialler(manager, L"Dialler");
                 Corvex::CallID call(1);
                 dialler.commands->incomingCall(&call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
-                std::this_thread::sleep_for(1ms);
             },
             [&] {
                 Corvex::Contact contact;
@@ -107,6 +106,8 @@ TEST(LockStorm, EverybodyKeepsAdvancing) {
                 while (!ending) {
                     actors[index]();
                     ++rounds[index];
+                    // Whoever frees a lock and takes it again at once can keep the others out for seconds.
+                    std::this_thread::sleep_for(1ms);
                 }
             });
         for (int period = 0; period < 12; ++period) {

@@ -1,5 +1,7 @@
+#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
 #include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseDisplayDeviceListener.h"
+#include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
 #include "DeviceManager/VenloDevice/VenloDeviceListener.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 
@@ -10,6 +12,30 @@ void expectPresence(DDPresence presence, uint8_t shown) {
     AttachedDevice<BaseHostCommand, BaseDeviceEvents, Listener> display(VirtualDevice::standard());
     EXPECT_EQ(display.listener().setPresence(3, presence), 0);
     EXPECT_TRUE(display.unit.waitForOutput({5, 0xFF, 1, 8, 1, 2, 0, 2, 0, 3, shown}));
+}
+
+/// What the requests answer one after the other while the host command offers none of them.
+template <typename Listener>
+std::string answersWithoutInterfaces() {
+    AttachedDevice<ChimehallCommand, BaseDeviceEvents, Listener> device(VirtualDevice::standard());
+    IDeviceListener& listener = device.listener();
+    bool on = false;
+    LineType line{};
+    int32_t state = 0;
+    std::string answers;
+    for (const DMResult result :
+         {listener.getDefaultLine(line), listener.setDefaultLine(LINE_TYPE_PSTN), listener.inCall(true),
+          listener.setActiveLink(LINE_TYPE_VOIP, true), listener.hold(LINE_TYPE_VOIP, true),
+          listener.isLineActive(LINE_TYPE_VOIP, on), listener.getHoldState(LINE_TYPE_VOIP, on),
+          listener.getDeskrest(on), listener.getAudioMixerState(state), listener.setAudioMixerState(0)})
+        answers += std::to_string(result);
+    return answers;
+}
+
+TEST(FamilyListeners, KeepTheirOwnAnswers) {
+    EXPECT_EQ(answersWithoutInterfaces<BaseDeviceListener>(), "5555555555");
+    EXPECT_EQ(answersWithoutInterfaces<BaseDisplayDeviceListener>(), "5505511555");
+    EXPECT_EQ(answersWithoutInterfaces<VessaDeviceListener>(), "1551111551");
 }
 
 TEST(FamilyListeners, VenloShowsNoPresenceZero) {

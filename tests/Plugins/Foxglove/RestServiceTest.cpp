@@ -183,6 +183,7 @@ TEST_F(RestService, PollsGiveTheNewestButtons) {
     CallHeadset headset(0x0C10);
     headset.plug();
     const std::string session = attach(), witness = attach();
+    EXPECT_EQ(rest.result("EventManager/GlobalTTL", {{"sess", session}, {"ttl", "600000"}}), "600000");
     const auto orders = [&](const std::string& id) {
         const std::string events = rest.result("DeviceServices/Events", {
                                                                             {"sess",  id },

@@ -1,0 +1,54 @@
+// labels: threads
+#include "Utility/FairRecursiveMutex.h"
+
+#include <atomic>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(FairRecursiveMutex, ExcludesOthersUntilTheLastUnlock) {
+    FairRecursiveMutex mutex;
+    const auto isFree = [&] {
+        bool taken = false;
+        std::thread([&] {
+            taken = mutex.try_lock();
+            if (taken) mutex.unlock();
+        }).join();
+        return taken;
+    };
+    mutex.lock();
+    EXPECT_TRUE(mutex.try_lock());
+    mutex.unlock();
+    EXPECT_FALSE(isFree());
+    mutex.unlock();
+    EXPECT_TRUE(isFree());
+}
+
+/// Whoever gives it back and wants it again at once comes after those who wait.
+TEST(FairRecursiveMutex, ServesInTurn) {
+    FairRecursiveMutex mutex;
+    std::vector<int> order; // guarded by the mutex
+    std::atomic<int> coming = 0;
+    std::vector<std::thread> threads;
+    mutex.lock();
+    for (const int number : {1, 2, 3}) {
+        threads.emplace_back([&, number] {
+            coming = number;
+            const std::lock_guard lock(mutex);
+            order.push_back(number);
+        });
+        while (coming != number)
+            std::this_thread::yield();
+        std::this_thread::sleep_for(50ms);
+    }
+    mutex.unlock();
+    mutex.lock();
+    order.push_back(0);
+    mutex.unlock();
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(order, std::vector({1, 2, 3, 0}));
+}
+
+} // namespace
