@@ -233,7 +233,7 @@ void idleMinute(benchmark::State& state) {
     state.counters["own_MB"] = megabytes(host.pid(), "Pss:");
 }
 
-BENCHMARK(talkToClient)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK(talkToClient)->UseManualTime()->Iterations(120)->Unit(benchmark::kMicrosecond);
 BENCHMARK(emptyPoll)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(eightClients)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(eightClientsOfABareServer)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
