@@ -28,8 +28,7 @@ enum CMDeviceEventType : int32_t {
 struct CMDeviceEvent {
     CMDeviceEventType type = CM_DEVICE_EVENT_NONE;
     std::wstring devicePath;
-    std::optional<DeviceListenerEventArgs> args; ///< of the kinds 2 to 6
-    int32_t value = 0;                           ///< the key, in dial-pad events
+    std::optional<DeviceListenerEventArgs> args; ///< none when the device arrived
 };
 
 } // namespace Corvex

@@ -35,8 +35,7 @@ std::set<ptCall> Call::GetConferenceCalls() const {
 }
 
 void Call::UpdateRingingDuration() {
-    if (m_prevState == INTERNAL_CALL_STATE_WAIT_RINGING || m_prevState == INTERNAL_CALL_STATE_RINGING)
-        m_ringingDuration = wholeSeconds(Platform::now() - m_startTime);
+    if (isUnanswered(m_prevState)) m_ringingDuration = wholeSeconds(Platform::now() - m_startTime);
 }
 
 } // namespace Corvex

@@ -24,6 +24,11 @@ enum eInternalCallState : int32_t {
     INTERNAL_CALL_STATE_HOLD = 4,
 };
 
+/// The call rings or waits to ring.
+constexpr bool isUnanswered(eInternalCallState state) {
+    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
+}
+
 namespace Corvex {
 
 class Call;
@@ -75,9 +80,8 @@ public:
     DeviceInfo* m_device = nullptr; ///< a record of the device set; cleared before the record goes
     bool m_muted = false;
     Platform::TimePoint m_startTime{}; ///< of the call, then of its answer
-    Platform::TimePoint m_endTime{};
-    double m_duration = 0;        ///< seconds of talk
-    double m_ringingDuration = 0; ///< seconds
+    double m_duration = 0;             ///< seconds of talk
+    double m_ringingDuration = 0;      ///< seconds
 
 private:
     mutable std::recursive_mutex m_conferenceMutex;

@@ -39,11 +39,8 @@ bool DefaultCallHandler::isOwnEvent(const DeviceListenerEventArgs& args) const {
 
 bool DefaultCallHandler::answerRingingCall() {
     FUNCLOG;
-    ptCall call;
-    m_manager->GetRingingCall(call);
-    if (!updateDeviceInfoIfNecessary(call)) return false;
-    m_manager->GetNextRingingCall(call); // taken out, it rings anew when the softphone refuses
-    m_manager->answerCall(call);
+    if (!updateDeviceInfoIfNecessary(m_manager->GetRingingCall())) return false;
+    m_manager->answerCall(m_manager->TakeRingingCall()); // so it rings anew when the softphone refuses
     return true;
 }
 
@@ -74,7 +71,7 @@ void DefaultCallHandler::EnterStateIdle(ptCall call, bool, bool) {
         SetDeviceHold(true);
 }
 
-bool DefaultCallHandler::OverrideOutgoingHold(ptCall, ptCall, bool holdActive, bool&) {
+bool DefaultCallHandler::OverrideOutgoingHold(ptCall, ptCall, bool holdActive) {
     return holdActive;
 }
 
@@ -95,7 +92,7 @@ void HID20CallHandler::ExitStateConnected(ptCall) {
 
 void HID20CallHandler::EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) {
     FUNCLOG;
-    if (call->m_lineType != LINE_TYPE_VOIP || !m_manager->IsLastCall(call, LINE_TYPE_VOIP)) {
+    if (call->m_lineType != LINE_TYPE_VOIP || !m_manager->IsLastCall(LINE_TYPE_VOIP)) {
         DefaultCallHandler::EnterStateIdle(call, lastCall, activeCallEnded);
         return;
     }

@@ -23,7 +23,6 @@ public:
     void BaseStateChanged(const DeviceListenerEventArgs&) override {}
     void HeadSetStateChanged(const DeviceListenerEventArgs&) override {}
     bool PreProcessDeviceMonoOn() override { return false; }
-    bool Flash() override { return false; }
     bool FireCallStateChanged(ptCall, eCallState) override { return false; }
     bool PreProcessTalkPressed() override { return false; }
     bool HandleIdleTalkPressed() override { return false; }
@@ -33,14 +32,13 @@ public:
     void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
     void EnterStateRinging(ptCall) override {}
     void EnterStateWaitRinging(ptCall) override {}
-    void Exit() override {}
     void ExitStateConnected(ptCall) override {}
     void ExitStateHold(ptCall call) override;
     void ExitStateIdle(ptCall) override {}
     void ExitStateRinging(ptCall) override {}
     void ExitStateWaitRinging(ptCall) override {}
 
-    bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive, bool& keepActive) override;
+    bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive) override;
     void EnableAudio() override {}
     void processOutgoingCallHook(ptCall) override {}
     void processWaitRingingHook(ptCall) override {}

@@ -46,7 +46,6 @@ CallManager::~CallManager() {
 void CallManager::Init(ISessionManager* sessionManager) {
     FUNCLOG;
     LOG_INFO("CallManager Initialization");
-    m_exitDeviceEvent = std::make_shared<CMDeviceEvent>();
     m_userPreference = std::make_shared<UserPreference>(this);
 
     std::packaged_task<void()> ring([this] { RingingQueueListenerStart(m_waitRingingQueue); });
@@ -74,14 +73,13 @@ void CallManager::Exit() {
         }
         m_deviceAdded.notify_all();
         m_waitRingingQueue.Enqueue(m_exitSentinelCall);
-        ptCall ringing;
-        GetNextRingingCall(ringing);
+        TakeRingingCall(); // the thread may wait for its end
         if (m_ringingThreadEnded.wait_for(Platform::realDuration(1s)) == std::future_status::ready)
             m_ringingThread.join();
     }
     if (m_deviceEventThread.joinable()) {
         m_deviceEventQueue.Clear(); // handling one may take seconds
-        m_deviceEventQueue.Enqueue(m_exitDeviceEvent);
+        m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>());
         m_deviceEventThread.join();
     }
 

@@ -21,6 +21,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <thread>
@@ -115,31 +116,16 @@ public:
     void onATDStateChanged(const DeviceListenerEventArgs& args) override;
 
     /// Drops a placeholder call without any event or handler call.
-    virtual void removeSpecialCall(ptCall call);
+    void removeSpecialCall(ptCall call);
     /// Ends the call when it is Idle, WaitRinging or Ringing; false otherwise.
-    virtual bool terminateRingingCall(ISession* session, ICall* call);
+    bool terminateRingingCall(ISession* session, ICall* call);
 
     // IDeviceSource
     std::shared_ptr<IDevice> shareDevice(const std::wstring& path) override;
 
     // Telling the world about a change: CallManagerEvents.cpp
 
-    /// `callId` is the local id; the record gets the softphone's own.
-    CallStateEventArgs makeCallStateEventArgs(ISession* session, int32_t callId, int32_t conferenceId,
-                                              bool inConference, void* context, eCallState state,
-                                              const std::wstring& pluginName,
-                                              const std::wstring& contactName);
-    CallStateEventArgs makeCallStateEventArgs(ISession* session, ICall* call, eCallState state,
-                                              const std::wstring& pluginName,
-                                              const std::wstring& contactName = {});
-    CallStateEventArgs makeCallStateEventArgs(eCallState state, const std::wstring& pluginName);
-    static void UpdateDevicePathInCallState(CallStateEventArgs& args, const std::wstring& path);
-    static std::string getLineType(::LineType line);
     bool devicePresent();
-    static void ComputeDuration(ptCall call);
-    bool OnCallStateChanged(const CallStateEventArgs& args);              ///< to the listeners; always true
-    bool OnCallStateChanged(ptCall call, const CallStateEventArgs& args); ///< to the owning session
-
     /// Handler, then session, then listeners. True: told, or consumed by the handler. False: the session
     /// refused (the listeners are not told), or its plug-in name cannot be read.
     bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false);
@@ -157,8 +143,7 @@ public:
     // What softphones report, and what it does to a call: CallManagerCommands.cpp
 
     /// The call of the softphone's id, made when it is new; null when that failed.
-    ptCall CreateCall(ISession* session, ICall* call, IContact* contact, RingTone tone, eAudioRoute route,
-                      bool incoming);
+    ptCall CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route, bool incoming);
     void processIncomingCall(ptCall call);
     void processOutgoingCall(ptCall call);
     /// Calls that begin on a line of a device; made by the multi-interface handlers. `dummy` marks a
@@ -175,8 +160,7 @@ public:
     bool rollbackState(ptCall call);
     void SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool update);
     DeviceInfo* GetADeviceFromDeviceSet(); ///< the active device, or the oldest one after making it active
-    void DevicesSetIdleState(bool audioOff);
-    bool IsOCSession(ISession* session);
+    bool IsOCSession(ISession* session);   ///< of Skype for Business or Teams
     bool isSameSession(ISession* first, ISession* second);
 
     // The state machine: CallManagerStates.cpp
@@ -193,7 +177,7 @@ public:
     void UpdateDeviceInfo(ptCall call, DeviceInfo* device);
     int32_t HoldQueueCount();
     bool LastActiveOrHeldCall();
-    ptCall GetNextConnectedCall(); ///< the last in key order
+    ptCall GetNextConnectedCall(DeviceInfo* device = nullptr); ///< the last in key order; null: on any device
     bool IsCIPCSession(ISession* session);
     bool IsNECSession(ISession* session);
 
@@ -202,35 +186,25 @@ public:
     void setWaitRinging(ptCall call);
     void notifyWaitRinging(ptCall call); ///< lets the ringing thread go on, if it waits for this call
     void blockWaitRinging();
-    bool incomingCall(); ///< whether a call rings
-    void GetRingingCall(ptCall& call);
-    void GetNextRingingCall(ptCall& call);                  ///< takes it; the next waiting call may ring
-    void GetNextRingingCall(::LineType line, ptCall& call); ///< leaves it; null when it is of another line
+    bool incomingCall();                    ///< whether a call rings
+    ptCall GetRingingCall();                ///< null when none rings, as the next two
+    ptCall GetRingingCall(::LineType line); ///< null also when it is of another line
+    ptCall TakeRingingCall();               ///< from now on the next waiting call may ring
 
-    // What the handlers ask: CallManagerQueries.cpp
+    // What the handlers ask: CallManagerQueries.cpp. Null when there is no such call.
 
     ptCall TestAndGetActiveCall();
-    /// Null when there is none. The newest held call of this line and device; taken out of the queue by
-    /// default.
-    void GetHeldCall(::LineType line, ptCall& call, DeviceInfo* device) {
-        GetHeldCall(line, true, call, device);
-    }
-    void GetHeldCall(::LineType line, bool remove, ptCall& call, DeviceInfo* device);
-    void GetCallFromSource(::LineType line, ptCall& call,
-                           DeviceInfo* device); ///< keeps `call` when there is none
+    ptCall GetHeldCall(::LineType line, DeviceInfo* device); ///< the newest; it stays in the queue
+    ptCall GetWaitRinging(::LineType line);                  ///< likewise
+    ptCall GetCallFromSource(::LineType line, DeviceInfo* device);
     std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device); ///< null: on any device
-    /// The newest waiting call of the line; keeps `call` when there is none. Whoever removes it and does not
-    /// answer it queues it again with `requeueWaitRinging`.
-    void GetWaitRinging(::LineType line, ptCall& call, bool remove);
-    void requeueWaitRinging(ptCall call);
     int32_t GetSoftphoneCallId(ISession* session, int32_t localId);
     bool HasCallWithState(eInternalCallState state, ::LineType line);
-    bool IsLastCall(ptCall call, ::LineType line); ///< no call of the line is left
-    bool SetActiveCall(ptCall call);               ///< false when there is one
+    bool IsLastCall(::LineType line); ///< no call of the line is left; asked for one that has ended
+    bool SetActiveCall(ptCall call);  ///< false when there is one
     void answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging);
     void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device);
     void MonoOnOff(DeviceInfo* device, bool on);
-    void UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId);
 
     // Audio and sessions: CallManagerAudio.cpp
 
@@ -238,8 +212,7 @@ public:
     void pluginActive(int32_t pluginId, bool active);
     void DeviceMonoOn(DeviceInfo* device) { MonoOnOff(device, true); }
     void DeviceMonoOff(DeviceInfo* device) { MonoOnOff(device, false); }
-    bool IsIdle() { return LastCall(nullptr); }
-    bool LastCall(ptCall call); ///< no call is left at all; the argument is not used
+    bool IsIdle(); ///< there is no call at all
 
     // The device set and the choice of handlers: CallManagerDeviceSet.cpp
     //
@@ -262,10 +235,7 @@ public:
     bool AttachToAllConnectedDevices();
     bool AttachToAnyDevice();
     bool DetachFromAllConnectedDevices();
-    bool IsValid(IDevice* device);
     static std::string GetProductName(IDevice* device);
-    static std::string GetDevicePath(IDevice* device);
-    static bool isCorvexDevice(const std::wstring& path);
     static bool isGorvathDevice(IDevice* device);
     static bool isOstrelDevice(IDevice* device);
     static bool isVt6Device(IDevice* device);
@@ -284,7 +254,6 @@ public:
     void onSystemResuming();
     void onFirmwareUpdateStarting();
     void onFirmwareUpdateEnded();
-    void DeviceStateChanged(const DeviceStateEventArgsExt& args);
     bool TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, const std::wstring& newPath);
     bool TransferCallToDevice(ptCall call, DeviceInfo* device);
     void ResetAllOtherDevicesExceptCurrentDevice(ptCall call, DeviceInfo* keep);
@@ -299,7 +268,7 @@ public:
     bool IsMultiDeviceSupportingSoftphoneCall(ptCall call);
     static bool IsSessionPluginSame(ISession* session, const std::wstring& name);
     bool IsSingleCallLeft();
-    void PeekHeldCall(ptCall& call); ///< the oldest; null when there is none
+    ptCall PeekHeldCall(); ///< the oldest; null when there is none
 
     // Buttons: CallManagerButtons.cpp
 
@@ -308,10 +277,10 @@ public:
     void HandleIdleTalkPressed(DeviceInfo* device);
     void performFlash(DeviceInfo* device);
     void rejectCall(ptCall call, const std::wstring& devicePath);
-    void GetNextCall(ptCall& call, DeviceInfo* device);
-    ptCall GetNextConnectedCall(DeviceInfo* device);
-    void GetNextHeldCall(ptCall& call, DeviceInfo* device, bool remove); ///< the oldest on the device
-    bool GetHeldCall(ptCall& call);                                      ///< takes the oldest
+    /// The call that a talk press means; taken out of its queue. A call on another device moves here instead.
+    ptCall TakeNextCall(DeviceInfo* device);
+    ptCall TakeHeldCall();                   ///< the oldest; null when there is none, as the next one
+    ptCall TakeHeldCall(DeviceInfo* device); ///< the oldest on the device
     void AddHeldCall(ptCall call);
     bool TransferToHeadset(ptCall call);
     bool HoldActiveCallIfPresent(ptCall call); ///< whether connected calls must be held before `call` goes on
@@ -319,7 +288,6 @@ public:
 
     // Headset, base and mobile-phone states: CallManagerDeviceStates.cpp
 
-    void AudioStateChanged(HeadsetStateChange change, DeviceInfo* device);
     void HeadSetStateChangedMute(bool muted, DeviceInfo* device);
     void ProcessDocked(DeviceInfo* device);
     void ProcessUndocked(DeviceInfo* device);
@@ -332,10 +300,14 @@ public:
     bool IsDisplayDevice(IDevice* device);
     std::vector<DeviceInfo*> getAvailableDisplayDevices(ptCall call);
     void SetDevicePresence(int32_t pluginId, bool active);
+    void UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId);
     void InitDisplayDevice(IDevice* device);
+    /// How a screen shows the call that changed; it always gets the whole list of calls.
+    enum class ShownAs { ItIs, Changing, Ended };
     void ProcessDisplayDevice(ptCall call);
-    void ProcessDisplayDevice(ptCall call, bool showTransitional, DeviceInfo* device, bool showEnded);
-    void UpdateDisplayDevice(ptCall call);
+    /// Null for the device: on all screens that the call concerns.
+    void ProcessDisplayDevice(ptCall call, DeviceInfo* device, ShownAs shownAs = ShownAs::ItIs);
+    void UpdateDisplayDevice(ptCall call); ///< as changing for half a second, then as it is
 
 private:
     // CallManagerThreads.cpp
@@ -411,8 +383,17 @@ private:
     /// `wasRinging`: the ringing thread still waits for a notification.
     std::vector<ptCall> takeCallsOf(ISession* session, bool& wasRinging);
 
-    void showCalls(const ptCall& call, bool showTransitional, DeviceInfo* device,
-                   bool showEnded); ///< CallManagerDisplay.cpp
+    void showCalls(const ptCall& call, DeviceInfo* device, ShownAs shownAs); ///< CallManagerDisplay.cpp
+
+    // CallManagerEvents.cpp
+    /// Calls `tell` for each listener, without a lock of the list. What one throws does not reach the others.
+    void tellListeners(const char* event, const std::function<void(ICallManagerCallback&)>& tell);
+    void OnCallStateChanged(const CallStateEventArgs& args);              ///< to the listeners
+    bool OnCallStateChanged(ptCall call, const CallStateEventArgs& args); ///< to the owning session
+    /// As the call's session gets it, with the softphone's own id. None when the plug-in name cannot be read;
+    /// the log tells for which operation.
+    std::optional<CallStateEventArgs> makeCallEvent(const ptCall& call, eCallState state,
+                                                    const char* operation);
 
     // CallManagerDevices.cpp
     void tellDeviceState(eDeviceState state, const std::wstring& path, bool requested = false);
@@ -420,7 +401,10 @@ private:
     void attachWhenEnabled();
     /// Lets every device go, then waits until one has been there for five seconds; false when there is none.
     bool waitForDevices();
-    void moveToArrivedDevice(const ptCall& call, DeviceInfo* device);
+    // What a device that was plugged in during a call does with it.
+    void ringOnArrivedDevice(const ptCall& call, DeviceInfo* device);
+    void talkOnArrivedDevice(const ptCall& call, DeviceInfo* device);
+    void holdOnArrivedDevice(const ptCall& call, DeviceInfo* device);
 
     // Members are destroyed in reverse order: the queues go last.
     BlockingQueue<ptCall> m_waitRingingQueue; ///< calls for the ringing thread, oldest first
@@ -441,7 +425,6 @@ private:
     bool m_audioEnabled = false;  ///< main lock; `enableAudio` opened the headset's audio outside a call
     bool m_hadActiveCall = false; ///< main lock; a connected or held call ended while others remain
 
-    std::shared_ptr<CMDeviceEvent> m_exitDeviceEvent; ///< ends the device-event thread
     std::thread m_ringingThread;
     std::future<void> m_ringingThreadEnded;
     std::thread m_deviceEventThread;

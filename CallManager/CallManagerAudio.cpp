@@ -188,7 +188,7 @@ void CallManager::pluginActive(int32_t pluginId, bool active) {
     if (pluginId == softphone) SetDevicePresence(pluginId, active);
 }
 
-bool CallManager::LastCall(ptCall) {
+bool CallManager::IsIdle() {
     FUNCLOG;
     if (incomingCall()) return false;
     if (m_waitRingingQueue.getCount() != 0 || m_holdQueue.getCount() != 0) return false;
@@ -204,7 +204,7 @@ void CallManager::sessionRemoved(ISession* session) {
     const std::vector<ptCall> ended = takeCallsOf(session, wasRinging);
     for (const ptCall& call : ended)
         FireCallNotificationOnSessionRemoved(call, CALL_ENDED);
-    if (!ended.empty() && LastCall(nullptr)) FireCallNotificationOnSessionRemoved(ended.back(), CALL_IDLE);
+    if (!ended.empty() && IsIdle()) FireCallNotificationOnSessionRemoved(ended.back(), CALL_IDLE);
     if (wasRinging) m_ringingCallCleared.notify_all(); // now the next call may ring
 }
 
@@ -217,8 +217,7 @@ std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging
             ended.push_back(call);
     };
     collect(TestAndGetActiveCall());
-    ptCall ringing;
-    GetRingingCall(ringing);
+    const ptCall ringing = GetRingingCall();
     wasRinging = ringing && isSameSession(ringing->m_session.get(), session);
     if (wasRinging) {
         collect(ringing);

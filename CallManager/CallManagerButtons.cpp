@@ -18,9 +18,7 @@ void CallManager::talkPressed(const CMDeviceEvent& event) {
     DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
     if (!device || HandleMakeCall(device)) return;
     if (device->m_callHandler && device->m_callHandler->PreProcessTalkPressed()) return;
-    ptCall call;
-    GetNextCall(call, device);
-    if (call)
+    if (const ptCall call = TakeNextCall(device))
         HandleNormalTalkPressed(call, device);
     else
         HandleIdleTalkPressed(device);
@@ -38,21 +36,17 @@ bool CallManager::HandleMakeCall(DeviceInfo* device) {
     return true;
 }
 
-void CallManager::GetNextCall(ptCall& call, DeviceInfo* device) {
+ptCall CallManager::TakeNextCall(DeviceInfo* device) {
     FUNCLOG;
-    call = GetNextConnectedCall(device);
-    if (!call) GetNextRingingCall(call);
-    if (!call) GetNextHeldCall(call, device, true);
-    if (call) return;
+    if (const ptCall connected = GetNextConnectedCall(device)) return connected;
+    if (const ptCall ringing = TakeRingingCall()) return ringing;
+    if (const ptCall held = TakeHeldCall(device)) return held;
 
-    // A press on another device than the call's only moves the call.
     ptCall elsewhere = TestAndGetActiveCall();
-    if (elsewhere && elsewhere->m_device == device) {
-        call = elsewhere;
-        return;
-    }
-    if (!elsewhere) PeekHeldCall(elsewhere);
+    if (elsewhere && elsewhere->m_device == device) return elsewhere;
+    if (!elsewhere) elsewhere = PeekHeldCall();
     if (elsewhere) UpdateDeviceInfo(elsewhere, device);
+    return nullptr;
 }
 
 void CallManager::HandleNormalTalkPressed(ptCall call, DeviceInfo* device) {
@@ -141,9 +135,9 @@ void CallManager::performFlash(DeviceInfo* device) {
         active && incomingCall(); // a ringing call comes up in exchange for the active one only
     ptCall target;
     if (answer) {
-        GetNextRingingCall(target);
+        target = TakeRingingCall();
     } else {
-        PeekHeldCall(target);
+        target = PeekHeldCall();
         if (target && target->m_device != device) target.reset();
         if (target) m_holdQueue.Remove(target);
     }
@@ -178,16 +172,14 @@ void CallManager::performFlash(DeviceInfo* device) {
         if (!target || HoldActiveCallIfPresent(target)) holdActiveCalls(target);
     }
     if (target) proceed();
-    if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, false, device, false);
+    if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, device);
 }
 
 // --- Reject ------------------------------------------------------------------------------------------------
 
 void CallManager::rejectPressed(const CMDeviceEvent& event) {
     FUNCLOG;
-    ptCall call;
-    GetRingingCall(call);
-    if (call) rejectCall(call, event.devicePath);
+    if (const ptCall call = GetRingingCall()) rejectCall(call, event.devicePath);
 }
 
 /// The call rings on until the softphone ends it.
@@ -201,23 +193,18 @@ void CallManager::rejectCall(ptCall call, const std::wstring& devicePath) {
 
 // --- Calls of a device, and the hold queue -----------------------------------------------------------------
 
-ptCall CallManager::GetNextConnectedCall(DeviceInfo* device) {
-    const std::lock_guard lock(m_mutex);
-    ptCall last;
-    for (const auto& [key, call] : m_calls)
-        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device == device) last = call;
-    return last;
+ptCall CallManager::TakeHeldCall() {
+    ptCall call;
+    m_holdQueue.DequeueNonblocking(call);
+    return call;
 }
 
-void CallManager::GetNextHeldCall(ptCall& call, DeviceInfo* device, bool remove) {
+ptCall CallManager::TakeHeldCall(DeviceInfo* device) {
     const std::list<ptCall> held = m_holdQueue.GetItems();
-    const auto found = std::ranges::find_if(held, [=](const ptCall& one) { return one->m_device == device; });
-    call = found == held.end() ? nullptr : *found;
-    if (call && remove) m_holdQueue.Remove(call);
-}
-
-bool CallManager::GetHeldCall(ptCall& call) {
-    return m_holdQueue.DequeueNonblocking(call);
+    const auto found = std::ranges::find(held, device, [](const ptCall& call) { return call->m_device; });
+    if (found == held.end()) return nullptr;
+    m_holdQueue.Remove(*found);
+    return *found;
 }
 
 void CallManager::AddHeldCall(ptCall call) {

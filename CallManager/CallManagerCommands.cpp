@@ -4,6 +4,7 @@
 #include "CallManager/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/Sessions/SoftphoneTable.h"
+#include "CallManager/TransitionOrigin.h"
 #include "DeviceManager/Interfaces/IDeviceListener.h"
 #include "Utility/TypeConverter.h"
 
@@ -43,6 +44,12 @@ std::string routeText(eAudioRoute route) {
 
 const boost::uuids::uuid& guidOf(ISession* session) {
     return dynamic_cast<Session&>(*session).getGuid();
+}
+
+/// The softphone has answered the call itself.
+void answerUnasked(CallManager& manager, const ptCall& call) {
+    const bool reportAnswer = std::exchange(call->m_reportAnswer, false);
+    if (!manager.answerCall(call)) call->m_reportAnswer = reportAnswer;
 }
 
 bool inConference(const ptCall& call) {
@@ -90,7 +97,7 @@ void CallManager::putOnDevice(const ptCall& call, DeviceInfo* device) {
     if (device) call->m_devicePath = device->m_path;
 }
 
-ptCall CallManager::CreateCall(ISession* session, ICall* call, IContact* contact, RingTone, eAudioRoute route,
+ptCall CallManager::CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route,
                                bool incoming) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
@@ -110,7 +117,8 @@ ptCall CallManager::CreateCall(ISession* session, ICall* call, IContact* contact
             result->m_startTime = Platform::now();
             m_calls.emplace(key, result);
         }
-        DevicesSetIdleState(false);
+        for (const auto& device : m_deviceSet)
+            device->m_audioOff = false;
     } catch (const std::exception& error) {
         LOG_INFO("CreateCall exception: " + std::string(error.what()));
     }
@@ -119,7 +127,7 @@ ptCall CallManager::CreateCall(ISession* session, ICall* call, IContact* contact
 
 // Commands
 
-CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* contact, RingTone tone,
+CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* contact, RingTone,
                                    eAudioRoute route) {
     FUNCLOG;
     static constexpr CommandTexts texts{"incomingCall : Session or CallId NULL", "IncomingCall  ",
@@ -127,7 +135,7 @@ CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* con
     return runCommand(
         texts, session, call, [&] { return PrintContact(contact) + routeText(route); },
         [&] {
-            const ptCall created = CreateCall(session, call, contact, tone, route, true);
+            const ptCall created = CreateCall(session, call, contact, route, true);
             if (!created) return CM_RESULT_FAIL;
             putOnDevice(created, GetADeviceFromDeviceSet());
             processIncomingCall(created);
@@ -142,7 +150,7 @@ CMResult CallManager::outgoingCall(ISession* session, ICall* call, IContact* con
     return runCommand(
         texts, session, call, [&] { return PrintContact(contact) + routeText(route); },
         [&] {
-            const ptCall created = CreateCall(session, call, contact, RING_TONE_UNKNOWN, route, false);
+            const ptCall created = CreateCall(session, call, contact, route, false);
             if (!created) return CM_RESULT_FAIL;
             processOutgoingCall(created);
             return CM_RESULT_SUCCESS;
@@ -210,7 +218,7 @@ CMResult CallManager::insertCall(ISession* session, ICall* call, IContact* conta
                 return CM_RESULT_SUCCESS;
             }
 
-            ptCall created = CreateCall(session, call, contact, RING_TONE_UNKNOWN, ToHeadset, false);
+            ptCall created = CreateCall(session, call, contact, ToHeadset, false);
             if (!created) return CM_RESULT_FAIL;
             created->m_inserted = true;
             created->m_state = INTERNAL_CALL_STATE_CONNECTED;
@@ -277,14 +285,12 @@ void CallManager::processOutgoingCall(ptCall call) {
     const ptCall activeCall = TestAndGetActiveCall();
     bool holdOthers =
         HoldActiveCallIfPresent(call) || (activeCall && !inConference(call) && !inConference(activeCall));
-    bool keepActive = false; // the handler's word on this has no effect
-    if (handler) holdOthers = handler->OverrideOutgoingHold(call, activeCall, holdOthers, keepActive);
+    if (handler) holdOthers = handler->OverrideOutgoingHold(call, activeCall, holdOthers);
     if (holdOthers) holdActiveCalls(call);
 
     const bool showCall = !IsOCSession(call->m_session.get());
     if (state == INTERNAL_CALL_STATE_RINGING) {
-        const bool reportAnswer = std::exchange(call->m_reportAnswer, false);
-        if (!answerCall(call)) call->m_reportAnswer = reportAnswer;
+        answerUnasked(*this, call);
         if (showCall) UpdateDisplayDevice(call);
         return;
     }
@@ -304,7 +310,7 @@ void CallManager::incomingCall(ISession* session, std::shared_ptr<CallID> callId
     ptCall call;
     try {
         call = findCall(session, callId.get());
-        if (!call) call = CreateCall(session, callId.get(), nullptr, RING_TONE_UNKNOWN, ToHeadset, true);
+        if (!call) call = CreateCall(session, callId.get(), nullptr, ToHeadset, true);
     } catch (const std::exception& error) {
         LOG_ERROR(std::string(error.what()));
     }
@@ -320,7 +326,7 @@ void CallManager::outgoingCall(ISession* session, std::shared_ptr<CallID> callId
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     ptCall call = findCall(session, callId.get());
-    if (!call) call = CreateCall(session, callId.get(), nullptr, RING_TONE_UNKNOWN, ToHeadset, false);
+    if (!call) call = CreateCall(session, callId.get(), nullptr, ToHeadset, false);
     if (!call) return;
     call->m_lineType = line;
     call->m_audioRoute = ToHeadset;
@@ -375,8 +381,7 @@ void CallManager::call_Resume(ptCall call) {
     if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING) {
         answerWaitRinging(call, false, true);
     } else if (call->m_state == INTERNAL_CALL_STATE_RINGING) {
-        const bool reportAnswer = std::exchange(call->m_reportAnswer, false);
-        if (!answerCall(call)) call->m_reportAnswer = reportAnswer;
+        answerUnasked(*this, call);
     } else {
         resumeCall(call);
     }
@@ -385,22 +390,16 @@ void CallManager::call_Resume(ptCall call) {
 bool CallManager::holdCall(ptCall call) {
     FUNCLOG;
     if (!call) return false;
-    const eInternalCallState oldState = call->m_state;
-    const bool inserted = call->m_inserted;
-    if (oldState != INTERNAL_CALL_STATE_CONNECTED && !inserted) return true;
-    if (inserted) {
-        call->m_state = INTERNAL_CALL_STATE_IDLE;
-        call->m_inserted = false;
-    }
+    if (call->m_state != INTERNAL_CALL_STATE_CONNECTED && !call->m_inserted) return true;
 
+    const TransitionOrigin origin(*call);
     bool held = Fire_ExitActions(call);
     if (held) {
         call->m_state = INTERNAL_CALL_STATE_HOLD;
         held = Fire_EnterActions(call);
     }
     if (!held) {
-        call->m_inserted = inserted;
-        call->m_state = oldState;
+        origin.restore();
         return false;
     }
     for (const ptCall& partner : call->GetConferenceCalls())
@@ -411,17 +410,11 @@ bool CallManager::holdCall(ptCall call) {
 bool CallManager::resumeCall(ptCall call) {
     FUNCLOG;
     if (!call) return false;
-    const eInternalCallState oldState = call->m_state;
-    const bool inserted = call->m_inserted;
-    if (oldState != INTERNAL_CALL_STATE_HOLD && !inserted) return true;
-    if (inserted) {
-        call->m_state = INTERNAL_CALL_STATE_IDLE;
-        call->m_inserted = false;
-    }
+    if (call->m_state != INTERNAL_CALL_STATE_HOLD && !call->m_inserted) return true;
 
+    const TransitionOrigin origin(*call);
     if (!Fire_ExitActions(call)) {
-        call->m_inserted = inserted;
-        call->m_state = oldState;
+        origin.restore();
         keepInHoldQueue(call);
         return false;
     }
@@ -463,7 +456,7 @@ void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool updat
         if (update)
             UpdateDisplayDevice(call);
         else
-            ProcessDisplayDevice(call, false, device, false);
+            ProcessDisplayDevice(call, device);
         if (!listener) return;
         LOG_INFO("Sending MUTE = %d", call->m_muted);
         listener->setMute(call->m_muted);
@@ -471,9 +464,7 @@ void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool updat
     }
 
     // A ringing call opens the headset when it is answered. After a missed one nobody would close it.
-    const eInternalCallState state = call->m_state;
-    const bool rings = state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
-    const bool open = !rings || device->m_isMultiInterface;
+    const bool open = !isUnanswered(call->m_state) || device->m_isMultiInterface;
     if (listener && open) {
         listener->inCall(true);
         if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
@@ -494,12 +485,6 @@ DeviceInfo* CallManager::GetADeviceFromDeviceSet() {
     if (m_deviceSet.empty()) return nullptr;
     if (!m_activeDevice) StepUpDevice(m_deviceSet.front().get());
     return m_activeDevice;
-}
-
-void CallManager::DevicesSetIdleState(bool audioOff) {
-    const std::lock_guard lock(m_mutex);
-    for (const auto& device : m_deviceSet)
-        device->m_audioOff = audioOff;
 }
 
 bool CallManager::IsOCSession(ISession* session) {

@@ -4,7 +4,6 @@
 #include "CallManager/GorvathCallHandler.h"
 #include "CallManager/MultiInterfaceCallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
-#include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceExt.h"
 #include "DeviceManager/Interfaces/IDeviceListener.h"
@@ -295,10 +294,6 @@ IDevice* CallManager::GetDevice() {
     return device && device->isAttached() ? device : nullptr;
 }
 
-bool CallManager::IsValid(IDevice* device) {
-    return shareOf(device) != nullptr;
-}
-
 std::shared_ptr<IDevice> CallManager::shareOf(IDevice* device) {
     const std::lock_guard lock(m_sharesMutex);
     for (const DeviceShare& share : m_shares)
@@ -331,15 +326,7 @@ std::string CallManager::GetProductName(IDevice* device) {
     return device ? narrow(DeviceDecorator(device).getProductName()) : std::string();
 }
 
-std::string CallManager::GetDevicePath(IDevice* device) {
-    return narrow(pathOf(device));
-}
-
 // --- Families ----------------------------------------------------------------------------------------------
-
-bool CallManager::isCorvexDevice(const std::wstring& path) {
-    return hidal_is_corvex_device(path.c_str());
-}
 
 bool CallManager::isGorvathDevice(IDevice* device) {
     return hasProductId(device, {0x0411, 0x0412});

@@ -25,11 +25,13 @@ bool hasOwnLines(const DeviceInfo& device) {
     return device.m_isMarivo || device.m_isGorvath;
 }
 
-/// The text of a key of the dial pad; null for other keys. 25 begins an international number.
+constexpr int32_t kInternationalKey = 25; ///< begins a number
+
+/// The text of a key of the dial pad; null for other keys.
 const wchar_t* textOfKey(int32_t key) {
     static constexpr const wchar_t* texts[] = {L"0", L"1", L"2", L"3", L"4", L"5",
                                                L"6", L"7", L"8", L"9", L"#", L"*"};
-    if (key == 25) return L"+";
+    if (key == kInternationalKey) return L"+";
     return key >= 0 && key < static_cast<int32_t>(std::size(texts)) ? texts[key] : nullptr;
 }
 
@@ -44,7 +46,7 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
     switch (const HeadsetStateChange change = event.args->headsetStateChange) {
     case HS_STATE_CHANGE_MONO_ON:
     case HS_STATE_CHANGE_MONO_OFF:
-        AudioStateChanged(change, device);
+        device->m_lastAudioChange = change;
         break;
     case HS_STATE_CHANGE_MUTE_ON:
     case HS_STATE_CHANGE_MUTE_OFF:
@@ -82,11 +84,6 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
     if (device->m_callHandler) device->m_callHandler->HeadSetStateChanged(*event.args);
 }
 
-void CallManager::AudioStateChanged(HeadsetStateChange change, DeviceInfo* device) {
-    if (change == HS_STATE_CHANGE_MONO_ON || change == HS_STATE_CHANGE_MONO_OFF)
-        device->m_lastAudioChange = change;
-}
-
 void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
     FUNCLOG;
     device->m_deviceMuted = muted;
@@ -115,8 +112,8 @@ void CallManager::ProcessDocked(DeviceInfo* device) {
         return;
     }
 
-    ptCall held;
-    if (!GetHeldCall(held)) return;
+    const ptCall held = TakeHeldCall();
+    if (!held) return;
     if (held->m_device != device || IsOCSession(held->m_session.get())) {
         AddHeldCall(held);
         return;
@@ -135,8 +132,7 @@ void CallManager::ProcessUndocked(DeviceInfo* device) {
     FUNCLOG;
     ptCall active = TestAndGetActiveCall();
     if (active && active->m_device != device) active.reset();
-    ptCall ringing;
-    GetNextRingingCall(ringing);
+    const ptCall ringing = TakeRingingCall();
     if (!ringing) {
         if (active) TransferToHeadset(active);
         return;
@@ -192,9 +188,7 @@ void CallManager::performQDConnectDisconnect(bool connected, DeviceInfo* device)
             FireSMCallStateChangedEvent(FLASH, device->m_path);
             return;
         }
-        ptCall held;
-        PeekHeldCall(held);
-        if (held && held->m_device == device) {
+        if (const ptCall held = PeekHeldCall(); held && held->m_device == device) {
             m_holdQueue.Remove(held);
             resumeCall(held);
         }
@@ -202,7 +196,7 @@ void CallManager::performQDConnectDisconnect(bool connected, DeviceInfo* device)
         if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
         holdActiveCalls(nullptr);
     }
-    if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, false, device, false);
+    if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, device);
 }
 
 void CallManager::BaseButtonPressed(const CMDeviceEvent& event) {
@@ -213,11 +207,12 @@ void CallManager::BaseButtonPressed(const CMDeviceEvent& event) {
     if (!listener) return;
 
     if (event.args->baseButton == BASE_BUTTON_DIAL_PAD) {
+        const auto key = static_cast<int32_t>(event.args->dialedKey);
         const ptCall active = TestAndGetActiveCall();
         if (active && active->m_device == device) {
-            FireCallStateChangedEventDTMF(active, DTMF_KEY, event.value);
-        } else if (const wchar_t* const text = textOfKey(event.value)) {
-            if (event.value == 25) device->m_dialBuffer.clear();
+            FireCallStateChangedEventDTMF(active, DTMF_KEY, key);
+        } else if (const wchar_t* const text = textOfKey(key)) {
+            if (key == kInternationalKey) device->m_dialBuffer.clear();
             device->m_dialBuffer += text;
         }
     } else if (event.args->baseButton == BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG) {

@@ -31,30 +31,14 @@ std::shared_ptr<IDevice> owned(IDevice* device) {
 
 } // namespace
 
-void CallManager::DeviceStateChanged(const DeviceStateEventArgsExt& args) {
-    FUNCLOG;
-    std::vector<ICallManagerCallback*> callbacks;
-    {
-        const std::lock_guard lock(m_callbacksMutex);
-        callbacks = m_callbacks;
-    }
-    for (ICallManagerCallback* callback : callbacks) {
-        try {
-            callback->OnDeviceStateChanged(args);
-        } catch (const std::exception& error) {
-            LOG_ERROR("A listener failed on a device-state event: %s", error.what());
-        } catch (...) {
-            LOG_ERROR("A listener failed on a device-state event");
-        }
-    }
-}
-
 void CallManager::tellDeviceState(eDeviceState state, const std::wstring& path, bool requested) {
+    FUNCLOG;
     DeviceStateEventArgsExt args;
     args.state = state;
     args.devicePath[path.copy(args.devicePath, std::size(args.devicePath) - 1)] = L'\0';
     args.requested = requested;
-    DeviceStateChanged(args);
+    tellListeners("device-state",
+                  [&](ICallManagerCallback& callback) { callback.OnDeviceStateChanged(args); });
 }
 
 // --- Plugged and unplugged ---------------------------------------------------------------------------------
@@ -282,7 +266,7 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
     if (!device || !device->m_iDevice) return;
     const std::lock_guard lock(m_mutex);
     if (IsDisplayDevice(device->m_iDevice.get())) {
-        ProcessDisplayDevice(call, false, device, true);
+        ProcessDisplayDevice(call, device, ShownAs::Ended);
         return;
     }
     if (device->m_isMarivo) {
@@ -307,7 +291,6 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
     if (!device->m_isHid2) DeviceMonoOff(device);
 }
 
-/// A headset that is plugged in during a call takes it over, or rings with it.
 void CallManager::DeviceArrived(const std::wstring& path) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
@@ -317,36 +300,28 @@ void CallManager::DeviceArrived(const std::wstring& path) {
     if (!device) return;
     FireSMCallStateChangedEvent(DEVICE_ADDED, path);
 
-    ptCall ringing;
-    GetRingingCall(ringing);
-    if (ringing) {
-        IDeviceListener* const listener = device->listener();
-        if (listener && ringing->m_lineType == LINE_TYPE_VOIP) {
-            listener->ring(true);
-            device->m_toldToRing = true;
-        }
-        if (!ringing->m_device) putOnDevice(ringing, device);
-        ProcessDisplayDevice(ringing, false, device, false);
-        return;
-    }
-
-    if (const ptCall active = TestAndGetActiveCall()) {
-        const bool isAtHome = active->m_device && active->m_device == GetDeviceFromPath(active->m_devicePath);
-        if (!isAtHome || IsSessionPluginSame(active->m_session.get(), PluginName::CiscoJabber))
-            moveToArrivedDevice(active, device);
-        return;
-    }
-
-    ptCall held;
-    if (device->m_isHid2) PeekHeldCall(held);
-    if (!held) return;
-    UpdateDeviceInfo(held, device);
-    IDeviceListener* const listener = held->m_device ? held->m_device->listener() : nullptr;
-    if (listener) listener->inCall(true);
-    if (device->m_callHandler) device->m_callHandler->EnterStateHold(held);
+    if (const ptCall ringing = GetRingingCall())
+        ringOnArrivedDevice(ringing, device);
+    else if (const ptCall active = TestAndGetActiveCall())
+        talkOnArrivedDevice(active, device);
+    else if (const ptCall held = device->m_isHid2 ? PeekHeldCall() : nullptr)
+        holdOnArrivedDevice(held, device);
 }
 
-void CallManager::moveToArrivedDevice(const ptCall& call, DeviceInfo* device) {
+void CallManager::ringOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
+    IDeviceListener* const listener = device->listener();
+    if (listener && call->m_lineType == LINE_TYPE_VOIP) {
+        listener->ring(true);
+        device->m_toldToRing = true;
+    }
+    if (!call->m_device) putOnDevice(call, device);
+    ProcessDisplayDevice(call, device);
+}
+
+void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
+    const bool isAtHome = call->m_device && call->m_device == GetDeviceFromPath(call->m_devicePath);
+    if (isAtHome && !IsSessionPluginSame(call->m_session.get(), PluginName::CiscoJabber)) return;
+
     UpdateDeviceInfo(call, device);
     IDeviceListener* const listener = call->m_device ? call->m_device->listener() : nullptr;
     if (listener && call->m_lineType == LINE_TYPE_VOIP) {
@@ -357,6 +332,13 @@ void CallManager::moveToArrivedDevice(const ptCall& call, DeviceInfo* device) {
         UpdateDisplayDevice(call);
     else if (!device->m_isHid2)
         DeviceMonoOn(device);
+}
+
+void CallManager::holdOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
+    UpdateDeviceInfo(call, device);
+    IDeviceListener* const listener = call->m_device ? call->m_device->listener() : nullptr;
+    if (listener) listener->inCall(true);
+    if (device->m_callHandler) device->m_callHandler->EnterStateHold(call);
 }
 
 } // namespace Corvex

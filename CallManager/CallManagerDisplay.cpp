@@ -30,6 +30,12 @@ enum Presence : DDPresence {
     PRESENCE_NONE = 6,
 };
 
+/// Of a softphone that runs.
+Presence activePresenceOf(DDSoftphoneID softphone) {
+    const bool hasStatus = softphone == 1 || softphone == 12 || softphone == 19;
+    return hasStatus ? PRESENCE_ACTIVE_WITH_STATUS : PRESENCE_ACTIVE;
+}
+
 /// The order in which a display learns the names.
 constexpr DDSoftphoneID kNamedSoftphones[] = {5,  4,  3,  2,  9,  10, 1,  8,  6,  11, 12, 13,
                                               14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24};
@@ -41,6 +47,11 @@ IDisplayDeviceListener* displayOf(IDevice* device) {
 /// The next step runs all the same.
 void check(DMResult result, const char* failure) {
     if (result != DM_RESULT_SUCCESS) LOG_ERROR(std::string(failure));
+}
+
+bool isActive(ISessionManager* sessionManager, int32_t pluginId) {
+    bool active = false;
+    return sessionManager && sessionManager->getActive(pluginId, active) == SM_RESULT_SUCCESS && active;
 }
 
 DM_DateTime localTimeNow() {
@@ -62,13 +73,22 @@ bool needsSecondRegistration(int32_t productId) {
     return productId == 0xAE01 || productId == 0xAE02 || productId == 0xAE04 || productId == 0xAE11;
 }
 
-bool rings(eInternalCallState state) {
-    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
-}
-
 /// Every display shows it, not only that of the call's device.
 bool concernsAllDisplays(const Call& call) {
-    return rings(call.m_state) || (call.m_state == INTERNAL_CALL_STATE_IDLE && rings(call.m_prevState));
+    return isUnanswered(call.m_state) ||
+           (call.m_state == INTERNAL_CALL_STATE_IDLE && isUnanswered(call.m_prevState));
+}
+
+/// Null when the device does not show the call; an ended one is shown in any case.
+DisplayCall displayCallOf(const ptCall& call, DeviceInfo* device, CallManager::ShownAs shownAs) {
+    DisplayCall shown(DisplayDeviceCallHandler::getDisplayCall(call, device));
+    if (shownAs == CallManager::ShownAs::Ended) {
+        if (!shown) shown.reset(DisplayDeviceCallHandler::getDisplayCallFromCall(call));
+        shown->setCallState(DD_CALL_STATE_IDLE);
+    } else if (shown && shownAs == CallManager::ShownAs::Changing) {
+        shown->setCallState(DD_CALL_STATE_CHANGING);
+    }
+    return shown;
 }
 
 /// The calls in the order of the screen. States that displays do not know are dropped.
@@ -121,14 +141,28 @@ void CallManager::SetDevicePresence(int32_t pluginId, bool active) {
     if (!display) return;
     const DDSoftphoneID softphone = DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId);
     if (active) {
-        const bool hasStatus = softphone == 1 || softphone == 12 || softphone == 19;
         check(display->setDefaultSoftphone(softphone), "Failed to set default softphone");
-        check(display->setPresence(softphone, hasStatus ? PRESENCE_ACTIVE_WITH_STATUS : PRESENCE_ACTIVE),
-              "Failed to set presence");
+        check(display->setPresence(softphone, activePresenceOf(softphone)), "Failed to set presence");
     } else {
         check(display->setPresence(softphone, PRESENCE_NONE), "Failed to set presence");
         check(display->setDefaultSoftphone(0), "Failed to set default softphone");
     }
+}
+
+void CallManager::UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId) {
+    FUNCLOG;
+    const std::shared_ptr<IDevice> device = shareDevice({});
+    IDisplayDeviceListener* const display = displayOf(device.get());
+    if (!display) return;
+    const DDSoftphoneID softphone = DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId);
+    const DDSoftphoneID previous = DisplayDeviceCallHandler::GetDDSoftphoneId(previousPluginId);
+    if (previous != 0) check(display->setPresence(previous, PRESENCE_NONE), "Failed to set presence");
+    if (!isActive(m_sessionManager, pluginId)) {
+        check(display->setPresence(softphone, PRESENCE_NONE), "Failed to set presence");
+        return;
+    }
+    check(display->setDefaultSoftphone(softphone), "Failed to set default softphone");
+    check(display->setPresence(softphone, activePresenceOf(softphone)), "Failed to set presence");
 }
 
 void CallManager::InitDisplayDevice(IDevice* device) {
@@ -138,13 +172,9 @@ void CallManager::InitDisplayDevice(IDevice* device) {
         if (!display) return;
 
         const int32_t pluginId = m_userPreference ? m_userPreference->getDefaultSoftphone() : 0;
-        DDSoftphoneID softphone = 0;
-        bool active = false;
-        if (pluginId >= 1) {
-            softphone = DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId);
-            if (!m_sessionManager || m_sessionManager->getActive(pluginId, active) != SM_RESULT_SUCCESS)
-                active = false;
-        }
+        const bool hasDefault = pluginId >= 1;
+        const DDSoftphoneID softphone = hasDefault ? DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId) : 0;
+        const bool active = hasDefault && isActive(m_sessionManager, pluginId);
         check(display->setPresence(softphone, PRESENCE_NONE), "Failed to set presence");
         check(display->setDefaultSoftphone(softphone), "Failed to set default softphone");
         check(display->setPresence(softphone, active ? PRESENCE_ACTIVE : PRESENCE_NONE),
@@ -176,17 +206,16 @@ void CallManager::InitDisplayDevice(IDevice* device) {
 
 void CallManager::ProcessDisplayDevice(ptCall call) {
     FUNCLOG;
-    ProcessDisplayDevice(call, false, nullptr, false);
+    ProcessDisplayDevice(call, nullptr);
     if (!call || !call->m_device || call->m_state != INTERNAL_CALL_STATE_CONNECTED ||
-        !rings(call->m_prevState))
+        !isUnanswered(call->m_prevState))
         return;
     // It was just answered: the displays that showed it ringing show that it is gone there.
     for (DeviceInfo* const device : getAvailableDisplayDevices(call))
-        if (device != call->m_device) ProcessDisplayDevice(call, false, device, true);
+        if (device != call->m_device) ProcessDisplayDevice(call, device, ShownAs::Ended);
 }
 
-void CallManager::ProcessDisplayDevice(ptCall call, bool showTransitional, DeviceInfo* device,
-                                       bool showEnded) {
+void CallManager::ProcessDisplayDevice(ptCall call, DeviceInfo* device, ShownAs shownAs) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     std::vector<DeviceInfo*> devices;
@@ -197,33 +226,24 @@ void CallManager::ProcessDisplayDevice(ptCall call, bool showTransitional, Devic
     else
         devices = getAvailableDisplayDevices(call);
     for (DeviceInfo* const target : devices)
-        showCalls(call, showTransitional, target, showEnded);
+        showCalls(call, target, shownAs);
 }
 
-/// Sends the whole list of calls, with `call` in the state that the flags demand.
-void CallManager::showCalls(const ptCall& call, bool showTransitional, DeviceInfo* device, bool showEnded) {
+void CallManager::showCalls(const ptCall& call, DeviceInfo* device, ShownAs shownAs) {
     IDisplayDeviceListener* const display = displayOf(device->m_iDevice.get());
     if (!display) return;
     try {
         DisplayCalls calls;
-        bool callShown = false;
         const auto add = [&](const ptCall& one) {
-            DisplayCall shown(DisplayDeviceCallHandler::getDisplayCall(one, device));
-            if (!shown) return;
-            if (one == call) {
-                callShown = true;
-                if (showTransitional) shown->setCallState(DD_CALL_STATE_CHANGING);
-                if (showEnded) shown->setCallState(DD_CALL_STATE_IDLE);
-            }
-            calls.push_back(std::move(shown));
+            const ShownAs as = one == call ? shownAs : ShownAs::ItIs;
+            if (DisplayCall shown = displayCallOf(one, device, as)) calls.push_back(std::move(shown));
         };
-        for (const auto& [key, one] : m_calls)
+        bool isKnown = false; // an ended call is in the map no more
+        for (const auto& [key, one] : m_calls) {
             add(one);
-        if (call && !callShown) add(call);
-        if (call && !callShown && showEnded) {
-            calls.emplace_back(DisplayDeviceCallHandler::getDisplayCallFromCall(call));
-            calls.back()->setCallState(DD_CALL_STATE_IDLE);
+            isKnown |= one == call;
         }
+        if (call && !isKnown) add(call);
 
         const DisplayCalls ordered = inDisplayOrder(std::move(calls));
         if (ordered.empty()) return;
@@ -240,7 +260,7 @@ void CallManager::showCalls(const ptCall& call, bool showTransitional, DeviceInf
 void CallManager::UpdateDisplayDevice(ptCall call) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    ProcessDisplayDevice(call, true, nullptr, false);
+    ProcessDisplayDevice(call, nullptr, ShownAs::Changing);
     if (call && call->m_device && displayOf(call->m_device->m_iDevice.get())) Platform::sleepFor(kTransition);
     ProcessDisplayDevice(call);
 }

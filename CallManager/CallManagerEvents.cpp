@@ -35,8 +35,38 @@ private:
     CallStateEventArgs& m_args;
 };
 
+/// What belongs to no call.
+CallStateEventArgs makeEvent(eCallState state, const std::wstring& devicePath) {
+    CallStateEventArgs args;
+    args.callId = -1;
+    args.callState = state;
+    args.actionSource = ACTION_SOURCE_SOFTPHONE;
+    copyText(args.devicePath, devicePath);
+    return args;
+}
+
 std::wstring contactNameOf(const Call& call) {
     return call.m_contact ? call.m_contact->getName() : L"";
+}
+
+const char* lineTypeText(::LineType line) {
+    switch (line) {
+    case LINE_TYPE_PSTN:
+        return LineTypeText::PSTN;
+    case LINE_TYPE_VOIP:
+        return LineTypeText::VOIP;
+    case LINE_TYPE_MOBILE:
+        return LineTypeText::MOBILE;
+    }
+    return "";
+}
+
+/// Of an ended call: the time from its answer on. A call that was never answered lasted no time.
+void computeDuration(Call& call) {
+    if (isUnanswered(call.m_prevState))
+        call.m_duration = 0;
+    else if (call.m_prevState != INTERNAL_CALL_STATE_IDLE)
+        call.m_duration = wholeSeconds(Platform::now() - call.m_startTime);
 }
 
 std::string secondsText(double seconds) {
@@ -49,6 +79,32 @@ std::string keyText(int32_t key) {
     if (key == 10) return "#";
     if (key == 11) return "*";
     return std::to_string(key);
+}
+
+/// For the listeners only: sessions know their calls.
+void addCallOptions(CallStateEventArgs& args, const Call& call) {
+    OptionList options(args);
+    options.add(Options::LINETYPE, lineTypeText(call.m_lineType));
+    options.add(Options::DIRECTION, call.m_incoming ? Direction::INBOUND : Direction::OUTBOUND);
+    options.add(Options::ANSWERED_IN_SOFTPHONE, call.m_answeredInSoftphone ? "YES" : "NO");
+    if (int32_t pluginId = 0; call.m_session->getPluginId(&pluginId) == SM_RESULT_SUCCESS)
+        options.add(Options::PLUGIN_ID, std::to_string(pluginId));
+    options.add(Options::SESSION_GUID, call.m_session->getGuidString());
+    if (Contact* const contact = call.m_contact.get()) {
+        options.add(Options::CONTACT_FRIENDLY_NAME, Converter::ConvertToString(contact->getFriendlyName()));
+        options.add(Options::CONTACT_NAME, Converter::ConvertToString(contact->getName()));
+        options.add(Options::CONTACT_PHONE,
+                    boost::trim_copy(Converter::ConvertToString(contact->getPhone())));
+    }
+    options.add(Options::DURATION, secondsText(call.m_duration));
+}
+
+CallStateEventArgs makeDeskPhoneEvent(eCallState state, const std::wstring& devicePath) {
+    CallStateEventArgs args = makeEvent(state, devicePath);
+    OptionList options(args);
+    options.add(Options::LINETYPE, LineTypeText::PSTN);
+    options.add(Options::DIRECTION, Direction::UNKNOWN);
+    return args;
 }
 
 bool consumedByHandler(const ptCall& call, eCallState state) {
@@ -75,88 +131,31 @@ int32_t actionSourceOf(eCallState state) {
 
 } // namespace
 
-CallStateEventArgs CallManager::makeCallStateEventArgs(ISession* session, int32_t callId,
-                                                       int32_t conferenceId, bool inConference, void* context,
-                                                       eCallState state, const std::wstring& pluginName,
-                                                       const std::wstring& contactName) {
-    FUNCLOG;
-    CallStateEventArgs args;
-    args.callId = session ? GetSoftphoneCallId(session, callId) : -1;
-    args.conferenceId = conferenceId;
-    args.inConference = inConference;
-    args.context = context;
-    args.callState = state;
-    args.actionSource = ACTION_SOURCE_SOFTPHONE;
-    copyText(args.pluginName, pluginName == kDeskPhonePlugin ? L"" : pluginName);
-    copyText(args.contactName, contactName);
-    return args;
-}
-
-CallStateEventArgs CallManager::makeCallStateEventArgs(ISession* session, ICall* call, eCallState state,
-                                                       const std::wstring& pluginName,
-                                                       const std::wstring& contactName) {
-    return makeCallStateEventArgs(session, call->getID(), call->getConferenceID(), call->getInConference(),
-                                  nullptr, state, pluginName, contactName);
-}
-
-CallStateEventArgs CallManager::makeCallStateEventArgs(eCallState state, const std::wstring& pluginName) {
-    return makeCallStateEventArgs(nullptr, -1, 0, false, nullptr, state, pluginName, {});
-}
-
-void CallManager::UpdateDevicePathInCallState(CallStateEventArgs& args, const std::wstring& path) {
-    copyText(args.devicePath, path);
-}
-
-std::string CallManager::getLineType(::LineType line) {
-    switch (line) {
-    case LINE_TYPE_PSTN:
-        return LineTypeText::PSTN;
-    case LINE_TYPE_VOIP:
-        return LineTypeText::VOIP;
-    case LINE_TYPE_MOBILE:
-        return LineTypeText::MOBILE;
-    }
-    return {};
-}
-
 bool CallManager::devicePresent() {
     const std::lock_guard lock(m_mutex);
     return !m_deviceSet.empty();
 }
 
-void CallManager::ComputeDuration(ptCall call) {
-    switch (call->m_prevState) {
-    case INTERNAL_CALL_STATE_WAIT_RINGING:
-    case INTERNAL_CALL_STATE_RINGING:
-        call->m_duration = 0;
-        break;
-    case INTERNAL_CALL_STATE_CONNECTED:
-    case INTERNAL_CALL_STATE_HOLD:
-        call->m_endTime = Platform::now();
-        call->m_duration = wholeSeconds(call->m_endTime - call->m_startTime);
-        break;
-    case INTERNAL_CALL_STATE_IDLE:
-        break;
-    }
-}
-
-bool CallManager::OnCallStateChanged(const CallStateEventArgs& args) {
-    LOG_INFO("Fire session manager event OnCallStateChanged");
+void CallManager::tellListeners(const char* event, const std::function<void(ICallManagerCallback&)>& tell) {
     std::vector<ICallManagerCallback*> callbacks;
     {
         const std::lock_guard lock(m_callbacksMutex);
         callbacks = m_callbacks;
     }
-    for (ICallManagerCallback* callback : callbacks) {
+    for (ICallManagerCallback* const callback : callbacks) {
         try {
-            callback->OnCallStateChanged(args);
+            tell(*callback);
         } catch (const std::exception& error) {
-            LOG_ERROR("A listener failed on a call-state event: %s", error.what());
+            LOG_ERROR("A listener failed on a %s event: %s", event, error.what());
         } catch (...) {
-            LOG_ERROR("A listener failed on a call-state event");
+            LOG_ERROR("A listener failed on a %s event", event);
         }
     }
-    return true;
+}
+
+void CallManager::OnCallStateChanged(const CallStateEventArgs& args) {
+    LOG_INFO("Fire session manager event OnCallStateChanged");
+    tellListeners("call-state", [&](ICallManagerCallback& callback) { callback.OnCallStateChanged(args); });
 }
 
 bool CallManager::OnCallStateChanged(ptCall call, const CallStateEventArgs& args) {
@@ -164,152 +163,126 @@ bool CallManager::OnCallStateChanged(ptCall call, const CallStateEventArgs& args
     return call->m_session->fireCallStateChanged(args);
 }
 
+// --- Events of calls ---------------------------------------------------------------------------------------
+
+std::optional<CallStateEventArgs> CallManager::makeCallEvent(const ptCall& call, eCallState state,
+                                                             const char* operation) {
+    Session* const session = call->m_session.get();
+    const std::optional<std::wstring> pluginName = pluginNameOf(session);
+    if (!pluginName) {
+        LOG_INFO("%s: Plugin Name not set", operation);
+        return std::nullopt;
+    }
+    ICall& id = *call->m_callId;
+    CallStateEventArgs args = makeEvent(state, call->m_devicePath);
+    args.callId = GetSoftphoneCallId(session, id.getID());
+    args.conferenceId = id.getConferenceID();
+    args.inConference = id.getInConference();
+    args.actionSource = call->m_actionSource;
+    if (*pluginName != kDeskPhonePlugin) copyText(args.pluginName, *pluginName);
+    return args;
+}
+
 bool CallManager::FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession) {
     FUNCLOG;
     LOG_DEBUG("FireCallStateChangedEvent: state=" + CallState2String(state));
     if (consumedByHandler(call, state)) return true;
+    std::optional<CallStateEventArgs> args = makeCallEvent(call, state, "FireCallStateChangedEvent");
+    if (!args) return false;
 
-    Session* const session = call->m_session.get();
-    const std::optional<std::wstring> pluginName = pluginNameOf(session);
-    if (!pluginName) {
-        LOG_INFO("FireCallStateChangedEvent: Plugin Name not set");
-        return false;
-    }
+    copyText(args->contactName, contactNameOf(*call));
+    if (state == CALL_ENDED) computeDuration(*call);
+    args->duration = call->m_duration;
+    if (!devicePresent()) args->actionSource = ACTION_SOURCE_NO_DEVICE;
+    if (!withoutSession && !OnCallStateChanged(call, *args)) return false;
 
-    CallStateEventArgs args =
-        makeCallStateEventArgs(session, call->m_callId.get(), state, *pluginName, contactNameOf(*call));
-    if (state == CALL_ENDED) ComputeDuration(call);
-    args.duration = call->m_duration;
-    args.actionSource = devicePresent() ? call->m_actionSource : ACTION_SOURCE_NO_DEVICE;
-    UpdateDevicePathInCallState(args, call->m_devicePath);
-    if (!withoutSession && !OnCallStateChanged(call, args)) return false;
-
-    OptionList options(args);
-    options.add(Options::LINETYPE, getLineType(call->m_lineType));
-    options.add(Options::DIRECTION, call->m_incoming ? Direction::INBOUND : Direction::OUTBOUND);
-    options.add(Options::ANSWERED_IN_SOFTPHONE, call->m_answeredInSoftphone ? "YES" : "NO");
-    if (int32_t pluginId = 0; session->getPluginId(&pluginId) == SM_RESULT_SUCCESS)
-        options.add(Options::PLUGIN_ID, std::to_string(pluginId));
-    options.add(Options::SESSION_GUID, session->getGuidString());
-    if (Contact* const contact = call->m_contact.get()) {
-        options.add(Options::CONTACT_FRIENDLY_NAME, Converter::ConvertToString(contact->getFriendlyName()));
-        options.add(Options::CONTACT_NAME, Converter::ConvertToString(contact->getName()));
-        options.add(Options::CONTACT_PHONE,
-                    boost::trim_copy(Converter::ConvertToString(contact->getPhone())));
-    }
-    options.add(Options::DURATION, secondsText(call->m_duration));
-
-    args.callId = call->m_callId->getID();
-    OnCallStateChanged(args);
+    addCallOptions(*args, *call);
+    args->callId = call->m_callId->getID();
+    OnCallStateChanged(*args);
     return true;
 }
 
 void CallManager::FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key) {
     FUNCLOG;
     if (consumedByHandler(call, state)) return;
-    const std::optional<std::wstring> pluginName = pluginNameOf(call->m_session.get());
-    if (!pluginName) {
-        LOG_INFO("FireCallStateChangedEventDTMF: Plugin Name not set");
-        return;
-    }
-
-    CallStateEventArgs args = makeCallStateEventArgs(call->m_session.get(), call->m_callId.get(), state,
-                                                     *pluginName, contactNameOf(*call));
-    args.actionSource = call->m_actionSource;
-    OptionList(args).add(Options::DTMF_KEY, keyText(key));
-    UpdateDevicePathInCallState(args, call->m_devicePath);
-    OnCallStateChanged(call, args);
-    args.callId = call->m_callId->getID();
-    OnCallStateChanged(args);
+    std::optional<CallStateEventArgs> args = makeCallEvent(call, state, "FireCallStateChangedEventDTMF");
+    if (!args) return;
+    copyText(args->contactName, contactNameOf(*call));
+    OptionList(*args).add(Options::DTMF_KEY, keyText(key));
+    OnCallStateChanged(call, *args);
+    args->callId = call->m_callId->getID();
+    OnCallStateChanged(*args);
 }
 
 bool CallManager::FireDeviceChangedEvent(ptCall call, DeviceInfo* device) {
     FUNCLOG;
-    const std::optional<std::wstring> pluginName = pluginNameOf(call->m_session.get());
-    if (!pluginName) {
-        LOG_INFO("FireDeviceChangedEvent: Plugin Name not set");
-        return false;
-    }
-
-    CallStateEventArgs args = makeCallStateEventArgs(call->m_session.get(), call->m_callId.get(),
-                                                     DEVICE_CHANGED, *pluginName, contactNameOf(*call));
-    args.actionSource = call->m_actionSource;
+    std::optional<CallStateEventArgs> args = makeCallEvent(call, DEVICE_CHANGED, "FireDeviceChangedEvent");
+    if (!args) return false;
+    copyText(args->contactName, contactNameOf(*call));
     if (!device || !device->m_iDevice ||
-        device->m_iDevice->getDevicePath(args.devicePath, std::size(args.devicePath)) != DM_RESULT_SUCCESS) {
+        device->m_iDevice->getDevicePath(args->devicePath, std::size(args->devicePath)) !=
+            DM_RESULT_SUCCESS) {
         LOG_ERROR("FireDeviceChangedEvent: Unable to get Device path");
         return false;
     }
-    if (!OnCallStateChanged(call, args)) {
+    if (!OnCallStateChanged(call, *args)) {
         LOG_ERROR("FireDeviceChangedEvent: OnCallStateChanged failed");
         return false;
     }
-    args.callId = call->m_callId->getID();
-    OnCallStateChanged(args);
+    args->callId = call->m_callId->getID();
+    OnCallStateChanged(*args);
     return true;
 }
 
+void CallManager::FireCallNotificationOnSessionRemoved(ptCall call, eCallState state) {
+    FUNCLOG;
+    std::optional<CallStateEventArgs> args =
+        makeCallEvent(call, state, "FireCallNotificationOnSessionRemoved");
+    if (!args) return;
+    if (!devicePresent()) args->actionSource = ACTION_SOURCE_NO_DEVICE;
+    if (state == CALL_ENDED) {
+        computeDuration(*call);
+        args->duration = call->m_duration;
+    }
+    args->callId = call->m_callId->getID();
+    OnCallStateChanged(*args);
+}
+
+// --- Events that belong to no softphone's call -------------------------------------------------------------
+
 void CallManager::FireSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath) {
     FUNCLOG;
-    CallStateEventArgs args = makeCallStateEventArgs(state, {});
+    CallStateEventArgs args = makeEvent(state, devicePath);
     args.actionSource = devicePresent() ? actionSourceOf(state) : ACTION_SOURCE_NO_DEVICE;
-    UpdateDevicePathInCallState(args, devicePath);
     OnCallStateChanged(args);
 }
 
 void CallManager::FireMobileSMCallStateChangedEventWithCallerId(eCallState state, const std::string& callerId,
                                                                 const std::wstring& devicePath) {
     FUNCLOG;
-    CallStateEventArgs args = makeCallStateEventArgs(state, {});
+    CallStateEventArgs args = makeEvent(state, devicePath);
     OptionList options(args);
     options.add(Options::CONTACT_PHONE, callerId);
     options.add(Options::LINETYPE, LineTypeText::MOBILE);
-    UpdateDevicePathInCallState(args, devicePath);
     OnCallStateChanged(args);
 }
 
 void CallManager::FirePSTNSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath) {
     FUNCLOG;
-    CallStateEventArgs args = makeCallStateEventArgs(state, {});
-    OptionList options(args);
-    options.add(Options::LINETYPE, LineTypeText::PSTN);
-    options.add(Options::DIRECTION, Direction::UNKNOWN);
-    UpdateDevicePathInCallState(args, devicePath);
-    OnCallStateChanged(args);
+    OnCallStateChanged(makeDeskPhoneEvent(state, devicePath));
 }
 
 void CallManager::FirePSTNSMCallStateChangedEvent(eCallState state, ICall* call,
                                                   const std::wstring& devicePath, ISession* session) {
     FUNCLOG;
     if (!session) return;
-    CallStateEventArgs args = makeCallStateEventArgs(session, call, state, {});
-    OptionList options(args);
-    options.add(Options::LINETYPE, LineTypeText::PSTN);
-    options.add(Options::DIRECTION, Direction::UNKNOWN);
-    UpdateDevicePathInCallState(args, devicePath);
+    CallStateEventArgs args = makeDeskPhoneEvent(state, devicePath);
+    args.conferenceId = call->getConferenceID();
+    args.inConference = call->getInConference();
     {
         const std::lock_guard lock(m_mutex);
         args.callId = m_callIdMap.getMappedId(dynamic_cast<Session&>(*session).getGuid(), call->getID());
     }
-    OnCallStateChanged(args);
-}
-
-void CallManager::FireCallNotificationOnSessionRemoved(ptCall call, eCallState state) {
-    FUNCLOG;
-    const std::optional<std::wstring> pluginName = pluginNameOf(call->m_session.get());
-    if (!pluginName) {
-        LOG_INFO("FireCallNotificationOnSessionRemoved: Plugin Name not set");
-        return;
-    }
-
-    CallStateEventArgs args =
-        makeCallStateEventArgs(call->m_session.get(), call->m_callId.get(), state, *pluginName);
-    args.actionSource = devicePresent() ? call->m_actionSource : ACTION_SOURCE_NO_DEVICE;
-    if (state == CALL_ENDED) {
-        ComputeDuration(call);
-        args.duration = call->m_duration;
-    }
-    UpdateDevicePathInCallState(args, call->m_devicePath);
-    args.callId = call->m_callId->getID();
     OnCallStateChanged(args);
 }
 

@@ -59,9 +59,7 @@ void CallManager::onHeadsetButtonPressed(const DeviceListenerEventArgs& args) {
 }
 
 void CallManager::onBaseButtonPressed(const DeviceListenerEventArgs& args) {
-    const auto event = makeEvent(CM_DEVICE_EVENT_BASE_BUTTON, args);
-    if (args.baseButton == BASE_BUTTON_DIAL_PAD) event->value = static_cast<int32_t>(args.dialedKey);
-    m_deviceEventQueue.Enqueue(event);
+    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_BASE_BUTTON, args));
 }
 
 void CallManager::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
@@ -103,10 +101,8 @@ bool CallManager::IsMultiDeviceAllowed(const wchar_t* path) {
         call = m_activeCall;
     }
     if (IsMultiDeviceSupportingSoftphoneCall(call)) return true;
-    GetRingingCall(call);
-    if (IsMultiDeviceSupportingSoftphoneCall(call)) return true;
-    PeekHeldCall(call);
-    if (IsSingleCallLeft() && IsMultiDeviceSupportingSoftphoneCall(call)) return true;
+    if (IsMultiDeviceSupportingSoftphoneCall(GetRingingCall())) return true;
+    if (IsSingleCallLeft() && IsMultiDeviceSupportingSoftphoneCall(PeekHeldCall())) return true;
 
     const std::lock_guard lock(m_mutex);
     return path && std::ranges::any_of(m_calls, [&](const auto& entry) {
@@ -130,9 +126,9 @@ bool CallManager::IsSingleCallLeft() {
     return m_calls.size() == 1;
 }
 
-void CallManager::PeekHeldCall(ptCall& call) {
+ptCall CallManager::PeekHeldCall() {
     const std::list<ptCall> held = m_holdQueue.GetItems();
-    call = held.empty() ? nullptr : held.front();
+    return held.empty() ? nullptr : held.front();
 }
 
 } // namespace Corvex

@@ -2,9 +2,7 @@
 #include "CallManager/CallManager.h"
 
 #include "CallManager/CallManagerState.h"
-#include "CallManager/DisplayDeviceCallHandler.h"
 #include "CallManager/ICallHandler.h"
-#include "CallManager/Sessions/ISessionManager.h"
 #include "CallManager/Sessions/Session.h"
 #include "DeviceManager/Interfaces/IDeviceListener.h"
 #include "DeviceManager/Interfaces/IHostCommand.h"
@@ -22,6 +20,15 @@ constexpr int kLinkPolls = 20;
 
 bool isPlaceholder(const ptCall& call) {
     return call->m_dummy && call->m_lineType == LINE_TYPE_VOIP;
+}
+
+/// The queues have the oldest first.
+template <typename Predicate>
+ptCall newest(const BlockingQueue<ptCall>& queue, Predicate matches) {
+    const std::list<ptCall> calls = queue.GetItems();
+    const auto found =
+        std::find_if(calls.rbegin(), calls.rend(), [&](const ptCall& call) { return matches(*call); });
+    return found == calls.rend() ? nullptr : *found;
 }
 
 bool shareConference(const ptCall& first, const ptCall& second) {
@@ -87,26 +94,23 @@ bool CallManager::SetActiveCall(ptCall call) {
 
 // Searches
 
-void CallManager::GetHeldCall(::LineType line, bool remove, ptCall& call, DeviceInfo* device) {
+ptCall CallManager::GetHeldCall(::LineType line, DeviceInfo* device) {
     FUNCLOG;
-    call.reset();
-    const std::list<ptCall> held = m_holdQueue.GetItems();
-    const auto found = std::find_if(held.rbegin(), held.rend(), [&](const ptCall& candidate) {
-        return candidate->m_lineType == line && candidate->m_device == device;
-    });
-    if (found == held.rend()) return;
-    call = *found;
-    if (remove) m_holdQueue.Remove(call);
+    return newest(m_holdQueue,
+                  [=](const Call& call) { return call.m_lineType == line && call.m_device == device; });
 }
 
-void CallManager::GetCallFromSource(::LineType line, ptCall& call, DeviceInfo* device) {
+ptCall CallManager::GetWaitRinging(::LineType line) {
+    FUNCLOG;
+    return newest(m_waitRingingQueue, [=](const Call& call) { return call.m_lineType == line; });
+}
+
+ptCall CallManager::GetCallFromSource(::LineType line, DeviceInfo* device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    for (const auto& [key, candidate] : m_calls) {
-        if (candidate->m_lineType != line || candidate->m_device != device) continue;
-        call = candidate;
-        return;
-    }
+    for (const auto& [key, call] : m_calls)
+        if (call->m_lineType == line && call->m_device == device) return call;
+    return nullptr;
 }
 
 std::vector<ptCall> CallManager::GetCallsFromSource(::LineType line, DeviceInfo* device) {
@@ -116,22 +120,6 @@ std::vector<ptCall> CallManager::GetCallsFromSource(::LineType line, DeviceInfo*
     for (const auto& [key, call] : m_calls)
         if (call->m_lineType == line && (!device || call->m_device == device)) calls.push_back(call);
     return calls;
-}
-
-void CallManager::GetWaitRinging(::LineType line, ptCall& call, bool remove) {
-    FUNCLOG;
-    const std::list<ptCall> waiting = m_waitRingingQueue.GetItems();
-    const auto found = std::find_if(waiting.rbegin(), waiting.rend(), [line](const ptCall& candidate) {
-        return candidate->m_lineType == line;
-    });
-    if (found == waiting.rend()) return;
-    call = *found;
-    if (remove) m_waitRingingQueue.Remove(call);
-}
-
-void CallManager::requeueWaitRinging(ptCall call) {
-    FUNCLOG;
-    if (call && call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING) m_waitRingingQueue.Enqueue(call);
 }
 
 int32_t CallManager::GetSoftphoneCallId(ISession* session, int32_t localId) {
@@ -147,7 +135,7 @@ bool CallManager::HasCallWithState(eInternalCallState state, ::LineType line) {
     });
 }
 
-bool CallManager::IsLastCall(ptCall, ::LineType line) {
+bool CallManager::IsLastCall(::LineType line) {
     FUNCLOG;
     return GetCallsFromSource(line, nullptr).empty();
 }
@@ -160,8 +148,7 @@ void CallManager::answerWaitRinging(ptCall call, bool notifySoftphone, bool requ
     call->m_state = INTERNAL_CALL_STATE_RINGING;
     m_waitRingingQueue.Remove(call);
 
-    ptCall ringing;
-    if (requeueRinging) GetRingingCall(ringing);
+    const ptCall ringing = requeueRinging ? GetRingingCall() : nullptr;
     if (ringing) {
         Fire_ExitActions(ringing);
         ringing->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
@@ -250,30 +237,6 @@ void CallManager::MonoOnOff(DeviceInfo* device, bool on) {
     }
     device->m_lastAudioSwitch = Platform::now();
     device->m_audioOff = !on;
-}
-
-void CallManager::UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId) {
-    FUNCLOG;
-    const std::shared_ptr<IDevice> device = shareDevice({});
-    auto* const display = dynamic_cast<IDisplayDeviceListener*>(listenerOf(device.get()));
-    if (!display) return;
-
-    const auto setPresence = [display](DDSoftphoneID softphone, DDPresence presence) {
-        if (display->setPresence(softphone, presence) != DM_RESULT_SUCCESS)
-            LOG_ERROR("Failed to set presence");
-    };
-    const DDSoftphoneID softphone = DisplayDeviceCallHandler::GetDDSoftphoneId(pluginId);
-    const DDSoftphoneID previous = DisplayDeviceCallHandler::GetDDSoftphoneId(previousPluginId);
-    if (previous != 0) setPresence(previous, 6);
-
-    bool active = false;
-    if (!m_sessionManager || m_sessionManager->getActive(pluginId, active) != SM_RESULT_SUCCESS || !active) {
-        setPresence(softphone, 6);
-        return;
-    }
-    if (display->setDefaultSoftphone(softphone) != DM_RESULT_SUCCESS)
-        LOG_ERROR("Failed to set default softphone");
-    setPresence(softphone, softphone == 1 || softphone == 12 || softphone == 19 ? 1 : 0);
 }
 
 } // namespace Corvex

@@ -48,7 +48,7 @@ private:
     std::vector<std::unique_ptr<CallInfo>> m_calls;
 };
 
-class CallManagerState : public ICallManagerStateExt {
+class CallManagerState : public ICallManagerState {
 public:
     CallManagerState(bool hasActiveCall, int32_t callsOnHold, std::vector<std::unique_ptr<CallInfo>> calls)
         : m_hasActiveCall(hasActiveCall), m_callsOnHold(callsOnHold), m_calls(std::move(calls)) {}

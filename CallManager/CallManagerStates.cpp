@@ -8,6 +8,7 @@
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/Sessions/SoftphoneTable.h"
+#include "CallManager/TransitionOrigin.h"
 #include "CallManager/UserPreference.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceListener.h"
@@ -38,10 +39,6 @@ std::shared_ptr<ICallHandler> handlerOf(const ptCall& call) {
 /// Null without a call, a device or its listener.
 IDeviceListener* listenerOf(const ptCall& call) {
     return call->m_device ? call->m_device->listener() : nullptr;
-}
-
-bool rang(eInternalCallState state) {
-    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
 }
 
 } // namespace
@@ -85,8 +82,7 @@ bool CallManager::Callback_EnterStateWaitRinging(ptCall call) {
     if (!call) return false;
     m_waitRingingQueue.Remove(call); // it may wait already, when the softphone reports it again
     m_waitRingingQueue.Enqueue(call);
-    ptCall ringing;
-    GetRingingCall(ringing);
+    const ptCall ringing = GetRingingCall();
     if (!ringing)
         m_ringingCallCleared.notify_all();
     else if (ringing != call)
@@ -257,12 +253,12 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
     if (LastActiveOrHeldCall())
         if (IDeviceListener* const listener = listenerOf(call)) listener->inCall(false);
 
-    const bool lastCall = LastCall(call);
+    const bool lastCall = IsIdle();
     const eInternalCallState endedFrom = call->m_prevState;
     if (lastCall) {
         const bool closeLink = !m_userPreference || !m_userPreference->getKeepLinkUp();
         if (closeLink && call->m_device && call->m_device->m_iDevice) {
-            const bool linkIsOpen = !rang(endedFrom) || m_hadActiveCall;
+            const bool linkIsOpen = !isUnanswered(endedFrom) || m_hadActiveCall;
             if (m_audioEnabled)
                 m_audioEnabled = false; // a session wants the audio open
             else if (call->m_lineType == LINE_TYPE_VOIP && linkIsOpen)
@@ -292,18 +288,13 @@ bool CallManager::Callback_ExitStateIdle(ptCall call) {
 bool CallManager::answerCall(ptCall call) {
     FUNCLOG;
     if (!call) return false;
-    const eInternalCallState oldState = call->m_state;
-    const bool inserted = call->m_inserted;
-    if (rang(oldState)) {
+    if (isUnanswered(call->m_state)) {
         call->UpdateRingingDuration();
         call->m_startTime = Platform::now();
     }
-    if (oldState != INTERNAL_CALL_STATE_RINGING && !inserted) return true;
-    if (inserted) {
-        call->m_state = INTERNAL_CALL_STATE_IDLE;
-        call->m_inserted = false;
-    }
+    if (call->m_state != INTERNAL_CALL_STATE_RINGING && !call->m_inserted) return true;
 
+    const TransitionOrigin origin(*call);
     if (Fire_ExitActions(call)) {
         call->m_state = INTERNAL_CALL_STATE_CONNECTED;
         if (Fire_EnterActions(call)) {
@@ -311,11 +302,8 @@ bool CallManager::answerCall(ptCall call) {
             return true;
         }
     }
-    call->m_inserted = inserted;
-    call->m_state = oldState;
-    ptCall ringing;
-    GetRingingCall(ringing);
-    if (oldState == INTERNAL_CALL_STATE_RINGING && ringing != call) {
+    origin.restore();
+    if (origin.state() == INTERNAL_CALL_STATE_RINGING && GetRingingCall() != call) {
         // Whoever took it from the ringing thread could not answer it: let it ring again.
         call->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
         Fire_EnterActions(call);
@@ -389,11 +377,12 @@ bool CallManager::LastActiveOrHeldCall() {
     return !TestAndGetActiveCall() && m_holdQueue.getCount() == 0;
 }
 
-ptCall CallManager::GetNextConnectedCall() {
+ptCall CallManager::GetNextConnectedCall(DeviceInfo* device) {
     const std::lock_guard lock(m_mutex);
     ptCall last;
     for (const auto& [key, call] : m_calls)
-        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) last = call;
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && (!device || call->m_device == device))
+            last = call;
     return last;
 }
 

@@ -1,8 +1,8 @@
 // The two threads of the call manager, and the call that rings now.
 //
 // The ringing thread rings one incoming call at a time: it waits while `m_ringingCall` is set. The
-// device-event thread does what the devices' callbacks queued. An error ends neither; only the sentinels of
-// `Exit` do.
+// device-event thread does what the devices' callbacks queued. An error ends neither; only what `Exit` queues
+// does.
 #include "CallManager/CallManager.h"
 
 #include "CallManager/ICallHandler.h"
@@ -55,8 +55,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
     for (;;) {
         std::shared_ptr<CMDeviceEvent> event;
         queue.Dequeue(event);
-        if (!event) continue;
-        if (event == m_exitDeviceEvent) break;
+        if (event->type == CM_DEVICE_EVENT_NONE) break;
         try {
             const std::lock_guard lock(m_mutex);
             dispatch(*event);
@@ -82,8 +81,6 @@ void CallManager::dispatch(const CMDeviceEvent& event) {
         return;
     case CM_DEVICE_EVENT_DEVICE_ARRIVED:
         DeviceArrived(event.devicePath);
-        return;
-    case CM_DEVICE_EVENT_NONE:
         return;
     default:
         break;
@@ -137,24 +134,25 @@ bool CallManager::incomingCall() {
     return m_ringingCall != nullptr;
 }
 
-void CallManager::GetRingingCall(ptCall& call) {
+ptCall CallManager::GetRingingCall() {
     const std::lock_guard lock(m_ringingMutex);
-    call = m_ringingCall;
+    return m_ringingCall;
 }
 
-void CallManager::GetNextRingingCall(ptCall& call) {
+ptCall CallManager::GetRingingCall(::LineType line) {
+    const ptCall call = GetRingingCall();
+    return call && call->m_lineType == line ? call : nullptr;
+}
+
+ptCall CallManager::TakeRingingCall() {
     FUNCLOG;
+    ptCall call;
     {
         const std::lock_guard lock(m_ringingMutex);
         call = std::exchange(m_ringingCall, nullptr);
     }
     if (call) m_ringingCallCleared.notify_all();
-}
-
-void CallManager::GetNextRingingCall(::LineType line, ptCall& call) {
-    FUNCLOG;
-    const std::lock_guard lock(m_ringingMutex);
-    if (m_ringingCall && m_ringingCall->m_lineType == line) call = m_ringingCall;
+    return call;
 }
 
 } // namespace Corvex

@@ -10,15 +10,11 @@ constexpr int32_t kPluginIds[] = {
     1800, 3100, 2900, 3500, 3600, 3700, 3800, 3900, 4100, 4300, 4400, 4600,
 };
 
-bool rings(eInternalCallState state) {
-    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
-}
-
 } // namespace
 
 DisplayDeviceCall* DisplayDeviceCallHandler::getDisplayCall(Corvex::ptCall call, Corvex::DeviceInfo* device) {
-    const bool endedUnanswered = call->m_state == INTERNAL_CALL_STATE_IDLE && rings(call->m_prevState);
-    const bool shown = call->m_device == device || rings(call->m_state) || endedUnanswered;
+    const bool endedUnanswered = call->m_state == INTERNAL_CALL_STATE_IDLE && isUnanswered(call->m_prevState);
+    const bool shown = call->m_device == device || isUnanswered(call->m_state) || endedUnanswered;
     return shown ? getDisplayCallFromCall(call) : nullptr;
 }
 

@@ -123,9 +123,7 @@ void GorvathCallHandler::ProcessBaseButtonVoipTalk() {
         m_manager->tearDown(active);
     }
 
-    ptCall held;
-    m_manager->GetHeldCall(LINE_TYPE_VOIP, false, held, m_deviceInfo);
-    if (held) {
+    if (const ptCall held = m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo)) {
         m_manager->resumeCall(held);
         TransferToHeadSet(held);
         return;
@@ -142,14 +140,12 @@ void GorvathCallHandler::ProcessBaseButtonVoipTalk() {
 /// The base joins its lines itself: the computer's call only has to be there.
 void GorvathCallHandler::ProcessPSTNTalkAndVOIPTalkHeld() {
     FUNCLOG;
-    ptCall call;
-    m_manager->GetHeldCall(LINE_TYPE_VOIP, false, call, m_deviceInfo);
-    if (call) {
-        m_manager->resumeCall(call);
+    if (const ptCall held = m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo)) {
+        m_manager->resumeCall(held);
         return;
     }
     if (m_manager->TestAndGetActiveCall()) return;
-    m_manager->GetRingingCall(call);
+    const ptCall call = m_manager->GetRingingCall();
     if (!call) return;
     call->m_skipAudioOn = true;
     answerRingingCall();
@@ -186,9 +182,8 @@ void GorvathCallHandler::EnterStateIdle(ptCall call, bool lastCall, bool) {
         if (call->m_prevState != INTERNAL_CALL_STATE_WAIT_RINGING) m_manager->DeviceMonoOff(m_deviceInfo);
         return;
     }
-    ptCall held;
-    m_manager->GetHeldCall(call->m_lineType, false, held, m_deviceInfo);
-    if (held && !m_manager->TestAndGetActiveCall()) HoldVOIP();
+    if (m_manager->GetHeldCall(call->m_lineType, m_deviceInfo) && !m_manager->TestAndGetActiveCall())
+        HoldVOIP();
 }
 
 void GorvathCallHandler::HoldPSTN() const {

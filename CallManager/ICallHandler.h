@@ -20,7 +20,6 @@ public:
     virtual void BaseStateChanged(const DeviceListenerEventArgs& args) = 0;
     virtual void HeadSetStateChanged(const DeviceListenerEventArgs& args) = 0;
     virtual bool PreProcessDeviceMonoOn() = 0; ///< before the device's audio link is opened
-    virtual bool Flash() = 0;
     /// Before a state of a call on this device is told to its session and the listeners.
     virtual bool FireCallStateChanged(ptCall call, eCallState state) = 0;
     virtual bool PreProcessTalkPressed() = 0;
@@ -32,7 +31,6 @@ public:
     virtual void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) = 0;
     virtual void EnterStateRinging(ptCall call) = 0;
     virtual void EnterStateWaitRinging(ptCall call) = 0;
-    virtual void Exit() = 0; ///< drops what the handler keeps at the call manager
     virtual void ExitStateConnected(ptCall call) = 0;
     virtual void ExitStateHold(ptCall call) = 0;
     virtual void ExitStateIdle(ptCall call) = 0;
@@ -40,8 +38,7 @@ public:
     virtual void ExitStateWaitRinging(ptCall call) = 0;
 
     /// Whether the other calls are held when `newCall` starts; `holdActive` is the call manager's proposal.
-    virtual bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive,
-                                      bool& keepActive) = 0;
+    virtual bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive) = 0;
     virtual void EnableAudio() = 0; ///< a session opened the headset's audio outside a call
     virtual void processOutgoingCallHook(ptCall call) = 0;
     virtual void processWaitRingingHook(ptCall call) = 0;

@@ -44,5 +44,3 @@ public:
     virtual bool getCalls(ICallInfoGroup** group) = 0;
     virtual bool getCallById(int32_t id, ICallInfo** info) = 0;
 };
-
-class ICallManagerStateExt : public ICallManagerState {};

@@ -39,15 +39,9 @@ MultiInterfaceCallHandler::MultiInterfaceCallHandler(CallManager* manager, Devic
 }
 
 MultiInterfaceCallHandler::~MultiInterfaceCallHandler() {
-    Exit();
-}
-
-void MultiInterfaceCallHandler::Exit() {
     FUNCLOG;
-    if (!m_session) return;
     m_manager->sessionRemoved(m_session.get());
     m_session->unregisterCallback(this);
-    m_session.reset();
     m_audioPlayer.ForceStop(m_currentPlay);
     m_audioPlayer.unsubscribe(this);
 }
@@ -134,9 +128,7 @@ bool MultiInterfaceCallHandler::IsHeadsetDocked() const {
 // --- Calls of a line ---------------------------------------------------------------------------------------
 
 ptCall MultiInterfaceCallHandler::callOn(::LineType line) const {
-    ptCall call;
-    m_manager->GetCallFromSource(line, call, m_deviceInfo);
-    return call;
+    return m_manager->GetCallFromSource(line, m_deviceInfo);
 }
 
 ptCall MultiInterfaceCallHandler::currentCall(::LineType line) const {
@@ -148,21 +140,15 @@ ptCall MultiInterfaceCallHandler::currentCall(::LineType line) const {
 }
 
 ptCall MultiInterfaceCallHandler::ringingCall(::LineType line) const {
-    ptCall call;
-    m_manager->GetNextRingingCall(line, call);
-    return call;
+    return m_manager->GetRingingCall(line);
 }
 
 ptCall MultiInterfaceCallHandler::waitingCall(::LineType line) const {
-    ptCall call;
-    m_manager->GetWaitRinging(line, call, false);
-    return call;
+    return m_manager->GetWaitRinging(line);
 }
 
 ptCall MultiInterfaceCallHandler::heldCall(::LineType line) const {
-    ptCall call;
-    m_manager->GetHeldCall(line, false, call, m_deviceInfo);
-    return call;
+    return m_manager->GetHeldCall(line, m_deviceInfo);
 }
 
 ptCall MultiInterfaceCallHandler::GetCall(::LineType line) const {

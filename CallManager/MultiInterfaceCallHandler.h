@@ -47,10 +47,9 @@ public:
     void EnterStateHold(ptCall call) override;
     void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
     void EnterStateWaitRinging(ptCall call) override;
-    void Exit() override;
     void ExitStateHold(ptCall) override {}
     void ExitStateWaitRinging(ptCall call) override;
-    bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive, bool& keepActive) override;
+    bool OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive) override;
     void EnableAudio() override;
     void processOutgoingCallHook(ptCall call) override;
     void processWaitRingingHook(ptCall call) override;

@@ -113,8 +113,7 @@ void MultiInterfaceCallHandler::openVoipLine(const ptCall& active) {
         updateDeviceInfoIfNecessary(active);
         return;
     }
-    ptCall held;
-    m_manager->PeekHeldCall(held);
+    const ptCall held = m_manager->PeekHeldCall();
     if (held && !isHere(held)) {
         pullHeldCall(held);
         return;

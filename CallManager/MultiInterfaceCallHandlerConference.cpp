@@ -59,8 +59,7 @@ bool MultiInterfaceCallHandler::ProcessForConference(::LineType line) {
     return true;
 }
 
-bool MultiInterfaceCallHandler::OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive,
-                                                     bool& keepActive) {
+bool MultiInterfaceCallHandler::OverrideOutgoingHold(ptCall newCall, ptCall activeCall, bool holdActive) {
     FUNCLOG;
     if (!isHere(newCall)) return holdActive;
     CallID& id = *newCall->m_callId;
@@ -70,10 +69,8 @@ bool MultiInterfaceCallHandler::OverrideOutgoingHold(ptCall newCall, ptCall acti
     }
     if (!activeCall) return holdActive;
     if (newCall->m_lineType == LINE_TYPE_VOIP && newCall->m_audioRoute == ToSpeaker &&
-        activeCall->m_lineType != LINE_TYPE_VOIP) {
-        keepActive = true;
+        activeCall->m_lineType != LINE_TYPE_VOIP)
         return false;
-    }
     CallID& activeId = *activeCall->m_callId;
     if (activeId.getInConference() && activeId.getConferenceID() == kOwnConference &&
         !activeCall->GetConferenceCalls().contains(newCall))
@@ -157,8 +154,7 @@ std::wstring MultiInterfaceCallHandler::greetingFile() const {
 }
 
 void MultiInterfaceCallHandler::prepareGreeting(const ptCall& call) {
-    const bool answered = call->m_incoming && (call->m_prevState == INTERNAL_CALL_STATE_RINGING ||
-                                               call->m_prevState == INTERNAL_CALL_STATE_WAIT_RINGING);
+    const bool answered = call->m_incoming && isUnanswered(call->m_prevState);
     if (call->m_lineType != LINE_TYPE_PSTN || !answered || !m_manager->IsSingleCallLeft()) return;
     if (greetingFile().empty()) return;
     m_greetedCall = call;

@@ -77,8 +77,7 @@ bool MultiInterfaceCallHandler::PullActiveOrHeldCallFromAnotherDevice() {
         updateDeviceInfoIfNecessary(active);
         return true;
     }
-    ptCall held;
-    m_manager->PeekHeldCall(held);
+    const ptCall held = m_manager->PeekHeldCall();
     if (!held) return false;
     updateDeviceInfoIfNecessary(held);
     if (held->m_lineType == LINE_TYPE_VOIP) HoldLineType(LINE_TYPE_VOIP, true);
@@ -166,8 +165,7 @@ bool MultiInterfaceCallHandler::undocked() {
             createCallIfNeeded(line, false);
         return true;
     }
-    ptCall held;
-    m_manager->PeekHeldCall(held);
+    const ptCall held = m_manager->PeekHeldCall();
     if (isHere(held)) return true;
     if (held) pullHeldCall(held);
     return false;

@@ -16,10 +16,6 @@ namespace {
 constexpr auto kAfterResuming = 1s;     ///< softphones end calls in progress only
 constexpr auto kAfterUnholding = 200ms; ///< the base takes a line off hold before it can close it
 
-bool rang(eInternalCallState state) {
-    return state == INTERNAL_CALL_STATE_WAIT_RINGING || state == INTERNAL_CALL_STATE_RINGING;
-}
-
 bool staysHeldWhenDocked(const Call& call) {
     const std::optional<std::wstring> name = pluginNameOf(call.m_session.get());
     return name && (wcscasecmp(name->c_str(), PluginName::MicrosoftSkypeForBusiness) == 0 ||
@@ -127,12 +123,12 @@ void MultiInterfaceCallHandler::EnterStateIdle(ptCall call, bool, bool activeCal
 
 void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnded) {
     const ::LineType line = call->m_lineType;
-    if (!m_manager->IsLastCall(call, line)) {
+    if (!m_manager->IsLastCall(line)) {
         if (heldCall(line) && isLineFree(line)) HoldLineType(line, true);
         return;
     }
     const bool voip = line == LINE_TYPE_VOIP;
-    if (voip && rang(call->m_prevState) && !activeCallEnded) return;
+    if (voip && isUnanswered(call->m_prevState) && !activeCallEnded) return;
 
     IDeviceListener* const listener = getDeviceListener();
     if (!listener) return;

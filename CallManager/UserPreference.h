@@ -39,7 +39,7 @@ public:
     void setDonAction(const wchar_t* action) override                     { m_donAction.set(action); }
     void setDoffAction(const wchar_t* action) override                    { m_doffAction.set(action); }
     void setSmartLock(bool on) override                                   { m_smartLock = on; }
-    void setKmtp(bool on) override                                        { m_kmtp = on; }
+    void setKmtp(bool) override                                           {}
 
     bool           getSmartHold() override                           { return m_smartHold; }
     void           setSmartHold(bool on) override                    { m_smartHold = on; }
@@ -89,6 +89,5 @@ private:
     std::atomic<bool> m_meadowsongActivation = false;
     std::atomic<bool> m_playGreeting = false;
     Text m_playGreetingFile;
-    std::atomic<bool> m_kmtp = true;
     Corvex::CallManager* const m_manager;
 };

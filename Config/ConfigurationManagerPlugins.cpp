@@ -1,14 +1,12 @@
 // What the configuration gives the session manager, and what it hears of the plug-ins.
 #include "CallManager/IUserPreference.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
 #include "Config/ConfigurationFormat.h"
 #include "Config/ConfigurationManager.h"
 #include "LogWriter/Logger.h"
 #include "Utility/TypeConverter.h"
 
 namespace {
-
-constexpr int32_t kLync = 2100;
-constexpr int32_t kLync2013 = 2800;
 
 /// The session manager's answer about one plug-in.
 struct PluginFacts {
@@ -183,7 +181,7 @@ void ConfigurationManager::onPluginStateChanged(const PluginEventArgs& args) {
 /// The first softphone that runs becomes the default one.
 void ConfigurationManager::CorrectDefaultSP(int32_t id) {
     FUNCLOG;
-    if (id == kLync2013) id = kLync;
+    if (id == PluginId::MicrosoftLync2013) id = PluginId::MicrosoftSkypeForBusiness;
     {
         const std::lock_guard lock(m_mutex);
         int32_t& softphone = m_user.userPreferences.defaultSoftPhone.value;

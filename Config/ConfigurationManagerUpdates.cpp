@@ -1,13 +1,11 @@
 // What users, the cloud and the network share change in the configuration.
+#include "CallManager/Sessions/SoftphoneTable.h"
 #include "Config/ConfigurationManager.h"
 #include "Config/UserPreferenceTable.h"
 #include "Utility/TesselUtils.h"
 #include "Utility/TypeConverter.h"
 
 namespace {
-
-constexpr int32_t kCitrixPlugin = 4000;
-constexpr int32_t kSoundscapingPlugin = 4200;
 
 template <typename T>
 void setValue(SingleUserPref<T>& preference, const AnyUserPref& request) {
@@ -84,7 +82,7 @@ bool ConfigurationManager::applyChangedPreferences() {
     OnConfigChanged();
     const UserPreferenceConfig preferences = GetUserPreferences();
     const bool applied = ApplyConfiguration();
-    if (!EnablePlugin(kSoundscapingPlugin, preferences.enableSoundscaping.value)) {
+    if (!EnablePlugin(PluginId::SoundScape, preferences.enableSoundscaping.value)) {
         LOG_ERROR("Enabling/disabling Soundscaping plugin failed.");
         return false;
     }
@@ -99,7 +97,7 @@ bool ConfigurationManager::SetGeneralPreferences(const GeneralPreferences& prefe
         m_user.generalPreferences = preferences;
     }
     OnConfigChanged();
-    if (!EnablePlugin(kCitrixPlugin, preferences.enableCitrix)) {
+    if (!EnablePlugin(PluginId::Citrix, preferences.enableCitrix)) {
         LOG_ERROR("Enabling/disabling Citrix plugin failed.");
         return false;
     }

@@ -11,7 +11,9 @@ std::atomic<int> factor{1};
 std::atomic<Duration::rep> gained{0};
 std::atomic<Duration::rep> fasterSince{0};
 
-Duration::rep realNow() { return std::chrono::steady_clock::now().time_since_epoch().count(); }
+Duration::rep realNow() {
+    return std::chrono::steady_clock::now().time_since_epoch().count();
+}
 
 } // namespace
 
@@ -21,9 +23,13 @@ TimePoint now() {
     return TimePoint(Duration(real + extra));
 }
 
-Duration realDuration(Duration duration) { return duration / factor.load(); }
+Duration realDuration(Duration duration) {
+    return duration / factor.load();
+}
 
-void sleepFor(Duration duration) { std::this_thread::sleep_for(realDuration(duration)); }
+void sleepFor(Duration duration) {
+    std::this_thread::sleep_for(realDuration(duration));
+}
 
 FasterClock::FasterClock(int newFactor) {
     fasterSince = realNow();

@@ -20,8 +20,8 @@ struct HidDeviceInfo {
     uint32_t locationId = 0; ///< tells equal devices apart; see UsbLocation.h
     uint16_t primaryUsagePage = 0;
     uint16_t primaryUsage = 0;
-    uint16_t maxInputReportSize =
-        0;               ///< with the report id byte, where there are ids; 0: it has no input reports
+    /// With the report id byte, where there are ids; 0: it has no input reports.
+    uint16_t maxInputReportSize = 0;
     std::string product; ///< texts are UTF-8 and may be empty
     std::string manufacturer;
     std::string serialNumber;

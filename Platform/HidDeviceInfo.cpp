@@ -2,14 +2,14 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 namespace Platform {
 namespace {
 
 constexpr uint8_t kLongItem = 0xFE;
 
-// An item's prefix without its size.
-enum Item : uint8_t {
+enum ItemKind : uint8_t {
     Input = 0x80,
     Collection = 0xA0,
     UsagePage = 0x04,
@@ -21,6 +21,31 @@ enum Item : uint8_t {
     Usage = 0x08,
     UsageMinimum = 0x18,
 };
+
+/// A short item of the descriptor.
+struct Item {
+    ItemKind kind; ///< its prefix without the size
+    size_t size;
+    uint32_t value;
+
+    bool isMain() const { return (kind & 0x0C) == 0; }
+};
+
+/// The item at `at`, which moves behind it. Long items tell nothing and are passed over. Nothing at the end,
+/// and for an item that was cut off.
+std::optional<Item> nextItem(const std::vector<uint8_t>& descriptor, size_t& at) {
+    while (at < descriptor.size() && descriptor[at] == kLongItem)
+        at += at + 1 < descriptor.size() ? size_t{3} + descriptor[at + 1] : 1;
+    if (at >= descriptor.size()) return {};
+    const uint8_t prefix = descriptor[at++];
+    const size_t size = (prefix & 3) == 3 ? 4 : prefix & 3;
+    if (size > descriptor.size() - at) return {};
+    uint32_t value = 0;
+    for (size_t i = 0; i < size; ++i)
+        value |= uint32_t{descriptor[at + i]} << (8 * i);
+    at += size;
+    return Item{static_cast<ItemKind>(prefix & ~3), size, value};
+}
 
 struct GlobalState {
     uint32_t usagePage = 0;
@@ -34,37 +59,24 @@ struct GlobalState {
 void HidDeviceInfo::readDescriptor() {
     GlobalState global;
     std::vector<GlobalState> pushed;
-    uint32_t usage = 0; // the first one before a main item; its page in the upper half, if it brings one
-    bool hasUsage = false;
+    std::optional<uint32_t> usage; // the first one before a main item; its page in the upper half
     bool hasCollection = false;
     std::map<uint8_t, uint64_t> inputBits;
 
-    for (size_t at = 0; at < descriptor.size();) {
-        const uint8_t prefix = descriptor[at++];
-        if (prefix == kLongItem) {
-            at += at < descriptor.size() ? size_t{2} + descriptor[at] : 0;
-            continue;
-        }
-        const size_t size = (prefix & 3) == 3 ? 4 : prefix & 3;
-        if (size > descriptor.size() - at) break;
-        uint32_t value = 0;
-        for (size_t i = 0; i < size; ++i)
-            value |= uint32_t{descriptor[at + i]} << (8 * i);
-        at += size;
-
-        const auto item = static_cast<Item>(prefix & ~3);
-        switch (item) {
+    size_t at = 0;
+    while (const std::optional<Item> item = nextItem(descriptor, at)) {
+        switch (item->kind) {
         case UsagePage:
-            global.usagePage = value;
+            global.usagePage = item->value;
             break;
         case ReportSize:
-            global.reportSize = value;
+            global.reportSize = item->value;
             break;
         case ReportCount:
-            global.reportCount = value;
+            global.reportCount = item->value;
             break;
         case ReportId:
-            global.reportId = static_cast<uint8_t>(value);
+            global.reportId = static_cast<uint8_t>(item->value);
             hasReportIds = true;
             break;
         case Push:
@@ -77,8 +89,7 @@ void HidDeviceInfo::readDescriptor() {
             break;
         case Usage:
         case UsageMinimum:
-            if (!hasUsage) usage = size == 4 ? value : value | global.usagePage << 16;
-            hasUsage = true;
+            if (!usage) usage = item->size == 4 ? item->value : item->value | global.usagePage << 16;
             break;
         case Input:
             inputBits[global.reportId] += global.reportSize * global.reportCount;
@@ -86,12 +97,11 @@ void HidDeviceInfo::readDescriptor() {
         case Collection:
             if (hasCollection) break;
             hasCollection = true;
-            primaryUsage = static_cast<uint16_t>(hasUsage ? usage : 0);
-            primaryUsagePage = static_cast<uint16_t>(hasUsage ? usage >> 16 : global.usagePage);
+            primaryUsage = static_cast<uint16_t>(usage.value_or(0));
+            primaryUsagePage = static_cast<uint16_t>(usage ? *usage >> 16 : global.usagePage);
             break;
         }
-        const bool isMainItem = (prefix & 0x0C) == 0;
-        if (isMainItem) hasUsage = false;
+        if (item->isMain()) usage.reset();
     }
 
     uint64_t longest = 0;

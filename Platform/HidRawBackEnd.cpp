@@ -37,6 +37,14 @@ std::string textOf(const char* text) {
     return text ? text : "";
 }
 
+std::string propertyOf(udev_device* device, const char* name) {
+    return textOf(udev_device_get_property_value(device, name));
+}
+
+std::string attributeOf(udev_device* device, const char* name) {
+    return textOf(udev_device_get_sysattr_value(device, name));
+}
+
 class HidRawDevice : public HidDevice {
 public:
     HidRawDevice(HidDeviceInfo info, std::shared_ptr<HidBackEndHost> host, std::shared_ptr<File> file,
@@ -184,13 +192,10 @@ private:
     bool describe(HidRawNode& node, udev_device* device) {
         udev_device* const hid = udev_device_get_parent_with_subsystem_devtype(device, "hid", nullptr);
         if (!hid) return false;
-        const auto property = [&](const char* name) {
-            return textOf(udev_device_get_property_value(hid, name));
-        };
         unsigned bus = 0;
         unsigned vendorId = 0;
         unsigned productId = 0;
-        if (std::sscanf(property("HID_ID").c_str(), "%x:%x:%x", &bus, &vendorId, &productId) != 3)
+        if (std::sscanf(propertyOf(hid, "HID_ID").c_str(), "%x:%x:%x", &bus, &vendorId, &productId) != 3)
             return false;
         HidDeviceInfo& info = node.info;
         info.vendorId = static_cast<uint16_t>(vendorId);
@@ -201,28 +206,33 @@ private:
         udev_device* const usb =
             bus == BUS_USB ? udev_device_get_parent_with_subsystem_devtype(device, "usb", "usb_device")
                            : nullptr;
-        if (usb) {
-            const auto attribute = [&](const char* name) {
-                return textOf(udev_device_get_sysattr_value(usb, name));
-            };
-            info.versionNumber =
-                static_cast<uint16_t>(std::strtoul(attribute("bcdDevice").c_str(), nullptr, 16));
-            info.product = attribute("product");
-            info.manufacturer = attribute("manufacturer");
-            info.serialNumber = attribute("serial");
-            info.locationId = usbLocationId(textOf(udev_device_get_sysname(usb)));
-            node.usbNode = textOf(udev_device_get_devnode(usb));
-        } else {
-            info.product = property("HID_NAME");
-            info.serialNumber = property("HID_UNIQ");
-            // on Bluetooth HID_PHYS names the computer's adapter and HID_UNIQ the device
-            info.locationId = locationIdOfAddress(property("HID_PHYS") + " " + property("HID_UNIQ"));
-        }
+        if (usb)
+            describeUsbDevice(node, usb);
+        else
+            describeOtherDevice(info, hid);
 
         std::ifstream file(textOf(udev_device_get_syspath(hid)) + "/report_descriptor", std::ios::binary);
         info.descriptor.assign(std::istreambuf_iterator<char>(file), {});
         info.readDescriptor();
         return true;
+    }
+
+    static void describeUsbDevice(HidRawNode& node, udev_device* usb) {
+        HidDeviceInfo& info = node.info;
+        info.versionNumber =
+            static_cast<uint16_t>(std::strtoul(attributeOf(usb, "bcdDevice").c_str(), nullptr, 16));
+        info.product = attributeOf(usb, "product");
+        info.manufacturer = attributeOf(usb, "manufacturer");
+        info.serialNumber = attributeOf(usb, "serial");
+        info.locationId = usbLocationId(textOf(udev_device_get_sysname(usb)));
+        node.usbNode = textOf(udev_device_get_devnode(usb));
+    }
+
+    static void describeOtherDevice(HidDeviceInfo& info, udev_device* hid) {
+        info.product = propertyOf(hid, "HID_NAME");
+        info.serialNumber = propertyOf(hid, "HID_UNIQ");
+        // On Bluetooth HID_PHYS names the computer's adapter and HID_UNIQ the device.
+        info.locationId = locationIdOfAddress(propertyOf(hid, "HID_PHYS") + " " + info.serialNumber);
     }
 
     const std::shared_ptr<HidBackEndHost> m_host;

@@ -24,7 +24,9 @@ SerialQueue::SerialQueue(const std::string& name)
           run();
       }) {}
 
-SerialQueue::~SerialQueue() { stop(); }
+SerialQueue::~SerialQueue() {
+    stop();
+}
 
 bool SerialQueue::post(Task task) {
     {

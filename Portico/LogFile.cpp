@@ -58,8 +58,8 @@ LogFile::LogFile(Settings settings) : m_settings(std::move(settings)) {
         openFile();
     } catch (const std::exception&) {
     }
-    m_hierarchy->getRootLogger()->setLevel(
-        log4cxx::Level::getAll()); // the writer has selected the lines already
+    // The writer has selected the lines already.
+    m_hierarchy->getRootLogger()->setLevel(log4cxx::Level::getAll());
 }
 
 LogFile::~LogFile() {

@@ -70,12 +70,11 @@ std::unique_ptr<DeviceCache> makeDeviceCache(IDeviceManager* deviceManager) {
 
 /// Reads the files afresh: a change may be stored already, but not in force yet.
 bool mayPluginRun(int32_t pluginId) {
-    constexpr int32_t kCitrix = 4000;
     ConfigurationManager stored;
     stored.LoadConfiguration();
     if (stored.GetServerInfo().defaultTenantId == SYSTEM_TENANT_ID) return false;
-    return pluginId == kCitrix ? stored.GetGeneralPreferences().enableCitrix
-                               : stored.GetUserPreferences().enableSoundscaping.value;
+    return pluginId == PluginId::Citrix ? stored.GetGeneralPreferences().enableCitrix
+                                        : stored.GetUserPreferences().enableSoundscaping.value;
 }
 
 void startSessionManager(Services& made) {

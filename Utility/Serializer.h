@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Utility/FileReplacement.h"
 #include "Utility/Trace.h"
 #include "Utility/TypeConverter.h"
 
@@ -10,6 +11,7 @@
 #include <exception>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <string>
 #include <utility>
 
@@ -44,25 +46,26 @@ public:
         });
     }
 
-    /// Replaces the file and creates its folder when that is missing.
+    /// Replaces the file at once and creates its folder when that is missing. On failure the file is as it
+    /// was.
     bool Serialize(const T& object) const {
         return guarded("Unhandled EXCEPTION - Serialization Failed!", [&] {
-            createFile();
-            std::ofstream file(m_path, std::ios::trunc);
-            if (!file) return false;
+            std::ostringstream text;
             {
-                boost::archive::xml_oarchive archive(file);
+                boost::archive::xml_oarchive archive(text); // writes the end when it is destroyed
                 archive << boost::serialization::make_nvp("XMLRoot", object);
             }
-            return static_cast<bool>(file.flush());
+            const std::filesystem::path path = std::filesystem::absolute(m_path);
+            createFolder(path.parent_path());
+            FileReplacement file(path);
+            return file.isOpen() && file.commit(text.str());
         });
     }
 
 private:
-    void createFile() const {
-        if (std::filesystem::exists(m_path)) return;
+    static void createFolder(const std::filesystem::path& folder) {
         std::error_code error;
-        std::filesystem::create_directories(m_path.parent_path(), error);
+        std::filesystem::create_directories(folder, error);
         if (error) throw std::runtime_error("File creation failed for serialization");
     }
 

@@ -1,8 +1,7 @@
-// What programs feel that use the web service of the real host: from the talk button to the call event,
+// What programs feel that use the web service of the real host: from the talk button to the client,
 // answers per second against a bare server that sends the same bytes, and what the host costs while nothing
 // happens.
 #include "Platform/ChildProcess.h"
-#include "Utility/UriTools.h"
 #include "bench/Latency.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/TemporaryHome.h"
@@ -42,9 +41,6 @@ std::string get(const Tcp::endpoint& server, const std::string& target) {
 std::string ask(const std::string& command) {
     return get(kRest, "/Tessel/" + command);
 }
-std::string json(const char* text) {
-    return Corvex::UriTools::UriEncode(std::string(text));
-}
 
 /// The program that people start, with a headset.
 class Host {
@@ -74,50 +70,44 @@ public:
     CallHeadset headset{0x0C10};
 };
 
-constexpr char kPoll[] = "/Tessel/CallServices/CallEvents?name=me";
+/// The poll of a new session for the headset's buttons.
+std::string makePoll() {
+    const std::string answer = ask("DeviceServices/Attach?uid=any");
+    const std::string before = "\"Result\":\"";
+    return "/Tessel/DeviceServices/Events?queue=4&sess=" +
+           answer.substr(answer.find(before) + before.size(), 32);
+}
 
-/// The client polls without pause until it hears that the call shall be answered.
+/// The client polls without pause until it hears of the press.
 void talkToClient(benchmark::State& state) {
     Host host;
-    const std::string call = "name=me&callID=" + json(R"({"Id":"1"})");
-    const std::string incoming =
-        "CallServices/IncomingCall?route=ToHeadset&tones=Unknown&contact=" + json(R"({"Name":"Ann"})") + "&" +
-        call;
-    ask("SessionManager/Register?name=me");
+    const std::string poll = makePoll();
     Finish finish;
     measureLatency(
-        state, finish,
-        [&] {
-            host.headset.forget();
-            ask(incoming);
-            if (!eventually([&] { return host.headset.has(CallHeadset::Ring); }))
-                state.SkipWithError("no ring");
-            get(kRest, kPoll);
-        },
+        state, finish, [&] { get(kRest, poll); },
         [&] {
             host.headset.send({1, 0x01});
             const auto limit = Clock::now() + 5s;
-            while (get(kRest, kPoll).find("\"Action\":1,") == std::string::npos) {
+            while (get(kRest, poll).find("\"Talk\"") == std::string::npos) {
                 if (Clock::now() < limit) continue;
-                state.SkipWithError("no call event");
+                state.SkipWithError("no event");
                 break;
             }
             finish.reach();
         },
         [&] {
             host.headset.send({1, 0x00});
-            ask("CallServices/TerminateCall?" + call);
         });
 }
 
 void emptyPoll(benchmark::State& state) {
     const Host host;
-    ask("SessionManager/Register?name=me");
+    const std::string poll = makePoll();
     Finish finish;
     measureLatency(
         state, finish, [] {},
         [&] {
-            get(kRest, kPoll);
+            get(kRest, poll);
             finish.reach();
         },
         [] {});
@@ -187,19 +177,17 @@ void askAtOnce(benchmark::State& state, const Tcp::endpoint& server, const std::
 
 void eightClients(benchmark::State& state) {
     const Host host;
-    ask("SessionManager/Register?name=me");
-    askAtOnce(state, kRest, kPoll);
+    askAtOnce(state, kRest, makePoll());
 }
 
 void eightClientsOfABareServer(benchmark::State& state) {
     std::string answer;
     {
         const Host host;
-        ask("SessionManager/Register?name=me");
-        answer = get(kRest, kPoll);
+        answer = get(kRest, makePoll());
     }
     const BareServer server(answer);
-    askAtOnce(state, server.endpoint(), kPoll);
+    askAtOnce(state, server.endpoint(), "/Tessel/DeviceServices/Events?queue=4");
 }
 
 /// In seconds, all threads together.
@@ -233,7 +221,7 @@ void idleMinute(benchmark::State& state) {
     state.counters["own_MB"] = megabytes(host.pid(), "Pss:");
 }
 
-BENCHMARK(talkToClient)->UseManualTime()->Iterations(120)->Unit(benchmark::kMicrosecond);
+BENCHMARK(talkToClient)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(emptyPoll)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(eightClients)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
 BENCHMARK(eightClientsOfABareServer)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);

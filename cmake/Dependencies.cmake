@@ -1,6 +1,6 @@
 # Every dependency is a Debian package; ./test and ./run install what is missing.
 find_package(PkgConfig REQUIRED)
-find_package(Boost 1.74 REQUIRED COMPONENTS serialization locale regex date_time thread)
+find_package(Boost 1.74 REQUIRED COMPONENTS serialization regex date_time)
 find_package(CURL REQUIRED)
 find_package(OpenSSL 3 REQUIRED)
 find_package(ZLIB REQUIRED)

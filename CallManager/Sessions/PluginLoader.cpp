@@ -2,6 +2,7 @@
 #include "CallManager/Sessions/PluginLoader.h"
 
 #include "CallManager/Sessions/ISessionManager.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "Utility/PathUtils.h"
 #include "Utility/Trace.h"
@@ -10,7 +11,7 @@
 namespace {
 
 /// These run as long as the product does.
-constexpr int32_t kServicePlugins[] = {2600, 2700};
+constexpr int32_t kServicePlugins[] = {PluginId::COM_SERVER, PluginId::Rest};
 
 } // namespace
 

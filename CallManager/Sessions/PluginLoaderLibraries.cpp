@@ -14,17 +14,13 @@
 
 namespace {
 
-/// Two variants of one softphone: the first does not run beside the second.
-constexpr int32_t kBroadsoftUCOne = 3500;
-constexpr int32_t kBroadsoftUCOneWeb = 4100;
-
 /// Plug-ins that the configuration may switch off.
 constexpr struct {
     int32_t id;
     const char* name;
 } kConfiguredPlugins[] = {
-    {4000, "Citrix"      },
-    {4200, "Soundscaping"},
+    {PluginId::Citrix,     "Citrix"      },
+    {PluginId::SoundScape, "Soundscaping"},
 };
 
 std::string quoted(const std::filesystem::path& path) {
@@ -159,8 +155,8 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
         m_host.tellState(id, PLUGIN_STATE_PROCESSED);
         return selection.id ? Outcome::Ignored : Outcome::Good;
     }
-    if (id == kBroadsoftUCOne) {
-        const std::optional<Plugin> web = find(kBroadsoftUCOneWeb);
+    if (id == PluginId::BroadsoftUCOne) { // serves the same softphone as its web variant
+        const std::optional<Plugin> web = find(PluginId::BroadsoftUCOneWeb);
         if (web && web->properties.active) {
             LOG_INFO("Skipped init for plugin " + name + " because " +
                      Converter::ConvertToString(PluginName::BroadsoftUCOneWeb) + " plugin is active.");

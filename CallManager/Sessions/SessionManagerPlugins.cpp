@@ -14,10 +14,6 @@
 
 namespace {
 
-constexpr int32_t kBroadsoftUCOne = 3500;
-constexpr int32_t kBroadsoftUCOneWeb = 4100;
-constexpr int32_t kLync = 2100;
-constexpr int32_t kLync2013 = 2800;
 constexpr int32_t kOtherCorvexPlugin = 3300; ///< has no name of its own
 
 std::mutex softphoneVersionsMutex;
@@ -54,7 +50,8 @@ SMResult SessionManager::setPluginStatus(int32_t pluginId, PluginState state) {
         }
 
         const bool active = state == PLUGIN_STATE_ACTIVE;
-        if (previous && active && pluginId == kBroadsoftUCOneWeb) m_plugins->ExitPlugin(kBroadsoftUCOne);
+        if (previous && active && pluginId == PluginId::BroadsoftUCOneWeb)
+            m_plugins->ExitPlugin(PluginId::BroadsoftUCOne);
         if (active && previous != PLUGIN_STATE_ATTACHED) tellPluginState(pluginId, PLUGIN_STATE_ATTACHED);
         tellPluginState(pluginId, state);
         if (active || state == PLUGIN_STATE_INACTIVE)
@@ -90,8 +87,9 @@ void SessionManager::noteSoftphoneVersion(ProcWatch_Args args) {
     const int32_t pluginId = plugin->second;
     const std::lock_guard lock(softphoneVersionsMutex);
     softphoneVersions[pluginId] = args.version;
-    if (pluginId == kBroadsoftUCOne) softphoneVersions[kBroadsoftUCOneWeb] = args.version;
-    if (pluginId == kLync2013) softphoneVersions[kLync] = args.version;
+    if (pluginId == PluginId::BroadsoftUCOne) softphoneVersions[PluginId::BroadsoftUCOneWeb] = args.version;
+    if (pluginId == PluginId::MicrosoftLync2013)
+        softphoneVersions[PluginId::MicrosoftSkypeForBusiness] = args.version;
 }
 
 std::wstring SessionManager::softphoneVersion(int32_t pluginId) {

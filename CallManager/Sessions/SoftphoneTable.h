@@ -13,6 +13,20 @@ inline constexpr wchar_t Media[] = L"Media";
 inline constexpr wchar_t Service[] = L"Service";
 } // namespace PluginType
 
+/// Ids of the plug-ins with rules of their own. Each has the name of its display name.
+namespace PluginId {
+// clang-format off
+inline constexpr int32_t MicrosoftSkypeForBusiness = 2100;
+inline constexpr int32_t COM_SERVER                = 2600;
+inline constexpr int32_t Rest                      = 2700;
+inline constexpr int32_t MicrosoftLync2013         = 2800;
+inline constexpr int32_t BroadsoftUCOne            = 3500;
+inline constexpr int32_t Citrix                    = 4000;
+inline constexpr int32_t BroadsoftUCOneWeb         = 4100;
+inline constexpr int32_t SoundScape                = 4200;
+// clang-format on
+} // namespace PluginId
+
 /// Display names.
 namespace PluginName {
 // clang-format off

@@ -1,6 +1,7 @@
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "DeviceManager/FirstGeneration/UsageChanges.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
@@ -117,25 +118,22 @@ void BaseDeviceEvents::hidPipeReportReceived(const uint8_t* report, int32_t leng
 
 DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t length) {
     const InputUsage input = inputUsage();
-    unsigned room = input ? input->GetMaxUsageListLength(kVendorPage) : 0;
-    if (room == 0) {
-        LOG_WARN("GetMaxUsageListLength() returned 0. Not able to parse input report");
-        return DM_RESULT_FAIL;
-    }
-    std::vector<USAGE> current(room), make(room), broken(room);
-    unsigned count = room;
-    if (input->GetUsages(kVendorPage, current.data(), count, report, length) == DM_RESULT_FAIL) {
+    std::optional<UsageChanges> changes;
+    try {
+        if (input) changes = readUsageChanges(*input, m_previousUsages, report, length);
+    } catch (const DevMgrExc&) {
         LOG_WARN("Fetching usages from report buffer failed. Not able to parse input report");
         return DM_RESULT_FAIL;
     }
-    if (m_previousUsages.size() < room) m_previousUsages.assign(room, 0);
-    input->GetMakeBreakList(m_previousUsages.data(), current.data(), make.data(), broken.data(), room);
-
-    for (size_t i = 0; i < room && make[i]; ++i)
-        ProcessMakeUsage(make[i], report, length);
-    for (size_t i = 0; i < room && broken[i]; ++i)
-        ProcessBreakUsage(broken[i], report, length);
-    m_previousUsages = std::move(current);
+    if (!changes) {
+        LOG_WARN("GetMaxUsageListLength() returned 0. Not able to parse input report");
+        return DM_RESULT_FAIL;
+    }
+    for (const USAGE usage : changes->made)
+        ProcessMakeUsage(usage, report, length);
+    for (const USAGE usage : changes->broken)
+        ProcessBreakUsage(usage, report, length);
+    m_previousUsages = std::move(changes->active);
     return DM_RESULT_SUCCESS;
 }
 

@@ -174,6 +174,3 @@ bool BaseHostCommand::isAnswerOnDonSupported() const {
 bool BaseHostCommand::isMOCHoldSupported() const {
     return hasButton(0x20, ReportTypeFeature);
 }
-bool BaseHostCommand::isLyncSupported() const {
-    return hasButton(0x3F, ReportTypeInput);
-}

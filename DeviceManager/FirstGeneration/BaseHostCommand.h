@@ -21,6 +21,7 @@
 
 #include <array>
 #include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -328,7 +329,6 @@ protected:
     bool isAnswerOnDonSupported() const;
     bool isMOCDeviceHookEnabled() const; ///< the device handles its hook itself
     bool isMOCHoldSupported() const;
-    bool isLyncSupported() const;
 
     // Whether a report of the kind declares the usage on page 0xFFA0; false without attributes.
     bool hasButton(uint16_t usage, ReportType kind) const;
@@ -429,10 +429,6 @@ protected:
     std::mutex m_audioMutex;                   ///< held while hook or audio are switched
 
 private:
-    struct SerialNumber {
-        bool valid = false;
-        std::array<uint8_t, 16> bytes{};
-    };
     struct Versions {
         std::optional<std::wstring> base;
         std::optional<std::wstring> remote;
@@ -478,8 +474,7 @@ private:
     Versions m_versions; ///< what the device answered to the last version request
 
     mutable std::mutex m_serialNumberMutex;
-    SerialNumber m_baseSerialNumber;
-    SerialNumber m_headsetSerialNumber;
+    std::map<SerNumDevType, std::array<uint8_t, 16>> m_serialNumbers; ///< those that the device has told
 
     mutable std::mutex m_callerIdMutex;
     std::wstring m_callerId;

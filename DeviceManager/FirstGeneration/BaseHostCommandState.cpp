@@ -29,6 +29,12 @@ uint16_t holdUsage(LineType line) {
     }
 }
 
+bool hasSerialNumber(SerNumDevType type) {
+    const bool isKnown = type == DEVICE_TYPE_BASE || type == DEVICE_TYPE_HEADSET;
+    if (!isKnown) LOG_WARN("Invalid device type sent");
+    return isKnown;
+}
+
 } // namespace
 
 // ---- Ring, audio, mute
@@ -268,28 +274,28 @@ DMResult BaseHostCommand::getVersion(VersionType type, wchar_t* text, uint32_t l
     FUNCLOG;
     if (!text) return DM_RESULT_ILLEGAL_ARGUMENT;
     return DM_xcptnet([&] {
-        std::optional<std::wstring> version;
+        std::wstring version;
         switch (type) {
-        case VERSION_TYPE_USB:
-            break;
         case VERSION_TYPE_BASE:
             version = getFirmwareVersion(VERSION_TYPE_BASE);
+            [[fallthrough]];
+        case VERSION_TYPE_USB:
+            if (version.empty()) version = longtowstr(m_device->getVersionNumber(), 16);
             break;
         case VERSION_TYPE_REMOTE:
         case VERSION_TYPE_BLUETOOTH: {
             std::unique_lock lock(m_versionMutex);
-            version = type == VERSION_TYPE_REMOTE ? m_versions.remote : m_versions.btFirmware;
+            const auto reported = type == VERSION_TYPE_REMOTE ? m_versions.remote : m_versions.btFirmware;
             lock.unlock();
-            if (!version) return isCorded() ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_DATA_NOT_AVAILABLE;
+            if (!reported) return isCorded() ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_DATA_NOT_AVAILABLE;
+            version = *reported;
             break;
         }
         default:
             return DM_RESULT_NOT_SUPPORTED;
         }
-        if ((type == VERSION_TYPE_USB || type == VERSION_TYPE_BASE) && (!version || version->empty()))
-            version = longtowstr(m_device->getVersionNumber(), 16);
-        if (version->size() >= length) return DM_RESULT_BUFFER_TOO_SMALL;
-        std::fill(std::copy(version->begin(), version->end(), text), text + length, L'\0');
+        if (version.size() >= length) return DM_RESULT_BUFFER_TOO_SMALL;
+        std::fill(std::copy(version.begin(), version.end(), text), text + length, L'\0');
         return DM_RESULT_SUCCESS;
     });
 }
@@ -403,17 +409,9 @@ DMResult BaseHostCommand::sendSerialNumberReq(SerNumDevType type) {
 
 void BaseHostCommand::persistSerialNumber(SerNumDevType type, const uint8_t* bytes) {
     FUNCLOG;
-    if (!bytes) return;
+    if (!bytes || !hasSerialNumber(type)) return;
     std::lock_guard lock(m_serialNumberMutex);
-    SerialNumber* const number = type == DEVICE_TYPE_BASE      ? &m_baseSerialNumber
-                                 : type == DEVICE_TYPE_HEADSET ? &m_headsetSerialNumber
-                                                               : nullptr;
-    if (!number) {
-        LOG_WARN("Invalid device type sent");
-        return;
-    }
-    std::copy_n(bytes, kSerialNumberSize, number->bytes.begin());
-    number->valid = true;
+    std::copy_n(bytes, kSerialNumberSize, m_serialNumbers[type].begin());
 }
 
 DMResult BaseHostCommand::getSerialNumber(SerNumDevType type, uint8_t* buffer, int32_t length) const {
@@ -424,12 +422,8 @@ DMResult BaseHostCommand::getSerialNumber(SerNumDevType type, uint8_t* buffer, i
         return DM_RESULT_FAIL;
     }
     std::unique_lock lock(m_serialNumberMutex);
-    const SerialNumber none;
-    const SerialNumber& number = type == DEVICE_TYPE_BASE      ? m_baseSerialNumber
-                                 : type == DEVICE_TYPE_HEADSET ? m_headsetSerialNumber
-                                                               : none;
-    if (&number == &none) LOG_WARN("Invalid device type sent");
-    if (!number.valid) {
+    const auto number = m_serialNumbers.find(type);
+    if (!hasSerialNumber(type) || number == m_serialNumbers.end()) {
         LOG_ERROR("Serial number not received.");
         return DM_RESULT_DATA_NOT_AVAILABLE;
     }
@@ -437,7 +431,7 @@ DMResult BaseHostCommand::getSerialNumber(SerNumDevType type, uint8_t* buffer, i
         LOG_ERROR("Buffer too small. Return value: %d User buffer: %d", kSerialNumberSize, length);
         return DM_RESULT_BUFFER_TOO_SMALL;
     }
-    std::copy(number.bytes.begin(), number.bytes.end(), buffer);
+    std::ranges::copy(number->second, buffer);
     lock.unlock();
 
     LOG_INFO("Successfully read Serial Number for device with PID: %x. Serial Number [%.16s]", productId(),

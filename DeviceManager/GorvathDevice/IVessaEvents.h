@@ -6,8 +6,8 @@
 /// What only the wireless DECT family reports. Threads and registration as with `IDeviceEvents`.
 class IVessaEventsCallback {
 public:
-    virtual void
-    onBaseButtonPressed(const VessaBaseEventArgs& args) = 0; ///< and every other event of the base
+    /// Every event of the base comes here, not only its buttons.
+    virtual void onBaseButtonPressed(const VessaBaseEventArgs& args) = 0;
     virtual void onCallMuteChanged(const CallMuteEventArgs& args) = 0;
     virtual void onDeviceConfigReceived(const DeviceConfigEventArgs& args) = 0;
     virtual void onDeviceVersionReceived(const DeviceVersionEventArgs& args) = 0;

@@ -1,5 +1,6 @@
 // What the device is and how it stands. The versions are those that it reported last.
 
+#include "DeviceManager/FirstGeneration/VersionText.h"
 #include "DeviceManager/GorvathDevice/VessaCommand.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDevice.h"
@@ -7,7 +8,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <sstream>
 
 namespace {
 
@@ -29,12 +29,6 @@ constexpr FeatureType kFeatures[] = {FEATURE_TYPE_ANTI_STARTLE,
                                      FEATURE_TYPE_HEADSET_CONFERENCE_MODE,
                                      FEATURE_TYPE_TWA_PERIOD,
                                      FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT};
-
-std::wstring hexadecimal(int32_t number) {
-    std::wostringstream text;
-    text << std::hex << number;
-    return text.str();
-}
 
 } // namespace
 

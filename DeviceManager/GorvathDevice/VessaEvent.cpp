@@ -1,6 +1,7 @@
 #include "DeviceManager/GorvathDevice/VessaEvent.h"
 
 #include "DeviceManager/FirstGeneration/UsageChanges.h"
+#include "DeviceManager/FirstGeneration/VersionText.h"
 #include "DeviceManager/GorvathDevice/IVessaCommand.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDevice.h"
@@ -9,17 +10,13 @@
 #include "DeviceManager/Interfaces/IHostCommandExt.h"
 #include "Utility/TypeConverter.h"
 
-#include <sstream>
-
 namespace {
 
 constexpr uint16_t kPage = 0xFFA0;
 
 /// "12.5" for 0x1205.
 std::wstring versionText(uint32_t version) {
-    std::wostringstream text;
-    text << std::hex << (version >> 8 & 0xFF) << L'.' << (version & 0xFF);
-    return text.str();
+    return hexadecimal(version >> 8 & 0xFF) + L"." + hexadecimal(version & 0xFF);
 }
 
 } // namespace

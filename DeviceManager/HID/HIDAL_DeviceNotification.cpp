@@ -108,11 +108,11 @@ void HIDAL_DeviceNotification::busEvent(HidBus::Event event, const Platform::Hid
         std::unique_lock lock(m_mutex);
         if (Platform::waitFor(m_stopChanged, lock, kArrivalDelay, [this] { return m_stopping; })) return;
         lock.unlock();
-        notifyObserversWithHIDDeviceEvent(DeviceArrival, hidal_private_path_from_hid_device_info(device));
+        notifyObservers(DeviceType::Hid, DeviceArrival, hidal_private_path_from_hid_device_info(device));
         return;
     }
     case HidBus::Event::Removed:
-        notifyObserversWithHIDDeviceEvent(DeviceRemoval, hidal_private_path_from_hid_device_info(device));
+        notifyObservers(DeviceType::Hid, DeviceRemoval, hidal_private_path_from_hid_device_info(device));
         return;
     case HidBus::Event::Sleeping:
         powerEvent(SystemSuspending);
@@ -125,33 +125,29 @@ void HIDAL_DeviceNotification::busEvent(HidBus::Event event, const Platform::Hid
 
 void HIDAL_DeviceNotification::powerEvent(eDeviceNotificationEvent event) {
     const std::lock_guard lock(m_mutex);
-    if (m_monitor) m_monitor->post([this, event] { notifyObserversWithHIDDeviceEvent(event, ""); });
-}
-
-void HIDAL_DeviceNotification::notifyObserversWithHIDDeviceEvent(eDeviceNotificationEvent event,
-                                                                 const std::string& path) {
-    LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWithHIDDeviceEvent: event=%d path=%s", event,
-              path.c_str());
-    const std::wstring widePath = Converter::ConvertToWString(path);
-    noteAttached(event, widePath, DeviceType::Hid);
-    if (m_callback) m_queue->runAndWait([&] { m_callback(event, widePath.c_str()); });
-    notifyListeners(event, widePath, DeviceType::Hid);
+    if (m_monitor) m_monitor->post([this, event] { notifyObservers(DeviceType::Hid, event, ""); });
 }
 
 void HIDAL_DeviceNotification::CSRDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
                                                                          const std::string& path) {
-    LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWithCSRDeviceEvent: event=%d path=%s", event,
-              path.c_str());
-    noteAttached(event, Converter::ConvertToWString(path), DeviceType::CsrDfu);
-    notifyListeners(event, Converter::ConvertToWString(path), DeviceType::CsrDfu);
+    notifyObservers(DeviceType::CsrDfu, event, path);
 }
 
 void HIDAL_DeviceNotification::USBRawDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
                                                                             const std::string& path) {
-    LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWithUSBRawDeviceEvent: event=%d path=%s", event,
-              path.c_str());
-    noteAttached(event, Converter::ConvertToWString(path), DeviceType::UsbRaw);
-    notifyListeners(event, Converter::ConvertToWString(path), DeviceType::UsbRaw);
+    notifyObservers(DeviceType::UsbRaw, event, path);
+}
+
+void HIDAL_DeviceNotification::notifyObservers(DeviceType type, eDeviceNotificationEvent event,
+                                               const std::string& path) {
+    static constexpr const char* kNames[] = {"HID", "CSR", "USBRaw"}; // by DeviceType
+    LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWith%sDeviceEvent: event=%d path=%s",
+              kNames[static_cast<int>(type)], event, path.c_str());
+    const std::wstring widePath = Converter::ConvertToWString(path);
+    noteAttached(event, widePath, type);
+    if (type == DeviceType::Hid && m_callback)
+        m_queue->runAndWait([&] { m_callback(event, widePath.c_str()); });
+    notifyListeners(event, widePath, type);
 }
 
 void HIDAL_DeviceNotification::noteAttached(eDeviceNotificationEvent event, const std::wstring& path,

@@ -58,7 +58,7 @@ public:
 private:
     void busEvent(Platform::HidBus::Event event, const Platform::HidDeviceInfo& device);
     void powerEvent(eDeviceNotificationEvent event);
-    void notifyObserversWithHIDDeviceEvent(eDeviceNotificationEvent event, const std::string& path);
+    void notifyObservers(DeviceType type, eDeviceNotificationEvent event, const std::string& path);
     void noteAttached(eDeviceNotificationEvent event, const std::wstring& path, DeviceType type);
     void notifyListeners(eDeviceNotificationEvent event, const std::wstring& path, DeviceType type);
     std::shared_ptr<Platform::HidBus> bus() const;

@@ -136,8 +136,8 @@ HIDAL_API HIDAL_res hidal_get_feature(HIDAL_Device* device, uint8_t* buffer, int
 /// The latest input report of the id in the buffer's first byte; zeros when none has come yet. Takes 100 ms.
 HIDAL_API HIDAL_res hidal_get_input_report(HIDAL_Device* device, uint8_t* buffer, int32_t length);
 
-/// A report's bytes for the log: hexadecimal, each followed by a blank. What follows the third byte of a
-/// settings-password message is masked.
+/// A report's bytes for the log: hexadecimal, each followed by a blank. The settings password in it is
+/// masked.
 HIDAL_API std::string hidal_report_text(const uint8_t* report, size_t length);
 
 // --- Usages in report buffers; see hid_parser --------------------------------------------------------------

@@ -96,9 +96,10 @@ const char* hidal_result_text(HIDAL_res result) {
 }
 
 std::string hidal_report_text(const uint8_t* report, size_t length) {
-    constexpr size_t kOpenBytes = 3;
-    const bool isSecret = length > kOpenBytes && (report[1] == kSetPassword || report[1] == kPasswordAnswer);
-    const size_t shown = isSecret ? kOpenBytes : length;
+    const uint8_t code = length > 1 ? report[1] : 0;
+    // Some devices take a new password without its length before it.
+    const size_t open = code == kSetPassword ? 2 : code == kPasswordAnswer ? 3 : length;
+    const size_t shown = std::min(open, length);
     std::string text = bcdtostr_spaced(report, static_cast<uint32_t>(2 * shown));
     for (size_t i = shown; i < length; ++i)
         text += "** ";
@@ -232,14 +233,12 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
             return HIDAL_OK;
         case EOVERFLOW:
             LOG_INFO("hidal:hidal_private_set_output_report_with_retry: Received a kIOReturnOverrun - Sleep "
-                     "for 500 ms "
-                     "and return HIDAL_OK.");
+                     "for 500 ms and return HIDAL_OK.");
             Platform::sleepFor(500ms);
             return HIDAL_OK;
         case ETIMEDOUT:
             LOG_ERROR("hidal:hidal_private_set_output_report_with_retry: Received a kIOReturnNotResponding - "
-                      "Sleep for "
-                      "few milli seconds and retrying.");
+                      "Sleep for few milli seconds and retrying.");
             waitToRetry(*device);
             break;
         case ENODEV:
@@ -359,9 +358,8 @@ HIDAL_res hidal_get_input_report(HIDAL_Device* handle, uint8_t* buffer, int32_t 
     std::fill(buffer + 1, buffer + size, uint8_t{0});
     const int received = hid_nonblocking_read_input_report(*device, buffer, size);
     if (received < 0) {
-        LOG_ERROR(
-            "hidal:hidal_get_input_report: Some error occurred during read input report. Probably device was "
-            "disconnected");
+        LOG_ERROR("hidal:hidal_get_input_report: Some error occurred during read input report. Probably "
+                  "device was disconnected");
         return HIDAL_ERROR;
     }
     if (received == 0)

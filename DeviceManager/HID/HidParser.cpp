@@ -296,11 +296,7 @@ bool hid_usage::holdsDataIndex(uint16_t index) const {
 // --- Parsing -----------------------------------------------------------------------------------------------
 
 bool hid_parser::parse(const uint8_t* descriptor, uint32_t length, uint16_t primaryUsagePage) {
-    m_deviceCaps = {};
-    for (auto& caps : m_buttonCaps)
-        caps.clear();
-    for (auto& caps : m_valueCaps)
-        caps.clear();
+    *this = hid_parser();
     tokenize(descriptor, length);
     if (!buildMainItems()) return false;
     linkCollections();

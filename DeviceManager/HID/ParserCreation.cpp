@@ -22,15 +22,13 @@ uint16_t usagePageOf(uint16_t productId) {
 std::shared_ptr<const hid_parser>
 hid_create_parser_for_device_with_descriptor_and_primary_page(const std::vector<uint8_t>& descriptor,
                                                               uint16_t page) {
-    LOG_DEBUG(
-        "hidal:hid_create_parser_for_device_with_descriptor_and_primary_page: parse report descriptor with "
-        "primary usage page: %d",
-        page);
+    LOG_DEBUG("hidal:hid_create_parser_for_device_with_descriptor_and_primary_page: parse report descriptor "
+              "with primary usage page: %d",
+              page);
     const auto parser = std::make_shared<hid_parser>();
     if (parser->parse(descriptor.data(), static_cast<uint32_t>(descriptor.size()), page)) return parser;
     LOG_WARN("hidal:hid_create_parser_for_device_with_descriptor_and_primary_page: Unable to parse report "
-             "descriptor "
-             "for page: %d",
+             "descriptor for page: %d",
              page);
     return nullptr;
 }
@@ -58,9 +56,8 @@ std::shared_ptr<const hid_parser> parserFromDevice(Platform::HidDevice& device, 
         hid_create_parser_for_device_with_pid_and_descriptor(device.info().productId, descriptor);
     uint16_t page = 0;
     if (!parser) {
-        LOG_WARN(
-            "hidal:hid_create_parser: Unable to parse report descriptor from CoreFoundation. Device is not "
-            "supported.");
+        LOG_WARN("hidal:hid_create_parser: Unable to parse report descriptor from CoreFoundation. Device is "
+                 "not supported.");
         return nullptr;
     }
     if (parser->getPrimaryUsagePage(page) && page == device.info().primaryUsagePage) return parser;
@@ -85,15 +82,13 @@ std::shared_ptr<const hid_parser> hid_create_parser(Platform::HidDevice& device,
     LOG_DEBUG("Device Product ID : %d", info.productId);
     if (info.descriptor.empty()) {
         LOG_WARN("hidal:hid_create_parser: Report descriptor is NULL by kIOHIDReportDescriptorKey. Try to "
-                 "get report "
-                 "descriptor from CoreFoundation.");
+                 "get report descriptor from CoreFoundation.");
         return parserFromDevice(device, retry);
     }
     auto parser = hid_create_parser_for_device_with_pid_and_descriptor(info.productId, info.descriptor);
     if (!parser)
-        LOG_WARN(
-            "hidal:hid_create_parser: Unable to parse report descriptor from kIOHIDReportDescriptorKey. This "
-            "device is not supported.");
+        LOG_WARN("hidal:hid_create_parser: Unable to parse report descriptor from kIOHIDReportDescriptorKey. "
+                 "This device is not supported.");
     return parser;
 }
 

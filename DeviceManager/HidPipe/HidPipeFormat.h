@@ -23,13 +23,13 @@ enum class HIDPipeCommand : uint8_t {
 
 /// A message's first report: report id, 0xFF, sequence number 1, message number, 1, total length (16 bits),
 /// length of the payload in this report (16 bits), payload. Every further one: report id, 0xFF, sequence
-/// number, 16, payload. Numbers are little-endian, texts UTF-16 units without terminator.
+/// number, 16, payload. Numbers are little-endian, texts UTF-16 without terminator.
 namespace HidPipe {
 
 constexpr int32_t kFirstHeader = 9;
 constexpr int32_t kNextHeader = 4;
 
-/// One wide character for each whole unit.
+/// One wide character for every two bytes; a last odd one is left out.
 std::wstring readText(const uint8_t* bytes, size_t length);
 
 } // namespace HidPipe

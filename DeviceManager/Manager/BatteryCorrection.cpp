@@ -1,23 +1,11 @@
 #include "DeviceManager/Manager/BatteryCorrection.h"
 
+#include "DeviceManager/Model/ProductRange.h"
 #include "Utility/Trace.h"
-
-#include <algorithm>
-#include <span>
 
 namespace {
 
 constexpr int kUnknownTalkTime = 0xFFFF;
-
-struct ProductRange {
-    int first;
-    int last;
-};
-
-bool contains(std::span<const ProductRange> ranges, int productId) {
-    return std::ranges::any_of(
-        ranges, [=](ProductRange range) { return productId >= range.first && productId <= range.last; });
-}
 
 // clang-format off
 constexpr ProductRange kBluetoothAdapters[] = {
@@ -25,14 +13,14 @@ constexpr ProductRange kBluetoothAdapters[] = {
 };
 
 constexpr ProductRange kReportBatteryInformation[] = {
-    {0x117, 0x119}, {0x11E, 0x121}, {0x127, 0x127}, {0x12E, 0x12E}, {0x130, 0x130}, {0x132, 0x135}, {0x140, 0x143},
-    {0x146, 0x147}, {0x14B, 0x14B}, {0x14D, 0x14E}, {0x151, 0x152}, {0x154, 0x16D}, {0x413, 0x418},
-    {0xA511, 0xA512}, {0xB01A, 0xB01A},
+    {0x117, 0x119}, {0x11E, 0x121}, {0x127}, {0x12E}, {0x130}, {0x132, 0x135}, {0x140, 0x143},
+    {0x146, 0x147}, {0x14B}, {0x14D, 0x14E}, {0x151, 0x152}, {0x154, 0x16D}, {0x413, 0x418},
+    {0xA511, 0xA512}, {0xB01A},
 };
 
 /// Their data comes from the battery information although their full talk time is not known.
 constexpr ProductRange kFromInformation[] = {
-    {0x15C, 0x161}, {0x163, 0x166}, {0x16D, 0x16D},
+    {0x15C, 0x161}, {0x163, 0x166}, {0x16D},
 };
 
 struct FullTalkTime {
@@ -40,23 +28,40 @@ struct FullTalkTime {
     int minutes;
 };
 constexpr FullTalkTime kFullTalkTimes[] = {
-    {{0x158,  0x158},  270},
-    {{0x106,  0x109},  360}, {{0x117,  0x119},  360}, {{0x11E, 0x121}, 360}, {{0x12E, 0x12E}, 360}, {{0x140, 0x143}, 360},
-    {{0x113,  0x115},  420}, {{0x122,  0x123},  420}, {{0x130, 0x130}, 420}, {{0x132, 0x135}, 420},
-    {{0x146,  0x146},  540}, {{0x152,  0x152},  540}, {{0x159, 0x159}, 540},
-    {{0x14D,  0x14E},  720}, {{0x154,  0x154},  720}, {{0x156, 0x157}, 720}, {{0x162, 0x162}, 720}, {{0xA512, 0xA512}, 720},
-    {{0xB01A, 0xB01A}, 720},
-    {{0x127,  0x127},  886}, {{0x151,  0x151},  886}, {{0xA511, 0xA511}, 886},
-    {{0x167,  0x16C}, 1080},
-    {{0x147,  0x147}, 1320},
-    {{0x14B,  0x14B}, 1980}, {{0x155,  0x155}, 1980}, {{0x15A, 0x15B}, 1980},
+    {{0x158},         270},
+    {{0x106, 0x109},  360},
+    {{0x117, 0x119},  360},
+    {{0x11E, 0x121},  360},
+    {{0x12E},         360},
+    {{0x140, 0x143},  360},
+    {{0x113, 0x115},  420},
+    {{0x122, 0x123},  420},
+    {{0x130},         420},
+    {{0x132, 0x135},  420},
+    {{0x146},         540},
+    {{0x152},         540},
+    {{0x159},         540},
+    {{0x14D, 0x14E},  720},
+    {{0x154},         720},
+    {{0x156, 0x157},  720},
+    {{0x162},         720},
+    {{0xA512},        720},
+    {{0xB01A},        720},
+    {{0x127},         886},
+    {{0x151},         886},
+    {{0xA511},        886},
+    {{0x167, 0x16C}, 1080},
+    {{0x147},        1320},
+    {{0x14B},        1980},
+    {{0x155},        1980},
+    {{0x15A, 0x15B}, 1980},
 };
 // clang-format on
 
 /// Minutes, or 0 when the product's full talk time is not known.
 int maxTalkTime(int productId) {
     for (const FullTalkTime& entry : kFullTalkTimes)
-        if (contains({&entry.products, 1}, productId)) return entry.minutes;
+        if (entry.products.contains(productId)) return entry.minutes;
     return 0;
 }
 
@@ -71,11 +76,11 @@ int percentOfSteps(int index, int count) {
 } // namespace
 
 bool isBluetoothAdapter(int productId) {
-    return contains(kBluetoothAdapters, productId);
+    return isIn(kBluetoothAdapters, productId);
 }
 
 bool checkPids(int productId) {
-    return contains(kReportBatteryInformation, productId);
+    return isIn(kReportBatteryInformation, productId);
 }
 
 bool hasBatteryToShow(int productId) {
@@ -98,7 +103,7 @@ void getBatteryCorrectedData(BatteryWatcherData& data, int productId) {
         data.btFromInfo = true;
         data.batteryPercent = static_cast<int>(std::min(left, static_cast<unsigned>(full))) * 100 / full;
     } else {
-        data.btFromInfo = contains(kFromInformation, productId);
+        data.btFromInfo = isIn(kFromInformation, productId);
         if (data.batteryLife == kUnknownTalkTime)
             data.batteryPercent = percentOfSteps(data.levelIndex, data.levelCount);
     }

@@ -53,8 +53,7 @@ bool reportsBattery(IHostCommand& command) {
 
 } // namespace
 
-// --- Life
-// ---------------------------------------------------------------------------------------------------
+// --- Life -------------------------------------------------------------------------------------------------
 
 BatteryWatcher::BatteryWatcher(IDeviceManager* deviceManager, INotificationManagerInt* notificationManager)
     : m_deviceManager(deviceManager), m_notificationManager(notificationManager) {
@@ -104,8 +103,7 @@ void BatteryWatcher::onCallControlChanged(const bool& enabled) {
     m_work.post([this] { rescan(); });
 }
 
-// --- Events of the device manager
-// ---------------------------------------------------------------------------
+// --- Events of the device manager -------------------------------------------------------------------------
 
 void BatteryWatcher::onDeviceAdded(IDevice* device, const wchar_t* path) {
     const OwnedDevice owned(device);
@@ -127,8 +125,7 @@ void BatteryWatcher::onSystemResuming() {
     m_work.post([this] { rescan(); });
 }
 
-// --- What is watched
-// ----------------------------------------------------------------------------------------
+// --- What is watched --------------------------------------------------------------------------------------
 
 void BatteryWatcher::rescan() {
     Disconnect();
@@ -224,8 +221,7 @@ void BatteryWatcher::startTimer() {
     m_childrenScanned = false;
 }
 
-// --- Headsets behind an adapter
-// -----------------------------------------------------------------------------
+// --- Headsets behind an adapter ---------------------------------------------------------------------------
 
 void BatteryWatcher::ScanForConnectedDevices() {
     if (m_childrenScanned) return;
@@ -273,8 +269,7 @@ void BatteryWatcher::RemoveDeviceWithPid(int productId) {
     if (watched != m_watched.end()) RemoveWatch(std::wstring(watched->first));
 }
 
-// --- Battery data
-// -------------------------------------------------------------------------------------------
+// --- Battery data -----------------------------------------------------------------------------------------
 
 void BatteryWatcher::BatteryInfoPull() {
     bool delivered = false;
@@ -325,8 +320,7 @@ void BatteryWatcher::getBatteryCorrectedDataDevicePath(BatteryWatcherData& data,
     getBatteryCorrectedData(data, device ? device->getProductID() : 0);
 }
 
-// --- Listeners
-// ----------------------------------------------------------------------------------------------
+// --- Listeners --------------------------------------------------------------------------------------------
 
 void BatteryWatcher::RegisterListener(IBatteryWatcherListener* listener) {
     m_listeners.subscribe(listener);

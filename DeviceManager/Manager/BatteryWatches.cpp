@@ -48,8 +48,7 @@ struct BatteryInfo {
 
 } // namespace
 
-// --- Battery data
-// -------------------------------------------------------------------------------------------
+// --- Battery data -----------------------------------------------------------------------------------------
 
 BatteryWatcherData BatteryRecord::data() const {
     const std::lock_guard lock(m_mutex);
@@ -61,8 +60,7 @@ bool BatteryRecord::isDue() const {
     return !m_valid || Platform::now() > m_lastUpdate + getBatteryInfoPullInterval(m_data);
 }
 
-// --- Attached devices
-// ---------------------------------------------------------------------------------------
+// --- Attached devices -------------------------------------------------------------------------------------
 
 AttachedWatch::BatteryWatcherDeviceEventsExtCallback(BatteryWatcher& owner, OwnedDevice device)
     : productId(device->getProductID()), m_owner(owner), m_device(std::move(device)) {
@@ -128,8 +126,7 @@ std::optional<DMResult> AttachedWatch::pull() {
     });
 }
 
-// --- Bluetooth adapters
-// -------------------------------------------------------------------------------------
+// --- Bluetooth adapters -----------------------------------------------------------------------------------
 
 AdapterWatch::BatteryWatcherConnectedDeviceCallback(BatteryWatcher& owner, OwnedDevice adapter)
     : m_owner(owner), m_adapter(std::move(adapter)) {

@@ -73,8 +73,9 @@ void Worker::deliver(IConnectedDeviceAddress* address, bool connected, uint32_t 
 
         LOG_INFO("Invoking connected device call back");
         IDeviceExtInternal* const extension = IsValid(extensionId);
-        if (extension && !hangsOnIgnorablePort(address, extension))
-            extension->InvokeCallbacks(connected, address);
+        const bool isIgnorable = extension && hangsOnIgnorablePort(address, extension);
+        endQuestion();
+        if (extension && !isIgnorable) extension->InvokeCallbacks(connected, address);
     } catch (...) {
         LOG_INFO("Exception occurred in ConnectedDeviceConnectDisconnectThreadObject");
     }
@@ -90,30 +91,30 @@ IDeviceExtInternal* Worker::IsValid(uint32_t extensionId) {
     return known->second;
 }
 
-void Worker::endUse() {
+void Worker::endQuestion() {
     {
         const std::lock_guard lock(m_mutex);
-        m_deviceInUse = nullptr;
         m_questioned = nullptr;
     }
     m_changed.notify_all();
 }
 
-bool Worker::hangsOnIgnorablePort(IConnectedDeviceAddress* address, IDeviceExtInternal* extension) {
-    bool ignorable = false;
-    if (auto* const external = dynamic_cast<IConnectedDeviceExternalAddress*>(address)) {
-        const std::unique_ptr<IConnectedDeviceExternalAddress, IDisposableDeleter> parentAddress(
-            external->getUpStreamParentAddress());
-        IConnectedDeviceInternal* parent = nullptr;
-        ignorable = parentAddress &&
-                    extension->getConnectedDeviceFromExternalAddress(parentAddress.get(), &parent) ==
-                        DM_RESULT_SUCCESS &&
-                    parent && parent->ignorablePort(external->getUpStreamPort());
-    }
+void Worker::endUse() {
     {
         const std::lock_guard lock(m_mutex);
-        m_questioned = nullptr;
+        m_deviceInUse = nullptr;
     }
-    m_changed.notify_all();
-    return ignorable;
+    endQuestion(); // after a failure it may still be open
+}
+
+bool Worker::hangsOnIgnorablePort(IConnectedDeviceAddress* address, IDeviceExtInternal* extension) {
+    auto* const external = dynamic_cast<IConnectedDeviceExternalAddress*>(address);
+    if (!external) return false;
+    const std::unique_ptr<IConnectedDeviceExternalAddress, IDisposableDeleter> parentAddress(
+        external->getUpStreamParentAddress());
+    IConnectedDeviceInternal* parent = nullptr;
+    return parentAddress &&
+           extension->getConnectedDeviceFromExternalAddress(parentAddress.get(), &parent) ==
+               DM_RESULT_SUCCESS &&
+           parent && parent->ignorablePort(external->getUpStreamPort());
 }

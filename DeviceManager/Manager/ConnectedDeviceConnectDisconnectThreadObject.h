@@ -33,13 +33,13 @@ public:
     bool DeviceInvalid(IDeviceExtInternal* extension, bool keep);
 
 private:
-    using Address = std::unique_ptr<IConnectedDeviceAddress, IDisposableDeleter>;
-
     void deliver(IConnectedDeviceAddress* address, bool connected, uint32_t extensionId);
-    /// The extension of this id, null when it was released. Its device counts as in use until `endUse`.
+    /// The extension of this id, null when it was released. Its connected devices may be asked until
+    /// `endQuestion`, and its device counts as in use until `endUse`.
     IDeviceExtInternal* IsValid(uint32_t extensionId);
+    void endQuestion();
     void endUse();
-    bool hangsOnIgnorablePort(IConnectedDeviceAddress* address, IDeviceExtInternal* extension);
+    static bool hangsOnIgnorablePort(IConnectedDeviceAddress* address, IDeviceExtInternal* extension);
 
     std::mutex m_mutex; ///< guards everything
     std::condition_variable m_changed;

@@ -122,8 +122,7 @@ DeviceCache::Entry* DeviceCache::find(const IDevice* device) {
     return nullptr;
 }
 
-// --- Devices behind an attached one
-// -------------------------------------------------------------------------
+// --- Devices behind an attached one -----------------------------------------------------------------------
 
 void DeviceCache::onConnected(IConnectedDeviceAddress* const& address) {
     queue(address, &DeviceCache::addConnected);
@@ -173,8 +172,7 @@ void DeviceCache::removeConnected(IDevice* origin, const Address& address) {
     });
 }
 
-// --- Queries
-// ------------------------------------------------------------------------------------------------
+// --- Queries ----------------------------------------------------------------------------------------------
 
 std::vector<CachedDeviceInfo> DeviceCache::GetCachedDevicesInfo() const {
     std::vector<CachedDeviceInfo> infos;

@@ -56,6 +56,6 @@ private:
     mutable std::mutex m_mutex;              ///< guards what follows; never held while a device is asked
     std::map<std::wstring, Entry> m_devices; ///< by path
     uint64_t m_lastKey = 0;
-    std::unique_ptr<ActiveObj> m_worker =
-        std::make_unique<ActiveObj>(); ///< looks at what connects and disconnects
+    /// Looks at what connects and disconnects.
+    std::unique_ptr<ActiveObj> m_worker = std::make_unique<ActiveObj>();
 };

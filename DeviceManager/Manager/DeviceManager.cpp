@@ -46,8 +46,7 @@ bool started(const std::unique_ptr<IDeviceNotification>& notifier, const char* f
 
 } // namespace
 
-// --- Life
-// ---------------------------------------------------------------------------------------------------
+// --- Life -------------------------------------------------------------------------------------------------
 
 DeviceManager* DeviceManager::instance() {
     return xcptnet(static_cast<DeviceManager*>(nullptr), [] {
@@ -115,8 +114,7 @@ DMResult getDeviceManagerInternal(IDeviceManagerInternal** out) {
     return *out ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
 }
 
-// --- Look-ups
-// -----------------------------------------------------------------------------------------------
+// --- Look-ups ---------------------------------------------------------------------------------------------
 
 template <typename Matches>
 DMResult DeviceManager::findDevice(IDevice** out, Matches matches) {
@@ -219,8 +217,7 @@ IDeviceBaseExt* DeviceManager::getDeviceExtension(IDevice* device, bool create) 
     return attached->setDeviceExtInternal(made) == DM_RESULT_SUCCESS ? made.get() : nullptr;
 }
 
-// --- Family classes
-// -----------------------------------------------------------------------------------------
+// --- Family classes ---------------------------------------------------------------------------------------
 
 void DeviceManager::AddBehaveHC(const std::wstring& name,
                                 HandlerRegistry<IHostCommandDisposable>::Factory factory) {

@@ -22,7 +22,12 @@ bool mustStayOpen(int productId) {
 
 bool ExplicitlyUnsupportedDevice(int productId) {
     return productId == 0x0620 || productId == 0x4254 || productId == 0xAE00 || productId == 0xC030 ||
-           productId == 55877;
+           productId == 0xDA45;
+}
+
+/// As the log calls it.
+const char* vendorName(int vendorId) {
+    return vendorId == kCorvexVendorId ? "Corvex" : vendorId == kDellVendorId ? "Dell SKU" : "Orvanecom";
 }
 
 uint16_t topLevelPage(Device& device) {
@@ -86,29 +91,19 @@ DeviceManager::BuiltDevice DeviceManager::getDeviceImp(const wchar_t* path) {
     const int productId = device->getProductID();
     if (vendorId == kCorvexVendorId && mustStayOpen(productId)) keepOpen(path);
 
-    const char* kind = nullptr;
-    bool supported = true;
-    switch (vendorId) {
-    case kCorvexVendorId:
-        kind = "Corvex", supported = isSupportedDevice(*device);
-        break;
-    case kDellVendorId:
-        kind = "Dell SKU", supported = isSupportedDevice(*device);
-        break;
-    case kOrvanecomVendorId:
-        kind = "Orvanecom", supported = productId == kVideoDevice;
-        break;
-    }
-    if (!supported) {
+    const bool isFiltered = vendorId == kCorvexVendorId || vendorId == kDellVendorId;
+    const bool isSupported =
+        isFiltered ? isSupportedDevice(*device) : vendorId != kOrvanecomVendorId || productId == kVideoDevice;
+    if (!isSupported) {
         LOG_INFO("%s Found %s device HID usage page which is NOT supported, PID: %x UsagePage: %x",
-                 __PRETTY_FUNCTION__, kind, productId, topLevelPage(*device));
+                 __PRETTY_FUNCTION__, vendorName(vendorId), productId, topLevelPage(*device));
         return nullptr;
     }
-    const bool served = setDeviceBehavior(*device) == 0;
-    if (vendorId != kCorvexVendorId && vendorId != kDellVendorId) return device;
-    if (!served) return nullptr;
+    const bool hasHandlers = setDeviceBehavior(*device) == 0;
+    if (!isFiltered) return device; // with whatever handlers it got
+    if (!hasHandlers) return nullptr;
     LOG_DEBUG("%s Found %s device HID usage page which IS supported, PID: %x UsagePage: %x",
-              __PRETTY_FUNCTION__, kind, productId, topLevelPage(*device));
+              __PRETTY_FUNCTION__, vendorName(vendorId), productId, topLevelPage(*device));
     return device;
 }
 

@@ -3,6 +3,7 @@
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/Device.h"
+#include "DeviceManager/Model/DeviceDecorator.h"
 
 namespace {
 
@@ -51,8 +52,7 @@ std::wstring textOf(const wchar_t* text) {
 
 } // namespace
 
-// --- Events of the HID layer
-// --------------------------------------------------------------------------------
+// --- Events of the HID layer ------------------------------------------------------------------------------
 
 void DeviceManager::HandleHidDeviceNotification(eDeviceNotificationEvent event, const wchar_t* path) {
     FUNCLOG;
@@ -87,9 +87,7 @@ void DeviceManager::hidDeviceRemoved(const wchar_t* path) {
     BuiltDevice removed; // released after unlocking
     {
         const std::lock_guard lock(m_internalMutex);
-        wchar_t internalPath[200] = {};
-        if (m_internalDevice && m_internalDevice->getDevicePath(internalPath, std::size(internalPath)) == 0 &&
-            std::wcscmp(internalPath, path) == 0)
+        if (m_internalDevice && DeviceDecorator(m_internalDevice.get()).getDevicePath() == path)
             removed = std::move(m_internalDevice);
     }
     removed.reset();
@@ -123,8 +121,7 @@ void DeviceManager::HandleUsbRawDeviceNotification(eDeviceNotificationEvent even
     });
 }
 
-// --- To the listeners
-// ---------------------------------------------------------------------------------------
+// --- To the listeners -------------------------------------------------------------------------------------
 
 /// The first listener gets this object, every other one a fresh one; what nobody took is released. A device
 /// that has left meanwhile is not announced: its removal may have been told already.
@@ -173,8 +170,7 @@ DMResult DeviceManager::unregisterCallback(IGenericDeviceCallback* listener) {
     return m_genericListeners.remove(listener) ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
 }
 
-// --- Devices kept back during a firmware update
-// -------------------------------------------------------------
+// --- Devices kept back during a firmware update -----------------------------------------------------------
 
 DMResult DeviceManager::issueAPB(int32_t productId, const wchar_t* serialNumber) {
     FUNCLOG;
@@ -189,8 +185,7 @@ DMResult DeviceManager::cancelAPB(int32_t productId, const wchar_t* serialNumber
     return DM_RESULT_SUCCESS;
 }
 
-// --- Other makers' audio devices
-// ----------------------------------------------------------------------------
+// --- Other makers' audio devices --------------------------------------------------------------------------
 
 void DeviceManager::watchNonCvxDevices(
     const std::function<std::unique_ptr<INonCvxDeviceNotification>(NonCvxDeviceCallback)>& make) {

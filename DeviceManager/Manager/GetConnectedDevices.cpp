@@ -20,8 +20,8 @@ public:
     }
 
     void onConnected(IConnectedDeviceAddress* const& address) override {
-        const std::shared_ptr<State> state =
-            m_state; // making the device may take longer than this listener lives
+        // Making the device may take longer than this listener lives.
+        const std::shared_ptr<State> state = m_state;
         IDevice* const origin = address->getOriginDevice();
         IDeviceExt* const extension = origin ? extensionOf(origin, origin->getDeviceManager()) : nullptr;
         IConnectedDevice* device = nullptr;

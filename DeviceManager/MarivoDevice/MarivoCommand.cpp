@@ -17,8 +17,8 @@ struct Line {
     uint16_t hold;   ///< feature button
 };
 
+/// By LineType.
 constexpr Line kLines[] = {
-  // by LineType
     {0xD3, 0x23},
     {0xD4, 0x22},
     {0xD2, 0x24},

@@ -20,8 +20,8 @@ public:
     DMResult setHeadsetMute(bool mute) override;
     DMResult setActiveLink(LineType line, bool active) override;
     DMResult isLineActive(LineType line, bool& active) const override;
-    DMResult isLineConnected(LineType line,
-                             bool& connected) const override; ///< tells of the mobile phone only
+    /// Tells of the mobile phone only.
+    DMResult isLineConnected(LineType line, bool& connected) const override;
     DMResult hold(LineType line, bool on) override;
     DMResult getHoldState(LineType line, bool& held) const override;
     DMResult getAudioLocation(AudioLocation& location) const override;

@@ -1,18 +1,8 @@
 #include "DeviceManager/Model/DeviceTest.h"
 
-#include <algorithm>
-#include <iterator>
+#include "DeviceManager/Model/ProductRange.h"
 
 namespace {
-
-/// Both ends belong to it.
-struct ProductRange {
-    constexpr ProductRange(int onlyOne) : first(onlyOne), last(onlyOne) {}
-    constexpr ProductRange(int from, int to) : first(from), last(to) {}
-
-    int first;
-    int last;
-};
 
 // clang-format off
 constexpr ProductRange kIsRX640[] = {
@@ -50,13 +40,6 @@ constexpr ProductRange kIsConexant[] = {
     {0xC04A, 0xC050}, {0xC052, 0xC059},
 };
 // clang-format on
-
-template <typename Ranges>
-bool isIn(const Ranges& ranges, int productId) {
-    return std::any_of(std::begin(ranges), std::end(ranges), [&](const ProductRange& range) {
-        return range.first <= productId && productId <= range.last;
-    });
-}
 
 } // namespace
 

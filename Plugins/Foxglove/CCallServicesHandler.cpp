@@ -6,10 +6,6 @@
 
 namespace {
 
-CPluginInterface& plugin() {
-    return *Singleton<CPluginInterface>::GetInstance();
-}
-
 // What registered clients report or ask
 
 /// What a command needs of the request, filled before it runs.

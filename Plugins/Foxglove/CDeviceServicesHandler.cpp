@@ -7,10 +7,6 @@
 
 namespace {
 
-CPluginInterface& plugin() {
-    return *Singleton<CPluginInterface>::GetInstance();
-}
-
 [[noreturn]] void failWithoutDevice() {
     failRequest(CRestError::REST_ERROR_ARGUMENT, "There are no supported devices");
 }

@@ -1,5 +1,6 @@
 #include "Plugins/Foxglove/CPluginInterface.h"
 
+#include "CallManager/Sessions/SoftphoneTable.h"
 #include "Plugins/Foxglove/Services.h"
 #include "Utility/PathUtils.h"
 #include "Utility/Trace.h"
@@ -10,8 +11,6 @@
 
 namespace {
 
-constexpr int32_t kPluginId = 2700;
-constexpr wchar_t kName[] = L"Rest";
 constexpr wchar_t DEFAULT_SERVER_PATH[] = L"/Tessel";
 constexpr wchar_t DEFAULT_SERVER_IP[] = L"127.0.0.1";
 constexpr wchar_t DEFAULT_HTTP_SERVER_PORT[] = L"32017";
@@ -22,6 +21,45 @@ constexpr int kSweepInterval = 2000;
 
 void errorHandler(const Http::Request&, Http::Connection& connection) {
     connection.answer({404, "Not Found", {{"Content-Type", "text/html; charset=utf-8"}}, "Not found."});
+}
+
+/// 0 when the text is no port number.
+uint16_t portOf(const wchar_t* text) {
+    try {
+        const auto port = boost::lexical_cast<uint16_t>(Converter::ConvertToUTF8String(text));
+        if (port == 0) LOG_ERROR("Invalid port number: 0");
+        return port;
+    } catch (const boost::bad_lexical_cast& error) {
+        LOG_ERROR("Invalid port number: " + std::string(error.what()));
+        return 0;
+    }
+}
+
+boost::asio::ip::address addressOf(const wchar_t* text) {
+    const std::string address = Converter::ConvertToUTF8String(text);
+    if (address.size() > kLongestAddress) throw std::invalid_argument("the address is too long");
+    return boost::asio::ip::make_address(address);
+}
+
+std::unique_ptr<Http::Server> makeServer(const Http::Server::Endpoint& endpoint, Protocol protocol) {
+    auto server = std::make_unique<Http::Server>(endpoint);
+    if (protocol != HTTPS) return server;
+    LOG_INFO("Setting certificate");
+    const std::wstring certificate = Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE);
+    server->setSSLKeyFile(Converter::ConvertToUTF8String(certificate));
+    return server;
+}
+
+/// Stops the server and takes its services away; false when it goes on.
+bool clear(Http::Server& server) {
+    try {
+        server.clear();
+        LOG_INFO("The server is down");
+        return true;
+    } catch (const std::exception& error) {
+        LOG_ERROR("Failed to stop the RESTful server: " + std::string(error.what()));
+        return false;
+    }
 }
 
 } // namespace
@@ -53,8 +91,8 @@ int32_t CPluginInterface::init(ISessionManager* sessionManager, ISessionManagerI
 void CPluginInterface::registerAtTessel() {
     LogWriterStub_Init(m_sessionManagerInt->GetLoggerProxy());
     m_deviceChanges = std::make_unique<Platform::SerialQueue>("RestDevices");
-    m_sessionManagerInt->registerSession(kName, kPluginId, &m_session);
-    m_sessionManager->setPluginStatus(kPluginId, PLUGIN_STATE_ACTIVE);
+    m_sessionManagerInt->registerSession(PluginName::Rest, PluginId::Rest, &m_session);
+    m_sessionManager->setPluginStatus(PluginId::Rest, PLUGIN_STATE_ACTIVE);
     m_sessionManager->registerCallback(&m_events);
 }
 
@@ -82,7 +120,7 @@ int32_t CPluginInterface::exit() {
 
 void CPluginInterface::unregisterFromTessel() {
     if (!m_sessionManager) return;
-    m_sessionManager->setPluginStatus(kPluginId, PLUGIN_STATE_INACTIVE);
+    m_sessionManager->setPluginStatus(PluginId::Rest, PLUGIN_STATE_INACTIVE);
     m_sessionManager->unregisterCallback(&m_events);
     m_deviceChanges.reset();
     m_events.states.takeAll();
@@ -96,51 +134,32 @@ void CPluginInterface::unregisterFromTessel() {
 }
 
 int32_t CPluginInterface::getPluginName(wchar_t* buffer, int32_t capacity) {
-    if (!buffer || capacity < static_cast<int32_t>(std::size(kName))) {
+    if (!buffer || capacity < static_cast<int32_t>(std::size(PluginName::Rest))) {
         LOG_ERROR("CPluginInterface::getPluginName(): Length: Invalid parameter: %d", capacity);
         return 1;
     }
-    std::wcscpy(buffer, kName);
+    std::wcscpy(buffer, PluginName::Rest);
     return 0;
 }
 
 CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* address, const wchar_t* port,
                                        Protocol protocol) {
     FUNCLOG;
-    uint16_t portNumber = 0;
-    try {
-        portNumber = boost::lexical_cast<uint16_t>(Converter::ConvertToUTF8String(port));
-    } catch (const boost::bad_lexical_cast& error) {
-        LOG_ERROR("Invalid port number: " + std::string(error.what()));
+    if (!path || !address || !port) {
+        LOG_ERROR("Resource Path, IP Address or Port Number is NULL");
         return CS_RESULT_INVALID_ARGUMENT;
     }
-    if (portNumber == 0) {
-        LOG_ERROR("Invalid port number: 0");
-        return CS_RESULT_INVALID_ARGUMENT;
-    }
+    const uint16_t portNumber = portOf(port);
+    if (portNumber == 0) return CS_RESULT_INVALID_ARGUMENT;
     try {
-        const std::string addressText = Converter::ConvertToUTF8String(address);
-        if (addressText.size() > kLongestAddress) throw std::invalid_argument("the address is too long");
-        const Http::Server::Endpoint endpoint(boost::asio::ip::make_address(addressText), portNumber);
+        const Http::Server::Endpoint endpoint(addressOf(address), portNumber);
         ServerInfo& info = m_servers[protocol];
-        if (info.server) {
-            try {
-                info.server->clear();
-                LOG_INFO("The server is down");
-            } catch (const std::exception& error) {
-                LOG_ERROR("Failed to stop the RESTful server: " + std::string(error.what()));
-                return CS_RESULT_NOT_STOPPED;
-            }
-            info.server->setEndpoint(endpoint);
-        } else {
-            info.server = std::make_unique<Http::Server>(endpoint);
-            if (protocol == HTTPS) {
-                LOG_INFO("Setting certificate");
-                const std::wstring certificate =
-                    Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE);
-                info.server->setSSLKeyFile(Converter::ConvertToUTF8String(certificate));
-            }
+        if (!info.server) {
+            info.server = makeServer(endpoint, protocol);
+        } else if (!clear(*info.server)) {
+            return CS_RESULT_NOT_STOPPED;
         }
+        info.server->setEndpoint(endpoint);
         LOG_INFO("Setting handlers");
         addServices(*info.server, Converter::ConvertToUTF8String(path));
         info.server->setNotFoundHandler(errorHandler);

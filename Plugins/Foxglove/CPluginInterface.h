@@ -17,7 +17,7 @@
 #include <string>
 
 /// The web-service plug-in: it owns the two servers, the registered clients and the device sessions. The
-/// services reach it through `Singleton<CPluginInterface>`; their requests run only between `init` and
+/// services reach it through `plugin()`; their requests run only between `init` and
 /// `exit`.
 ///
 /// Its mutexes guard tables only: the framework is never called under them, because it calls back with locks
@@ -107,3 +107,8 @@ private:
     std::mutex m_containersMutex;
     ContainerTable m_containers;
 };
+
+/// The one object of the module.
+inline CPluginInterface& plugin() {
+    return *Singleton<CPluginInterface>::GetInstance();
+}

@@ -5,10 +5,6 @@
 
 namespace {
 
-CPluginInterface& plugin() {
-    return *Singleton<CPluginInterface>::GetInstance();
-}
-
 std::wstring clientName(const Http::Request& request) {
     const std::string name = percentDecoded(request, "name");
     if (name.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin name is empty");

@@ -5,10 +5,6 @@
 
 namespace {
 
-CPluginInterface& plugin() {
-    return *Singleton<CPluginInterface>::GetInstance();
-}
-
 IUserPreference& preferences() {
     IUserPreference* preference = nullptr;
     plugin().sessionManager().getUserPreference(&preference);

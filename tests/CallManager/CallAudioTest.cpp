@@ -20,8 +20,7 @@ TEST_F(CallAudio, MuteGoesToTheSoftphonesOwnCall) {
     EXPECT_EQ(manager->muteCall(&other.session, true), CM_RESULT_SUCCESS);
     EXPECT_FALSE(v->muted);
     other.outgoing(7);
-    Corvex::ptCall held;
-    manager->PeekHeldCall(held);
+    const Corvex::ptCall held = manager->PeekHeldCall();
     const Corvex::ptCall active = activeCall();
     manager->ConferenceIn(held, active, manager->GetDeviceFromPath(L"V"));
     manager->muteCall(&phone.session, true);

@@ -44,8 +44,7 @@ TEST_F(CallDeviceStates, DockingLeavesOtherHeldCallsAlone) {
     phone.outgoing(1);
     phone.report(&ICallManager::holdCall, 1);
     manager->setActiveDevice(L"V");
-    Corvex::ptCall held;
-    manager->PeekHeldCall(held);
+    const Corvex::ptCall held = manager->PeekHeldCall();
     held->m_device = manager->GetDeviceFromPath(L"W");
     phone.outgoing(2);
     phone.report(&ICallManager::holdCall, 2);
@@ -72,8 +71,7 @@ TEST_F(CallDeviceStates, UndockingAnswers) {
 TEST_F(CallDeviceStates, MuteReachesTheCallAndItsConference) {
     phone.outgoing(1);
     phone.outgoing(2);
-    Corvex::ptCall held;
-    manager->PeekHeldCall(held);
+    const Corvex::ptCall held = manager->PeekHeldCall();
     manager->ConferenceIn(held, activeCall(), manager->GetDeviceFromPath(L"V"));
     forget();
     change(*v, HS_STATE_CHANGE_MUTE_ON);

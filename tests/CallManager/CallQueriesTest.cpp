@@ -29,15 +29,11 @@ protected:
 TEST_F(CallQueries, findHeldAndWaitingCalls) {
     for (const int32_t id : {1, 2, 3})
         phone.outgoing(id); // each holds the one before
-    ptCall found;
-    manager->GetHeldCall(LINE_TYPE_VOIP, false, found, device);
-    EXPECT_EQ(callOf(2), found) << "the newest";
-    manager->GetHeldCall(LINE_TYPE_VOIP, found, device);
-    EXPECT_EQ(callOf(2), found);
-    manager->GetHeldCall(LINE_TYPE_VOIP, false, found, device);
-    EXPECT_EQ(callOf(1), found);
-    manager->GetHeldCall(LINE_TYPE_MOBILE, found, device);
-    EXPECT_FALSE(found);
+    EXPECT_EQ(callOf(2), manager->GetHeldCall(LINE_TYPE_VOIP, device)) << "the newest";
+    EXPECT_EQ(callOf(1), manager->PeekHeldCall()) << "the oldest";
+    phone.report(&ICallManager::terminateCall, 2);
+    EXPECT_EQ(callOf(1), manager->GetHeldCall(LINE_TYPE_VOIP, device));
+    EXPECT_FALSE(manager->GetHeldCall(LINE_TYPE_MOBILE, device));
     EXPECT_FALSE(manager->SetActiveCall(callOf(1)));
     EXPECT_EQ(callOf(3), manager->TestAndGetActiveCall());
 
@@ -45,17 +41,12 @@ TEST_F(CallQueries, findHeldAndWaitingCalls) {
     ASSERT_TRUE(phone.waitFor(CALL_RINGING));
     phone.incoming(5);
     phone.incoming(6);
-    manager->GetWaitRinging(LINE_TYPE_MOBILE, found, true);
-    EXPECT_FALSE(found);
-    manager->GetWaitRinging(LINE_TYPE_VOIP, found, true);
-    EXPECT_EQ(callOf(6), found);
-    ptCall next;
-    manager->GetWaitRinging(LINE_TYPE_VOIP, next, false);
-    EXPECT_EQ(callOf(5), next) << "only the call that is answered leaves the queue";
-    manager->requeueWaitRinging(found);
-    for (const int32_t id : {4, 5})
-        phone.report(&ICallManager::terminateCall, id);
-    EXPECT_TRUE(phone.waitFor(CALL_RINGING, 2)) << "the call that was put back rings";
+    EXPECT_FALSE(manager->GetWaitRinging(LINE_TYPE_MOBILE));
+    EXPECT_EQ(callOf(6), manager->GetWaitRinging(LINE_TYPE_VOIP));
+    phone.report(&ICallManager::terminateCall, 5);
+    EXPECT_EQ(callOf(6), manager->GetWaitRinging(LINE_TYPE_VOIP));
+    phone.report(&ICallManager::terminateCall, 4);
+    EXPECT_TRUE(phone.waitFor(CALL_RINGING, 2)) << "a call that was only asked for rings all the same";
 }
 
 TEST_F(CallQueries, endOnlyWhatRings) {
@@ -67,8 +58,8 @@ TEST_F(CallQueries, endOnlyWhatRings) {
     EXPECT_FALSE(manager->terminateRingingCall(&phone.session, nullptr));
     EXPECT_TRUE(manager->terminateRingingCall(&phone.session, &one));
     EXPECT_FALSE(manager->terminateRingingCall(&phone.session, &one));
-    EXPECT_FALSE(manager->IsLastCall(nullptr, LINE_TYPE_VOIP));
-    EXPECT_TRUE(manager->IsLastCall(nullptr, LINE_TYPE_PSTN));
+    EXPECT_FALSE(manager->IsLastCall(LINE_TYPE_VOIP));
+    EXPECT_TRUE(manager->IsLastCall(LINE_TYPE_PSTN));
 
     listener.forget();
     manager->removeSpecialCall(callOf(2));

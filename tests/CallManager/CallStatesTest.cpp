@@ -137,8 +137,7 @@ TEST_F(CallStates, waitingCallIsAnswered) {
 TEST_F(CallStates, refusedRequestsLeaveTheCallWhereItWas) {
     phone.outgoing(1);
     Corvex::CallID id(1);
-    ptCall call;
-    manager->GetCallFromSource(LINE_TYPE_VOIP, call, manager->GetDeviceFromPath(L"V"));
+    const ptCall call = manager->GetCallFromSource(LINE_TYPE_VOIP, manager->GetDeviceFromPath(L"V"));
     ASSERT_TRUE(call);
 
     phone.refused = {HOLD_CALL};
@@ -148,8 +147,8 @@ TEST_F(CallStates, refusedRequestsLeaveTheCallWhereItWas) {
 
     phone.refused = {RESUME_CALL};
     EXPECT_TRUE(manager->holdCall(call));
-    ptCall taken;
-    EXPECT_TRUE(manager->GetHeldCall(taken)); // as a button does
+    const ptCall taken = manager->TakeHeldCall(); // as a button does
+    EXPECT_TRUE(taken);
     EXPECT_FALSE(manager->resumeCall(taken));
     EXPECT_EQ(INTERNAL_CALL_STATE_HOLD, call->m_state);
     EXPECT_EQ(1, manager->HoldQueueCount()) << "the headset must still reach it";
@@ -207,10 +206,9 @@ TEST_F(CallStates, insertedCallIsInProgress) {
 TEST_F(CallStates, conferencePartnersFollow) {
     phone.outgoing(1);
     phone.outgoing(2); // holds the first
-    ptCall first, second;
     Corvex::DeviceInfo* const device = manager->GetDeviceFromPath(L"V");
-    manager->GetHeldCall(LINE_TYPE_VOIP, false, first, device);
-    second = manager->TestAndGetActiveCall();
+    const ptCall first = manager->GetHeldCall(LINE_TYPE_VOIP, device);
+    const ptCall second = manager->TestAndGetActiveCall();
     ASSERT_TRUE(first && second && first != second);
 
     manager->ConferenceIn(first, second, device);

@@ -1,5 +1,5 @@
-// Runs the framework without a window, as the desktop program would: for trying it, for tests and for measuring.
-// It ends cleanly on SIGINT or SIGTERM.
+// Runs the framework without a window, as the desktop program would: for trying it, for tests and for
+// measuring. It ends cleanly on SIGINT or SIGTERM.
 #include "CallManager/Sessions/ISessionManager.h"
 #include "CallManager/Sessions/ISessionManagerInt.h"
 #include "Config/IConfigurationManager.h"

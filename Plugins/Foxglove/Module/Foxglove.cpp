@@ -4,10 +4,13 @@
 
 namespace {
 
+constexpr PluginFlags kFlags{.initOnLoad = true, .canBeDefault = true};
+
+// clang-format off
 constexpr PluginEntry kPlugins[] = {
-    {2700, L"Rest", L"Rest", PluginType::Service, L"", {.initOnLoad = true, .canBeDefault = true},
-     pluginObject<CPluginInterface>, L"2"},
+    {PluginId::Rest, PluginName::Rest, L"Rest", PluginType::Service, L"", kFlags, pluginObject<CPluginInterface>, L"2"},
 };
+// clang-format on
 
 } // namespace
 
@@ -15,6 +18,6 @@ TESSEL_PLUGIN_LIBRARY(kPlugins)
 TESSEL_PLUGIN_RELEASE(kPlugins)
 
 TESSEL_PLUGIN_EXPORT int32_t getConfigSafeServerHost(IConfigSafeServerHost** host) {
-    *host = Singleton<CPluginInterface>::GetInstance();
+    *host = &plugin();
     return 0;
 }

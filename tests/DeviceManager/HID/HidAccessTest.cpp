@@ -492,6 +492,8 @@ TEST(HidPaths, TellTheirParts) {
 TEST(HidReportText, HidesTheSettingsPassword) {
     const Bytes answer{5, 0x11, 3, 'a', 'b', 'c'};
     EXPECT_EQ(hidal_report_text(answer.data(), answer.size()), "05 11 03 ** ** ** ");
+    const Bytes withoutLength{3, 0x10, 'a', 'b'};
+    EXPECT_EQ(hidal_report_text(withoutLength.data(), withoutLength.size()), "03 10 ** ** ");
     const Bytes other{5, 0x12, 3, 0xFF};
     EXPECT_EQ(hidal_report_text(other.data(), other.size()), "05 12 03 ff ");
 }

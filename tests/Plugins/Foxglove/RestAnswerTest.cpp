@@ -1,4 +1,5 @@
 #include "Plugins/Foxglove/CWebServiceHandler.h"
+#include "Plugins/Foxglove/MD5.h"
 #include "Plugins/Foxglove/RestCallRecords.h"
 
 namespace {
@@ -33,6 +34,11 @@ TEST(RestAnswer, EnvelopeHoldsThePayloadOrTheErrorAlone) {
               R"([{"Description":"Invalid Parameters","Error_Code":0,"Type":5}])");
     EXPECT_EQ(resultOf(std::wstring(L"ü\"")), R"("ü\"")");
     EXPECT_EQ(resultOf(TextSerializablePtr()), "none");
+}
+
+TEST(RestAnswer, IdsAreDigests) {
+    EXPECT_EQ(md5(std::string("message digest")), "f96b697d7cb7938d525a2f31aaf161d0");
+    EXPECT_EQ(md5(std::wstring(L"message digest")), L"f96b697d7cb7938d525a2f31aaf161d0");
 }
 
 TEST(RestAnswer, PreflightsAndCallbacks) {

@@ -183,7 +183,12 @@ TEST_F(RestService, PollsGiveTheNewestButtons) {
     CallHeadset headset(0x0C10);
     headset.plug();
     const std::string session = attach(), witness = attach();
-    EXPECT_EQ(rest.result("EventManager/GlobalTTL", {{"sess", session}, {"ttl", "600000"}}), "600000");
+    EXPECT_EQ(rest.result("EventManager/GlobalTTL",
+                          {
+                              {"sess", session },
+                              {"ttl",  "600000"}
+    }),
+              "600000");
     const auto orders = [&](const std::string& id) {
         const std::string events = rest.result("DeviceServices/Events", {
                                                                             {"sess",  id },
@@ -239,6 +244,34 @@ TEST_F(RestService, IdleSessionsEndButThoseOfClientsStay) {
                               {"sess", "cli"}
     }),
               "true");
+}
+
+TEST_F(RestService, MovesWhenOtherProgramsAskForIt) {
+    struct {
+        const wchar_t* path;
+        const wchar_t* address;
+        const wchar_t* port;
+        CSResult result;
+    } const refused[] = {
+        {nullptr,    L"127.0.0.1",        L"32017", CS_RESULT_INVALID_ARGUMENT},
+        {L"/Tessel", nullptr,             L"32017", CS_RESULT_INVALID_ARGUMENT},
+        {L"/Tessel", L"127.0.0.1",        nullptr,  CS_RESULT_INVALID_ARGUMENT},
+        {L"/Tessel", L"127.0.0.1",        L"0",     CS_RESULT_INVALID_ARGUMENT},
+        {L"/Tessel", L"127.0.0.1",        L"http",  CS_RESULT_INVALID_ARGUMENT},
+        {L"/Tessel", L"here",             L"32017", CS_RESULT_NOT_STARTED     },
+        {L"/Tessel", L"0000127.0.0.0001", L"32017", CS_RESULT_NOT_STARTED     },
+    };
+    for (const auto& [path, address, port, result] : refused)
+        EXPECT_EQ(plugin.setSettings(path, address, port, HTTP), result);
+    EXPECT_EQ(rest.result("SessionManager/PluginList"), "\"\"") << "as before";
+
+    EXPECT_EQ(plugin.setSettings(L"/Moved", L"127.0.0.1", L"32017", HTTP), CS_RESULT_SUCCESS);
+    EXPECT_EQ(rest.ask("SessionManager/PluginList"), "Not found.");
+    EXPECT_EQ(rest.result("../Moved/SessionManager/PluginList"), "\"\"");
+    wchar_t path[8], address[16], port[6];
+    EXPECT_EQ(plugin.getSettings(path, address, port, 6, 16, 6, HTTP), CS_RESULT_INVALID_ARGUMENT);
+    EXPECT_EQ(plugin.getSettings(path, address, port, 8, 16, 6, HTTP), CS_RESULT_SUCCESS);
+    EXPECT_STREQ(path, L"/Moved");
 }
 
 } // namespace

@@ -1,0 +1,29 @@
+#include "Utility/Serializer.h"
+
+#include "tests/TemporaryHome.h"
+
+namespace {
+
+struct Note {
+    std::wstring text;
+    bool isBroken = false;
+
+    template <typename Archive>
+    void serialize(Archive& archive, unsigned) {
+        Corvex::serializeText(archive, "text", text);
+        if (isBroken) throw std::runtime_error("no more of it");
+    }
+};
+
+TEST(Serializer, KeepsTheFileWhenAWriteFails) {
+    const TemporaryHome home;
+    const std::wstring path = Converter::ConvertUTF8ToWString(std::getenv("HOME")) + L"/new folder/note.xml";
+    const Corvex::Serializer<Note> file(path);
+    ASSERT_TRUE(file.Serialize({L"first"}));
+    EXPECT_FALSE(file.Serialize({L"second", true}));
+    Note read;
+    ASSERT_TRUE(file.Deserialize(read));
+    EXPECT_EQ(read.text, L"first");
+}
+
+} // namespace
