@@ -111,6 +111,7 @@ public:
     virtual SMResult GetPluginProperties(int32_t pluginId, PluginMetadata& metadata) = 0;
     virtual SMResult LoadPlugin(int32_t pluginId) = 0;
     virtual SMResult LoadLibfile(const std::string& path) = 0;
+    /// The host's, before it lets the plug-ins load; not while they do.
     virtual void SetPluginPaths(const std::vector<std::wstring>& directories) = 0;
     virtual const std::vector<std::wstring>& GetPluginPaths() = 0;
     virtual SMResult UnloadPlugin(int32_t pluginId) = 0;

@@ -240,13 +240,16 @@ TEST_F(TesselPluginTest, HearsTheActiveDevice) {
     devices.plug(first);
     devices.plug(second);
     plugin.init(&manager, &manager);
+    // The press itself: call control tells of it too, some time later.
+    const auto hears = [](FakeHeadset& headset) {
+        diary.take();
+        headset.press(HEADSET_BUTTON_TALK);
+        return std::ranges::count(diary.take(), "button") > 0;
+    };
     const auto heard = [&] {
         plugin.sync();
-        diary.take();
-        first->press(HEADSET_BUTTON_TALK);
-        const bool isFirst = !diary.take().empty();
-        second->press(HEADSET_BUTTON_TALK);
-        return std::pair(isFirst, !diary.take().empty());
+        const bool isFirst = hears(*first);
+        return std::pair(isFirst, hears(*second));
     };
     EXPECT_EQ(heard(), std::pair(false, false));
     TestPlugin::started();
