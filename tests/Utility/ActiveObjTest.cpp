@@ -18,10 +18,11 @@ struct Gate {
 
 TEST(ActiveObj, RunsInOrderEverythingPostedBeforeItsEnd) {
     std::vector<int> order;
-    std::promise<void> reached;
+    std::promise<void> posted, reached;
     {
         ActiveObj worker;
         worker.Enqueue([&] {
+            posted.get_future().wait();
             order.push_back(1);
             worker.Enqueue([&] { order.push_back(4); });
         });
@@ -31,6 +32,7 @@ TEST(ActiveObj, RunsInOrderEverythingPostedBeforeItsEnd) {
             order.push_back(3);
             reached.set_value();
         });
+        posted.set_value();
         reached.get_future().wait();
     }
     EXPECT_EQ(order, (std::vector{1, 2, 3, 4}));
