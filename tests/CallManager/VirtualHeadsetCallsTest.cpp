@@ -28,6 +28,7 @@ protected:
     void plug(Headset& headset) {
         headset.plug();
         ASSERT_TRUE(eventually([&] { return isKnown(headset); }));
+        manager->IsIdle(); // waits for the main lock, under which the device is known first and then made active
     }
     void unplug(Headset& headset) {
         headset.unplug();
