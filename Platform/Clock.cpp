@@ -28,7 +28,10 @@ Duration realDuration(Duration duration) {
 }
 
 void sleepFor(Duration duration) {
-    std::this_thread::sleep_for(realDuration(duration));
+    // Below that a faster clock's waits would still cost the system's shortest sleep, about 0.1 ms.
+    constexpr Duration kWorthASleep = std::chrono::microseconds(1);
+    const Duration real = realDuration(duration);
+    if (real >= kWorthASleep) std::this_thread::sleep_for(real);
 }
 
 FasterClock::FasterClock(int newFactor) {

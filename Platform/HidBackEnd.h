@@ -3,7 +3,6 @@
 #include "Platform/HidBus.h"
 #include "Platform/PollLoop.h"
 
-#include <functional>
 #include <memory>
 
 /// Between the HID bus and its back ends.
@@ -24,8 +23,6 @@ public:
     virtual ~HidBackEndHost() = default;
     virtual PollLoop& loop() = 0;
     virtual bool serves(uint16_t vendorId, uint16_t productId) const = 0;
-    /// Runs a task after all callbacks so far.
-    virtual void post(std::function<void()> task) = 0;
     /// `isNew` is false for what was attached before the bus started.
     virtual void add(const std::shared_ptr<HidNode>& node, bool isNew) = 0;
     virtual void remove(const std::shared_ptr<HidNode>& node) = 0;

@@ -30,7 +30,12 @@ void HidDevice::Input::deliver(const std::vector<uint8_t>& report) const {
         const std::lock_guard lock(m_mutex);
         callback = m_callback;
     }
-    if (callback) (*callback)(report);
+    if (!callback) return;
+    try {
+        (*callback)(report);
+    } catch (const std::exception& error) {
+        LOG_ERROR("an input report was not taken: %s", error.what());
+    }
 }
 
 class HidBus::Core : public HidBackEndHost {
@@ -75,19 +80,13 @@ public:
         });
     }
 
-    void post(std::function<void()> task) override {
-        m_callbacks.post([this, task = std::move(task)] {
-            if (!m_stopped) task();
-        });
-    }
-
     void add(const std::shared_ptr<HidNode>& node, bool isNew) override {
         {
             const std::lock_guard lock(m_mutex);
             node->info.number = ++m_lastNumber;
             m_nodes.push_back(node);
         }
-        if (isNew) post([this, node] { m_callback(Event::Arrived, node->info); });
+        if (isNew) post(Event::Arrived, node->info);
     }
 
     void remove(const std::shared_ptr<HidNode>& node) override {
@@ -95,14 +94,18 @@ public:
             const std::lock_guard lock(m_mutex);
             std::erase(m_nodes, node);
         }
-        post([this, node] { m_callback(Event::Removed, node->info); });
+        post(Event::Removed, node->info);
     }
 
-    void power(Event event) override {
-        post([this, event] { m_callback(event, {}); });
-    }
+    void power(Event event) override { post(event, {}); }
 
 private:
+    void post(Event event, const HidDeviceInfo& device) {
+        m_callbacks.post([this, event, device] {
+            if (!m_stopped) m_callback(event, device);
+        });
+    }
+
     const std::vector<HidMatch> m_matches;
     const EventCallback m_callback;
     std::atomic<bool> m_stopped{false};

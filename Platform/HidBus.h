@@ -56,12 +56,12 @@ public:
     /// Makes the device leave and arrive anew.
     virtual int reset();
 
-    /// Receives all later input reports, on the bus's callback thread. Null ends that, without waiting for a
-    /// running call, which may end after this.
+    /// Receives all later input reports, in order, on the thread that reads them for the whole bus: so it
+    /// must be quick, and must ask nothing of a device. Null ends that, without waiting for a running call,
+    /// which may end after this.
     void setInputCallback(InputCallback callback) { m_input->set(std::move(callback)); }
 
-protected:
-    /// Where the back end delivers the reports; it outlives the device while some are on their way.
+    /// Where the back end delivers the reports; it outlives the device while one is on its way.
     class Input {
     public:
         void set(InputCallback callback);
@@ -72,6 +72,7 @@ protected:
         std::shared_ptr<const InputCallback> m_callback;
     };
 
+protected:
     explicit HidDevice(HidDeviceInfo info) : m_info(std::move(info)) {}
 
     const std::shared_ptr<Input> m_input = std::make_shared<Input>();
@@ -97,9 +98,9 @@ public:
     /// For sleep and wake, which only the virtual bus reports, `device` is empty.
     using EventCallback = std::function<void(Event event, const HidDeviceInfo& device)>;
 
-    /// Devices that are attached already are listed and not reported. All callbacks, those of the devices'
-    /// input reports too, come one at a time and in order on one thread of that name. They may take their
-    /// time: reports are collected meanwhile.
+    /// Devices that are attached already are listed and not reported. The callbacks come one at a time and in
+    /// order on one thread of that name, a removal after the last input report of that device. They may take
+    /// their time: no input report waits for them.
     HidBus(const std::string& threadName, std::vector<HidMatch> matches, EventCallback callback);
     ~HidBus();
     HidBus(const HidBus&) = delete;

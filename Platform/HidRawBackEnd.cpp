@@ -51,10 +51,10 @@ public:
                  std::string usbNode)
         : HidDevice(std::move(info)), m_host(std::move(host)), m_file(std::move(file)),
           m_usbNode(std::move(usbNode)) {
-        m_watch = m_host->loop().watch(m_file->get(), [host = m_host.get(), file = m_file, input = m_input,
-                                                       hasReportIds = this->info().hasReportIds] {
-            return readReport(*host, *file, input, hasReportIds);
-        });
+        m_watch = m_host->loop().watch(
+            m_file->get(), [file = m_file, input = m_input, hasReportIds = this->info().hasReportIds] {
+                return readReport(*file, *input, hasReportIds);
+            });
     }
     ~HidRawDevice() override { m_host->loop().unwatch(m_watch); }
 
@@ -87,17 +87,13 @@ private:
         return 0;
     }
 
-    /// The kernel keeps 64 reports at most, so they are taken at once and wait for the callback thread here.
-    static bool readReport(HidBackEndHost& host, const File& file, const std::shared_ptr<Input>& input,
-                           bool hasReportIds) {
+    static bool readReport(const File& file, const Input& input, bool hasReportIds) {
         uint8_t buffer[1 + kLongestReport];
         buffer[0] = 0;
         const ssize_t length = ::read(file.get(), buffer + 1, kLongestReport);
         if (length < 0) return errno == EAGAIN || errno == EINTR;
         if (length == 0) return false;
-        host.post([input, report = std::vector<uint8_t>(buffer + hasReportIds, buffer + 1 + length)] {
-            input->deliver(report);
-        });
+        input.deliver({buffer + hasReportIds, buffer + 1 + length});
         return true;
     }
 

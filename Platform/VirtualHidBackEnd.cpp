@@ -118,9 +118,10 @@ public:
         return m_answer[0] < std::size(kErrors) ? kErrors[m_answer[0]] : EIO;
     }
 
-    void addInput(std::function<bool(const std::shared_ptr<const Bytes>&)> input) {
+    void addInput(const std::shared_ptr<const HidDevice::Input>& input) {
         const std::lock_guard lock(m_mutex);
-        m_inputs.push_back(std::move(input));
+        std::erase_if(m_inputs, [](const auto& former) { return former.expired(); });
+        m_inputs.push_back(input);
     }
 
 private:
@@ -134,8 +135,7 @@ private:
             if (kind == 'W') m_host->power(HidBus::Event::Woken);
         }
         if (m_role != Role::Device) return true;
-        if (kind == 'I' && message.size() > 1)
-            deliver(std::make_shared<const Bytes>(message.begin() + 1, message.end()));
+        if (kind == 'I' && message.size() > 1) deliver({message.begin() + 1, message.end()});
         if (kind == 'A' && message.size() > 1) {
             const std::lock_guard lock(m_mutex);
             if (!m_waiting) return true; // too late
@@ -168,9 +168,14 @@ private:
         return true;
     }
 
-    void deliver(const std::shared_ptr<const Bytes>& report) {
-        const std::lock_guard lock(m_mutex);
-        std::erase_if(m_inputs, [&](const auto& input) { return !input(report); });
+    void deliver(const Bytes& report) {
+        std::vector<std::weak_ptr<const HidDevice::Input>> inputs;
+        {
+            const std::lock_guard lock(m_mutex);
+            inputs = m_inputs;
+        }
+        for (const auto& opened : inputs)
+            if (const auto input = opened.lock()) input->deliver(report);
     }
 
     const File m_socket;
@@ -185,19 +190,14 @@ private:
     bool m_closed = false;
     bool m_waiting = false;
     Bytes m_answer;
-    std::vector<std::function<bool(const std::shared_ptr<const Bytes>&)>> m_inputs;
+    std::vector<std::weak_ptr<const HidDevice::Input>> m_inputs; ///< one for each time it is open
 };
 
 class VirtualHidDevice : public HidDevice {
 public:
-    VirtualHidDevice(HidDeviceInfo info, std::shared_ptr<VirtualConnection> connection, HidBackEndHost& host)
+    VirtualHidDevice(HidDeviceInfo info, std::shared_ptr<VirtualConnection> connection)
         : HidDevice(std::move(info)), m_connection(std::move(connection)) {
-        m_connection->addInput(
-            [weak = std::weak_ptr(m_input), &host](const std::shared_ptr<const Bytes>& report) {
-                const std::shared_ptr<Input> input = weak.lock();
-                if (input) host.post([input, report] { input->deliver(*report); });
-                return input != nullptr;
-            });
+        m_connection->addInput(m_input);
     }
 
     int setOutputReport(const uint8_t* report, size_t length) override {
@@ -229,7 +229,7 @@ private:
 };
 
 std::shared_ptr<HidDevice> VirtualConnection::open() {
-    return std::make_shared<VirtualHidDevice>(info, shared_from_this(), *m_host);
+    return std::make_shared<VirtualHidDevice>(info, shared_from_this());
 }
 
 class VirtualHidBackEnd : public HidBackEnd {

@@ -1,6 +1,9 @@
 // What a press of the talk button costs: from the input report of a virtual headset to the listener of the
 // device, and to the request that the softphone answer the ringing call. Beside them, the bare way of the
 // same bytes over such a socket and back. The prescribed waits are left out.
+//
+// Each is measured twice: on a computer at rest, whose processors sleep and take their time to wake for every
+// thread on the way, and with processors that are awake, which leaves what the product itself takes.
 #include "CallManager/CallID.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/ICallEvents.h"
@@ -10,12 +13,32 @@
 #include "bench/Latency.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
 
+#include <pthread.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 namespace {
 
 constexpr int kPresses = 1000;
+
+/// Keeps the processors awake with threads that run only while nothing else does.
+class AwakeProcessors {
+public:
+    explicit AwakeProcessors(const benchmark::State& state) {
+        if (state.range(0) == 0) return;
+        for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
+            m_threads.emplace_back([](const std::stop_token& stop) {
+                const sched_param parameters{};
+                ::pthread_setschedparam(::pthread_self(), SCHED_IDLE, &parameters);
+                while (!stop.stop_requested()) {
+                }
+            });
+    }
+
+private:
+    std::vector<std::jthread> m_threads;
+};
 
 /// The device manager with the product's log, which every report passes.
 struct Product : ManagedDevices {
@@ -26,6 +49,7 @@ struct Product : ManagedDevices {
 };
 
 void socketRoundTrip(benchmark::State& state) {
+    const AwakeProcessors awake(state);
     int sockets[2];
     if (::socketpair(AF_UNIX, SOCK_SEQPACKET, 0, sockets) != 0) return state.SkipWithError("no socket");
     std::thread echo([socket = sockets[1]] {
@@ -58,6 +82,7 @@ struct ButtonListener : IDeviceListenerCallback {
 };
 
 void talkToHeadsetButton(benchmark::State& state) {
+    const AwakeProcessors awake(state);
     Product devices(20);
     ArrivalRecorder arrivals;
     devices.manager->registerCallback(&arrivals);
@@ -122,6 +147,7 @@ struct Desk {
 };
 
 void talkToAcceptCall(benchmark::State& state) {
+    const AwakeProcessors awake(state);
     Desk desk;
     Softphone softphone;
     Session session(L"Softphone", 9300, desk.manager);
@@ -142,8 +168,13 @@ void talkToAcceptCall(benchmark::State& state) {
     session.unregisterCallback(&softphone);
 }
 
-BENCHMARK(socketRoundTrip)->UseManualTime()->Iterations(kPresses)->Unit(benchmark::kMicrosecond);
-BENCHMARK(talkToHeadsetButton)->UseManualTime()->Iterations(kPresses)->Unit(benchmark::kMicrosecond);
-BENCHMARK(talkToAcceptCall)->UseManualTime()->Iterations(kPresses)->Unit(benchmark::kMicrosecond);
+void twice(benchmark::internal::Benchmark* bench) {
+    bench->ArgName("awake")->Arg(0)->Arg(1);
+    bench->UseManualTime()->Iterations(kPresses)->Unit(benchmark::kMicrosecond);
+}
+
+BENCHMARK(socketRoundTrip)->Apply(twice);
+BENCHMARK(talkToHeadsetButton)->Apply(twice);
+BENCHMARK(talkToAcceptCall)->Apply(twice);
 
 } // namespace

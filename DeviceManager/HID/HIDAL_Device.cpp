@@ -1,5 +1,7 @@
 #include "DeviceManager/HID/HIDAL_Device.h"
 
+#include <cerrno>
+
 std::shared_ptr<const hid_parser> HIDAL_Parser::parser() const {
     const std::lock_guard lock(m_mutex);
     return m_parser;
@@ -11,7 +13,7 @@ void HIDAL_Parser::replace(std::shared_ptr<const hid_parser> parser) {
 }
 
 HIDAL_Device::HIDAL_Device(std::wstring devicePath, const std::shared_ptr<const hid_parser>& reportParser)
-    : path(std::move(devicePath)), parser(std::make_shared<HIDAL_Parser>()), queue("HidDevice_Thread") {
+    : path(std::move(devicePath)), parser(std::make_shared<HIDAL_Parser>()) {
     parser->device = this;
     parser->replace(reportParser);
 }
@@ -37,10 +39,16 @@ bool HIDAL_Device::detach(const Platform::HidDevice* only) {
 }
 
 void HIDAL_Device::close() {
+    const std::lock_guard noRequest(m_requestMutex);
     detach();
     valid = false;
     parser->device = nullptr;
-    queue.stop();
+}
+
+int HIDAL_Device::request(const std::function<int(Platform::HidDevice&)>& run) {
+    const std::lock_guard oneAtATime(m_requestMutex);
+    const std::shared_ptr<Platform::HidDevice> device = attached();
+    return device ? run(*device) : ENODEV;
 }
 
 void HIDAL_Device::keepReport(const std::vector<uint8_t>& report) {

@@ -4,6 +4,7 @@
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/HID/HidParser.h"
 #include "DeviceManager/HID/ReportReader.h"
+#include "Utility/FairRecursiveMutex.h"
 
 #include <atomic>
 #include <map>
@@ -32,8 +33,11 @@ struct HIDAL_Device {
     void attach(std::shared_ptr<Platform::HidDevice> device);
     /// Answers false when it was detached already, or is attached to another platform device than `only`.
     bool detach(const Platform::HidDevice* only = nullptr);
-    /// For good. Waits for what runs on the queue.
+    /// For good. Waits for a running request.
     void close();
+
+    /// Runs a request to the platform device, one at a time; ENODEV when the device has gone.
+    int request(const std::function<int(Platform::HidDevice&)>& run);
 
     void keepReport(const std::vector<uint8_t>& report);
     /// Empty when none of that id has come yet.
@@ -47,10 +51,9 @@ struct HIDAL_Device {
     int openCount = 0;
     std::shared_ptr<HIDAL_ReportReader> reportReader;
 
-    /// Its tasks never own the device.
-    Platform::SerialQueue queue;
-
 private:
+    /// Held for a whole request. Fair, so that a firmware update lets others' requests through.
+    FairRecursiveMutex m_requestMutex;
     mutable std::mutex m_mutex;
     std::shared_ptr<Platform::HidDevice> m_attached;
     std::map<uint8_t, std::vector<uint8_t>> m_lastReports;

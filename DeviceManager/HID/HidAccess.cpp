@@ -64,7 +64,7 @@ void release(const DevicePtr& device) {
     device->close();
 }
 
-// --- Input reports, on the watcher's callback thread -------------------------------------------------------
+// --- Input reports, on the bus's reading thread ------------------------------------------------------------
 
 bool isOnUsagePage(const HIDAL_Device& device, uint8_t reportId) {
     const auto parser = device.parser->parser();
@@ -96,7 +96,7 @@ void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_
         return;
     }
     device->keepReport(report);
-    if (reader) device->queue.post([reader, report] { reader->OnDataReceived(report); });
+    if (reader) reader->OnDataReceived(report);
 }
 
 void receiveInput(const DevicePtr& device, const PlatformDevice& platformDevice) {
@@ -152,7 +152,6 @@ void detachRemoved(const std::wstring& path) {
     if (!platformDevice || !watching || watching->IsPresent(*platformDevice)) return;
     if (!device->detach(platformDevice.get())) return;
     LOG_DEBUG("hidal:hid_device_notification_callback: Close hid device on removal: " + narrow(path));
-    device->queue.runAndWait([] {}); // the readers have all its reports before anybody hears of the removal
     release(device);
 }
 

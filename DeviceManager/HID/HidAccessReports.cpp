@@ -78,16 +78,6 @@ size_t sentLength(const HIDAL_Device& device, uint8_t mainTag, const uint8_t* re
     return std::min<size_t>(length, size_t{size} + 1);
 }
 
-/// Runs a request on the device's queue; ENODEV when the device has gone.
-template <typename Request>
-int request(HIDAL_Device& device, Request run) {
-    int error = ENODEV;
-    device.queue.runAndWait([&] {
-        if (const PlatformDevice platformDevice = device.attached()) error = run(*platformDevice);
-    });
-    return error;
-}
-
 } // namespace
 
 const char* hidal_result_text(HIDAL_res result) {
@@ -227,7 +217,7 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
         LOG_INFO("hidal:hidal_private_set_output_report_with_retry: Retry Value is %d", attempts);
         if (isGone()) return HIDAL_ERROR;
         const int error =
-            request(*device, [&](Platform::HidDevice& to) { return to.setOutputReport(report, sent); });
+            device->request([&](Platform::HidDevice& to) { return to.setOutputReport(report, sent); });
         switch (error) {
         case 0:
             return HIDAL_OK;
@@ -283,7 +273,7 @@ HIDAL_res hidal_set_feature(HIDAL_Device* handle, const uint8_t* report, int32_t
     hidal::dump("hidal:hidal_set_feature: Writing feature report -> ", report, static_cast<size_t>(length));
     const size_t sent = sentLength(*device, hid_parser::Feature, report, static_cast<size_t>(length));
     const int error =
-        request(*device, [&](Platform::HidDevice& to) { return to.setFeatureReport(report, sent); });
+        device->request([&](Platform::HidDevice& to) { return to.setFeatureReport(report, sent); });
     if (error == 0) return HIDAL_OK;
     LOG_ERROR("hidal:hidal_set_feature: Unable to write feature report to device, error: 0x%x", error);
     return HIDAL_ERROR;
@@ -303,8 +293,8 @@ HIDAL_res hidal_get_feature(HIDAL_Device* handle, uint8_t* buffer, int32_t lengt
     const auto size = static_cast<size_t>(length);
     hidal::dump("hidal:hidal_get_feature: Getting feature report buffer -> ", buffer, size);
     size_t received = 0;
-    const int error = request(
-        *device, [&](Platform::HidDevice& from) { return from.getFeatureReport(buffer, size, received); });
+    const int error = device->request(
+        [&](Platform::HidDevice& from) { return from.getFeatureReport(buffer, size, received); });
     if (error != 0) {
         LOG_ERROR("hidal:hidal_get_feature: Unable to get feature report from device, error: 0x%x", error);
         return HIDAL_ERROR;
@@ -321,13 +311,13 @@ int readPnxInputReport(HIDAL_Device& device, uint8_t* buffer, size_t length) {
     const auto read = [&](Platform::HidDevice& from) {
         return from.getInputReport(buffer, length, received);
     };
-    int error = request(device, read);
+    int error = device.request(read);
     if (error != 0) {
         LOG_ERROR("hidal:hid_read_input_report_from_usb_interface: DeviceRequest() failed with error: 0x%x",
                   error);
         LOG_DEBUG("hidal:hid_read_input_report_from_usb_interface: sleep for 100 msecs and try again...");
         Platform::sleepFor(100ms);
-        error = request(device, read);
+        error = device.request(read);
     }
     if (error != 0)
         LOG_ERROR("hidal:hid_read_input_report_from_usb_interface: retry for DeviceRequest() failed with "

@@ -37,6 +37,9 @@ protected:
         return bus.open(bus.devices().at(0));
     }
 
+    /// The next event keeps its callback busy until this is given up.
+    std::unique_lock<std::mutex> holdCallbacks() { return std::unique_lock(m_mutex); }
+
 private:
     std::mutex m_mutex;
     std::condition_variable m_changed;
@@ -131,30 +134,31 @@ TEST_F(HidBusTest, CarriesReportsBothWays) {
     EXPECT_EQ(open->setOutputReport(output.data(), output.size()), ENODEV);
 }
 
-TEST_F(HidBusTest, KeepsInputReportsWhileACallbackIsBusy) {
+TEST_F(HidBusTest, InputReportsWaitForNobodysCallback) {
     VirtualDevice device(VirtualDevice::standard());
     const auto open = plugAndOpen(device);
-    std::promise<void> go;
     std::promise<void> last;
     Bytes seen;
-    open->setInputCallback([&, ready = go.get_future().share()](const Bytes& report) {
-        ready.wait();
+    open->setInputCallback([&](const Bytes& report) {
         seen.push_back(report.at(1));
         if (report[1] == 199) last.set_value();
+        throw std::runtime_error("a failure costs one report, not the device");
     });
     Bytes sent;
-    for (uint8_t i = 0; i < 200; ++i) {
-        device.send({1, i});
-        sent.push_back(i);
+    {
+        const auto busy = holdCallbacks();
+        VirtualBus::power('S');
+        for (uint8_t i = 0; i < 200; ++i) {
+            device.send({1, i});
+            sent.push_back(i);
+        }
+        EXPECT_EQ(last.get_future().wait_for(10s), std::future_status::ready);
     }
-    EXPECT_EQ(open->setOutputReport(sent.data(), 1), 0) << "answered though the callback waits";
-    go.set_value();
-    last.get_future().wait();
+    EXPECT_EQ(next().event, HidBus::Event::Sleeping);
 
     open->setInputCallback(nullptr);
     device.send({1, 1});
-    VirtualBus::power('W');
-    next();
+    EXPECT_EQ(open->setOutputReport(sent.data(), 1), 0);
     EXPECT_EQ(seen, sent) << "nothing after the callback was taken away";
 }
 
