@@ -75,8 +75,10 @@ void readArguments(const Http::Request& request, const CallCommand& command, Arg
 /// `blank` stands before the name in the error text: clients know some commands without it.
 CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
     const std::string name = formDecoded(request, "name");
-    if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(name)))
-        return client;
+    // Registration keeps the "+" that many clients write for a blank, so the name is looked up both ways.
+    for (const std::string& each : {name, percentDecoded(request, "name")})
+        if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(each)))
+            return client;
     const std::string text = "Couldn't find plugin with the given name of:";
     failRequest(CRestError::REST_ERROR_ARGUMENT, text + blank + name, 0, text + " " + name);
 }
@@ -109,7 +111,8 @@ TextSerializablePtr runCallCommand(const CallCommand& command, const Http::Reque
 
 TextSerializablePtr handleCallManagerState(const Http::Request&) {
     ICallManagerState* object = nullptr;
-    const SMResult result = plugin().sessionManager().getCallManagerState(&object);
+    ISessionManager* const sessions = plugin().sessionManager();
+    const SMResult result = sessions ? sessions->getCallManagerState(&object) : SM_RESULT_NO_SESSION_MANAGER;
     const std::unique_ptr<ICallManagerState, IDisposableDeleter> state(object);
     if (result != SM_RESULT_SUCCESS) {
         const std::string text =

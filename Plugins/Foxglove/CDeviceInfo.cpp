@@ -40,7 +40,7 @@ std::string serialNumber(IDevice& device, SerNumDevType type, int& tries) {
     uint8_t bytes[16] = {};
     while (const IHostCommandExt* const command = hostCommandExt(device)) {
         const DMResult result = command->getSerialNumber(type, bytes, sizeof bytes);
-        if (result == DM_RESULT_SUCCESS) return bcdtostr(bytes, sizeof bytes);
+        if (result == DM_RESULT_SUCCESS) return bcdtostr(bytes, 2 * sizeof bytes);
         if (result != DM_RESULT_DATA_NOT_AVAILABLE || tries == 0) break;
         --tries;
         Platform::sleepFor(std::chrono::milliseconds(10));

@@ -17,8 +17,7 @@
 #include <string>
 
 /// The web-service plug-in: it owns the two servers, the registered clients and the device sessions. The
-/// services reach it through `plugin()`; their requests run only between `init` and
-/// `exit`.
+/// services reach it through `plugin()`.
 ///
 /// Its mutexes guard tables only: the framework is never called under them, because it calls back with locks
 /// of its own held.
@@ -33,7 +32,8 @@ public:
     CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize,
                          int32_t addressSize, int32_t portSize, Protocol protocol) const override;
 
-    ISessionManager& sessionManager() { return *m_sessionManager; }
+    /// Null outside `init` and `exit`: other programs may start a server by `setSettings` alone.
+    ISessionManager* sessionManager() { return m_sessionManager; }
     ISessionManagerInt& sessionManagerInt() { return *m_sessionManagerInt; }
     /// A device that stands for the active one; null while none is attached. All threads share it, so ask it
     /// only for values: what it hands out ends when it comes to stand for another device.

@@ -116,6 +116,7 @@ void CPluginInterface::detachFromDevice(const std::wstring& path) {
 // Registered clients
 
 bool CPluginInterface::addPlugin(const std::wstring& name) {
+    if (!m_sessionManager) throw std::runtime_error("there is no session manager");
     // The name of another program's session would end that session.
     int32_t pluginId = 0;
     bool isActive = false;
@@ -124,7 +125,10 @@ bool CPluginInterface::addPlugin(const std::wstring& name) {
         return false;
     {
         const std::lock_guard lock(m_clientsMutex);
-        if (!m_clients.emplace(name, nullptr).second) return false;
+        // The framework takes names that differ in letter case only for one.
+        for (const auto& [other, client] : m_clients)
+            if (wcscasecmp(other.c_str(), name.c_str()) == 0) return false;
+        m_clients.emplace(name, nullptr);
     }
     auto client = std::make_shared<CUserPlugin>(name, *m_sessionManager);
     {

@@ -6,9 +6,9 @@
 namespace {
 
 std::wstring clientName(const Http::Request& request) {
-    const std::string name = percentDecoded(request, "name");
+    std::wstring name = Converter::ConvertUTF8ToWString(percentDecoded(request, "name"));
     if (name.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin name is empty");
-    return Converter::ConvertUTF8ToWString(name);
+    return name;
 }
 
 TextSerializablePtr handleRegister(const Http::Request& request) {

@@ -7,7 +7,7 @@ namespace {
 
 IUserPreference& preferences() {
     IUserPreference* preference = nullptr;
-    plugin().sessionManager().getUserPreference(&preference);
+    if (ISessionManager* const sessions = plugin().sessionManager()) sessions->getUserPreference(&preference);
     if (!preference) failRequest(CRestError::REST_ERROR_ARGUMENT, "Error getting UserPreference");
     return *preference;
 }

@@ -8,7 +8,6 @@
 namespace {
 
 void answer(const SubHandlers& command, const Http::Request& request, Http::Connection& connection) {
-    FUNCLOG;
     TextSerializablePtr response;
     try {
         response = command.handler(request);
@@ -45,10 +44,11 @@ void logSuccess(const std::string& label) {
 
 void CWebServiceHandler::addHandlerToServer(Http::Server& server) const {
     for (const SubHandlers& command : m_handlers) {
-        server.addResource(m_resource + "/" + command.name,
-                           [command](const Http::Request& request, Http::Connection& connection) {
-                               handle(command, request, connection);
-                           });
+        const std::string path = m_resource + "/" + command.name;
+        server.addResource(path, [path, command](const Http::Request& request, Http::Connection& connection) {
+            const funclog guard(path.c_str()); // tells which command the lines in between belong to
+            handle(command, request, connection);
+        });
     }
 }
 

@@ -88,6 +88,19 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
         return client.ask("DeviceServices/Info").find("\"ProductName\":\"Virtual headset\"") !=
                std::string::npos;
     }));
+
+    const std::string errors = home.path() / "errors";
+    const auto second =
+        Platform::ChildProcess::start("sh", {"-c", "exec \"$0\" 2>\"$1\"", HEADLESS_HOST, errors});
+    ASSERT_TRUE(second);
+    EXPECT_TRUE(eventually([&] {
+        std::string line;
+        return std::getline(std::ifstream(errors), line) && line.starts_with("But its web service is not");
+    })) << "its ports are taken";
+    kill(second->pid(), SIGHUP);
+    EXPECT_TRUE(second->wait(10s));
+    EXPECT_EQ(second->exitCode(), 0);
+
     kill(host->pid(), SIGTERM);
     EXPECT_TRUE(host->wait(10s));
     EXPECT_EQ(host->exitCode(), 0);

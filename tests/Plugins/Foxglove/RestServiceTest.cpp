@@ -1,10 +1,12 @@
 // labels: threads slow
 // The web service in a running framework, used by other programs and by virtual headsets.
+#include "CallManager/Contact.h"
 #include "CallManager/Sessions/ISessionManagerInt.h"
 #include "Plugins/Foxglove/CPluginInterface.h"
 #include "TesselRuntime/TesselRuntime.h"
 #include "Utility/TesselFrameworkUtil.h"
 #include "tests/CallManager/CallHeadset.h"
+#include "tests/LogCapture.h"
 #include "tests/Plugins/Foxglove/RestClient.h"
 #include "tests/TemporaryHome.h"
 
@@ -109,9 +111,57 @@ TEST_F(RestService, CallsAreAnsweredWithTheHeadset) {
     EXPECT_EQ(client.result("CallServices/TerminateCall", call), "true");
     EXPECT_THAT(client.result("CallServices/CallManagerState"), HasSubstr(R"("Calls":"")"));
 
+    int32_t id = 0;
+    Corvex::Contact contact;
+    contact.setMobilePhone(L"42");
+    EXPECT_EQ(sessionsInt->GetPluginId(id, L"cli"), SM_RESULT_SUCCESS);
+    EXPECT_EQ(sessionsInt->MakeCall(id, &contact), SM_RESULT_SUCCESS);
+    EXPECT_THAT(client.result("CallServices/CallRequests", me), HasSubstr(R"("MobilePhone":"42")"));
+
     EXPECT_EQ(client.result("SessionManager/UnRegister", me), "true");
     EXPECT_THAT(client.ask("CallServices/CallEvents", me), HasSubstr("given name of:cli\""));
     EXPECT_THAT(client.ask("CallServices/HoldCall", call), HasSubstr("given name of: cli\""));
+}
+
+TEST_F(RestService, ClientsAreToldApartByTheirNames) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"SessionManager/Register",   "%FF",      "Plugin name is empty"    },
+        {"CallServices/CallEvents",   "",         "given name of:\""        },
+        {"SessionManager/Register",   "ZOOM",     "true"                    },
+        {"SessionManager/Register",   "Zoom",     "Plugin exists"           }, // would end the first
+        {"SessionManager/Register",   "My+App",   "true"                    },
+        {"CallServices/CallEvents",   "My+App",   "Call Events"             },
+        {"CallServices/CallEvents",   "Your+App", "given name of:Your App\""},
+        {"SessionManager/PluginList", "",         R"(["My+App","ZOOM"])"    },
+    };
+    const LogCapture log;
+    for (const auto& [command, name, expected] : cases)
+        EXPECT_THAT(rest.ask(command + std::string("?name=") + name), HasSubstr(expected)) << command << name;
+    EXPECT_EQ(std::ranges::count(log.lines(), "/Tessel/CallServices/CallEvents", &LogCapture::Line::origin),
+              6);
+}
+
+TEST_F(RestService, TellsTheWholeSerialNumber) {
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.productId = 0x0C10;
+    VirtualDevice headset(description);
+    headset.plug();
+    attach();
+    std::string info;
+    EXPECT_TRUE(eventually([&] {
+        headset.send({5, 0x50, 0x12, 0xAB, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15});
+        info = rest.ask("DeviceServices/Info");
+        return info.find(R"("BaseSerialNumber":"12ab)") != info.npos;
+    }));
+    EXPECT_THAT(info, HasSubstr(R"("12ab02030405060708090a0b0c0d0e0f")"));
+}
+
+TEST_F(RestService, AnswersWithoutTheFramework) {
+    EXPECT_EQ(plugin.exit(), 0);
+    ASSERT_EQ(plugin.setSettings(L"/Tessel", L"127.0.0.1", L"32017", HTTP), CS_RESULT_SUCCESS);
+    EXPECT_THAT(rest.ask("UserPreference/GetDonAction"), HasSubstr("Error getting UserPreference"));
+    EXPECT_THAT(rest.ask("CallServices/CallManagerState"), HasSubstr("\"Error_Code\":6"));
+    EXPECT_EQ(rest.ask("SessionManager/Register?name=me"), "");
 }
 
 TEST_F(RestService, ClientsPollWhileHeadsetsComeAndGo) {
