@@ -123,6 +123,12 @@ void TesselPlugin::SoftphoneAttach() {
     m_reconnectTimer.StartOnce([this, retry] { PostPluginMessage(retry); }, retryInterval);
 }
 
+void TesselPlugin::LinkAgain() {
+    PostPluginMessage([this] {
+        if (m_session) SoftphoneAttach();
+    });
+}
+
 void TesselPlugin::Detach(bool force) {
     FUNCLOG;
     if (!force && !shouldDetachFromProcess()) return;

@@ -93,6 +93,8 @@ protected:
 
     /// Runs the task on the worker thread, after everything queued before.
     void PostPluginMessage(std::function<void()> task);
+    /// The link to the softphone is lost: `OnSoftphoneAttach` is called again until it is up.
+    void LinkAgain();
     /// For reports of the softphone's calls; null while the plug-in is detached. Keep it for one report only:
     /// the plug-in detaches when nobody has it any more.
     std::shared_ptr<ICallCommand> callCommand() const;

@@ -79,7 +79,7 @@ void CAvayaComm3::OnSessionCallRequested(const CallRequestEventArgs& args) {
 void CAvayaComm3::HandleAvayaCommand(const AvayaArgs& args) {
     FUNCLOG;
     if (args.type == AVAYA_PIPE_CONNECTED) {
-        if (m_registered.exchange(false)) m_pipeClient.SendRequest(CreateRegisterRequest());
+        if (m_registered.exchange(false)) LinkAgain(); // else it is still being asked
     } else if (args.type == AVAYA_REGISTERED) {
         m_registered = true;
         LOG_DEBUG("Avaya Equinox successfuly registered.");

@@ -5,6 +5,7 @@
 void JsonObjectStream::add(std::string_view bytes,
                            const std::function<void(const std::string& object)>& complete) {
     for (const char byte : bytes) {
+        if (byte == '\0') clear(); // the end of a message, complete or not
         if (m_object.empty() && byte != '{') continue;
         if (append(byte)) {
             const std::string object = std::move(m_object);

@@ -5,7 +5,7 @@
 #include <string_view>
 
 /// Cuts a stream of bytes into its JSON objects, however the bytes arrive. What lies between two objects is
-/// skipped. For one thread.
+/// skipped, and so is an object that a zero byte cuts off. For one thread.
 class JsonObjectStream {
 public:
     /// Calls `complete` with each object that ends in these bytes.

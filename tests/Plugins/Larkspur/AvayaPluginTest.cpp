@@ -200,8 +200,9 @@ TEST_F(AvayaPluginTest, PassesCommandsOnOnceItIsRegistered) {
         EXPECT_THAT(softphone->waitForRequest("call."), HasSubstr(request));
     }
 
-    // The client has forgotten us.
+    // The client has forgotten us, and is not ready yet when we ask for the first time.
     softphone->hangUp();
+    EXPECT_NE(softphone->waitForRequest("RegisterRequest"), "");
     EXPECT_NE(softphone->waitForRequest("RegisterRequest"), "");
     host.command(ACCEPT_CALL);
     EXPECT_THAT(firstRequestWithDialling(), HasSubstr(R"("remotePartyNumber":"5")"));

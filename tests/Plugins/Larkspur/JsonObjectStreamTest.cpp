@@ -8,7 +8,8 @@ namespace {
 
 TEST(JsonObjectStream, CutsWhateverWayTheBytesCome) {
     const std::string first = R"({"a":{"b":"}{\"\\"},"c":[{}]})", second = "{}", third = "{\"\":\"\\\"}\"}";
-    const std::string text = "\n" + first + second + std::string("\n\0}", 3) + third + "{\"unfinished\"";
+    const std::string cutOff("{\"a\":\"{\0}", 9);
+    const std::string text = "\n" + first + second + "\n}" + cutOff + third + "{\"unfinished\"";
     for (size_t piece = 1; piece <= text.size(); ++piece) {
         JsonObjectStream stream;
         std::vector<std::string> objects;
