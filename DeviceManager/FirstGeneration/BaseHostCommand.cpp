@@ -94,6 +94,7 @@ DMResult BaseHostCommand::registerWithPauses(RegistrationType type) {
 DMResult BaseHostCommand::initSignOnExclusive(bool claim) {
     FUNCLOG;
     const DMResult result = setOutputUsages({0x8D, 0x8F}, claim);
+    if (!claim) forgetOutputUsages();
     if (result != DM_RESULT_SUCCESS || !claim) return result;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_SUCCESS;
     const DMResult version = setTavikVersion();

@@ -280,8 +280,8 @@ public:
     // Usages of page 0xFFA0. DM_RESULT_NOT_SUPPORTED when no report of the kind carries the usage. They let
     // exceptions through: their callers are inside a net.
 
-    /// Output usages keep their state: each write sends the last value of all usages of the same report.
-    /// DM_RESULT_FAIL while the host is signed off.
+    /// Output usages keep their state: each write sends the last value of all usages of the same report,
+    /// whichever host command of the device has set them. DM_RESULT_FAIL while the host is signed off.
     virtual DMResult setOutputUsage(uint16_t usage, bool on);
     /// Several usages of one report, in one write. DM_RESULT_ILLEGAL_ARGUMENT for an empty list.
     virtual DMResult setOutputUsages(const std::vector<uint16_t>& usages, bool on);
@@ -364,7 +364,7 @@ protected:
 
     // ---- Steps of a registration
 
-    /// A buffer for each output report of the device; those that exist stay.
+    // From the first on, output usages can be written; from the second on no longer.
     void initOutputReportBuffers();
     void cleanupOutputReportUsages();
     DMResult initSignOnExclusive(bool claim);
@@ -438,15 +438,20 @@ private:
         std::optional<uint32_t> features;
     };
     using UsagePtr = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
-    struct OutputReport {
-        uint8_t id;
-        UsagePtr usage; ///< keeps the last value of each of its usages
+    /// Shared by all host commands of the device: what one writes must not undo what another has set.
+    struct OutputReports {
+        std::mutex mutex;                             ///< taken under m_outputMutex
+        std::map<uint8_t, std::vector<uint8_t>> last; ///< what was written, by report id
     };
 
     UsagePtr deviceUsage(ReportType kind) const; ///< null without attributes
 
-    /// The buffer of the output report that carries the usage. Called and used under m_outputMutex.
-    DMResult findOutputReport(uint16_t usage, OutputReport*& report);
+    /// Changes the output report that carries the usage and writes it. `keep`: later writes repeat it.
+    DMResult writeOutputReport(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change,
+                               bool keep = true);
+    void forgetOutputUsages(); ///< the next write begins anew, as the device does when it comes back
+    /// Writes the output usage on, for this one time.
+    DMResult sendOnce(uint16_t usage);
 
     template <typename E>
     DMResult readPacked(const PackedSetting& setting, E& value) const;
@@ -467,8 +472,8 @@ private:
 
     HostCommandQuery m_query{this};
 
-    std::mutex m_outputMutex; ///< from finding an output report to the end of its write
-    std::vector<OutputReport> m_outputReports;
+    std::mutex m_outputMutex;                       ///< from an output write's beginning to its end
+    std::shared_ptr<OutputReports> m_outputReports; ///< null while no output usage can be written
 
     mutable std::mutex m_versionMutex;
     Versions m_versions; ///< what the device answered to the last version request

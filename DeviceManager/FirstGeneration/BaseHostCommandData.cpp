@@ -173,5 +173,5 @@ DMResult BaseHostCommand::readRawData(const uint8_t* data, int32_t length) {
 
 DMResult BaseHostCommand::corruptDevice() {
     FUNCLOG;
-    return DM_xcptnet([&] { return setOutputUsage(0x98, true); });
+    return DM_xcptnet([&] { return sendOnce(0x98); });
 }

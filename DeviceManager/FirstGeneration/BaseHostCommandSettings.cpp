@@ -291,7 +291,7 @@ DMResult BaseHostCommand::writeTWAPeriod(TWAPeriod value) {
 DMResult BaseHostCommand::restoreDefaultSettings() {
     FUNCLOG;
     if (const DMResult result = checkButton(0xDF, ReportTypeOutput, __PRETTY_FUNCTION__)) return result;
-    return DM_xcptnet([&] { return setOutputUsage(0xDF, true); });
+    return DM_xcptnet([&] { return sendOnce(0xDF); });
 }
 
 DMResult BaseHostCommand::getVolumeControlOrientation(VolumeControlOrientation& value) const {

@@ -331,6 +331,7 @@ DMResult BaseHostCommand::setTavikVersion() {
 
 std::wstring BaseHostCommand::getFirmwareVersion(VersionType type) const {
     FUNCLOG;
+    if (!hasValue(0x09, ReportTypeFeature)) return {}; // as a button it is the mute state of a call
     std::vector<uint8_t> bytes;
     return m_features.readArray(0x09, bytes) == DM_RESULT_SUCCESS ? packedVersion(bytes, type)
                                                                   : std::wstring();

@@ -1,5 +1,6 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include "DeviceManager/FirstGeneration/SharedByDevice.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
@@ -31,43 +32,43 @@ BaseHostCommand::UsagePtr BaseHostCommand::deviceUsage(ReportType kind) const {
 void BaseHostCommand::initOutputReportBuffers() {
     FUNCLOG;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return;
-
-    std::lock_guard lock(m_outputMutex);
-    const auto add = [&](uint8_t id) {
-        const auto same = [&](const OutputReport& report) { return report.id == id; };
-        if (std::any_of(m_outputReports.begin(), m_outputReports.end(), same)) return;
-        if (UsagePtr usage = deviceUsage(ReportTypeOutput)) m_outputReports.push_back({id, std::move(usage)});
-    };
-    ICapabilities* const output = m_attributes->GetOutputCaps();
-    if (!output) return;
-    unsigned count = 0;
-    const ButtonCap* buttons = nullptr;
-    if (output->GetButtonCaps(&buttons, &count) == DM_RESULT_SUCCESS)
-        std::for_each(buttons, buttons + count, [&](const ButtonCap& cap) { add(cap.ReportID); });
-    const ValueCap* values = nullptr;
-    if (output->GetValueCaps(&values, &count) == DM_RESULT_SUCCESS)
-        std::for_each(values, values + count, [&](const ValueCap& cap) { add(cap.ReportID); });
+    const std::lock_guard lock(m_outputMutex);
+    if (!m_outputReports) m_outputReports = sharedByDevice<OutputReports>(m_device);
 }
 
 void BaseHostCommand::cleanupOutputReportUsages() {
-    std::lock_guard lock(m_outputMutex);
-    m_outputReports.clear();
+    const std::lock_guard lock(m_outputMutex);
+    m_outputReports.reset();
 }
 
-DMResult BaseHostCommand::findOutputReport(uint16_t usage, OutputReport*& report) {
-    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_NOT_SUPPORTED;
-    ICapabilities* const output = m_attributes->GetOutputCaps();
-    const ButtonCap* const button = output->GetButtonUsage(kPage, usage);
-    const ValueCap* const value = button ? nullptr : output->GetValueUsage(kPage, usage);
-    if (!button && !value) return DM_RESULT_NOT_SUPPORTED;
+void BaseHostCommand::forgetOutputUsages() {
+    const std::lock_guard lock(m_outputMutex);
+    if (!m_outputReports) return;
+    const std::lock_guard sharedLock(m_outputReports->mutex);
+    m_outputReports->last.clear();
+}
 
-    const uint8_t id = button ? button->ReportID : value->ReportID;
-    for (OutputReport& each : m_outputReports) {
-        if (each.id != id) continue;
-        report = &each;
-        return DM_RESULT_SUCCESS;
-    }
-    return DM_RESULT_FAIL;
+DMResult BaseHostCommand::writeOutputReport(uint16_t usage,
+                                            const std::function<DMResult(IDeviceUsage&)>& change, bool keep) {
+    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_NOT_SUPPORTED;
+    const UsagePtr report = deviceUsage(ReportTypeOutput);
+    uint8_t id = 0;
+    if (!report || report->GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS) return DM_RESULT_NOT_SUPPORTED;
+
+    const std::lock_guard lock(m_outputMutex);
+    if (!m_outputReports) return DM_RESULT_FAIL;
+    const std::lock_guard sharedLock(m_outputReports->mutex);
+    uint8_t* bytes = nullptr;
+    uint32_t length = 0;
+    if (const DMResult result = report->GetReport(&bytes, &length)) return result;
+    std::vector<uint8_t>& last = m_outputReports->last[id];
+    if (last.size() == length)
+        std::ranges::copy(last, bytes);
+    else
+        bytes[0] = id;
+    if (const DMResult result = change(*report)) return result;
+    if (keep) last.assign(bytes, bytes + length);
+    return report->WriteReport();
 }
 
 DMResult BaseHostCommand::setOutputUsage(uint16_t usage, bool on) {
@@ -76,26 +77,26 @@ DMResult BaseHostCommand::setOutputUsage(uint16_t usage, bool on) {
 
 DMResult BaseHostCommand::setOutputUsages(const std::vector<uint16_t>& usages, bool on) {
     if (usages.empty()) return DM_RESULT_ILLEGAL_ARGUMENT;
-
-    std::lock_guard lock(m_outputMutex);
-    OutputReport* report = nullptr;
-    if (const DMResult result = findOutputReport(usages.front(), report)) return result;
-    for (const uint16_t usage : usages)
-        report->usage->SetOutputUsage(report->id, kPage, usage, on);
-    return report->usage->WriteReport();
+    return writeOutputReport(usages.front(), [&](IDeviceUsage& report) {
+        for (const uint16_t usage : usages)
+            report.SetOutputUsage(kPage, usage, on);
+        return DM_RESULT_SUCCESS;
+    });
 }
 
 DMResult BaseHostCommand::setOutputValue(uint16_t usage, int32_t value) {
-    std::lock_guard lock(m_outputMutex);
-    OutputReport* report = nullptr;
-    if (const DMResult result = findOutputReport(usage, report)) return result;
-    if (const DMResult result = report->usage->SetOutputValue(kPage, usage, static_cast<uint32_t>(value)))
-        return result;
-    return report->usage->WriteReport();
+    return writeOutputReport(usage, [&](IDeviceUsage& report) {
+        return report.SetOutputValue(kPage, usage, static_cast<uint32_t>(value));
+    });
+}
+
+DMResult BaseHostCommand::sendOnce(uint16_t usage) {
+    const auto change = [&](IDeviceUsage& report) { return report.SetOutputUsage(kPage, usage, true); };
+    return writeOutputReport(usage, change, false);
 }
 
 DMResult BaseHostCommand::pulseOutput(uint16_t usage) {
-    const DMResult result = setOutputUsage(usage, true);
+    const DMResult result = sendOnce(usage);
     return result == DM_RESULT_SUCCESS ? setOutputUsage(usage, false) : result;
 }
 

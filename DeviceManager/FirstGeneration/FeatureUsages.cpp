@@ -1,31 +1,12 @@
 #include "DeviceManager/FirstGeneration/FeatureUsages.h"
 
-#include "DeviceManager/Interfaces/IDevice.h"
+#include "DeviceManager/FirstGeneration/SharedByDevice.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 #include "DeviceManager/Interfaces/IDeviceUsage.h"
-
-#include <iterator>
-#include <map>
-#include <string>
 
 namespace {
 
 constexpr uint16_t kPage = 0xFFA0;
-
-/// The lock that all objects for the same device share: each of its users has a device object of his own.
-std::shared_ptr<std::recursive_mutex> writeMutexOf(IDevice* device) {
-    static std::mutex mutex;
-    static std::map<std::wstring, std::weak_ptr<std::recursive_mutex>> known;
-
-    wchar_t path[256] = {};
-    if (device) device->getDevicePath(path, std::size(path));
-    const std::lock_guard lock(mutex);
-    std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
-    std::weak_ptr<std::recursive_mutex>& entry = known[path];
-    std::shared_ptr<std::recursive_mutex> shared = entry.lock();
-    if (!shared) entry = shared = std::make_shared<std::recursive_mutex>();
-    return shared;
-}
 
 /// The feature report that carries one usage, as the device has it now.
 class FeatureReport {
@@ -47,7 +28,7 @@ private:
 
 } // namespace
 
-FeatureUsages::FeatureUsages(IDevice* device) : m_writeMutex(writeMutexOf(device)) {
+FeatureUsages::FeatureUsages(IDevice* device) : m_writeMutex(sharedByDevice<std::recursive_mutex>(device)) {
     if (device) device->getDeviceAttributes(&m_attributes);
 }
 

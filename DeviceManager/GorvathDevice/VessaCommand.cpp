@@ -71,21 +71,30 @@ DMResult VessaCommand::setOutputValue(uint16_t usage, int32_t value) {
     return writeOutputUsage(usage, value != 0);
 }
 
-DMResult VessaCommand::writeOutputUsage(uint16_t usage, bool on) {
+IDeviceUsage* VessaCommand::findOutputReport(uint16_t usage) {
     UsagePtr fresh = deviceUsage(ReportTypeOutput);
     uint8_t id = 0;
-    if (!fresh || fresh->GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+    if (!fresh || fresh->GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS) return nullptr;
     const auto [entry, isNew] = m_outputReports.try_emplace(id, std::move(fresh));
-    IDeviceUsage& report = *entry->second;
-    if (isNew) report.AddUsage(kPage, usage); // gives the buffer its report id
-    report.SetOutputUsage(kPage, usage, on);
-    return report.WriteReportWithDelay();
+    if (isNew) entry->second->AddUsage(kPage, usage); // gives the buffer its report id
+    return entry->second.get();
+}
+
+DMResult VessaCommand::writeOutputUsage(uint16_t usage, bool on) {
+    IDeviceUsage* const report = findOutputReport(usage);
+    if (!report) return DM_RESULT_FAIL;
+    report->SetOutputUsage(kPage, usage, on);
+    return report->WriteReportWithDelay();
 }
 
 DMResult VessaCommand::pulse(uint16_t usage) {
     FUNCLOG;
+    const std::lock_guard lock(m_outputMutex);
     const DMResult result = setOutputUsage(usage, true);
-    return result == DM_RESULT_SUCCESS ? setOutputUsage(usage, false) : result;
+    if (result == DM_RESULT_SUCCESS) return setOutputUsage(usage, false);
+    // A command that the device refused must not come with the next write.
+    if (IDeviceUsage* const report = findOutputReport(usage)) report->SetOutputUsage(kPage, usage, false);
+    return result;
 }
 
 DMResult VessaCommand::readButton(uint16_t usage, bool& on) const {

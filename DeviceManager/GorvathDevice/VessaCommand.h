@@ -285,8 +285,10 @@ private:
     /// Each write sends the latest state of all output usages. The first one signs the host on before.
     DMResult setOutputUsage(uint16_t usage, bool on);
     DMResult setOutputValue(uint16_t usage, int32_t value); ///< on for every value but 0; signs nobody on
-    DMResult writeOutputUsage(uint16_t usage, bool on);     ///< called under m_outputMutex
     DMResult pulse(uint16_t usage);
+    // With m_outputMutex held:
+    DMResult writeOutputUsage(uint16_t usage, bool on);
+    IDeviceUsage* findOutputReport(uint16_t usage); ///< null when no output report carries the usage
 
     // ---- Whole reports, the id in the first byte
 

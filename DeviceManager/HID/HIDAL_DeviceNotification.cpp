@@ -26,6 +26,12 @@ constexpr Platform::HidMatch kServed[] = {
 /// Until then a device that has just been plugged in may not answer.
 constexpr auto kArrivalDelay = 800ms;
 
+bool has(const HidBus& bus, const Platform::HidDeviceInfo& device) {
+    return std::ranges::any_of(bus.devices(), [&](const Platform::HidDeviceInfo& attached) {
+        return attached.number == device.number;
+    });
+}
+
 } // namespace
 
 std::string hidal_private_path_from_hid_device_info(const Platform::HidDeviceInfo& device) {
@@ -105,6 +111,8 @@ void HIDAL_DeviceNotification::UnregisterListener(DeviceNotification* listener) 
 void HIDAL_DeviceNotification::busEvent(HidBus::Event event, const Platform::HidDeviceInfo& device) {
     switch (event) {
     case HidBus::Event::Arrived: {
+        // A loose plug comes and goes faster than that, and the other devices wait for each delay.
+        if (const auto attachedBus = bus(); attachedBus && !has(*attachedBus, device)) return;
         std::unique_lock lock(m_mutex);
         if (Platform::waitFor(m_stopChanged, lock, kArrivalDelay, [this] { return m_stopping; })) return;
         lock.unlock();
@@ -211,10 +219,7 @@ HIDAL_DeviceNotification::OpenHIDDeviceWithPath(const std::wstring& path) const 
 
 bool HIDAL_DeviceNotification::IsPresent(const Platform::HidDevice& device) const {
     const std::shared_ptr<HidBus> attachedBus = bus();
-    return attachedBus &&
-           std::ranges::any_of(attachedBus->devices(), [&](const Platform::HidDeviceInfo& attached) {
-               return attached.number == device.info().number;
-           });
+    return attachedBus && has(*attachedBus, device.info());
 }
 
 bool HIDAL_DeviceNotification::IsDeviceAttached(const std::wstring& path) const {

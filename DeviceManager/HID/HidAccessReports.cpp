@@ -291,6 +291,7 @@ HIDAL_res hidal_get_feature(HIDAL_Device* handle, uint8_t* buffer, int32_t lengt
         return HIDAL_ERROR;
     }
     const auto size = static_cast<size_t>(length);
+    const uint8_t id = buffer[0];
     hidal::dump("hidal:hidal_get_feature: Getting feature report buffer -> ", buffer, size);
     size_t received = 0;
     const int error = device->request(
@@ -300,7 +301,11 @@ HIDAL_res hidal_get_feature(HIDAL_Device* handle, uint8_t* buffer, int32_t lengt
         return HIDAL_ERROR;
     }
     hidal::dump("hidal:hidal_get_feature: We have got this feature report <- ", buffer, size);
-    return HIDAL_OK;
+    // Callers change what they read and write it back: an empty report, or a late answer to another request,
+    // would cost the device its settings.
+    if (received > 1 && buffer[0] == id) return HIDAL_OK;
+    LOG_ERROR("hidal:hidal_get_feature: The device answered with another report");
+    return HIDAL_ERROR;
 }
 
 namespace {

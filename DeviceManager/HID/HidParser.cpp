@@ -298,7 +298,10 @@ bool hid_usage::holdsDataIndex(uint16_t index) const {
 bool hid_parser::parse(const uint8_t* descriptor, uint32_t length, uint16_t primaryUsagePage) {
     *this = hid_parser();
     tokenize(descriptor, length);
-    if (!buildMainItems()) return false;
+    if (!buildMainItems()) {
+        m_mainItems.clear(); // they belong to no report yet
+        return false;
+    }
     linkCollections();
     fillReports();
     const bool served = doGetDeviceCaps(primaryUsagePage);

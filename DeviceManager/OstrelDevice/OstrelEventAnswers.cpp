@@ -61,8 +61,12 @@ void OstrelEvent::textReceived(const std::string& text) {
     LOG_DEBUG(logLine("ODP received: " + (isSecret ? std::string(answer->prefix) : text)));
 
     const std::vector<std::string> fields = Tokenize(text, ",");
-    if (isKnown && fields.size() >= 5) return (this->*answer->handle)(fields[4]);
-    LOG_DEBUG(logLine(" ODP report case not handled "));
+    if (!isKnown || fields.size() < 5) {
+        LOG_DEBUG(logLine(" ODP report case not handled "));
+        return;
+    }
+    // A headset that refuses a question says so in place of a value.
+    if (!startsWith(fields[4], OLMPCommand::CommandNotSupported)) (this->*answer->handle)(fields[4]);
 }
 
 void OstrelEvent::productNameReceived(const std::string& value) {
@@ -99,14 +103,12 @@ void OstrelEvent::callerIdReceived(const std::string& value) {
 
 void OstrelEvent::proximityReceived(const std::string& value) {
     constexpr int32_t kNear = 1, kFar = 2;
-    if (startsWith(value, OLMPCommand::CommandNotSupported)) return;
     const int32_t state = number(value, 1, 1);
     fireProximity(state == 0 ? kFar : state == 1 ? kNear : 0);
 }
 
 void OstrelEvent::proximityReportingReceived(const std::string& value) {
     constexpr int32_t kDisabled = 3, kEnabled = 4;
-    if (startsWith(value, OLMPCommand::CommandNotSupported)) return;
     const int32_t state = number(value, 1, 1);
     fireProximity(state == 0 ? kDisabled : state == 1 ? kEnabled : 0);
 }

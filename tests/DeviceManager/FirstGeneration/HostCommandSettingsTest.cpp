@@ -142,16 +142,23 @@ TEST_F(HostCommandSettings, valuesThatNoDeviceTakesAreNotSent) {
     EXPECT_TRUE(m_unit.written().empty());
 }
 
-TEST_F(HostCommandSettings, commandsPulseTheirUsage) {
+TEST_F(HostCommandSettings, commandsAreNotRepeatedByLaterWrites) {
     EXPECT_EQ(m_command.setVolumeControlOrientation(VOLUME_CONTROL_ORIENTATION_RIGHT), DM_RESULT_SUCCESS);
-    EXPECT_EQ(m_command.restoreDefaultSettings(), DM_RESULT_SUCCESS); // stays set
+    EXPECT_EQ(m_command.restoreDefaultSettings(), DM_RESULT_SUCCESS);
+    m_unit.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Failed);
+    EXPECT_EQ(m_command.setVolumeControlOrientation(VOLUME_CONTROL_ORIENTATION_RIGHT), DM_RESULT_FAIL);
+    m_unit.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Done);
+    EXPECT_EQ(m_command.setVolumeControlOrientation(VOLUME_CONTROL_ORIENTATION_LEFT), DM_RESULT_SUCCESS);
     std::vector<Bytes> reports;
     for (const auto& written : m_unit.written())
         reports.push_back(written.report);
     EXPECT_EQ(reports, (std::vector<Bytes>{
                            {2, 2},
                            {2, 0},
-                           {2, 4}
+                           {2, 4},
+                           {2, 2},
+                           {2, 1},
+                           {2, 0}
     }));
 }
 

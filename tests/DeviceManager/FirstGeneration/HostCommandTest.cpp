@@ -72,8 +72,38 @@ TEST(HostCommand, signOnClaimsTheDeviceAndAsksForItsVersions) {
     EXPECT_EQ(written(headset.unit), (Reports{
                                          {2, 8}
     }));
+    headset.unit.forget();
     EXPECT_EQ(command.registerCommand(REGISTRATION_EXSIGNCM), DM_RESULT_SUCCESS);
+    EXPECT_EQ(headset.unit.written().front().report, (VirtualDevice::Report{2, 3}))
+        << "the mute is forgotten";
     EXPECT_TRUE(command.isExclusive());
+}
+
+/// The device cache, for one, has a host command of its own.
+TEST(HostCommand, aSecondOneForTheDeviceUndoesNothing) {
+    Headset headset(VirtualDevice::standard());
+    EXPECT_EQ(headset.command().registerCommand(REGISTRATION_EXSIGNCM), DM_RESULT_SUCCESS);
+    EXPECT_EQ(headset.command().setHeadsetMute(true), DM_RESULT_SUCCESS);
+    headset.unit.forget();
+    const std::unique_ptr<Command, IDisposableDeleter> second(new Command(headset.device.get()));
+    EXPECT_EQ(second->sendVersionRequest(), DM_RESULT_SUCCESS);
+    EXPECT_EQ(written(headset.unit), (Reports{
+                                         {2, 0x0F},
+                                         {2, 0x0B}
+    }));
+}
+
+TEST(HostCommand, reportsWithoutIdsKeepTheirUsagesToo) {
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.descriptor =
+        B(0xFFA0, 3).buttons(B::Input, 0, {0xB7}).buttons(B::Output, 0, {0x8D, 0x8F, 0xF2}).build();
+    Headset headset(description);
+    EXPECT_EQ(headset.command().registerCommand(REGISTRATION_SIGNON), DM_RESULT_SUCCESS);
+    EXPECT_EQ(written(headset.unit), (Reports{
+                                         {0, 3},
+                                         {0, 7},
+                                         {0, 3}
+    }));
 }
 
 TEST(HostCommand, onlyWholeRegistrationsAreAccepted) {
@@ -215,6 +245,21 @@ TEST(HostCommand, versionTexts) {
     // A request forgets what the device told before.
     EXPECT_EQ(command.sendVersionRequest(), DM_RESULT_SUCCESS);
     EXPECT_EQ(version(VERSION_TYPE_REMOTE, 9), failure(DM_RESULT_DATA_NOT_AVAILABLE, 9));
+}
+
+TEST(HostCommand, aMuteButtonIsNoVersion) {
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.versionNumber = 0x0123;
+    description.descriptor =
+        B(0xFFA0, 3)
+            .buttons(B::Input, 1, {0xB7})
+            .buttons(B::Feature, 7, {0x09, 0x17, 0x18, 0x1E, 0x20, 0x2A, 0xDE, 0xA1, 0x22})
+            .build();
+    Headset headset(description);
+    headset.unit.setFeature({7, 1, 0});
+    wchar_t text[8] = L"";
+    EXPECT_EQ(headset.command().getVersion(VERSION_TYPE_BASE, text, 8), DM_RESULT_SUCCESS);
+    EXPECT_STREQ(text, L"123");
 }
 
 TEST(HostCommand, featureBitsAreWaitedFor) {

@@ -128,6 +128,16 @@ TEST(VessaCommand, registrations) {
     EXPECT_EQ(headset.taken(), "");
 }
 
+TEST(VessaCommand, aRefusedCommandDoesNotComeWithTheNextWrite) {
+    Headset headset;
+    headset.signOn();
+    headset.unit.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Failed);
+    EXPECT_FALSE(headset.command().VOIPLink(true));
+    headset.unit.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Done);
+    EXPECT_EQ(headset.command().setRing(false), DM_RESULT_SUCCESS);
+    EXPECT_EQ(headset.taken(), "[ 8D 8F AF ], [ 8D 8F ]");
+}
+
 TEST(VessaCommand, theFirstOutputUsageSignsOn) {
     {
         Headset headset;

@@ -1,5 +1,6 @@
 // labels: threads
 #include "DeviceManager/HID/DeviceNotification.h"
+#include "tests/VirtualDevice.h"
 
 #include <future>
 
@@ -67,6 +68,25 @@ TEST_F(DeviceNotificationTest, AnswersForItsCallbacksAndPaths) {
     EXPECT_FALSE(listener->HasArrived(L"chip"));
     watcher.reset();
     EXPECT_FALSE(listener->HasArrived(L"chip")) << "outlives the watcher";
+}
+
+TEST_F(DeviceNotificationTest, ALoosePlugDoesNotKeepOtherDevicesWaiting) {
+    const VirtualBus socket;
+    ASSERT_TRUE(watcher->StartListen());
+    VirtualDevice::Description description = VirtualDevice::standard();
+    VirtualDevice loose(description);
+    for (int i = 0; i < 20; ++i) {
+        loose.plug();
+        loose.unplug();
+    }
+    description.productId = 0x0C10;
+    VirtualDevice other(description);
+    other.plug();
+    const auto start = std::chrono::steady_clock::now();
+    const auto elapsed = [&] { return std::chrono::steady_clock::now() - start; };
+    while (!watcher->IsDeviceAttached(other.path()) && elapsed() < 20s)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_LT(elapsed(), 5s);
 }
 
 } // namespace

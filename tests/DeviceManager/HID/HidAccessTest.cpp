@@ -145,6 +145,27 @@ TEST_F(HidAccess, NamesAndDescribesDevices) {
     hidal_close(device);
 }
 
+TEST_F(HidAccess, TakesNoOtherReportForAFeature) {
+    const std::pair<Bytes, HIDAL_res> cases[] = {
+        {{3, 0xE5},       HIDAL_OK   },
+        {{4, 0xFF, 0x03}, HIDAL_ERROR},
+        {{3},             HIDAL_ERROR},
+        {{},              HIDAL_ERROR},
+    };
+    const auto answer = [next = cases](HidSocketDevice::Request, Bytes& report) mutable {
+        report = next++->first;
+        return HidSocketDevice::Done;
+    };
+    const HidSocketDevice confused(std::getenv("TESSEL_HID_SOCKET"), VirtualDevice::standard(), answer);
+    ASSERT_TRUE(Events::has(L"+" + path));
+    HIDAL_Device* const device = hidal_open(path.c_str());
+    for (const auto& [bytes, result] : cases) {
+        Bytes buffer{3, 0, 0};
+        EXPECT_EQ(hidal_get_feature(device, buffer.data(), 3), result) << testing::PrintToString(bytes);
+    }
+    hidal_close(device);
+}
+
 /// A device that somebody holds works again when it is back, and is forgotten when nobody does.
 TEST_F(HidAccess, HoldsADeviceWhileItIsAway) {
     HIDAL_Device* const device = plugAndOpen();

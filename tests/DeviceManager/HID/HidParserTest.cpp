@@ -214,6 +214,14 @@ TEST(HidParser, RefusesWhatItCannotServe) {
             test.accepted)
             << test.what;
     }
+
+    const Bytes brokenAtTheEnd = kOpen + body + Bytes{0xC4};
+    hid_parser parser;
+    EXPECT_FALSE(parser.parse(brokenAtTheEnd.data(), static_cast<uint32_t>(brokenAtTheEnd.size()), 0xFFA0));
+    uint32_t value = 0;
+    const Bytes on{0, 0x01};
+    EXPECT_FALSE(parser.getValue(ReportTypeInput, 0xFFA0, 1, value, on.data(), 2))
+        << "nothing of it is served";
 }
 
 TEST(HidParser, TellsControlsByFlagsAndLimits) {

@@ -88,9 +88,12 @@ TEST_F(OstrelEvents, textAnswers) {
         EXPECT_EQ(receive(answer(text)), "state 13") << text;
         EXPECT_EQ(state().proximity, proximity) << text;
     }
-    for (const char* const text : {"ODP,01,1000,062,Cmd not supported", "ODP,01,1000,022,310",
-                                   "ODP,01,1100,031,4", "ODP,01,1100,010,1", "ODP,01,1000,006,", "ODP"})
+    for (const char* const text :
+         {"ODP,01,1000,022,310", "ODP,01,1100,031,4", "ODP,01,1100,010,1", "ODP,01,1000,006,", "ODP"})
         EXPECT_EQ(receive(answer(text)), "") << text;
+    for (const std::string question : {"1000,006", "1000,022", "1100,031", "1000,062", "1000,066"})
+        EXPECT_EQ(receive(answer("ODP,01," + question + ",Cmd not supported")), "") << question;
+    EXPECT_STREQ(command.getCallerId(), L"");
 }
 
 TEST_F(OstrelEvents, callerIdStaysOutOfTheLog) {
