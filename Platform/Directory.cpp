@@ -38,6 +38,14 @@ std::string escaped(const std::string& name) {
     return text;
 }
 
+/// Called between connecting and the TLS handshake. For blocking connections libldap 2.5 does not limit the
+/// handshake: with a server that says nothing it would never end.
+int limitHandshake(LDAP* connection, Sockbuf* socket, LDAPURLDesc*, sockaddr*, ldap_conncb*) {
+    ber_sockbuf_ctrl(socket, LBER_SB_OPT_SET_NONBLOCK, socket);
+    return ldap_set_option(connection, LDAP_OPT_CONNECT_ASYNC, LDAP_OPT_ON);
+}
+constexpr ldap_conncb kConnectionCallbacks = {&limitHandshake, [](LDAP*, Sockbuf*, ldap_conncb*) {}, nullptr};
+
 DirectoryRecord recordOf(LDAP* connection, LDAPMessage* entry) {
     DirectoryRecord record;
     BerElement* next = nullptr;
@@ -63,6 +71,7 @@ public:
         const int version = LDAP_VERSION3;
         check(ldap_set_option(connection, LDAP_OPT_PROTOCOL_VERSION, &version));
         check(ldap_set_option(connection, LDAP_OPT_NETWORK_TIMEOUT, &limit));
+        check(ldap_set_option(connection, LDAP_OPT_CONNECT_CB, &kConnectionCallbacks));
         check(ldap_set_option(connection, LDAP_OPT_REFERRALS, LDAP_OPT_OFF));
         if (url.starts_with("ldaps:")) demandCertificate();
     }
@@ -95,8 +104,15 @@ public:
     }
 
 private:
-    /// Whatever ldap.conf says.
+    /// Whatever ldap.conf says of that. It needs a new context, which must be told anew which authorities
+    /// ldap.conf trusts.
     void demandCertificate() {
+        for (const int authorities : {LDAP_OPT_X_TLS_CACERTFILE, LDAP_OPT_X_TLS_CACERTDIR}) {
+            char* path = nullptr;
+            ldap_get_option(nullptr, authorities, &path);
+            const Owned<char> owner(path);
+            if (path) check(ldap_set_option(m_connection.get(), authorities, path));
+        }
         const int demand = LDAP_OPT_X_TLS_DEMAND, isServer = 0;
         check(ldap_set_option(m_connection.get(), LDAP_OPT_X_TLS_REQUIRE_CERT, &demand));
         check(ldap_set_option(m_connection.get(), LDAP_OPT_X_TLS_NEWCTX, &isServer)); // puts it in force

@@ -118,6 +118,13 @@ std::string timeZoneName() {
     return g_time_zone_get_identifier(zone.get());
 }
 
+std::tm localTime(std::time_t seconds) {
+    tzset(); // localtime_r stays with the zone that it found first
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    return local;
+}
+
 Locale userLocale() {
     const std::string name = localeName();
     Locale locale = parseLocale(name);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
 #include <filesystem>
 #include <string>
 
@@ -29,6 +30,8 @@ int64_t bootTime(const std::filesystem::path& root = "/");
 
 /// "Europe/Berlin".
 std::string timeZoneName();
+/// In the time zone of now, also after the user has changed it.
+std::tm localTime(std::time_t seconds);
 
 struct Locale {
     std::string language; // "de"

@@ -41,7 +41,7 @@ private:
 };
 
 struct Credentials {
-    std::string user, password;
+    std::string domain, user, password;
     bool given = false;
 };
 
@@ -53,6 +53,7 @@ void answerPassword(GMountOperation* operation, char*, char*, char*, GAskPasswor
     credentials.given = true;
     g_mount_operation_set_anonymous(operation, isGuest);
     if (!isGuest) {
+        if (!credentials.domain.empty()) g_mount_operation_set_domain(operation, credentials.domain.c_str());
         g_mount_operation_set_username(operation, credentials.user.c_str());
         g_mount_operation_set_password(operation, credentials.password.c_str());
     }
@@ -64,7 +65,12 @@ Owned<GFile> fileOf(const std::string& url, Credentials& credentials) {
     const Owned<GUri> uri(g_uri_parse(url.c_str(), G_URI_FLAGS_HAS_PASSWORD, nullptr));
     if (!uri) return Owned<GFile>(g_file_new_for_uri(url.c_str()));
     const auto textOf = [](const char* text) { return std::string(text ? text : ""); };
-    credentials = {textOf(g_uri_get_user(uri.get())), textOf(g_uri_get_password(uri.get()))};
+    credentials = {"", textOf(g_uri_get_user(uri.get())), textOf(g_uri_get_password(uri.get()))};
+    std::string& user = credentials.user;
+    if (const size_t end = user.find(';'); end != std::string::npos) { // "DOMAIN;user"
+        credentials.domain = user.substr(0, end);
+        user.erase(0, end + 1);
+    }
     const Owned<char> plain(g_uri_to_string_partial(uri.get(), G_URI_HIDE_PASSWORD));
     return Owned<GFile>(g_file_new_for_uri(plain.get()));
 }

@@ -28,7 +28,7 @@ void PulseSession::wait(pa_operation* question) {
 }
 
 void PulseSession::runUntil(const std::function<bool()>& isDone) {
-    while (!isDone() && runOnce(std::chrono::microseconds(-1)))
+    while (!isDone() && runOnce(isDone, std::chrono::microseconds(-1)))
         continue;
 }
 
@@ -37,13 +37,14 @@ void PulseSession::runUntil(const std::function<bool()>& isDone, std::chrono::mi
     const Clock::time_point deadline = Clock::now() + limit;
     while (!isDone()) {
         const auto left = std::chrono::duration_cast<std::chrono::microseconds>(deadline - Clock::now());
-        if (left.count() <= 0 || !runOnce(left)) return;
+        if (left.count() <= 0 || !runOnce(isDone, left)) return;
     }
 }
 
-bool PulseSession::runOnce(std::chrono::microseconds timeout) {
-    return pa_mainloop_prepare(m_loop, static_cast<int>(timeout.count())) >= 0 &&
-           pa_mainloop_poll(m_loop) >= 0 && pa_mainloop_dispatch(m_loop) >= 0;
+bool PulseSession::runOnce(const std::function<bool()>& isDone, std::chrono::microseconds timeout) {
+    if (pa_mainloop_prepare(m_loop, static_cast<int>(timeout.count())) < 0) return false;
+    if (isDone()) wake(); // preparing has dropped a wake that came since the last question
+    return pa_mainloop_poll(m_loop) >= 0 && pa_mainloop_dispatch(m_loop) >= 0;
 }
 
 } // namespace Platform

@@ -29,7 +29,7 @@ public:
     void wake() { pa_mainloop_wakeup(m_loop); }
 
 private:
-    bool runOnce(std::chrono::microseconds timeout);
+    bool runOnce(const std::function<bool()>& isDone, std::chrono::microseconds timeout);
 
     pa_mainloop* const m_loop;
     pa_context* const m_context;

@@ -1,5 +1,6 @@
 #include "Utility/ArchiveUtils.h"
 
+#include "Platform/Machine.h"
 #include "Utility/PathUtils.h"
 #include "Utility/Trace.h"
 #include "Utility/Unzipper.h"
@@ -81,8 +82,7 @@ bool extract(Unzipper& archive, const Unzipper::Entry& entry, const std::string&
 }
 
 zip_fileinfo modificationDate(const struct stat& status) {
-    tm local{};
-    localtime_r(&status.st_mtime, &local);
+    const std::tm local = Platform::localTime(status.st_mtime);
     zip_fileinfo info{};
     const auto field = [](int value) { return static_cast<uInt>(value); };
     info.tmz_date = {field(local.tm_sec),  field(local.tm_min), field(local.tm_hour),

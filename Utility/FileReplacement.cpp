@@ -20,6 +20,13 @@ mode_t rightsOf(const std::filesystem::path& file) {
                                             : S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH;
 }
 
+/// A service that runs as root must not take a file away from its user; nobody else can give files away.
+void keepOwner(int newFile, const std::filesystem::path& file) {
+    struct stat status {};
+    if (geteuid() == 0 && lstat(file.c_str(), &status) == 0)
+        (void)!fchown(newFile, status.st_uid, status.st_gid);
+}
+
 } // namespace
 
 FileReplacement::FileReplacement(std::filesystem::path file)
@@ -41,6 +48,7 @@ FileReplacement::~FileReplacement() {
 }
 
 bool FileReplacement::commit(const std::string& content, std::optional<mode_t> rights) {
+    keepOwner(m_new, m_file);
     if (!write(content, rights.value_or(rightsOf(m_file)))) return false;
     if (rename(m_newFile.c_str(), m_file.c_str()) != 0) return false;
     close(std::exchange(m_new, -1));

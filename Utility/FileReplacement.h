@@ -21,7 +21,8 @@ public:
     FileReplacement& operator=(const FileReplacement&) = delete;
 
     bool isOpen() const { return m_new >= 0; }
-    /// Once. The file gets these access rights; without them it keeps its own, and a new one gets 0644.
+    /// Once. The file keeps its owner and gets these access rights; without them it keeps its own, and a new
+    /// one gets 0644.
     bool commit(const std::string& content, std::optional<mode_t> rights = {});
 
 private:

@@ -2,8 +2,8 @@
 
 #include "Utility/Trace.h"
 
-#include <iterator>
 #include <json/reader.h>
+#include <sstream>
 
 namespace {
 
@@ -18,6 +18,13 @@ bool parse(const std::string& text, Json::Value& root) {
         root = {};
         return false;
     }
+}
+
+/// What can be read of it: a buffer that fails, such as that of a folder, throws.
+std::string restOf(std::istream& stream) {
+    std::ostringstream text;
+    text << stream.rdbuf();
+    return text.str();
 }
 
 template <typename T>
@@ -76,8 +83,7 @@ template bool JsonDeSerializer::read(const Json::Value&, std::string&, Kind);
 
 JsonDeSerializer::JsonDeSerializer(const std::string& text) : m_isSound(parse(text, m_root)) {}
 
-JsonDeSerializer::JsonDeSerializer(std::istream& stream)
-    : JsonDeSerializer(std::string(std::istreambuf_iterator<char>(stream), {})) {}
+JsonDeSerializer::JsonDeSerializer(std::istream& stream) : JsonDeSerializer(restOf(stream)) {}
 
 std::vector<std::string> JsonDeSerializer::getMemberNames() const {
     return m_root.isObject() ? m_root.getMemberNames() : std::vector<std::string>();

@@ -48,8 +48,9 @@ public:
             return LDAP_RESULT_FAIL;
         }
         const std::wstring group(found.end(), std::find(found.end(), query.end(), L','));
+        const std::locale unicode("C.UTF-8"); // the classic locale knows the case of English letters only
         isMember = std::ranges::any_of(
-            groups, [&](const std::wstring& candidate) { return boost::iequals(candidate, group); });
+            groups, [&](const std::wstring& candidate) { return boost::iequals(candidate, group, unicode); });
         return LDAP_RESULT_SUCCESS;
     }
 

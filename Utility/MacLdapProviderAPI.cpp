@@ -264,6 +264,8 @@ Platform::DirectoryRecords MacLdapProviderAPI::startRequestForQuery(const std::s
     if (!query->wait()) {
         LOG_ERROR("MacLdapProviderAPI:startRequestForQuery: request timeout");
         m_serverInfo.error = "request timeout";
+        // It may still try to connect, and the next query cannot wait for that.
+        m_lateThreads.push_back(std::move(m_thread));
         return {};
     }
     m_serverInfo.error = query->error;

@@ -57,4 +57,5 @@ private:
     std::optional<std::string> m_userName; ///< the first that was found
     ServerInformation m_serverInfo;
     std::unique_ptr<CvxRLThread> m_thread;
+    std::vector<std::unique_ptr<CvxRLThread>> m_lateThreads; ///< those of queries that ran out of time
 };

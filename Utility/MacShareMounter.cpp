@@ -1,5 +1,6 @@
 #include "Utility/MacShareMounter.h"
 
+#include "Platform/Clock.h"
 #include "Utility/Trace.h"
 #include "Utility/UriTools.h"
 
@@ -29,6 +30,17 @@ std::optional<std::string> UrlForPath(const std::string& share) {
     return url;
 }
 
+/// A fresh mount shows its files a little later, above a second when the same share was just unmounted.
+void waitForFiles(const std::string& folder) {
+    constexpr std::chrono::seconds kLongestWait{5};
+    constexpr std::chrono::milliseconds kPause{50};
+    const Platform::TimePoint deadline = Platform::now() + kLongestWait;
+    for (std::error_code error; Platform::now() < deadline; Platform::sleepFor(kPause)) {
+        const std::filesystem::directory_iterator files(folder, error);
+        if (error != std::errc::io_error && error != std::errc::no_such_file_or_directory) return;
+    }
+}
+
 } // namespace
 
 int32_t MacShareMounter::mount(std::string& share) {
@@ -45,6 +57,7 @@ int32_t MacShareMounter::mount(std::string& share) {
     std::string folder;
     const int code = url ? m_shares.mount(*url, folder) : EINVAL;
     if (code == 0) {
+        waitForFiles(folder);
         cache[share] = {folder, 1};
         share = folder;
         return 0;
@@ -56,6 +69,7 @@ int32_t MacShareMounter::mount(std::string& share) {
         LOG_ERROR("find mounted path error: the share has no local folder");
         return -1;
     }
+    waitForFiles(folder);
     share = folder;
     return 0;
 }

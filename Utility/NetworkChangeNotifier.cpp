@@ -69,13 +69,7 @@ private:
             m_queue.Dequeue(message);
             if (message == eExit) return;
             LOG_INFO("Notifying listeners that network interface has changed.");
-            try {
-                m_listeners.fire(&INetworkChangeListener::onNetworkInterfaceChanged);
-            } catch (const std::exception& error) {
-                LOG_ERROR(std::string("a network listener failed: ") + error.what());
-            } catch (...) {
-                LOG_ERROR("a network listener failed");
-            }
+            m_listeners.fire_to_all(&INetworkChangeListener::onNetworkInterfaceChanged);
         }
     }
 

@@ -244,7 +244,8 @@ std::string PathUtils::getScheduledUpdatesJsonFilePath() {
     for (const fs::path& home : Platform::homesOfAllUsers()) {
         const fs::path file =
             home / "Library/Application Support/Corvex/Corvex Atrium/Corvex" / kScheduledUpdates;
-        if (std::ifstream(file).is_open()) return file.string();
+        std::error_code error; // opening another user's pipe would never end
+        if (fs::is_regular_file(file, error) && std::ifstream(file).is_open()) return file.string();
     }
     std::string directory;
     if (!getArchivePathforScheduledUpdate(directory)) return {};

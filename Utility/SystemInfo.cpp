@@ -24,12 +24,6 @@ bool take(const std::string& text, std::wstring& out) {
     return true;
 }
 
-tm localTime(time_t seconds) {
-    tm local{};
-    localtime_r(&seconds, &local);
-    return local;
-}
-
 std::optional<Platform::SoundDevice> defaultDevice(AudioMixerRoute route) {
     return Platform::defaultSoundDevice(route == AudioMixerOutput ? Platform::SoundDirection::Output
                                                                   : Platform::SoundDirection::Input);
@@ -202,7 +196,7 @@ int SystemInfo::getTesselDisplayVersion(std::string& version, const std::string&
 std::wstring SystemInfo::getDateTime() {
     FUNCLOG;
     const int64_t now = getCurrentTimestamp();
-    const tm local = localTime(now / 1000);
+    const tm local = Platform::localTime(now / 1000);
     wchar_t text[64];
     std::swprintf(text, std::size(text), L"%i-%02i-%02iT%02i:%02i:%02i.%03i", local.tm_year + 1900,
                   local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
@@ -221,7 +215,7 @@ std::wstring SystemInfo::getDateTimeTZ() {
 
 int SystemInfo::getCurrentTZBias() {
     FUNCLOG;
-    return static_cast<int>(localTime(std::time(nullptr)).tm_gmtoff / 60);
+    return static_cast<int>(Platform::localTime(std::time(nullptr)).tm_gmtoff / 60);
 }
 
 std::wstring SystemInfo::getDisplayTimezone() {

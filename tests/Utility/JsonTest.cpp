@@ -131,6 +131,8 @@ TEST(JsonDeSerializer, ReadsBrokenDocumentsAsFarAsTheyAreSound) {
     int value = 0;
     JsonDeSerializer(R"({"a":1,"b":)").getValue("a", value);
     EXPECT_EQ(value, 1);
+    std::ifstream folder("/");
+    EXPECT_FALSE(JsonDeSerializer(folder).isSound());
 }
 
 TEST(JsonSerializer, WritesOneLineWithSortedKeys) {

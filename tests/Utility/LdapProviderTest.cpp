@@ -1,6 +1,7 @@
 // labels: threads
 // Look-ups in a real directory server.
 #include "Utility/ILDAPProvider.h"
+#include "Utility/MacLdapProviderAPI.h"
 
 #include "Platform/ChildProcess.h"
 #include "Platform/Clock.h"
@@ -10,7 +11,9 @@
 #include "tests/Namespaces.h"
 #include "tests/TemporaryHome.h"
 
+#include <arpa/inet.h>
 #include <csignal>
+#include <ldap.h>
 
 namespace {
 
@@ -49,6 +52,7 @@ l: Zürich
 telephoneNumber: 1
 telephoneNumber: 2
 memberOf: cn=Sales,dc=localhost
+memberOf: cn=Süd,dc=localhost
 
 dn: uid=anna,dc=localhost
 objectClass: inetOrgPerson
@@ -71,10 +75,10 @@ protected:
         prepare(home.path());
         setenv("LDAPTLS_REQCERT", "never", true); // not for the product's own connections
         const std::string configuration = home.path() / "slapd.conf";
-        ASSERT_TRUE(
-            run("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1",
-                            "-nodes", "-batch", "-subj", "/CN=localhost", "-keyout", home.path() / "key",
-                            "-out", home.path() / "certificate"}));
+        ASSERT_TRUE(run("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt",
+                                    "ec_paramgen_curve:prime256v1", "-nodes", "-batch", "-subj",
+                                    "/CN=localhost", "-addext", "subjectAltName=IP:127.0.0.1", "-keyout",
+                                    home.path() / "key", "-out", home.path() / "certificate"}));
         ASSERT_TRUE(run("/usr/sbin/slapadd", {"-f", configuration, "-l", home.path() / "content"}));
         server = Platform::ChildProcess::start("/usr/sbin/slapd",
                                                {"-f", configuration, "-h", "ldap:/// ldaps:///", "-d", "0"});
@@ -111,6 +115,7 @@ TEST_F(LdapProviderTest, KnowsTheUsersGroups) {
     const std::tuple<const wchar_t*, LDAP_RESULT, bool> cases[] = {
         {L"memberof=cn=SALES,OU=x",              LDAP_RESULT_SUCCESS, true },
         {L"(&(a=b)(memberOf=CN=Sales,OU=Groups", LDAP_RESULT_SUCCESS, true },
+        {L"memberOf=CN=SÜD,OU=x",               LDAP_RESULT_SUCCESS, true },
         {L"memberOf=CN=Sale",                    LDAP_RESULT_SUCCESS, false},
         {L"memberOf=CN=,OU=Groups",              LDAP_RESULT_SUCCESS, false},
         {L"CN=Sales,OU=Groups",                  LDAP_RESULT_FAIL,    false},
@@ -127,7 +132,7 @@ TEST_F(LdapProviderTest, KnowsTheUsersGroups) {
     EXPECT_TRUE(servers.configuredServer.succeeded);
     std::vector<std::wstring> groups;
     EXPECT_EQ(directory->getUserGroups(groups), LDAP_RESULT_SUCCESS);
-    EXPECT_EQ(groups, std::vector<std::wstring>{L"Sales"});
+    EXPECT_EQ(groups, (std::vector<std::wstring>{L"Sales", L"Süd"}));
 }
 
 TEST_F(LdapProviderTest, ReadsAttributesByTheirWellKnownNames) {
@@ -166,9 +171,34 @@ TEST_F(LdapProviderTest, NamesAreNoPatternsAndCertificatesAreChecked) {
         EXPECT_EQ(find(url, "a*"), 0u);
         EXPECT_EQ(find(url, "x)(uid=*"), 0u);
     }
-    const std::string secure = "ldaps://localhost";
+    const std::string secure = "ldaps://127.0.0.1";
     EXPECT_TRUE(run("ldapsearch", {"-x", "-LLL", "-H", secure, "-b", "", "-s", "base", "1.1"}));
     EXPECT_THROW(find(secure, "anna"), std::runtime_error) << "nobody vouches for its certificate";
+    const std::string authority = home.path() / "certificate";
+    ldap_set_option(nullptr, LDAP_OPT_X_TLS_CACERTFILE, authority.c_str());
+    EXPECT_EQ(find(secure, "anna"), 1u);
+    EXPECT_THROW(find("ldaps://127.0.0.2", "anna"), std::runtime_error) << "the certificate is another one's";
+    ldap_set_option(nullptr, LDAP_OPT_X_TLS_CACERTFILE, "");
+}
+
+TEST_F(LdapProviderTest, ASilentHandshakeEndsAndHoldsUpNoOtherServer) {
+    constexpr uint16_t kPort = 1636;
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(kPort)};
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const int silent = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ASSERT_EQ(bind(silent, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(silent, 9), 0);
+
+    const Platform::FasterClock fast(4); // the query ends long before the attempt to connect
+    MacLdapProviderAPI directory;
+    std::vector<std::wstring> groups;
+    ServerInformation server;
+    directory.saveServerInfo("ldaps://127.0.0.1", std::to_string(kPort));
+    EXPECT_EQ(directory.getUserGroups(groups, server), 1);
+    EXPECT_EQ(server.error, "request timeout");
+    directory.switchToDefaultProvider();
+    EXPECT_EQ(directory.getUserGroups(groups, server), 0) << server.error;
+    EXPECT_EQ(groups, (std::vector<std::wstring>{L"Sales", L"Süd"}));
 }
 
 TEST_F(LdapProviderTest, GivesUpOnASilentServer) {

@@ -120,7 +120,7 @@ TEST_F(NetworkTest, TellsEachListenerOfEachChange) {
     ASSERT_TRUE(notifier->Init());
     ASSERT_TRUE(notifier->Init());
     EXPECT_FALSE(notifier->registerCallback(nullptr));
-    for (Listener* const listener : std::initializer_list<Listener*>{&twice, &twice, &once, &removed})
+    for (Listener* const listener : std::initializer_list<Listener*>{&once, &twice, &twice, &removed})
         EXPECT_TRUE(notifier->registerCallback(listener));
     EXPECT_TRUE(notifier->unregisterCallback(&removed));
 
@@ -137,6 +137,7 @@ TEST_F(NetworkTest, TellsEachListenerOfEachChange) {
     loopback.addAddress("lo:4", "10.1.0.4");
     loopback.addAddress("lo:5", "10.1.0.5");
     EXPECT_TRUE(once.reaches(5));
+    EXPECT_TRUE(twice.reaches(5));
     EXPECT_TRUE(notifier->Exit());
     EXPECT_FALSE(notifier->unregisterCallback(&once));
 }

@@ -244,6 +244,9 @@ TEST(PathUtils, TrustsNoSharedFolderAndFindsTheFirstUsersUpdates) {
     EXPECT_EQ(PathUtils::getUpdatesStatusJsonFilePath(), own / "UpdatesStatus.json");
 
     const fs::path below = "Library/Application Support/Corvex/Corvex Atrium/Corvex";
+    fs::create_directories("/tmp/ann" / below);
+    // Whoever opens it would wait for ever.
+    ASSERT_EQ(mkfifo(("/tmp/ann" / below / "ScheduledUpdates.json").c_str(), 0666), 0);
     writeFile("/tmp/cid" / below / "ScheduledUpdates.json");
     writeFile("/tmp/bob" / below / "ScheduledUpdates.json");
     EXPECT_EQ(PathUtils::getScheduledUpdatesJsonFilePath(), "/tmp/bob" / below / "ScheduledUpdates.json");

@@ -10,7 +10,7 @@ class Shares : public Platform::NetworkShares {
 public:
     int mount(const std::string& url, std::string& folder) override {
         calls.push_back("mount " + url);
-        if (mountResult == 0) folder = "/mounted";
+        if (mountResult == 0) folder = mounted;
         return mountResult;
     }
     std::string mountedFolder(const std::string&) override { return mountedBefore; }
@@ -20,6 +20,7 @@ public:
     }
 
     int mountResult = 0;
+    std::string mounted = "/usr";
     std::string mountedBefore;
     std::vector<std::string> calls;
 };
@@ -34,9 +35,9 @@ TEST(ShareMounter, CountsTheMountsOfAllMounters) {
     for (MacShareMounter* mounter : {&first, &second}) {
         std::string folder = share;
         EXPECT_EQ(mounter->mount(folder), 0);
-        EXPECT_EQ(folder, "/mounted");
+        EXPECT_EQ(folder, "/usr");
     }
-    EXPECT_EQ(first.unmount("/mounted"), 0) << "not the share's text";
+    EXPECT_EQ(first.unmount("/usr"), 0) << "not the share's text";
     EXPECT_EQ(first.unmount(share), 0);
     EXPECT_EQ(shares.calls, std::vector<std::string>{"mount smb://server/my%20share"});
     EXPECT_EQ(second.unmount(share), -1) << "the system's answer";
@@ -51,11 +52,25 @@ TEST(ShareMounter, LeavesWhatOthersMounted) {
     std::string share = "smb://server/share";
     EXPECT_EQ(mounter.mount(share), -1) << "it cannot be found";
     EXPECT_EQ(share, "smb://server/share");
-    shares.mountedBefore = "/elsewhere";
+    shares.mountedBefore = "/etc";
     EXPECT_EQ(mounter.mount(share), 0);
-    EXPECT_EQ(share, "/elsewhere");
+    EXPECT_EQ(share, "/etc");
     mounter.unmount("smb://server/share");
     EXPECT_EQ(shares.calls.size(), 2u);
+}
+
+TEST(ShareMounter, AnswersWhenTheFilesAreThere) {
+    const TemporaryHome home;
+    Shares shares;
+    shares.mounted = home.path() / "share";
+    std::thread system([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        std::filesystem::create_directory(shares.mounted);
+    });
+    std::string share = "smb://server/late";
+    EXPECT_EQ(MacShareMounter(shares).mount(share), 0);
+    EXPECT_TRUE(std::filesystem::exists(share));
+    system.join();
 }
 
 TEST(ShareMounter, FailureChangesAndTellsNothingSecret) {

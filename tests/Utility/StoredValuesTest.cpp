@@ -2,6 +2,7 @@
 
 #include "tests/TemporaryHome.h"
 
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -58,6 +59,18 @@ TEST(StoredValues, KeepsTheOldFileWhenTheNewOneCannotBeWritten) {
     fs::create_directory(file.string() + ".new"); // stands where the new file would be written
     EXPECT_FALSE(values.set("key", "new"));
     EXPECT_EQ(values.get("key"), "old");
+}
+
+TEST(StoredValues, RootLeavesAUserHisFile) {
+    const uid_t user = geteuid() == 0 ? 65534 : geteuid(); // only root can do it wrong
+    const TemporaryHome home;
+    const fs::path file = home.path() / "values.json";
+    std::ofstream(file) << "{}";
+    ASSERT_EQ(chown(file.c_str(), user, getegid()), 0);
+    ASSERT_TRUE(StoredValues(file).set("key", "value"));
+    struct stat status {};
+    ASSERT_EQ(stat(file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, user);
 }
 
 } // namespace

@@ -21,7 +21,6 @@ void writeFile(const fs::path& path, const std::string& text) {
 
 void setTimeZone(const char* zone) {
     setenv("TZ", zone, true);
-    tzset();
 }
 
 TEST(SystemInfo, ShortensProcessorBrands) {

@@ -148,4 +148,18 @@ TEST(AudioMixer, NeedsAPlaceAndASoundServer) {
     mixer->Release();
 }
 
+TEST(PulseSession, IsWokenWhileItTurnsToWait) {
+    constexpr std::chrono::seconds kLimit{10};
+    Platform::PulseSession session;
+    bool isWoken = false;
+    const auto begin = std::chrono::steady_clock::now();
+    session.runUntil(
+        [&] {
+            if (!isWoken) session.wake(); // as another thread does, just after the question
+            return std::exchange(isWoken, true);
+        },
+        kLimit);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, kLimit);
+}
+
 } // namespace
