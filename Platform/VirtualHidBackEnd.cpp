@@ -10,6 +10,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <optional>
+#include <poll.h>
 #include <stdexcept>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -80,6 +81,14 @@ public:
         if (length == 0 || static_cast<size_t>(length) > m_buffer.size()) return false;
         return take({m_buffer.begin(), m_buffer.begin() + length});
     }
+    /// The same. What a device that has left still sent is read at once: its removal must not follow the
+    /// arrival of the same device plugged in again.
+    bool readMessages() {
+        do
+            if (!readMessage()) return false;
+        while (hasPeerLeft());
+        return true;
+    }
 
     /// Unplugs the device.
     void close() {
@@ -126,6 +135,11 @@ public:
 
 private:
     enum class Role { Unknown, Device, Power, Ignored };
+
+    bool hasPeerLeft() const {
+        pollfd socket{m_socket.get(), 0, 0};
+        return ::poll(&socket, 1, 0) > 0 && (socket.revents & POLLHUP);
+    }
 
     bool take(const Bytes& message) {
         if (m_role == Role::Unknown) return introduce(message);
@@ -254,7 +268,8 @@ private:
             throw std::runtime_error("the path in TESSEL_HID_SOCKET is empty or too long");
         std::copy(m_path.begin(), m_path.end(), address.sun_path);
         struct stat old {};
-        if (::lstat(m_path.c_str(), &old) == 0 && S_ISSOCK(old.st_mode)) ::unlink(m_path.c_str());
+        const bool isThere = ::lstat(m_path.c_str(), &old) == 0 && S_ISSOCK(old.st_mode);
+        if (isThere && !isInUse(address)) ::unlink(m_path.c_str());
 
         // Set before the name exists, so that nobody else can ever connect.
         ::fchmod(m_socket->get(), S_IRUSR | S_IWUSR);
@@ -263,13 +278,20 @@ private:
             throw std::runtime_error("cannot listen at " + m_path + ": " + std::strerror(errno));
     }
 
+    /// A program that was killed has only left the name.
+    static bool isInUse(const sockaddr_un& address) {
+        const File probe(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+        return ::connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0 ||
+               errno != ECONNREFUSED;
+    }
+
     void accept(const File& socket) {
         const int peer = ::accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC);
         if (peer < 0) return;
         const auto connection = std::make_shared<VirtualConnection>(peer, m_host);
         // The device is unplugged when the watch ends, be it by the peer or with the bus.
         const std::shared_ptr<void> plugged(nullptr, [connection](void*) { connection->close(); });
-        m_host->loop().watch(peer, [connection, plugged] { return connection->readMessage(); });
+        m_host->loop().watch(peer, [connection, plugged] { return connection->readMessages(); });
     }
 
     const std::shared_ptr<HidBackEndHost> m_host;

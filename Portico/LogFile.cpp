@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
+#include <iostream>
 #include <log4cxx/file.h>
 #include <log4cxx/logger.h>
 #include <log4cxx/patternlayout.h>
@@ -56,7 +58,8 @@ LogFile::LogFile(Settings settings) : m_settings(std::move(settings)) {
         configure();
         if (!m_settings.append) setFileAside();
         openFile();
-    } catch (const std::exception&) {
+    } catch (const std::exception& error) {
+        std::cerr << "No log file: " << error.what() << std::endl;
     }
     // The writer has selected the lines already.
     m_hierarchy->getRootLogger()->setLevel(log4cxx::Level::getAll());
@@ -83,6 +86,9 @@ void LogFile::openFile() {
         m_appender->close();
     }
     fs::create_directories(directory);
+    const fs::path path = directory / (m_settings.name + ".log");
+    if (!std::ofstream(path, std::ios::app)) // log4cxx would tell of the descriptor instead of the path
+        throw std::system_error(errno, std::generic_category(), "cannot write " + path.string());
     m_appender = std::make_shared<log4cxx::FileAppender>();
     m_appender->setLayout(std::make_shared<log4cxx::PatternLayout>(m_settings.layout));
     m_appender->setEncoding("UTF-8");
@@ -93,7 +99,7 @@ void LogFile::openFile() {
     m_hierarchy->getRootLogger()->addAppender(m_appender);
 
     std::error_code error;
-    const auto size = fs::file_size(directory / (m_settings.name + ".log"), error);
+    const auto size = fs::file_size(path, error);
     m_size = error ? 0 : size;
 }
 
@@ -109,8 +115,9 @@ void LogFile::setFileAside() const {
 void LogFile::write(LogLevel level, const std::string& line) {
     if (m_size > kLargestFile) {
         setFileAside();
-        openFile();
+        openFile(); // tried again with the next line when it fails
     }
+    if (m_hierarchy->getRootLogger()->getAllAppenders().empty()) return;
     m_size += line.size();
     m_hierarchy->getRootLogger()->forcedLogLS(levelOf(level), line,
                                               log4cxx::spi::LocationInfo::getLocationUnavailable());

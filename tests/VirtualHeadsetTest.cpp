@@ -56,7 +56,7 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
     std::promise<void> complete;
     device->setInputCallback([&](const Bytes& report) {
         inputs.push_back(report);
-        if (inputs.size() == 7) complete.set_value();
+        if (inputs.size() == 8) complete.set_value();
     });
 
     const Bytes signOn{2, 0x03};
@@ -74,6 +74,8 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
     size_t received = 0;
     EXPECT_EQ(device->getFeatureReport(battery.data(), 2, received), 0);
     EXPECT_EQ(battery[1], 3);
+    const Bytes openLink{3, 0x03};
+    EXPECT_EQ(device->setFeatureReport(openLink.data(), 2), 0);
 
     ASSERT_EQ(complete.get_future().wait_for(10s), std::future_status::ready);
     EXPECT_EQ(inputs, (std::vector<Bytes>{
@@ -83,7 +85,8 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
                           {1, 0 },
                           {1, 8 },
                           {1, 10},
-                          {1, 8 }
+                          {1, 8 },
+                          {1, 24}
     }));
 }
 

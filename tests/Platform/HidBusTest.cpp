@@ -1,5 +1,6 @@
 // labels: threads slow
 #include "Platform/HidBus.h"
+#include "Platform/PollLoop.h"
 #include "Platform/UsbLocation.h"
 #include "tests/VirtualDevice.h"
 
@@ -88,6 +89,24 @@ TEST_F(HidBusTest, OnlyTheUserMayConnect) {
     EXPECT_EQ(file.st_mode & 0777, 0600u);
 }
 
+TEST_F(HidBusTest, ASecondProductLeavesTheSocketToTheFirst) {
+    const auto runAnother = [] { HidBus("Other_Hid", {}, [](HidBus::Event, const HidDeviceInfo&) {}); };
+    runAnother();
+    VirtualDevice device(VirtualDevice::standard());
+    device.plug();
+    EXPECT_EQ(next().event, HidBus::Event::Arrived);
+
+    const std::string path = std::getenv("TESSEL_HID_SOCKET");
+    bus.stop();
+    EXPECT_FALSE(std::filesystem::exists(path));
+    sockaddr_un address{.sun_family = AF_UNIX};
+    path.copy(address.sun_path, sizeof(address.sun_path) - 1);
+    const Platform::File killed(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(::bind(killed.get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    runAnother();
+    EXPECT_FALSE(std::filesystem::exists(path)) << "what a killed one left is taken over";
+}
+
 TEST_F(HidBusTest, ClosesTheConnectionOfWhoIntroducesItselfBadly) {
     const std::string good = R"("vendorId":1151,"productId":1,"versionNumber":1,"locationId":1,"product":"",)"
                              R"("manufacturer":"","serialNumber":"")";
@@ -132,6 +151,18 @@ TEST_F(HidBusTest, CarriesReportsBothWays) {
     }
     device.unplug();
     EXPECT_EQ(open->setOutputReport(output.data(), output.size()), ENODEV);
+}
+
+TEST_F(HidBusTest, ADeviceLeavesBeforeItIsBack) {
+    VirtualDevice device(VirtualDevice::standard());
+    const auto open = plugAndOpen(device);
+    open->setInputCallback([](const Bytes&) { std::this_thread::sleep_for(1ms); });
+    for (int i = 0; i < 50; ++i)
+        device.send({1, 1});
+    device.unplug();
+    device.plug();
+    EXPECT_EQ(next().event, HidBus::Event::Removed);
+    EXPECT_EQ(next().event, HidBus::Event::Arrived);
 }
 
 TEST_F(HidBusTest, InputReportsWaitForNobodysCallback) {

@@ -96,6 +96,19 @@ TEST_F(LogWriterTest, KeepsAFewOlderPartsOfLimitedSize) {
     EXPECT_LT(size, 70u * 1024 * 1024);
 }
 
+TEST_F(LogWriterTest, GoesOnWhenItsFolderIsBack) {
+    start();
+    fs::remove_all(directory);
+    std::ofstream(directory) << "in the way";
+    const std::string message(1024 * 1024, 'x');
+    for (int i = 0; i < 12; ++i) // it tries a new part, which fails
+        LogWriter_error(message.c_str(), "", "");
+    fs::remove(directory);
+    LogWriter_error("back", "", "");
+    LogWriter_stop();
+    EXPECT_EQ(linesOf(file).size(), 1u);
+}
+
 TEST_F(LogWriterTest, AConfigurationFileAddsToTheLog) {
     const fs::path added = home.path() / "added.log", configuration = home.path() / "Tessel.log4cxx";
     std::ofstream(configuration) << "log4j.rootLogger=ERROR, added\n"
@@ -164,12 +177,18 @@ TEST_F(LogWriterTest, TheUpdateLogIsOfItsOwn) {
     EXPECT_FALSE(fs::exists(file));
 }
 
-TEST_F(LogWriterTest, RunsWithoutAPlaceToWrite) {
+TEST_F(LogWriterTest, RunsWithoutAPlaceToWriteAndSaysWhy) {
+    testing::internal::CaptureStderr();
     LogWriter_init("/no/such/file", "", "Tessel", nullptr, true);
     LogWriter_info("nowhere", "", "");
     LogWriter_stop();
-    std::ofstream(home.path() / "file") << "in the way";
-    LogWriter_init(nullptr, (home.path() / "file/Logs").c_str(), "Tessel", nullptr, true);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "nobody asked for a file";
+
+    fs::create_directories(file);
+    testing::internal::CaptureStderr();
+    start();
     LogWriter_info("nowhere", "", "");
     EXPECT_TRUE(LogWriter_running());
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "No log file: cannot write " + file.string() + ": Is a directory\n");
 }

@@ -1,7 +1,8 @@
 // Runs the framework without a window, as the desktop program would: for trying it, for tests and for
-// measuring. It ends cleanly on SIGINT or SIGTERM.
+// measuring. It ends cleanly on SIGINT or SIGTERM, and when its terminal is closed.
 #include "CallManager/Sessions/ISessionManager.h"
 #include "CallManager/Sessions/ISessionManagerInt.h"
+#include "CallManager/Sessions/SoftphoneTable.h"
 #include "Config/IConfigurationManager.h"
 #include "TesselRuntime/TesselRuntime.h"
 #include "Utility/PathUtils.h"
@@ -15,10 +16,17 @@ int main() {
     sigemptyset(&endSignals);
     sigaddset(&endSignals, SIGINT);
     sigaddset(&endSignals, SIGTERM);
+    struct sigaction atHangUp {};
+    sigaction(SIGHUP, nullptr, &atHangUp);
+    if (atHangUp.sa_handler != SIG_IGN) sigaddset(&endSignals, SIGHUP); // nohup ignores it
     pthread_sigmask(SIG_BLOCK, &endSignals, nullptr);
+    std::signal(SIGPIPE, SIG_IGN); // who read the output may have left
 
     SetAtriumRunningMode();
-    InitTesselRuntime();
+    if (InitTesselRuntime() != 0) {
+        std::cerr << "Corvex Atrium cannot start: the log under ~/Library tells why." << std::endl;
+        return 1;
+    }
     InitTesselSupportModules();
 
     IConfigurationManager* configuration = nullptr;
@@ -30,6 +38,10 @@ int main() {
     if (getSessionManager(&sessions) == SM_RESULT_SUCCESS) sessions->setOption(SM_OPTION_PLUGINS, 1);
     if (configuration) configuration->Apply();
     std::cout << "Corvex Atrium is running." << std::endl;
+    bool isServing = false;
+    if (sessions) sessions->getActive(PluginId::Rest, isServing);
+    if (!isServing)
+        std::cerr << "But its web service is not: the log under ~/Library tells why." << std::endl;
 
     int signal = 0;
     sigwait(&endSignals, &signal);

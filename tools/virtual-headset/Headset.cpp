@@ -2,6 +2,7 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -13,14 +14,16 @@ constexpr uint8_t kTalk = 0x01;
 constexpr uint8_t kMute = 0x02;
 constexpr uint8_t kUndocked = 0x04;
 constexpr uint8_t kBatteryChanged = 0x08;
+constexpr uint8_t kLinkOpened = 0x10;
 
-constexpr uint8_t kSignedOn = 0x01;      // of the output report
-constexpr uint8_t kMicrophoneOff = 0x02; // of the switches
+constexpr uint8_t kSignedOn = 0x01; // of the output report
+constexpr uint8_t kLinkOpen = 0x01; // of the switches
+constexpr uint8_t kMicrophoneOff = 0x02;
 
 std::vector<uint8_t> descriptor() {
     using B = DescriptorBuilder;
     return B(0xFFA0, 3)
-        .buttons(B::Input, Input, {0xB7, 0xB5, 0xD0, 0x80})
+        .buttons(B::Input, Input, {0xB7, 0xB5, 0xD0, 0x80, 0xA1})
         .buttons(B::Output, Output, {0x8D, 0x8F, 0x9E, 0xDC})
         .buttons(B::Feature, Switches, {0xA1, 0xB5})
         .value(B::Feature, Battery, 0x80, 8)
@@ -39,7 +42,7 @@ constexpr Meaning kMeanings[] = {
     {Output,   kSignedOn,      "the product has signed on",         "the product has signed off"},
     {Output,   0x04,           "it rings",                          "it stops ringing"},
     {Output,   0x08,           "a call is active",                  "the call is over"},
-    {Switches, 0x01,           "the audio link is open",            "the audio link is closed"},
+    {Switches, kLinkOpen,      "the audio link is open",            "the audio link is closed"},
     {Switches, kMicrophoneOff, "the product mutes the microphone",  "the product opens the microphone"},
 };
 // clang-format on
@@ -53,6 +56,7 @@ void Headset::plug() {
     unplug();
     HidSocketDevice::Description device;
     device.productId = m_productId;
+    device.locationId = static_cast<uint32_t>(::getpid()); // several can be plugged in at once
     device.product = "Virtual headset";
     device.serialNumber = "V0001";
     device.descriptor = descriptor();
@@ -66,6 +70,7 @@ void Headset::plug() {
         const std::lock_guard lock(m_mutex);
         m_input = kUndocked;
         m_output = 0;
+        m_switches = 0;
         m_device = std::move(plugged);
     }
     m_say("plugged in");
@@ -143,10 +148,14 @@ HidSocketDevice::Status Headset::answer(HidSocketDevice::Request request, HidSoc
         if (report.size() < 2) return HidSocketDevice::Failed;
         before = std::exchange(*data, report[1]);
         after = report[1];
+        const bool hasLink = (m_switches & kLinkOpen) != 0;
+        m_input = static_cast<uint8_t>(hasLink ? m_input | kLinkOpened : m_input & ~kLinkOpened);
     }
     tellChanges(id, before, after);
     const bool signsOn = id == Output && (after & ~before & kSignedOn) != 0;
-    if (signsOn) sendInput(); // whoever listens from now on learns whether it is in its stand
+    const bool changesLink = id == Switches && ((before ^ after) & kLinkOpen) != 0;
+    // Whoever signs on learns whether it is in its stand.
+    if (signsOn || changesLink) sendInput();
     return HidSocketDevice::Done;
 }
 
