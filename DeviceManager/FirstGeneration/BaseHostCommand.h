@@ -2,6 +2,7 @@
 
 #include "DeviceManager/FirstGeneration/FeatureUsages.h"
 #include "DeviceManager/FirstGeneration/HostCommandQuery.h"
+#include "DeviceManager/FirstGeneration/OutputReports.h"
 #include "DeviceManager/FirstGeneration/UnsupportedAdvanceSettings.h"
 #include "DeviceManager/HID/ReportCaps.h"
 #include "DeviceManager/Interfaces/IAdvanceSettings.h"
@@ -438,18 +439,13 @@ private:
         std::optional<uint32_t> features;
     };
     using UsagePtr = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
-    /// Shared by all host commands of the device: what one writes must not undo what another has set.
-    struct OutputReports {
-        std::mutex mutex;                             ///< taken under m_outputMutex
-        std::map<uint8_t, std::vector<uint8_t>> last; ///< what was written, by report id
-    };
 
     UsagePtr deviceUsage(ReportType kind) const; ///< null without attributes
 
     /// Changes the output report that carries the usage and writes it. `keep`: later writes repeat it.
     DMResult writeOutputReport(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change,
                                bool keep = true);
-    void forgetOutputUsages(); ///< the next write begins anew, as the device does when it comes back
+    void forgetOutputUsages();
     /// Writes the output usage on, for this one time.
     DMResult sendOnce(uint16_t usage);
 

@@ -4,8 +4,6 @@
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr uint16_t kPage = 0xFFA0;
@@ -43,9 +41,7 @@ void BaseHostCommand::cleanupOutputReportUsages() {
 
 void BaseHostCommand::forgetOutputUsages() {
     const std::lock_guard lock(m_outputMutex);
-    if (!m_outputReports) return;
-    const std::lock_guard sharedLock(m_outputReports->mutex);
-    m_outputReports->last.clear();
+    if (m_outputReports) m_outputReports->forget();
 }
 
 DMResult BaseHostCommand::writeOutputReport(uint16_t usage,
@@ -57,18 +53,10 @@ DMResult BaseHostCommand::writeOutputReport(uint16_t usage,
 
     const std::lock_guard lock(m_outputMutex);
     if (!m_outputReports) return DM_RESULT_FAIL;
-    const std::lock_guard sharedLock(m_outputReports->mutex);
-    uint8_t* bytes = nullptr;
-    uint32_t length = 0;
-    if (const DMResult result = report->GetReport(&bytes, &length)) return result;
-    std::vector<uint8_t>& last = m_outputReports->last[id];
-    if (last.size() == length)
-        std::ranges::copy(last, bytes);
-    else
-        bytes[0] = id;
-    if (const DMResult result = change(*report)) return result;
-    if (keep) last.assign(bytes, bytes + length);
-    return report->WriteReport();
+    return m_outputReports->write(*report, id, keep, [&] {
+        const DMResult result = change(*report);
+        return result == DM_RESULT_SUCCESS ? report->WriteReport() : result;
+    });
 }
 
 DMResult BaseHostCommand::setOutputUsage(uint16_t usage, bool on) {

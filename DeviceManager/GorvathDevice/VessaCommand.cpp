@@ -1,7 +1,7 @@
 #include "DeviceManager/GorvathDevice/VessaCommand.h"
 
+#include "DeviceManager/FirstGeneration/SharedByDevice.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
 namespace {
@@ -11,7 +11,8 @@ constexpr uint16_t kPage = 0xFFA0;
 } // namespace
 
 VessaCommand::VessaCommand(IDevice* device)
-    : m_device(device), m_features(device), m_lastMOCMute(Platform::now()) {
+    : m_device(device), m_features(device), m_outputReports(sharedByDevice<OutputReports>(device)),
+      m_lastMOCMute(Platform::now()) {
     FUNCLOG;
     m_device->getDeviceAttributes(&m_attributes);
 }
@@ -57,44 +58,35 @@ DMResult VessaCommand::getInputUsage(uint16_t usage, bool& on) const {
     return DM_RESULT_SUCCESS;
 }
 
-DMResult VessaCommand::setOutputUsage(uint16_t usage, bool on) {
+DMResult VessaCommand::setOutputUsage(uint16_t usage, bool on, bool keep) {
     FUNCLOG;
     const std::lock_guard lock(m_outputMutex);
     if (m_attributes && !std::exchange(m_outputWritten, true)) InitSignOnExclusive(true);
-    return writeOutputUsage(usage, on);
+    return writeOutputUsage(usage, on, keep);
 }
 
 DMResult VessaCommand::setOutputValue(uint16_t usage, int32_t value) {
     FUNCLOG;
     const std::lock_guard lock(m_outputMutex);
     m_outputWritten = true;
-    return writeOutputUsage(usage, value != 0);
+    return writeOutputUsage(usage, value != 0, true);
 }
 
-IDeviceUsage* VessaCommand::findOutputReport(uint16_t usage) {
-    UsagePtr fresh = deviceUsage(ReportTypeOutput);
+DMResult VessaCommand::writeOutputUsage(uint16_t usage, bool on, bool keep) {
+    const UsagePtr report = deviceUsage(ReportTypeOutput);
     uint8_t id = 0;
-    if (!fresh || fresh->GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS) return nullptr;
-    const auto [entry, isNew] = m_outputReports.try_emplace(id, std::move(fresh));
-    if (isNew) entry->second->AddUsage(kPage, usage); // gives the buffer its report id
-    return entry->second.get();
-}
-
-DMResult VessaCommand::writeOutputUsage(uint16_t usage, bool on) {
-    IDeviceUsage* const report = findOutputReport(usage);
-    if (!report) return DM_RESULT_FAIL;
-    report->SetOutputUsage(kPage, usage, on);
-    return report->WriteReportWithDelay();
+    if (!report || report->GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+    return m_outputReports->write(*report, id, keep, [&] {
+        report->SetOutputUsage(kPage, usage, on);
+        return report->WriteReportWithDelay();
+    });
 }
 
 DMResult VessaCommand::pulse(uint16_t usage) {
     FUNCLOG;
     const std::lock_guard lock(m_outputMutex);
-    const DMResult result = setOutputUsage(usage, true);
-    if (result == DM_RESULT_SUCCESS) return setOutputUsage(usage, false);
-    // A command that the device refused must not come with the next write.
-    if (IDeviceUsage* const report = findOutputReport(usage)) report->SetOutputUsage(kPage, usage, false);
-    return result;
+    const DMResult result = setOutputUsage(usage, true, false);
+    return result == DM_RESULT_SUCCESS ? setOutputUsage(usage, false) : result;
 }
 
 DMResult VessaCommand::readButton(uint16_t usage, bool& on) const {

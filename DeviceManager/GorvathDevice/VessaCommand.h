@@ -2,6 +2,7 @@
 
 #include "DeviceManager/FirstGeneration/FeatureUsages.h"
 #include "DeviceManager/FirstGeneration/HostCommandQuery.h"
+#include "DeviceManager/FirstGeneration/OutputReports.h"
 #include "DeviceManager/GorvathDevice/IVessaCommand.h"
 #include "DeviceManager/HID/ReportCaps.h"
 #include "DeviceManager/Interfaces/IAdvanceSettings.h"
@@ -18,7 +19,6 @@
 
 #include <atomic>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -282,13 +282,12 @@ private:
 
     UsagePtr deviceUsage(ReportType kind) const; ///< null without attributes
     DMResult getInputUsage(uint16_t usage, bool& on) const;
-    /// Each write sends the latest state of all output usages. The first one signs the host on before.
-    DMResult setOutputUsage(uint16_t usage, bool on);
+    /// Each write sends the latest state of all output usages, whichever host command of the device has set
+    /// them. The first one signs the host on before. `keep`: later writes repeat it.
+    DMResult setOutputUsage(uint16_t usage, bool on, bool keep = true);
     DMResult setOutputValue(uint16_t usage, int32_t value); ///< on for every value but 0; signs nobody on
     DMResult pulse(uint16_t usage);
-    // With m_outputMutex held:
-    DMResult writeOutputUsage(uint16_t usage, bool on);
-    IDeviceUsage* findOutputReport(uint16_t usage); ///< null when no output report carries the usage
+    DMResult writeOutputUsage(uint16_t usage, bool on, bool keep);
 
     // ---- Whole reports, the id in the first byte
 
@@ -336,11 +335,11 @@ private:
     IDeviceAttributes* m_attributes = nullptr; ///< may stay null
     const FeatureUsages m_features;
 
-    /// From the change of an output usage to the end of its write. The sign-on of the first write comes back
-    /// in under it.
+    /// Held during a write and during both writes of a pulse. The sign-on of the first write comes back in
+    /// under it.
     std::recursive_mutex m_outputMutex;
     bool m_outputWritten = false;
-    std::map<uint8_t, UsagePtr> m_outputReports; ///< by report id; they keep the latest state of each usage
+    const std::shared_ptr<OutputReports> m_outputReports;
 
     mutable std::mutex m_versionMutex;
     std::wstring m_baseVersion;

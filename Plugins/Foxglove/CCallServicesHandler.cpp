@@ -75,8 +75,8 @@ void readArguments(const Http::Request& request, const CallCommand& command, Arg
 /// `blank` stands before the name in the error text: clients know some commands without it.
 CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
     const std::string name = formDecoded(request, "name");
-    // Registration keeps the "+" that many clients write for a blank, so the name is looked up both ways.
-    for (const std::string& each : {name, percentDecoded(request, "name")})
+    // First as registration reads it: that keeps the "+" that many clients write for a blank.
+    for (const std::string& each : {percentDecoded(request, "name"), name})
         if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(each)))
             return client;
     const std::string text = "Couldn't find plugin with the given name of:";

@@ -128,6 +128,16 @@ TEST(VessaCommand, registrations) {
     EXPECT_EQ(headset.taken(), "");
 }
 
+/// Everybody who uses the device has one, and its decoder may write on its own.
+TEST(VessaCommand, aSecondOneForTheDeviceDoesNotStopARing) {
+    Headset headset;
+    EXPECT_EQ(headset.command().setRing(true), DM_RESULT_SUCCESS);
+    headset.taken();
+    const std::unique_ptr<VessaCommand, IDisposableDeleter> second(new VessaCommand(headset.device.get()));
+    EXPECT_EQ(second->sendVersionRequest(), DM_RESULT_SUCCESS);
+    EXPECT_EQ(headset.taken(), "[ 8D 8F 9E ], [ 8D 8F 9E ], [ 8D 8F F2 9E ], [ 8D 8F 9E ]");
+}
+
 TEST(VessaCommand, aRefusedCommandDoesNotComeWithTheNextWrite) {
     Headset headset;
     headset.signOn();

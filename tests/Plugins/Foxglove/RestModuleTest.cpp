@@ -106,4 +106,13 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
     EXPECT_EQ(host->exitCode(), 0);
 }
 
+TEST(HeadlessHost, EndsWhenItCannotStart) {
+    const TemporaryHome home;
+    const std::string hugeStack = "--stack=" + std::to_string(size_t(1) << 50) + ":"; // no thread can start
+    const auto host = Platform::ChildProcess::start("prlimit", {hugeStack, HEADLESS_HOST});
+    ASSERT_TRUE(host);
+    EXPECT_TRUE(host->wait(10s));
+    EXPECT_NE(host->exitCode(), 0);
+}
+
 } // namespace

@@ -139,6 +139,14 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
         EXPECT_THAT(rest.ask(command + std::string("?name=") + name), HasSubstr(expected)) << command << name;
     EXPECT_EQ(std::ranges::count(log.lines(), "/Tessel/CallServices/CallEvents", &LogCapture::Line::origin),
               6);
+
+    EXPECT_THAT(rest.ask("SessionManager/Register?name=My%20App"), HasSubstr("true"));
+    int32_t id = 0;
+    Corvex::Contact contact;
+    contact.setMobilePhone(L"42");
+    EXPECT_EQ(sessionsInt->GetPluginId(id, L"My+App"), SM_RESULT_SUCCESS);
+    EXPECT_EQ(sessionsInt->MakeCall(id, &contact), SM_RESULT_SUCCESS);
+    EXPECT_THAT(rest.ask("CallServices/CallRequests?name=My+App"), HasSubstr("42")) << "asked the other one";
 }
 
 TEST_F(RestService, TellsTheWholeSerialNumber) {
