@@ -92,7 +92,7 @@ void HID20CallHandler::ExitStateConnected(ptCall) {
 
 void HID20CallHandler::EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) {
     FUNCLOG;
-    if (call->m_lineType != LINE_TYPE_VOIP || !m_manager->IsLastCall(LINE_TYPE_VOIP)) {
+    if (call->m_lineType != LINE_TYPE_VOIP || !m_manager->IsLastCall(LINE_TYPE_VOIP, m_deviceInfo)) {
         DefaultCallHandler::EnterStateIdle(call, lastCall, activeCallEnded);
         return;
     }

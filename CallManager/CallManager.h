@@ -200,8 +200,9 @@ public:
     std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device); ///< null: on any device
     int32_t GetSoftphoneCallId(ISession* session, int32_t localId);
     bool HasCallWithState(eInternalCallState state, ::LineType line);
-    bool IsLastCall(::LineType line); ///< no call of the line is left; asked for one that has ended
-    bool SetActiveCall(ptCall call);  ///< false when there is one
+    /// No call of the line is left, on any device for null. Asked for one that has ended.
+    bool IsLastCall(::LineType line, DeviceInfo* device = nullptr);
+    bool SetActiveCall(ptCall call); ///< false when there is one
     void answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging);
     void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device);
     void MonoOnOff(DeviceInfo* device, bool on);
@@ -219,7 +220,10 @@ public:
     // Records come and go only while `m_callControlMutex` is held, too: its holder may use one without the
     // main lock. What waits for a device's report thread is done so.
 
-    /// Null when the device is in the set already or cannot be used. Let the last share go without a lock.
+    /// False when the device is in the set already or cannot be used. Not under the main lock: a device that
+    /// does not answer takes many seconds, and the calls on others go on.
+    bool signOnToNewDevice(IDevice* device);
+    /// After `signOnToNewDevice`. Let the last share go without a lock.
     DeviceInfo* AddDeviceToSet(const std::shared_ptr<IDevice>& device);
     bool RegisterAndAttachToDevice(IDevice* device);
     bool UnregisterAndDetachDevice(IDevice* device);
@@ -357,6 +361,7 @@ private:
     };
     static const StateActions kStateActions[]; ///< by eInternalCallState
     static const StateActions* actionsOf(eInternalCallState state);
+    static std::shared_ptr<ICallHandler> handlerOf(const ptCall& call); ///< of its device; null without one
     bool Callback_EnterStateIdle(ptCall call);
     bool Callback_EnterStateWaitRinging(ptCall call);
     bool Callback_EnterStateRinging(ptCall call);
@@ -378,10 +383,21 @@ private:
     /// `shareDevice` sees the change.
     void updateShares();
     std::shared_ptr<IDevice> shareOf(IDevice* device); ///< null when it is not in the set
+    void stopRinging(DeviceInfo* device);
 
-    /// CallManagerAudio.cpp: ends them without any event, and answers them in the order in which to tell it.
-    /// `wasRinging`: the ringing thread still waits for a notification.
+    // CallManagerAudio.cpp
+    /// In the order in which their end is told: active, ringing, held, waiting, others.
+    std::vector<ptCall> callsOf(ISession* session);
+    /// Ends them without any event. `wasRinging`: the ringing thread still waits for a notification.
     std::vector<ptCall> takeCallsOf(ISession* session, bool& wasRinging);
+
+    // CallManagerButtons.cpp
+    void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
+    void answerOn(DeviceInfo* device, const ptCall& call); ///< a ringing call; it moves there
+    /// The oldest of all held calls; null, and it stays in the queue, when it is on another device.
+    ptCall TakeOldestHeldCallIfOn(DeviceInfo* device);
+
+    void endHeldCall(DeviceInfo* device); ///< CallManagerDeviceStates.cpp
 
     void showCalls(const ptCall& call, DeviceInfo* device, ShownAs shownAs); ///< CallManagerDisplay.cpp
 
@@ -401,10 +417,13 @@ private:
     void attachWhenEnabled();
     /// Lets every device go, then waits until one has been there for five seconds; false when there is none.
     bool waitForDevices();
+    std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path); ///< a new object; null without one
+    void ringOnNewDevice(const ptCall& call, DeviceInfo* device); ///< it arrived, or became the active one
     // What a device that was plugged in during a call does with it.
-    void ringOnArrivedDevice(const ptCall& call, DeviceInfo* device);
     void talkOnArrivedDevice(const ptCall& call, DeviceInfo* device);
     void holdOnArrivedDevice(const ptCall& call, DeviceInfo* device);
+    void endForgottenCall(DeviceInfo* device);
+    bool isNeededWithout(const ptCall& call, DeviceInfo* device); ///< by other calls
 
     // Members are destroyed in reverse order: the queues go last.
     BlockingQueue<ptCall> m_waitRingingQueue; ///< calls for the ringing thread, oldest first
@@ -420,6 +439,7 @@ private:
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival
+    std::set<std::wstring> m_leftInCall; ///< main lock; paths of devices that were let go during a call
     IDeviceManager* const m_deviceManager;
     ISessionManager* const m_sessionManager;
     bool m_audioEnabled = false;  ///< main lock; `enableAudio` opened the headset's audio outside a call

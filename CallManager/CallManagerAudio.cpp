@@ -85,9 +85,12 @@ CMResult CallManager::setAudioRoute(ISession* session, ICall* call, eAudioRoute 
         }
         known->m_audioRoute = route;
         if (!known->m_device) return CM_RESULT_SUCCESS;
+        const ptCall active = TestAndGetActiveCall();
+        if (active && known->m_state != INTERNAL_CALL_STATE_CONNECTED)
+            return CM_RESULT_SUCCESS; // the headset's audio belongs to the active call
         if (route == ToHeadset) {
-            DeviceMonoOn(known->m_device);
-            const ptCall active = TestAndGetActiveCall();
+            // A ringing call opens the headset when it is answered. After a missed one nobody would close it.
+            if (!isUnanswered(known->m_state)) DeviceMonoOn(known->m_device);
             if (!active || active == known) UpdateDisplayDevice(known);
         } else if (route == ToSpeaker) {
             DeviceMonoOff(known->m_device);
@@ -202,37 +205,41 @@ void CallManager::sessionRemoved(ISession* session) {
     FUNCLOG;
     bool wasRinging = false;
     const std::vector<ptCall> ended = takeCallsOf(session, wasRinging);
-    for (const ptCall& call : ended)
+    for (const ptCall& call : ended) {
         FireCallNotificationOnSessionRemoved(call, CALL_ENDED);
+        ProcessDisplayDevice(call, nullptr, ShownAs::Ended);
+    }
     if (!ended.empty() && IsIdle()) FireCallNotificationOnSessionRemoved(ended.back(), CALL_IDLE);
     if (wasRinging) m_ringingCallCleared.notify_all(); // now the next call may ring
 }
 
-std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging) {
-    const std::lock_guard lock(m_mutex);
-    std::vector<ptCall> ended; // active, ringing, held, waiting and then the others
+std::vector<ptCall> CallManager::callsOf(ISession* session) {
+    std::vector<ptCall> calls;
     const auto collect = [&](const ptCall& call) {
         if (call && isSameSession(call->m_session.get(), session) &&
-            std::ranges::find(ended, call) == ended.end())
-            ended.push_back(call);
+            std::ranges::find(calls, call) == calls.end())
+            calls.push_back(call);
     };
     collect(TestAndGetActiveCall());
-    const ptCall ringing = GetRingingCall();
-    wasRinging = ringing && isSameSession(ringing->m_session.get(), session);
-    if (wasRinging) {
-        collect(ringing);
-        {
-            const std::lock_guard ringingLock(m_ringingMutex);
-            m_ringingCall.reset();
-        }
-        Fire_ExitActions(ringing);
-    }
+    collect(GetRingingCall());
     std::ranges::for_each(m_holdQueue.GetItems(), collect);
     std::ranges::for_each(m_waitRingingQueue.GetItems(), collect);
     for (const auto& [key, call] : m_calls)
         collect(call);
+    return calls;
+}
+
+std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging) {
+    const std::lock_guard lock(m_mutex);
+    const std::vector<ptCall> ended = callsOf(session);
+    wasRinging = std::ranges::find(ended, GetRingingCall()) != ended.end();
+    if (wasRinging) {
+        const std::lock_guard ringingLock(m_ringingMutex);
+        m_ringingCall.reset();
+    }
 
     for (const ptCall& call : ended) {
+        if (isUnanswered(call->m_state)) Fire_ExitActions(call); // stops the ringing
         // The ringing thread may hold the call already, waiting for a device: Idle tells it that it ended.
         call->m_prevState = call->m_state.load();
         call->m_state = INTERNAL_CALL_STATE_IDLE;
@@ -244,10 +251,13 @@ std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging
         const std::lock_guard activeLock(m_activeCallMutex);
         if (m_activeCall == call) m_activeCall.reset();
     }
+    // The unanswered first: with the last one that was answered goes the memory that an earlier call left the
+    // headset open.
+    if (m_hadActiveCall)
+        for (const ptCall& call : ended)
+            if (isUnanswered(call->m_prevState)) releaseEndedCall(call);
     for (const ptCall& call : ended) {
-        const eInternalCallState endedFrom = call->m_prevState;
-        if (endedFrom == INTERNAL_CALL_STATE_CONNECTED || endedFrom == INTERNAL_CALL_STATE_HOLD)
-            releaseEndedCall(call);
+        if (!isUnanswered(call->m_prevState)) releaseEndedCall(call);
         call->m_device = nullptr; // nobody clears it any more when the device goes
     }
     return ended;

@@ -27,7 +27,7 @@ void CallManager::talkPressed(const CMDeviceEvent& event) {
 bool CallManager::HandleMakeCall(DeviceInfo* device) {
     FUNCLOG;
     if (!IsDisplayDevice(device->m_iDevice.get()) || device->m_dialBuffer.empty()) return false;
-    if (TestAndGetActiveCall()) return false;
+    if (TestAndGetActiveCall() || incomingCall()) return false;
     Contact contact;
     contact.setName(device->m_dialBuffer.c_str());
     MakeCallOnDefaultSoftPhone(&contact);
@@ -56,9 +56,9 @@ void CallManager::HandleNormalTalkPressed(ptCall call, DeviceInfo* device) {
     switch (call->m_state) {
     case INTERNAL_CALL_STATE_RINGING:
         UpdateDeviceInfo(call, device);
+        call->m_audioRoute = ToHeadset; // before, or its audio stays closed
         answerCall(call);
         ProcessDisplayDevice(call);
-        call->m_audioRoute = ToHeadset;
         return;
     case INTERNAL_CALL_STATE_CONNECTED:
         if (call->m_device != device || TransferToHeadset(call)) return;
@@ -131,48 +131,44 @@ void CallManager::performFlash(DeviceInfo* device) {
 
     ptCall active = TestAndGetActiveCall();
     if (active && active->m_device != device) active.reset();
-    const bool answer =
-        active && incomingCall(); // a ringing call comes up in exchange for the active one only
-    ptCall target;
-    if (answer) {
-        target = TakeRingingCall();
-    } else {
-        target = PeekHeldCall();
-        if (target && target->m_device != device) target.reset();
-        if (target) m_holdQueue.Remove(target);
-    }
+    // A ringing call comes up in exchange for the active one only.
+    const ptCall ringing = active ? TakeRingingCall() : nullptr;
+    const ptCall held = ringing ? nullptr : TakeOldestHeldCallIfOn(device);
+    const ptCall next = ringing ? ringing : held;
 
-    const auto proceed = [&] {
-        if (!answer) {
-            resumeCall(target);
-            return;
-        }
-        UpdateDeviceInfo(target, device);
-        answerCall(target);
-    };
-    if (active && target && IsOCSession(active->m_session.get()) && IsOCSession(target->m_session.get())) {
-        if (answer) {
+    if (active && next && IsOCSession(active->m_session.get()) && IsOCSession(next->m_session.get())) {
+        if (ringing) {
             holdCall(active);
-            proceed();
-            return;
+            answerOn(device, ringing);
+        } else {
+            followFlash(active, held, device);
         }
-        // These softphones swap the calls themselves when they hear of the flash.
-        FireSMCallStateChangedEvent(FLASH, device->m_path);
-        active->m_fromSoftphone = true;
-        if (HoldActiveCallIfPresent(target)) holdActiveCalls(target);
-        active->m_fromSoftphone = false;
-        target->m_fromSoftphone = true;
-        proceed();
-        target->m_fromSoftphone = false;
         return;
     }
 
     if (active) {
         if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
-        if (!target || HoldActiveCallIfPresent(target)) holdActiveCalls(target);
+        if (!next || HoldActiveCallIfPresent(next)) holdActiveCalls(next);
     }
-    if (target) proceed();
+    if (ringing) answerOn(device, ringing);
+    if (held) resumeCall(held);
     if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, device);
+}
+
+/// For softphones that swap the calls themselves when they hear of the flash.
+void CallManager::followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device) {
+    FireSMCallStateChangedEvent(FLASH, device->m_path);
+    active->m_fromSoftphone = true;
+    if (HoldActiveCallIfPresent(held)) holdActiveCalls(held);
+    active->m_fromSoftphone = false;
+    held->m_fromSoftphone = true;
+    resumeCall(held);
+    held->m_fromSoftphone = false;
+}
+
+void CallManager::answerOn(DeviceInfo* device, const ptCall& call) {
+    UpdateDeviceInfo(call, device);
+    answerCall(call);
 }
 
 // --- Reject ------------------------------------------------------------------------------------------------
@@ -205,6 +201,13 @@ ptCall CallManager::TakeHeldCall(DeviceInfo* device) {
     if (found == held.end()) return nullptr;
     m_holdQueue.Remove(*found);
     return *found;
+}
+
+ptCall CallManager::TakeOldestHeldCallIfOn(DeviceInfo* device) {
+    ptCall held = PeekHeldCall();
+    if (!held || held->m_device != device) return nullptr;
+    m_holdQueue.Remove(held);
+    return held;
 }
 
 void CallManager::AddHeldCall(ptCall call) {

@@ -135,9 +135,13 @@ CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* con
     return runCommand(
         texts, session, call, [&] { return PrintContact(contact) + routeText(route); },
         [&] {
+            // The softphone gives the id of a call in progress to a new one: it never told the old one's end.
+            if (const ptCall known = findCall(session, call); known && !isUnanswered(known->m_state))
+                call_Terminate(known);
             const ptCall created = CreateCall(session, call, contact, route, true);
             if (!created) return CM_RESULT_FAIL;
-            putOnDevice(created, GetADeviceFromDeviceSet());
+            // One that is reported again stays where it is: an earlier call may have left that headset open.
+            putOnDevice(created, created->m_device ? created->m_device : GetADeviceFromDeviceSet());
             processIncomingCall(created);
             return CM_RESULT_SUCCESS;
         });
@@ -275,12 +279,12 @@ void CallManager::processIncomingCall(ptCall call) {
 
 void CallManager::processOutgoingCall(ptCall call) {
     FUNCLOG;
-    if (!call->m_device) putOnDevice(call, GetADeviceFromDeviceSet());
-    const std::shared_ptr<ICallHandler> handler = call->m_device ? call->m_device->m_callHandler : nullptr;
-    if (handler) handler->processOutgoingCallHook(call);
-
     const eInternalCallState state = call->m_state;
-    if (state != INTERNAL_CALL_STATE_IDLE && state != INTERNAL_CALL_STATE_RINGING) return;
+    const bool begins = state == INTERNAL_CALL_STATE_IDLE || state == INTERNAL_CALL_STATE_RINGING;
+    if (begins && !call->m_device) putOnDevice(call, GetADeviceFromDeviceSet());
+    const std::shared_ptr<ICallHandler> handler = handlerOf(call);
+    if (handler) handler->processOutgoingCallHook(call);
+    if (!begins) return;
 
     const ptCall activeCall = TestAndGetActiveCall();
     bool holdOthers =
@@ -399,7 +403,8 @@ bool CallManager::holdCall(ptCall call) {
         held = Fire_EnterActions(call);
     }
     if (!held) {
-        origin.restore();
+        const auto handler = handlerOf(call);
+        if (origin.restore() && handler) handler->EnterStateConnected(call); // its line is closed
         return false;
     }
     for (const ptCall& partner : call->GetConferenceCalls())
@@ -414,7 +419,8 @@ bool CallManager::resumeCall(ptCall call) {
 
     const TransitionOrigin origin(*call);
     if (!Fire_ExitActions(call)) {
-        origin.restore();
+        const auto handler = handlerOf(call);
+        if (origin.restore() && handler) handler->EnterStateHold(call); // its line is open
         keepInHoldQueue(call);
         return false;
     }

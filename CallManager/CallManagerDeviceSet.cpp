@@ -46,17 +46,24 @@ std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* devi
 
 // --- Joining and leaving the set ---------------------------------------------------------------------------
 
+bool CallManager::signOnToNewDevice(IDevice* device) {
+    FUNCLOG;
+    const bool known = GetDeviceFromPath(pathOf(device)) != nullptr;
+    if (known) LOG_ERROR("Device " + GetProductName(device) + "already exists!!...");
+    if (!known && RegisterAndAttachToDevice(device)) return true;
+    LOG_INFO("Failed to Add Device!!...");
+    return false;
+}
+
 DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     const std::wstring path = pathOf(device.get());
     const std::string name = GetProductName(device.get());
-    const bool known = GetDeviceFromPath(path) != nullptr;
-    if (known) LOG_ERROR("Device " + name + "already exists!!...");
-    if (known || !RegisterAndAttachToDevice(device.get())) {
-        LOG_INFO("Failed to Add Device!!...");
-        return nullptr;
-    }
+    // Only here, for its events need the record.
+    if (device->isAttached()) listenerOf(device.get())->registerCallback(this);
+    InitDisplayDevice(device.get());
+    LOG_INFO("Attached to device..." + name);
 
     auto record = std::make_unique<DeviceInfo>();
     record->m_iDevice = device;
@@ -107,15 +114,11 @@ bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
             LOG_ERROR("Unable to register with device");
             return false;
         }
-        IDeviceListener* const listener = listenerOf(device);
-        if (!listener) {
+        if (!listenerOf(device)) {
             LOG_ERROR("Unable to get DeviceListener");
             return false;
         }
-        listener->registerCallback(this);
     }
-    InitDisplayDevice(device);
-    LOG_INFO("Attached to device..." + GetProductName(device));
     return true;
 }
 
@@ -150,13 +153,21 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
     // Not under the main lock: this waits until the device's report thread has returned from its listeners,
     // and ours are not the only ones.
     FireSMCallStateChangedEvent(DEVICE_REMOVED, device->m_path);
+    {
+        const std::lock_guard lock(m_mutex);
+        stopRinging(device); // it may stay plugged in, and then nobody else would
+        device->m_callHandler->Exit();
+    }
     const bool unregistered = UnregisterAndDetachDevice(device->m_iDevice.get());
 
     std::unique_ptr<DeviceInfo> removed;
     {
         const std::lock_guard lock(m_mutex);
+        stopRinging(device); // a call may have come meanwhile
         for (const auto& [key, call] : m_calls) {
             if (call->m_device != device) continue;
+            if (call->m_lineType == LINE_TYPE_VOIP && (!isUnanswered(call->m_state) || m_hadActiveCall))
+                m_leftInCall.insert(device->m_path);
             call->m_device = nullptr;
             call->m_devicePath.clear();
         }
@@ -170,6 +181,12 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
         extension->unregisterCallback(this); // others may keep the device
     removed->m_callHandler.reset();          // it uses the device to its end
     return unregistered;
+}
+
+void CallManager::stopRinging(DeviceInfo* device) {
+    const std::lock_guard lock(m_mutex);
+    if (!std::exchange(device->m_toldToRing, false)) return;
+    if (IDeviceListener* const listener = device->listener()) listener->ring(false);
 }
 
 bool CallManager::RemoveDeviceFromSet(const std::wstring& path) {
@@ -195,6 +212,7 @@ bool CallManager::StepUpDevice(DeviceInfo* device) {
         extension->registerCallback(this);
         extension->getAllConnectedDevices();
     }
+    if (const ptCall ringing = GetRingingCall()) ringOnNewDevice(ringing, device);
     return true;
 }
 
@@ -219,10 +237,12 @@ bool CallManager::AttachToAllConnectedDevices() {
     const std::vector<std::shared_ptr<IDevice>> devices = GetAllConnectedDevices();
     if (devices.empty()) return false;
     DetachFromAllConnectedDevices();
-    const std::lock_guard lock(m_mutex);
     bool anyAdded = false;
-    for (const auto& device : devices)
-        if (AddDeviceToSet(device)) anyAdded = true;
+    for (const auto& device : devices) {
+        if (!signOnToNewDevice(device.get())) continue;
+        AddDeviceToSet(device);
+        anyAdded = true;
+    }
     return anyAdded;
 }
 
@@ -232,8 +252,7 @@ bool CallManager::AttachToAnyDevice() {
     std::wstring path;
     {
         const std::lock_guard lock(m_mutex);
-        if (!m_deviceSet.empty()) StepUpDevice(m_deviceSet.front().get());
-        if (m_activeDevice) path = m_activeDevice->m_path;
+        if (const DeviceInfo* const active = GetADeviceFromDeviceSet()) path = active->m_path;
     }
     if (!path.empty()) tellDeviceState(DEVICE_STATE_ACTIVE, path);
     return true;

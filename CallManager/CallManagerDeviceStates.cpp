@@ -105,13 +105,17 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
 /// Docking ends the call on the headset.
 void CallManager::ProcessDocked(DeviceInfo* device) {
     FUNCLOG;
-    if (const ptCall active = TestAndGetActiveCall()) {
-        if (active->m_device != device || active->m_audioRoute != ToHeadset) return;
+    const ptCall active = TestAndGetActiveCall();
+    if (!active) {
+        endHeldCall(device);
+    } else if (active->m_device == device && active->m_audioRoute == ToHeadset) {
         active->m_actionSource = ACTION_SOURCE_DOCKED;
         tearDown(active);
-        return;
     }
+}
 
+/// The oldest, when it is on the docked device.
+void CallManager::endHeldCall(DeviceInfo* device) {
     const ptCall held = TakeHeldCall();
     if (!held) return;
     if (held->m_device != device || IsOCSession(held->m_session.get())) {
@@ -138,8 +142,7 @@ void CallManager::ProcessUndocked(DeviceInfo* device) {
         return;
     }
     if (active) holdCall(active);
-    UpdateDeviceInfo(ringing, device);
-    answerCall(ringing);
+    answerOn(device, ringing);
 }
 
 /// The computer cleared the headset's mute, but the call is still muted.
@@ -188,10 +191,8 @@ void CallManager::performQDConnectDisconnect(bool connected, DeviceInfo* device)
             FireSMCallStateChangedEvent(FLASH, device->m_path);
             return;
         }
-        if (const ptCall held = PeekHeldCall(); held && held->m_device == device) {
-            m_holdQueue.Remove(held);
-            resumeCall(held);
-        }
+        // The headset may come back without having been missed, and then a call goes on already.
+        if (!TestAndGetActiveCall()) resumeCall(TakeOldestHeldCallIfOn(device));
     } else if (const ptCall active = TestAndGetActiveCall(); active && active->m_device == device) {
         if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
         holdActiveCalls(nullptr);

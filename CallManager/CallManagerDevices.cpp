@@ -6,6 +6,7 @@
 #include "CallManager/ICallManagerCallback.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/Sessions/SoftphoneTable.h"
+#include "CallManager/UserPreference.h"
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceListener.h"
 #include "DeviceManager/Interfaces/IDeviceManager.h"
@@ -53,11 +54,11 @@ void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
         return;
     }
 
-    const bool callControl = !isHeadset(device);
+    const bool joins = !isHeadset(device) && signOnToNewDevice(device);
     {
         const std::lock_guard lock(m_mutex);
         const bool first = m_deviceSet.empty();
-        DeviceInfo* const record = callControl ? AddDeviceToSet(arrived) : nullptr;
+        DeviceInfo* const record = joins ? AddDeviceToSet(arrived) : nullptr;
         if (GetDevice()) {
             LOG_INFO("Device already attached returning..");
             return;
@@ -177,31 +178,24 @@ CMResult CallManager::setCallControl(bool enable) {
 CMResult CallManager::setActiveDevice(const wchar_t* path) {
     FUNCLOG;
     const std::wstring newPath = path ? path : L"";
-    std::shared_ptr<IDevice> found;
+    std::shared_ptr<IDevice> device; // released after the locks
     const std::lock_guard control(m_callControlMutex);
     LOG_INFO("Setting active device. path" + Converter::ConvertToString(newPath));
     if (!m_callControlEnabled) {
         LOG_INFO("Call control is disabled, ignore command to change active device.");
         return CM_RESULT_FAIL;
     }
-    IDevice* device = nullptr;
-    if (!m_deviceManager || m_deviceManager->getDevice(path, &device) != DM_RESULT_SUCCESS || !device) {
-        LOG_ERROR("Could not get new active device");
-        return CM_RESULT_FAIL;
-    }
-    found = owned(device);
-    if (isHeadset(device)) {
-        LOG_ERROR("Device is BT headset, skipping active device detach");
-        return CM_RESULT_FAIL;
-    }
+    device = findCallControlDevice(path);
+    if (!device) return CM_RESULT_FAIL;
+    const bool joins = !GetDeviceFromPath(newPath) && signOnToNewDevice(device.get());
 
     std::unique_lock lock(m_mutex);
     DeviceInfo* const old = m_activeDevice;
+    if (old && old->m_path == newPath && old->m_iDevice->isAttached()) {
+        LOG_INFO("Device is already active");
+        return CM_RESULT_SUCCESS;
+    }
     if (old) {
-        if (old->m_path == newPath && old->m_iDevice->isAttached()) {
-            LOG_INFO("Device is already active");
-            return CM_RESULT_SUCCESS;
-        }
         LOG_INFO("Detach from current device");
         IDeviceListener* const listener = old->listener();
         if (listener && !IsMultiDeviceAllowed(old->m_path.c_str())) {
@@ -215,8 +209,7 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     }
 
     // Under the same lock, or a call that comes just now would make the old device the active one again.
-    DeviceInfo* record = GetDeviceFromPath(newPath);
-    if (!record) record = AddDeviceToSet(found);
+    DeviceInfo* const record = joins ? AddDeviceToSet(device) : GetDeviceFromPath(newPath);
     if (!record) {
         LOG_INFO("Unable to find device with specified device path");
         return CM_RESULT_FAIL;
@@ -229,6 +222,18 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     lock.unlock();
     tellDeviceState(DEVICE_STATE_ACTIVE, newPath, true);
     return TransferCallsUsingOldDeviceToNewDevice(old, newPath) ? CM_RESULT_SUCCESS : CM_RESULT_FAIL;
+}
+
+std::shared_ptr<IDevice> CallManager::findCallControlDevice(const wchar_t* path) {
+    IDevice* device = nullptr;
+    if (!m_deviceManager || m_deviceManager->getDevice(path, &device) != DM_RESULT_SUCCESS || !device) {
+        LOG_ERROR("Could not get new active device");
+        return nullptr;
+    }
+    std::shared_ptr<IDevice> found = owned(device);
+    if (!isHeadset(device)) return found;
+    LOG_ERROR("Device is BT headset, skipping active device detach");
+    return nullptr;
 }
 
 // --- Calls change their device -----------------------------------------------------------------------------
@@ -249,6 +254,7 @@ bool CallManager::TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, 
 bool CallManager::TransferCallToDevice(ptCall call, DeviceInfo* device) {
     FUNCLOG;
     if (!device || !FireDeviceChangedEvent(call, device)) return false;
+    if (call->m_state == INTERNAL_CALL_STATE_IDLE) return false; // ended inside that event
     SetUpDeviceForCall(call, device, false);
     return true;
 }
@@ -265,30 +271,34 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
     FUNCLOG;
     if (!device || !device->m_iDevice) return;
     const std::lock_guard lock(m_mutex);
-    if (IsDisplayDevice(device->m_iDevice.get())) {
+    const bool isDisplay = IsDisplayDevice(device->m_iDevice.get());
+    if (isDisplay) {
         ProcessDisplayDevice(call, device, ShownAs::Ended);
-        return;
-    }
-    if (device->m_isMarivo) {
+    } else if (device->m_isMarivo) {
         if (device->m_callHandler) device->m_callHandler->TransferCallFromDevice(call);
         return;
     }
+    if (isNeededWithout(call, device)) return;
 
-    int callsHere = 0;
-    bool callKnown = false;
-    for (const auto& [key, other] : m_calls) {
-        if (other->m_device == device) ++callsHere;
-        if (other == call) callKnown = true;
-    }
-    if (callsHere > 1 || (callsHere == 1 && !callKnown)) return;
-
-    if (IDeviceListener* const listener = device->listener()) {
-        listener->inCall(false);
-        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
+    IDeviceListener* const listener = device->listener();
+    if (listener) listener->inCall(false);
+    if (listener && device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
+    if (isDisplay) return; // its audio follows the calls that it shows
+    if (listener) {
         LOG_INFO("Sending Mute OFF to device");
         listener->setMute(false);
     }
     if (!device->m_isHid2) DeviceMonoOff(device);
+}
+
+/// A call that is just being answered elsewhere takes the device from a single other one.
+bool CallManager::isNeededWithout(const ptCall& call, DeviceInfo* device) {
+    const bool isAnswered = call->m_state == INTERNAL_CALL_STATE_RINGING && GetRingingCall() != call;
+    const auto others = std::ranges::count_if(m_calls, [&](const auto& entry) {
+        const ptCall& other = entry.second;
+        return other != call && other->m_device == device && !isUnanswered(other->m_state);
+    });
+    return others > (isAnswered && call->m_device != device ? 1 : 0);
 }
 
 void CallManager::DeviceArrived(const std::wstring& path) {
@@ -300,20 +310,32 @@ void CallManager::DeviceArrived(const std::wstring& path) {
     if (!device) return;
     FireSMCallStateChangedEvent(DEVICE_ADDED, path);
 
-    if (const ptCall ringing = GetRingingCall())
-        ringOnArrivedDevice(ringing, device);
-    else if (const ptCall active = TestAndGetActiveCall())
-        talkOnArrivedDevice(active, device);
-    else if (const ptCall held = device->m_isHid2 ? PeekHeldCall() : nullptr)
+    const ptCall ringing = GetRingingCall();
+    if (ringing) ringOnNewDevice(ringing, device);
+    if (const ptCall active = TestAndGetActiveCall()) {
+        if (!ringing || !active->m_device) talkOnArrivedDevice(active, device);
+    } else if (const ptCall held = device->m_isHid2 && !ringing ? PeekHeldCall() : nullptr) {
         holdOnArrivedDevice(held, device);
+    }
+    if (m_leftInCall.erase(path) > 0) endForgottenCall(device);
 }
 
-void CallManager::ringOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
-    IDeviceListener* const listener = device->listener();
-    if (listener && call->m_lineType == LINE_TYPE_VOIP) {
-        listener->ring(true);
-        device->m_toldToRing = true;
+/// The device was let go during a call, which may have ended meanwhile.
+void CallManager::endForgottenCall(DeviceInfo* device) {
+    for (const auto& [key, call] : m_calls)
+        if (call->m_device == device && !isUnanswered(call->m_state)) return;
+    if (IDeviceListener* const listener = device->listener()) {
+        listener->inCall(false);
+        if (device->m_isHid2) listener->hold(LINE_TYPE_VOIP, false);
+        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
     }
+    if (!m_userPreference || !m_userPreference->getKeepLinkUp()) DeviceMonoOff(device);
+}
+
+void CallManager::ringOnNewDevice(const ptCall& call, DeviceInfo* device) {
+    IDeviceListener* const listener = device->listener();
+    if (listener && call->m_lineType == LINE_TYPE_VOIP && !std::exchange(device->m_toldToRing, true))
+        listener->ring(true);
     if (!call->m_device) putOnDevice(call, device);
     ProcessDisplayDevice(call, device);
 }
@@ -323,7 +345,8 @@ void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
     if (isAtHome && !IsSessionPluginSame(call->m_session.get(), PluginName::CiscoJabber)) return;
 
     UpdateDeviceInfo(call, device);
-    IDeviceListener* const listener = call->m_device ? call->m_device->listener() : nullptr;
+    if (call->m_device != device) return; // refused
+    IDeviceListener* const listener = device->listener();
     if (listener && call->m_lineType == LINE_TYPE_VOIP) {
         listener->inCall(true);
         if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
@@ -336,8 +359,8 @@ void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
 
 void CallManager::holdOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
     UpdateDeviceInfo(call, device);
-    IDeviceListener* const listener = call->m_device ? call->m_device->listener() : nullptr;
-    if (listener) listener->inCall(true);
+    if (call->m_device != device) return; // refused
+    if (IDeviceListener* const listener = device->listener()) listener->inCall(true);
     if (device->m_callHandler) device->m_callHandler->EnterStateHold(call);
 }
 

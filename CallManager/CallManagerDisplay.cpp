@@ -8,6 +8,7 @@
 #include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Interfaces/IDeviceListener.h"
 #include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Platform/Machine.h"
 #include "Utility/SystemInfo.h"
 
 #include <ctime>
@@ -55,9 +56,7 @@ bool isActive(ISessionManager* sessionManager, int32_t pluginId) {
 }
 
 DM_DateTime localTimeNow() {
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
+    const std::tm local = Platform::localTime(std::time(nullptr));
     DM_DateTime time;
     time.year = static_cast<uint16_t>(local.tm_year + 1900);
     time.month = static_cast<uint8_t>(local.tm_mon + 1);

@@ -135,9 +135,9 @@ bool CallManager::HasCallWithState(eInternalCallState state, ::LineType line) {
     });
 }
 
-bool CallManager::IsLastCall(::LineType line) {
+bool CallManager::IsLastCall(::LineType line, DeviceInfo* device) {
     FUNCLOG;
-    return GetCallsFromSource(line, nullptr).empty();
+    return GetCallsFromSource(line, device).empty();
 }
 
 // Operations on several calls
@@ -171,13 +171,13 @@ void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) 
     }
     for (const ptCall& call : calls)
         if (call->m_state == INTERNAL_CALL_STATE_HOLD) resumeCall(call);
-    for (const ptCall& call : calls) {
-        if (call->m_state != INTERNAL_CALL_STATE_RINGING) continue;
-        UpdateDeviceInfo(call, device);
-        answerCall(call);
-    }
-    for (const ptCall& call : calls) {
-        if (call->m_state != INTERNAL_CALL_STATE_WAIT_RINGING) continue;
+    std::vector<ptCall> waiting; // before a refused call joins them
+    std::ranges::copy_if(calls, std::back_inserter(waiting), [](const ptCall& call) {
+        return call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING;
+    });
+    for (const ptCall& call : calls)
+        if (call->m_state == INTERNAL_CALL_STATE_RINGING) answerOn(device, call);
+    for (const ptCall& call : waiting) {
         UpdateDeviceInfo(call, device);
         answerWaitRinging(call, true, false);
     }

@@ -32,8 +32,9 @@ namespace {
 
 constexpr auto kBeforeRinging = 50ms;
 
-std::shared_ptr<ICallHandler> handlerOf(const ptCall& call) {
-    return call->m_device ? call->m_device->m_callHandler : nullptr;
+/// A softphone may end a call inside the event that tells or asks it something.
+bool hasEnded(const ptCall& call) {
+    return call->m_state == INTERNAL_CALL_STATE_IDLE;
 }
 
 /// Null without a call, a device or its listener.
@@ -42,6 +43,10 @@ IDeviceListener* listenerOf(const ptCall& call) {
 }
 
 } // namespace
+
+std::shared_ptr<ICallHandler> CallManager::handlerOf(const ptCall& call) {
+    return call->m_device ? call->m_device->m_callHandler : nullptr;
+}
 
 const CallManager::StateActions* CallManager::actionsOf(eInternalCallState state) {
     const auto index = static_cast<size_t>(state);
@@ -80,7 +85,6 @@ void CallManager::tellHandlers(const ptCall& call, void (ICallHandler::*operatio
 bool CallManager::Callback_EnterStateWaitRinging(ptCall call) {
     FUNCLOG;
     if (!call) return false;
-    m_waitRingingQueue.Remove(call); // it may wait already, when the softphone reports it again
     m_waitRingingQueue.Enqueue(call);
     const ptCall ringing = GetRingingCall();
     if (!ringing)
@@ -93,6 +97,7 @@ bool CallManager::Callback_EnterStateWaitRinging(ptCall call) {
 
 bool CallManager::Callback_ExitStateWaitRinging(ptCall call) {
     FUNCLOG;
+    m_waitRingingQueue.Remove(call); // it is there once more when the softphone reported it again
     tellHandlers(call, &ICallHandler::ExitStateWaitRinging);
     return true;
 }
@@ -158,7 +163,7 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
     const bool report = std::exchange(call->m_reportAnswer, true) && call->m_callId && call->m_session;
     if (call->m_incoming && call->m_prevState == INTERNAL_CALL_STATE_RINGING)
         call->m_answeredInSoftphone = !report;
-    if (report && !FireCallStateChangedEvent(call, ACCEPT_CALL)) return false;
+    if ((report && !FireCallStateChangedEvent(call, ACCEPT_CALL)) || hasEnded(call)) return false;
 
     bool muted = false;
     {
@@ -198,7 +203,7 @@ bool CallManager::Callback_EnterStateHold(ptCall call) {
     if (!call) return false;
     if (!call->m_device) UpdateDeviceInfo(call, GetADeviceFromDeviceSet());
     const bool ask = !call->m_fromSoftphone && call->m_session;
-    if (ask && !FireCallStateChangedEvent(call, HOLD_CALL)) return false;
+    if ((ask && !FireCallStateChangedEvent(call, HOLD_CALL)) || hasEnded(call)) return false;
 
     m_holdQueue.Enqueue(call);
     {
@@ -213,7 +218,8 @@ bool CallManager::Callback_EnterStateHold(ptCall call) {
 bool CallManager::Callback_ExitStateHold(ptCall call) {
     FUNCLOG;
     if (const auto handler = handlerOf(call)) handler->ExitStateHold(call);
-    if (!call->m_fromSoftphone && call->m_session) return FireCallStateChangedEvent(call, RESUME_CALL);
+    if (!call->m_fromSoftphone && call->m_session)
+        return FireCallStateChangedEvent(call, RESUME_CALL) && !hasEnded(call);
     FireCallStateChangedEvent(call, RESUME_CALL, true);
     return true;
 }
@@ -250,29 +256,36 @@ bool CallManager::Callback_EnterStateIdle(ptCall call) {
 bool CallManager::releaseEndedCall(const ptCall& call) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    if (LastActiveOrHeldCall())
+    const bool lastCall = IsIdle();
+    // The others may all be on another headset.
+    const bool lastOnDevice = call->m_device && std::ranges::none_of(m_calls, [&](const auto& entry) {
+                                  return entry.second->m_device == call->m_device;
+                              });
+    if (lastOnDevice || LastActiveOrHeldCall())
         if (IDeviceListener* const listener = listenerOf(call)) listener->inCall(false);
 
-    const bool lastCall = IsIdle();
     const eInternalCallState endedFrom = call->m_prevState;
-    if (lastCall) {
-        const bool closeLink = !m_userPreference || !m_userPreference->getKeepLinkUp();
-        if (closeLink && call->m_device && call->m_device->m_iDevice) {
-            const bool linkIsOpen = !isUnanswered(endedFrom) || m_hadActiveCall;
-            if (m_audioEnabled)
-                m_audioEnabled = false; // a session wants the audio open
-            else if (call->m_lineType == LINE_TYPE_VOIP && linkIsOpen)
-                DeviceMonoOff(call->m_device);
-        }
-        m_hadActiveCall = false;
-    } else if (endedFrom == INTERNAL_CALL_STATE_CONNECTED || endedFrom == INTERNAL_CALL_STATE_HOLD) {
-        m_hadActiveCall = true;
+    const bool closeLink = !m_userPreference || !m_userPreference->getKeepLinkUp();
+    if (lastOnDevice && closeLink && call->m_device->m_iDevice) {
+        const bool linkIsOpen = !isUnanswered(endedFrom) || m_hadActiveCall;
+        if (m_audioEnabled)
+            m_audioEnabled = false; // a session wants the audio open
+        else if (call->m_lineType == LINE_TYPE_VOIP && linkIsOpen)
+            DeviceMonoOff(call->m_device);
     }
+    if (lastCall)
+        m_hadActiveCall = false;
+    else if (endedFrom == INTERNAL_CALL_STATE_CONNECTED || endedFrom == INTERNAL_CALL_STATE_HOLD)
+        m_hadActiveCall = true;
 
     if (const auto handler = handlerOf(call)) handler->EnterStateIdle(call, lastCall, m_hadActiveCall);
     for (const ptCall& partner : call->GetConferenceCalls()) {
         partner->RemoveConferenceCall(call);
         call->RemoveConferenceCall(partner);
+        // The base that joined them may be gone.
+        CallID& id = *partner->m_callId;
+        if (id.getConferenceID() == kOwnConference && partner->GetConferenceCalls().empty())
+            id.setInConference(false);
     }
     return lastCall;
 }
@@ -302,10 +315,10 @@ bool CallManager::answerCall(ptCall call) {
             return true;
         }
     }
-    origin.restore();
-    if (origin.state() == INTERNAL_CALL_STATE_RINGING && GetRingingCall() != call) {
-        // Whoever took it from the ringing thread could not answer it: let it ring again.
+    if (origin.restore() && origin.state() == INTERNAL_CALL_STATE_RINGING) {
+        // Refused, and the headset is silent already.
         call->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
+        notifyWaitRinging(call);
         Fire_EnterActions(call);
     }
     return false;
@@ -316,6 +329,7 @@ bool CallManager::processWaitRinging(ptCall call) {
     const eInternalCallState oldState = call->m_state;
     if (!call->m_device) UpdateDeviceInfo(call, GetADeviceFromDeviceSet());
     if (const auto handler = handlerOf(call)) handler->processWaitRingingHook(call);
+    if (hasEnded(call)) return true;
     if (!Fire_ExitActions(call)) return false;
     call->m_state = INTERNAL_CALL_STATE_RINGING;
     FireCallStateChangedEvent(call, CALL_RINGING);

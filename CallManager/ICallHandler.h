@@ -45,6 +45,7 @@ public:
     virtual void TransferCallToDevice(ptCall call) = 0;
     virtual void TransferCallFromDevice(ptCall call) = 0;
     virtual bool IsTransferrable(ptCall call) = 0; ///< false keeps the call on this device
+    virtual void Exit() = 0; ///< the device is about to be let go: the last chance to send it something
     virtual ~ICallHandler() = default;
 };
 

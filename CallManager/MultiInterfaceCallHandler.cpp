@@ -286,7 +286,7 @@ void MultiInterfaceCallHandler::BreakConference(const ptCall& call, bool holdMem
     for (const ptCall& member : call->GetConferenceCalls()) {
         member->RemoveConferenceCall(call);
         call->RemoveConferenceCall(member);
-        member->m_callId->setInConference(false);
+        member->m_callId->setInConference(!member->GetConferenceCalls().empty());
         member->m_callId->setConferenceID(conferenceId);
         if (holdMembers) m_manager->holdCall(member);
     }

@@ -56,6 +56,7 @@ public:
     void TransferCallToDevice(ptCall call) override;
     void TransferCallFromDevice(ptCall call) override;
     bool IsTransferrable(ptCall call) override;
+    void Exit() override;
 
     // ICallEvents: requests to the handler's own calls
     bool OnCallStateChanged(const CallStateEventArgs& args) override;

@@ -139,13 +139,17 @@ void MultiInterfaceCallHandler::pullHeldCall(const ptCall& call) {
 bool MultiInterfaceCallHandler::processBaseButtonHoldIncoming(::LineType line, const ptCall& current,
                                                               bool deskPhone) {
     FUNCLOG;
-    const auto holdOther = [&] {
+    const auto holdOther = [&] { // in a conference, `current` has left its partner behind
         const ptCall active = m_manager->TestAndGetActiveCall();
         if (current && active != current && isHere(active)) m_manager->holdCall(active);
     };
-    if (ringingCall(line)) return answerRingingCall();
+    if (ringingCall(line)) {
+        holdOther();
+        return answerRingingCall();
+    }
     if (const ptCall waiting = waitingCall(line)) {
         if (!updateDeviceInfoIfNecessary(waiting)) return false;
+        holdOther();
         m_manager->answerWaitRinging(waiting, true, false);
         return true;
     }
@@ -235,14 +239,19 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
 }
 
 void MultiInterfaceCallHandler::pstnLinkDown() {
-    if (!currentId(LINE_TYPE_PSTN)) return;
-    tellDeskPhoneState(CALL_ENDED);
-    if (m_manager->IsIdle()) tellDeskPhoneState(CALL_IDLE);
     // Another one may ring on this line already: that one goes on.
+    const ptCall current = currentCall(LINE_TYPE_PSTN);
+    if (!current || !isUnanswered(current->m_state)) {
+        tellDeskPhoneState(CALL_ENDED);
+        if (m_manager->IsIdle()) tellDeskPhoneState(CALL_IDLE);
+    }
     for (const ptCall& call : m_manager->GetCallsFromSource(LINE_TYPE_PSTN, m_deviceInfo)) {
         if (call->m_state != INTERNAL_CALL_STATE_CONNECTED) continue;
+        // A partner goes on, too. A line that was only opened for the conference closes.
+        if (std::ranges::none_of(call->GetConferenceCalls(),
+                                 [this](const ptCall& partner) { return IsDummyVOIP(partner); }))
+            BreakConference(call, false, kOwnConference);
         m_manager->tearDown(call);
-        return;
     }
 }
 

@@ -172,7 +172,7 @@ bool MultiInterfaceCallHandler::mixGreeting(bool on) {
 
 void MultiInterfaceCallHandler::playGreeting() {
     const std::wstring file = greetingFile();
-    if (file.empty()) return;
+    if (file.empty() || !m_greetingMixed) return; // the call may have ended meanwhile
     m_currentPlay = nullptr;
     IDevice& device = *m_deviceInfo->m_iDevice;
     m_audioPlayer.Play(file, device.getVendorID(), device.getProductID(), 1);
@@ -190,6 +190,13 @@ bool MultiInterfaceCallHandler::OnPlayCompleted(const CMAudioPlayerManagerEventA
     m_currentPlay = nullptr;
     LOG_DEBUG("Playing Audio " + args.fileName + "Completed with status" + std::to_string(args.status));
     return true;
+}
+
+void MultiInterfaceCallHandler::Exit() {
+    for (const ptCall& call : m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo))
+        ExitStateWaitRinging(call);
+    m_audioPlayer.ForceStop(m_currentPlay); // its event would come too late
+    if (m_greetingMixed.exchange(false)) mixGreeting(false);
 }
 
 /// A greeting that plays ends with its own event; one that never began is undone here.

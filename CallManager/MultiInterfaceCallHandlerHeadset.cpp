@@ -54,7 +54,7 @@ bool MultiInterfaceCallHandler::PreProcessTalkPressed() {
 ::LineType MultiInterfaceCallHandler::defaultLine() const {
     ::LineType line = LINE_TYPE_VOIP;
     if (const IDeviceListener* const listener = getDeviceListener()) listener->getDefaultLine(line);
-    return line;
+    return line >= LINE_TYPE_PSTN && line <= LINE_TYPE_MOBILE ? line : LINE_TYPE_VOIP;
 }
 
 /// A press while nothing goes on here begins a call on the default line.
@@ -178,7 +178,8 @@ void MultiInterfaceCallHandler::ATDStateChanged(const DeviceListenerEventArgs& a
     if (!isOwnEvent(args)) return;
     switch (args.atdStateChange) {
     case ATD_STATE_CHANGE_MOBILE_CALL_ENDED:
-        TerminateMobileCall();
+        while (currentId(LINE_TYPE_MOBILE)) // the phone is idle: a second call is over, too
+            TerminateMobileCall();
         return;
     case ATD_STATE_CHANGE_MOBILE_INCOMING:
         m_manager->incomingCall(m_session.get(), addDeviceCall(LINE_TYPE_MOBILE), LINE_TYPE_MOBILE,

@@ -62,7 +62,8 @@ void MultiInterfaceCallHandler::ExitStateWaitRinging(ptCall call) {
     IDeviceListener* const listener = getDeviceListener();
     if (call->m_lineType != LINE_TYPE_VOIP || !listener) return;
     LOG_INFO("Multi Interface Call handler ExitStateWaitRinging calling Ring FALSE");
-    if (std::exchange(call->m_deviceRinging, false)) listener->ring(false);
+    // The base may ring for another call by now.
+    if (std::exchange(call->m_deviceRinging, false) && !m_deviceInfo->m_toldToRing) listener->ring(false);
 }
 
 void MultiInterfaceCallHandler::processWaitRingingHook(ptCall call) {
@@ -87,6 +88,7 @@ void MultiInterfaceCallHandler::EnterStateConnected(ptCall call) {
 void MultiInterfaceCallHandler::EnterStateHold(ptCall call) {
     FUNCLOG;
     if (!isHere(call)) return;
+    if (call == m_greetedCall.lock()) endGreeting(call); // the user speaks on another line
     if (call->m_callId->getInConference() && call->m_callId->getConferenceID() == kOwnConference) {
         BreakConference(call, false, kOwnConference);
         HoldLineType(call->m_lineType, true);
@@ -123,7 +125,7 @@ void MultiInterfaceCallHandler::EnterStateIdle(ptCall call, bool, bool activeCal
 
 void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnded) {
     const ::LineType line = call->m_lineType;
-    if (!m_manager->IsLastCall(line)) {
+    if (!m_manager->IsLastCall(line, m_deviceInfo)) {
         if (heldCall(line) && isLineFree(line)) HoldLineType(line, true);
         return;
     }

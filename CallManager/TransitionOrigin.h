@@ -14,9 +14,12 @@ public:
     }
 
     eInternalCallState state() const { return m_state; }
-    void restore() const {
+    /// False when the call is over: the softphone ended it when it was asked.
+    bool restore() const {
+        if (m_call.m_state == INTERNAL_CALL_STATE_IDLE) return false;
         m_call.m_inserted = m_inserted;
         m_call.m_state = m_state;
+        return true;
     }
 
 private:

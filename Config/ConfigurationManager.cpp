@@ -65,14 +65,16 @@ std::optional<JsonDeSerializer> GetRawConfigurationFromFile(const fs::path& path
     return document;
 }
 
-/// A slip of the pen in a file must not cost its writer all the rest.
+/// Neither a slip of the pen in a file nor another owner may cost its writer all the rest.
 void keepUnreadableFile(const fs::path& path) {
-    std::ifstream file(path);
-    if (!file || JsonDeSerializer(file).isSound()) return;
-    const fs::path copy = path.string() + ".broken";
-    LOG_WARN("The configuration file has an error and is replaced. It is kept as " + copy.string());
     std::error_code failed;
+    std::ifstream file(path);
+    if (!fs::exists(path, failed) || (file && JsonDeSerializer(file).isSound())) return;
+    const fs::path copy = path.string() + ".broken";
     fs::copy_file(path, copy, fs::copy_options::overwrite_existing, failed);
+    if (failed) fs::rename(path, copy, failed);
+    if (!failed)
+        LOG_WARN("The configuration file cannot be read and is replaced. It is kept as " + copy.string());
 }
 
 bool SaveRawConfigurationToFile(const JsonSerializer& document, const fs::path& path,
@@ -189,6 +191,7 @@ bool ConfigurationManager::PersistUserConfiguration() {
     JsonSerializer document;
     CreateRawCommonConfig(configuration, document);
     CreateRawUserConfig(configuration, document);
+    GetUserCfgPath(); // makes the folder again if it has been removed
     return SaveRawConfigurationToFile(document, m_userFile, kPrivateFile);
 }
 

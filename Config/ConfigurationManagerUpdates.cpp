@@ -80,12 +80,16 @@ bool ConfigurationManager::SetUserPreferences(const std::vector<AnyUserPref>& re
 
 bool ConfigurationManager::applyChangedPreferences() {
     OnConfigChanged();
-    const UserPreferenceConfig preferences = GetUserPreferences();
-    const bool applied = ApplyConfiguration();
-    if (!EnablePlugin(PluginId::SoundScape, preferences.enableSoundscaping.value)) {
-        LOG_ERROR("Enabling/disabling Soundscaping plugin failed.");
-        return false;
-    }
+    UserPreferenceConfig preferences;
+    bool applied = false;
+    do { // ending plug-ins takes time: others may have changed and applied them meanwhile
+        preferences = GetUserPreferences();
+        applied = ApplyConfiguration();
+        if (!EnablePlugin(PluginId::SoundScape, preferences.enableSoundscaping.value)) {
+            LOG_ERROR("Enabling/disabling Soundscaping plugin failed.");
+            return false;
+        }
+    } while (preferences != GetUserPreferences());
     m_listeners.fire(&IConfigurationChangedListener::OnUserPreferencesChanged, preferences);
     return applied;
 }

@@ -55,6 +55,8 @@ struct SingleUserPref {
     T value{};
     bool locked = false;   ///< the administrator fixed the value
     bool wireless = false; ///< only reported; in no file
+
+    bool operator==(const SingleUserPref&) const = default;
 };
 
 struct UserPreferenceConfig {
@@ -78,6 +80,8 @@ struct UserPreferenceConfig {
     SingleUserPref<bool> activateSoundscaping;
     SingleUserPref<bool> playGreeting;
     SingleUserPref<std::string> playGreetingFile;
+
+    bool operator==(const UserPreferenceConfig&) const = default;
 };
 
 struct PluginInfo {

@@ -112,7 +112,7 @@ public:
         if (file->get() >= 0) return std::make_shared<HidRawDevice>(info, m_host, file, usbNode);
         const int error = errno;
         LOG_ERROR("cannot open %s: %s%s", node.c_str(), std::strerror(error),
-                  error == EACCES ? "; the product's udev rule gives access to it" : "");
+                  error == EACCES ? "; the product's udev rule gives access to headsets" : "");
         return nullptr;
     }
 

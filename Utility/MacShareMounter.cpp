@@ -1,6 +1,7 @@
 #include "Utility/MacShareMounter.h"
 
 #include "Platform/Clock.h"
+#include "Utility/PathUtils.h"
 #include "Utility/Trace.h"
 #include "Utility/UriTools.h"
 
@@ -17,17 +18,9 @@ std::string forLog(const std::string& share) {
 
 /// Nothing for a text with other than ASCII characters.
 std::optional<std::string> UrlForPath(const std::string& share) {
-    constexpr std::string_view kAllowed = "-._~!$&'()*+,;=:@/?";
-    std::string url;
-    for (const char character : share) {
-        const auto byte = static_cast<unsigned char>(character);
-        if (byte > 127) return {};
-        char escaped[4];
-        std::snprintf(escaped, sizeof escaped, "%%%02X", byte);
-        const bool isPlain = std::isalnum(byte) || kAllowed.find(character) != std::string_view::npos;
-        url += isPlain ? std::string(1, character) : escaped;
-    }
-    return url;
+    const auto isAscii = [](char character) { return static_cast<unsigned char>(character) < 128; };
+    if (!std::ranges::all_of(share, isAscii)) return {};
+    return Corvex::PathUtils::getShortPath(share);
 }
 
 /// A fresh mount shows its files a little later, above a second when the same share was just unmounted.

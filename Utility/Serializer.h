@@ -40,8 +40,13 @@ public:
         return guarded("Unhandled EXCEPTION - De-Serialization Failed!", [&] {
             std::ifstream file(m_path);
             if (!file) return false;
-            boost::archive::xml_iarchive archive(file);
+            std::stringstream text;
+            text << file.rdbuf();
+            boost::archive::xml_iarchive archive(text);
             archive >> boost::serialization::make_nvp("xmlRoot", object);
+            // The archive's destructor reads the end of the file and, without one, ends the program.
+            text.clear();
+            text.str("</boost_serialization>\n");
             return true;
         });
     }

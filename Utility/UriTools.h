@@ -18,7 +18,8 @@ public:
     /// gets the text before the "?", or all of it.
     static std::map<std::wstring, std::wstring> ParseQuery(std::wstring uri, std::wstring& beforeQuery);
 
-    /// For logs: the address with `replacement` in place of the "user:password@" before its host.
+    /// For logs: the address with `replacement` in place of the "user:password@" before its host. An "@"
+    /// further on hides the host as well.
     static std::string HideUserInfo(std::string uri, const std::string& replacement);
 
     /// Replaces every "%20" in `text` itself, and returns a copy of it.

@@ -4,6 +4,8 @@ set(TESSEL_BUNDLE "${CMAKE_BINARY_DIR}/Corvex Atrium/Contents")
 set(TESSEL_FRAMEWORK "${TESSEL_BUNDLE}/Frameworks/Tesselkit.framework")
 # Programs, plug-ins and the framework find each other by their places in it.
 set(CMAKE_BUILD_RPATH "$ORIGIN" "$ORIGIN/.." "$ORIGIN/../Frameworks" "$ORIGIN/../Frameworks/Tesselkit.framework")
+# Else an installed copy would take libraries, the system's too, from the folder where it was built.
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 
 set(TESSEL_FILE_VERSION ${PROJECT_VERSION})
 set(module_version "${CMAKE_BINARY_DIR}/ModuleVersion.cpp")

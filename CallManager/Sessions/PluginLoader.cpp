@@ -160,7 +160,7 @@ void PluginLoader::resume() {
     }
     if (!paused) return;
     for (const std::filesystem::path& library : paused->libraries)
-        loadLibrary(library, {.ids = &paused->running});
+        void_xcptnet([&] { loadLibrary(library, {.ids = &paused->running}); });
 }
 
 void PluginLoader::exit() {
@@ -232,7 +232,10 @@ void PluginLoader::ExitPlugin(int32_t pluginId) {
 
     const std::string name = plugin->name();
     LOG_INFO("Exiting plugin: " + name);
-    const int32_t result = call([&] { return object->exit(); });
+    const int32_t result = call([&] {
+        const std::lock_guard oneCall(*plugin->callMutex);
+        return object->exit();
+    });
     if (result == 0)
         LOG_INFO("Plugin: " + name + " was unloaded/exited");
     else

@@ -37,6 +37,8 @@ struct Plugin {
 
     bool mayStillRun = false; ///< its last `exit` failed
     int callsInFlight = 0;    ///< of `ExitPlugin`, which does not wait for its turn
+    /// Held while the plug-in starts or ends, for the same reason. Nothing else takes it.
+    std::shared_ptr<std::mutex> callMutex = std::make_shared<std::mutex>();
 };
 
 /// Loads, starts, ends and unloads the plug-ins of the session manager. One thread at a time does so; the

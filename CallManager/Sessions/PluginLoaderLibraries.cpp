@@ -29,6 +29,12 @@ std::string quoted(const std::filesystem::path& path) {
     return text.str();
 }
 
+/// Also through links: the system opens such a library only once. The file may have been removed meanwhile.
+bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& other) {
+    std::error_code missing;
+    return one == other || std::filesystem::equivalent(one, other, missing);
+}
+
 /// Libraries of plug-ins that did not end when all were ended. Their code runs on: they are used again when
 /// their plug-ins are loaded again, but stay open for good.
 std::mutex keptLibrariesMutex;
@@ -97,7 +103,7 @@ bool PluginLoader::loadLibrary(std::filesystem::path path, const Selection& sele
     FUNCLOG;
     path = MangleSharedLibraryFileName(std::move(path));
     const auto known = std::ranges::find_if(
-        m_plugins, [&](const auto& plugin) { return plugin->library && plugin->path == path; });
+        m_plugins, [&](const auto& plugin) { return plugin->library && isSameFile(plugin->path, path); });
     SharedLibrary* library = known == m_plugins.end() ? keptLibrary(path) : (*known)->library;
     if (!library) {
         LOG_INFO("Loading library " + quoted(path) +
@@ -125,11 +131,14 @@ bool PluginLoader::loadLibrary(std::filesystem::path path, const Selection& sele
         if (outcome == Outcome::Excluded) return true;
         if (outcome != Outcome::Ignored) good = outcome == Outcome::Good;
     }
-    if (good) return true;
-    LOG_ERROR("SessionManager::LoadModules error: Unloading Library " + quoted(path) +
-              ", plugin count: " + std::to_string(count));
+    const bool isUsed =
+        std::ranges::any_of(m_plugins, [library](const auto& plugin) { return plugin->library == library; });
+    if (good && isUsed) return true;
+    if (!good)
+        LOG_ERROR("SessionManager::LoadModules error: Unloading Library " + quoted(path) +
+                  ", plugin count: " + std::to_string(count));
     closeLibrary(library, path, m_plugins);
-    return false;
+    return good;
 }
 
 PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std::filesystem::path& path,
@@ -147,6 +156,8 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
     }
 
     const int32_t id = properties.id;
+    if (const auto known = record(id); known && known->library && known->library != library)
+        closeLibrary(known->library, known->path, m_plugins); // unless it runs, this one takes its place
     Plugin& plugin = addRecord(library, path, properties, object);
     const bool isOfOtherLibrary = plugin.library != library; // two libraries may have a plug-in in common
     if (isOfOtherLibrary || plugin.initialized || !selection.wants(properties)) {
@@ -215,7 +226,11 @@ bool PluginLoader::initialize(Plugin& plugin, const PluginProperties& properties
         const std::lock_guard lock(m_mutex);
         plugin.state = PLUGIN_STATE_UNKNOWN; // what the plug-in reports from inside `init` stays
     }
-    if (call([&] { return plugin.plugin->init(m_host.sessionManager, m_host.sessionManagerInt); }) != 0) {
+    const int32_t result = call([&] {
+        const std::lock_guard oneCall(*plugin.callMutex);
+        return plugin.plugin->init(m_host.sessionManager, m_host.sessionManagerInt);
+    });
+    if (result != 0) {
         end(plugin); // it may have begun to work
         setState(properties.id, PLUGIN_STATE_UNKNOWN);
         return false;
@@ -235,7 +250,10 @@ bool PluginLoader::initialize(Plugin& plugin, const PluginProperties& properties
 // --- Unload ------------------------------------------------------------------------------------------------
 
 void PluginLoader::end(Plugin& plugin) {
-    const int32_t result = call([&] { return plugin.plugin->exit(); });
+    const int32_t result = call([&] {
+        const std::lock_guard oneCall(*plugin.callMutex);
+        return plugin.plugin->exit();
+    });
     if (result != 0)
         LOG_INFO("Failed to exit plugin: " + plugin.name() + "Return code : " + std::to_string(result));
     const std::lock_guard lock(m_mutex);

@@ -20,7 +20,7 @@ constexpr uint32_t kVOIPWideBand = 0x02;
 } // namespace
 
 DMResult Cindrel5Command::writeBits(uint16_t usage, uint32_t kept, uint32_t bits) {
-    return changeValueOrFail(usage, [&](uint32_t value) { return (value & kept) | bits; });
+    return changeValueOr(DM_RESULT_FAIL, usage, [&](uint32_t value) { return (value & kept) | bits; });
 }
 
 // clang-format off

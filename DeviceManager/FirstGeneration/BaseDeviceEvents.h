@@ -45,7 +45,8 @@ public:
 
     void Release() override { delete this; }
 
-    // Hooks: what volume and mute do to the computer's sound. The base takes part in exclusive mode only.
+    // Hooks: what volume and mute do to the computer's sound. The base takes part from the first time in
+    // exclusive mode on.
     virtual void AudioMixerIncreaseVolume();
     virtual void AudioMixerDecreaseVolume();
     virtual void AudioMixerMicrophoneMute(bool mute);
@@ -130,7 +131,6 @@ protected:
     void fireBase(BaseEventType type);
     void fireHeadsetState(HeadsetState state); ///< a record without texts
 
-    static constexpr uint16_t kVendorPage = 0xFFA0;
     static constexpr USAGE kDockStateValid = 0xDF;
 
     IDevice* const m_device;

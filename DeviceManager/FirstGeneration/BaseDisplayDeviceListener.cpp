@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr uint16_t kVendorPage = 0xFFA0;
 constexpr uint16_t kHidPipe = 0x30;
 constexpr uint16_t kMute = 0xB5;
 

@@ -386,8 +386,8 @@ protected:
     /// Anti-startle and G616 (the feature tells which) of families that have these settings.
     DMResult getProtection(FeatureType feature, bool& on) const;
     DMResult setProtection(FeatureType feature, bool on);
-    /// `m_features.changeValue` where every failed read, also of an absent usage, is DM_RESULT_FAIL.
-    DMResult changeValueOrFail(uint16_t usage, const std::function<uint32_t(uint32_t)>& change);
+    /// `m_features.changeValue` that answers `unread` for every failed read, also of an absent usage.
+    DMResult changeValueOr(DMResult unread, uint16_t usage, const std::function<uint32_t(uint32_t)>& change);
     DMResult getToneControl(LineType line, ToneLevel& level) const;
     DMResult setToneControl(LineType line, ToneLevel level);
     DMResult writeTWAPeriod(TWAPeriod value); ///< every value, TWA_PERIOD_UNKNOWN too
@@ -439,6 +439,7 @@ private:
         std::optional<uint32_t> features;
     };
     using UsagePtr = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
+    static constexpr int32_t kSerialNumberSize = 16;
 
     UsagePtr deviceUsage(ReportType kind) const; ///< null without attributes
 
@@ -475,7 +476,7 @@ private:
     Versions m_versions; ///< what the device answered to the last version request
 
     mutable std::mutex m_serialNumberMutex;
-    std::map<SerNumDevType, std::array<uint8_t, 16>> m_serialNumbers; ///< those that the device has told
+    std::map<SerNumDevType, std::array<uint8_t, kSerialNumberSize>> m_serialNumbers; ///< as far as told
 
     mutable std::mutex m_callerIdMutex;
     std::wstring m_callerId;

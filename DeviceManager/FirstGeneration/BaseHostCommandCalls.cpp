@@ -1,5 +1,6 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include "DeviceManager/FirstGeneration/CallFlags.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 
 using namespace std::chrono_literals;
@@ -77,20 +78,9 @@ bool BaseHostCommand::isMOCDeviceHookEnabled() const {
 
 int32_t BaseHostCommand::getMOCStates() const {
     FUNCLOG;
-    constexpr struct {
-        uint16_t usage;
-        int32_t bit;
-    } kStates[] = {
-        {MOCOnLine,  0x10},
-        {MOCRing,    0x04},
-        {MOCSpeaker, 0x08},
-        {MOCMute,    0x01},
-        {MOCHook,    0x02}
-    };
-
     int32_t states = 0;
-    for (const auto& state : kStates)
-        if (readFlag(state.usage)) states |= state.bit;
+    for (const CallFlag& flag : kCallFlags)
+        if (readFlag(flag.usage)) states |= flag.state;
     return states;
 }
 

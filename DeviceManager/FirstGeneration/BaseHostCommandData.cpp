@@ -10,7 +10,6 @@
 namespace {
 
 constexpr uint16_t kCommandUsage = 0x30;
-constexpr int32_t kSerialNumberSize = 16;
 
 enum CommandCode : uint8_t {
     SetPassword = 0x10,

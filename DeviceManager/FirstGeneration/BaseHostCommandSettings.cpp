@@ -42,7 +42,6 @@ constexpr PackedSetting kTWAPeriod        = {0xAA, 4, 0x00F, false}; // three bi
 // clang-format on
 
 constexpr uint16_t kBandwidthUsage = 0xA2;
-constexpr LineType kLineAfterLast = static_cast<LineType>(3);
 
 constexpr HeadsetType kTurnableHeadsets[] = {
     HEADSET_TYPE_TAVRIN_480,       HEADSET_TYPE_TAVRIN_LITE,          HEADSET_TYPE_TAVRIN_4804MM,
@@ -221,14 +220,15 @@ DMResult BaseHostCommand::setProtection(FeatureType feature, bool on) {
     return DM_xcptnet([&] { return m_features.changeValue(kAudioLimit.usage, change); });
 }
 
-DMResult BaseHostCommand::changeValueOrFail(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) {
+DMResult BaseHostCommand::changeValueOr(DMResult unread, uint16_t usage,
+                                        const std::function<uint32_t(uint32_t)>& change) {
     return DM_xcptnet([&] {
         bool wasRead = false;
         const DMResult result = m_features.changeValue(usage, [&](uint32_t value) {
             wasRead = true;
             return change(value);
         });
-        return wasRead ? result : DM_RESULT_FAIL;
+        return wasRead ? result : unread;
     });
 }
 
@@ -246,7 +246,7 @@ DMResult BaseHostCommand::setToneControl(LineType line, ToneLevel level) {
 
 DMResult BaseHostCommand::setPhoneLine(LineType value) {
     FUNCLOG;
-    if (value == kLineAfterLast) {
+    if (value == kUnknownLine) {
         LOG_ERROR("Unknown value is not supported for phone line");
         return DM_RESULT_ILLEGAL_ARGUMENT;
     }

@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int32_t kSerialNumberSize = 16;
 constexpr HeadsetType kHeadsetTypeNotKnown = static_cast<HeadsetType>(255);
 
 /// The feature button that holds a line; 0 for no line.

@@ -4,23 +4,17 @@
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
-namespace {
-
-constexpr uint16_t kPage = 0xFFA0;
-
-} // namespace
-
 bool BaseHostCommand::hasAttributes(const char* operation) const {
     if (!m_attributes) LogWriter_error("DeviceAttributes are not initialized", operation, "<>");
     return m_attributes != nullptr;
 }
 
 bool BaseHostCommand::hasButton(uint16_t usage, ReportType kind) const {
-    return m_attributes && m_attributes->HasBtnUsage(kPage, usage, kind);
+    return m_attributes && m_attributes->HasBtnUsage(kVendorPage, usage, kind);
 }
 
 bool BaseHostCommand::hasValue(uint16_t usage, ReportType kind) const {
-    return m_attributes && m_attributes->HasValUsage(kPage, usage, kind);
+    return m_attributes && m_attributes->HasValUsage(kVendorPage, usage, kind);
 }
 
 BaseHostCommand::UsagePtr BaseHostCommand::deviceUsage(ReportType kind) const {
@@ -49,7 +43,8 @@ DMResult BaseHostCommand::writeOutputReport(uint16_t usage,
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_NOT_SUPPORTED;
     const UsagePtr report = deviceUsage(ReportTypeOutput);
     uint8_t id = 0;
-    if (!report || report->GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS) return DM_RESULT_NOT_SUPPORTED;
+    if (!report || report->GetReportID(kVendorPage, usage, id) != DM_RESULT_SUCCESS)
+        return DM_RESULT_NOT_SUPPORTED;
 
     const std::lock_guard lock(m_outputMutex);
     if (!m_outputReports) return DM_RESULT_FAIL;
@@ -67,19 +62,19 @@ DMResult BaseHostCommand::setOutputUsages(const std::vector<uint16_t>& usages, b
     if (usages.empty()) return DM_RESULT_ILLEGAL_ARGUMENT;
     return writeOutputReport(usages.front(), [&](IDeviceUsage& report) {
         for (const uint16_t usage : usages)
-            report.SetOutputUsage(kPage, usage, on);
+            report.SetOutputUsage(kVendorPage, usage, on);
         return DM_RESULT_SUCCESS;
     });
 }
 
 DMResult BaseHostCommand::setOutputValue(uint16_t usage, int32_t value) {
     return writeOutputReport(usage, [&](IDeviceUsage& report) {
-        return report.SetOutputValue(kPage, usage, static_cast<uint32_t>(value));
+        return report.SetOutputValue(kVendorPage, usage, static_cast<uint32_t>(value));
     });
 }
 
 DMResult BaseHostCommand::sendOnce(uint16_t usage) {
-    const auto change = [&](IDeviceUsage& report) { return report.SetOutputUsage(kPage, usage, true); };
+    const auto change = [&](IDeviceUsage& report) { return report.SetOutputUsage(kVendorPage, usage, true); };
     return writeOutputReport(usage, change, false);
 }
 
@@ -107,7 +102,7 @@ DMResult BaseHostCommand::setFeatureValue(uint16_t usage, int32_t value) {
 DMResult BaseHostCommand::getInputUsage(uint16_t usage, bool& on) const {
     const UsagePtr input = deviceUsage(ReportTypeInput);
     if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kPage, usage);
+    input->AddUsage(kVendorPage, usage);
     if (const DMResult result = input->ReadInput()) return result;
     input->GetUsage();
     const Usage* const found = input->FindUsage(usage);
@@ -118,10 +113,10 @@ DMResult BaseHostCommand::getInputUsage(uint16_t usage, bool& on) const {
 DMResult BaseHostCommand::getInputValue(uint16_t usage, uint32_t& value) const {
     const UsagePtr input = deviceUsage(ReportTypeInput);
     if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kPage, usage);
+    input->AddUsage(kVendorPage, usage);
     if (const DMResult result = input->ReadInput())
         return result == DM_RESULT_USAGE_NOT_FOUND ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_FAIL;
-    return input->GetValue(kPage, usage, value);
+    return input->GetValue(kVendorPage, usage, value);
 }
 
 DMResult BaseHostCommand::readButton(uint16_t usage, bool& on) const {
@@ -169,7 +164,7 @@ DMResult BaseHostCommand::writeCheckedValue(uint16_t usage, int32_t value, const
 DMResult BaseHostCommand::readInputData(uint16_t usage, uint32_t& value) const {
     const UsagePtr input = deviceUsage(ReportTypeInput);
     if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kPage, usage);
+    input->AddUsage(kVendorPage, usage);
     uint8_t* report = nullptr;
     uint32_t length = 0;
     if (const DMResult result = input->GetReport(&report, &length)) {
@@ -178,7 +173,7 @@ DMResult BaseHostCommand::readInputData(uint16_t usage, uint32_t& value) const {
         return DM_RESULT_FAIL;
     }
     if (input->ReadInput() != DM_RESULT_SUCCESS) return DM_RESULT_DATA_NOT_AVAILABLE;
-    if (input->GetData(kPage, usage, report, static_cast<int>(length), value) != DM_RESULT_SUCCESS) {
+    if (input->GetData(kVendorPage, usage, report, static_cast<int>(length), value) != DM_RESULT_SUCCESS) {
         LOG_ERROR("GetData() failed");
         return DM_RESULT_NOT_SUPPORTED;
     }
@@ -188,7 +183,7 @@ DMResult BaseHostCommand::readInputData(uint16_t usage, uint32_t& value) const {
 DMResult BaseHostCommand::getReportIdForUsage(uint16_t usage, ReportType kind, uint8_t& id) const {
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
     const UsagePtr reports = deviceUsage(kind);
-    return reports ? reports->GetReportID(kPage, usage, id) : DM_RESULT_FAIL;
+    return reports ? reports->GetReportID(kVendorPage, usage, id) : DM_RESULT_FAIL;
 }
 
 int32_t BaseHostCommand::getOutputReportSize() const {

@@ -1,13 +1,12 @@
 #include "DeviceManager/FirstGeneration/UsageChanges.h"
 
+#include "DeviceManager/HID/ReportCaps.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 
 #include <algorithm>
 #include <iterator>
 
 namespace {
-
-constexpr uint16_t kPage = 0xFFA0;
 
 std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<USAGE>& without) {
     std::vector<USAGE> rest;
@@ -21,11 +20,11 @@ std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<US
 std::optional<UsageChanges> readUsageChanges(IDeviceUsage& input, const std::vector<USAGE>& previous,
                                              const uint8_t* report, int32_t length) {
     // The room for the list, not the number of usages found, tells whether the device has any.
-    const unsigned room = input.GetMaxUsageListLength(kPage);
+    const unsigned room = input.GetMaxUsageListLength(kVendorPage);
     if (room == 0) return std::nullopt;
     std::vector<USAGE> active(room);
     unsigned count = room;
-    if (const DMResult result = input.GetUsages(kPage, active.data(), count, report, length))
+    if (const DMResult result = input.GetUsages(kVendorPage, active.data(), count, report, length))
         throw DevMgrExc(result, "GetUsages failed");
     active.resize(std::min(count, room));
     std::erase(active, 0);

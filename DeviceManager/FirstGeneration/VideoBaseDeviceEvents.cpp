@@ -1,12 +1,7 @@
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceEvents.h"
 
+#include "DeviceManager/HID/ReportCaps.h"
 #include "Utility/Trace.h"
-
-namespace {
-
-constexpr uint16_t kVendorPage = 0xFFA0;
-
-} // namespace
 
 DMResult VideoBaseDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;

@@ -4,12 +4,6 @@
 #include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
-namespace {
-
-constexpr uint16_t kPage = 0xFFA0;
-
-} // namespace
-
 VessaCommand::VessaCommand(IDevice* device)
     : m_device(device), m_features(device), m_outputReports(sharedByDevice<OutputReports>(device)),
       m_lastMOCMute(Platform::now()) {
@@ -49,7 +43,7 @@ DMResult VessaCommand::getInputUsage(uint16_t usage, bool& on) const {
     FUNCLOG;
     const UsagePtr input = deviceUsage(ReportTypeInput);
     if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kPage, usage);
+    input->AddUsage(kVendorPage, usage);
     if (const DMResult result = input->ReadInput())
         return result == DM_RESULT_USAGE_NOT_FOUND ? DM_RESULT_NOT_SUPPORTED : result;
     input->GetUsage();
@@ -75,9 +69,9 @@ DMResult VessaCommand::setOutputValue(uint16_t usage, int32_t value) {
 DMResult VessaCommand::writeOutputUsage(uint16_t usage, bool on, bool keep) {
     const UsagePtr report = deviceUsage(ReportTypeOutput);
     uint8_t id = 0;
-    if (!report || report->GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+    if (!report || report->GetReportID(kVendorPage, usage, id) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
     return m_outputReports->write(*report, id, keep, [&] {
-        report->SetOutputUsage(kPage, usage, on);
+        report->SetOutputUsage(kVendorPage, usage, on);
         return report->WriteReportWithDelay();
     });
 }

@@ -1,9 +1,9 @@
 // Ring, audio, mute, hook and lines, and the call flags that the device shares with the computer's own phone
 // program.
 
+#include "DeviceManager/FirstGeneration/CallFlags.h"
 #include "DeviceManager/GorvathDevice/VessaCommand.h"
 #include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/EventRecords.h"
 #include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
 using namespace std::chrono_literals;
@@ -230,19 +230,9 @@ bool VessaCommand::getMOCWindowsMicrophone() const  { FUNCLOG; return readFlag(W
 
 uint32_t VessaCommand::getMOCStates() const {
     FUNCLOG;
-    constexpr struct {
-        CallUsage usage;
-        MOCState state;
-    } kStates[] = {
-        {MOCOnLine,  MOC_STATE_ONLINE },
-        {MOCRing,    MOC_STATE_RING   },
-        {MOCSpeaker, MOC_STATE_SPEAKER},
-        {MOCMute,    MOC_STATE_MUTE   },
-        {MOCHook,    MOC_STATE_HOOK   },
-    };
     uint32_t states = 0;
-    for (const auto& [usage, state] : kStates)
-        if (readFlag(usage)) states |= state;
+    for (const CallFlag& flag : kCallFlags)
+        if (readFlag(flag.usage)) states |= flag.state;
     return states;
 }
 

@@ -44,7 +44,6 @@ constexpr uint32_t kG616 = 0x2;
 constexpr uint32_t kPSTNWideBand = 0x1;
 constexpr uint32_t kVOIPWideBand = 0x2;
 constexpr uint32_t kProtectionBits = 0xFF;
-constexpr LineType kLineAfterLast = static_cast<LineType>(3);
 
 uint32_t withProtection(uint32_t bits, uint32_t bit, bool on) {
     return on ? bits | bit : bits & (kProtectionBits ^ bit);
@@ -171,7 +170,7 @@ DMResult VessaCommand::getPhoneLine(LineType& value) const {
 
 DMResult VessaCommand::setPhoneLine(LineType value) {
     FUNCLOG;
-    if (value != kLineAfterLast) return writeSetting(PhoneLine, value);
+    if (value != kUnknownLine) return writeSetting(PhoneLine, value);
     LOG_ERROR("Unknown value is not supported for phone line");
     return DM_RESULT_ILLEGAL_ARGUMENT;
 }

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr uint16_t kPage = 0xFFA0;
-
 enum StateUsage : uint16_t {
     Battery = 0x80,
     HeadsetsInConference = 0x81,
@@ -119,7 +117,7 @@ DMResult VessaCommand::isHeadsetDocked(bool& docked) const {
     return DM_xcptnet([&] {
         const UsagePtr input = deviceUsage(ReportTypeInput);
         if (!input) return DM_RESULT_FAIL;
-        input->AddUsage(kPage, DockState);
+        input->AddUsage(kVendorPage, DockState);
         uint8_t* report = nullptr;
         uint32_t size = 0;
         if (const DMResult result = input->GetReport(&report, &size))
@@ -127,7 +125,7 @@ DMResult VessaCommand::isHeadsetDocked(bool& docked) const {
         const auto length = static_cast<int>(size);
         if (input->ReadInput(report, length) != DM_RESULT_SUCCESS) return DM_RESULT_DATA_NOT_AVAILABLE;
         uint32_t undocked = 0;
-        if (input->GetData(kPage, DockState, report, length, undocked) != DM_RESULT_SUCCESS)
+        if (input->GetData(kVendorPage, DockState, report, length, undocked) != DM_RESULT_SUCCESS)
             return DM_RESULT_NOT_SUPPORTED;
         docked = undocked != 1;
         return DM_RESULT_SUCCESS;

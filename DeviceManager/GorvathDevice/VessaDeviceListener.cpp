@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr LineType kLineAfterLast = static_cast<LineType>(3);
-
 struct BaseChange {
     VessaBaseEventType event;
     std::variant<BaseButton, BaseStateChange, ATDStateChange> change;
@@ -93,7 +91,7 @@ DMResult VessaDeviceListener::setAudioMixerState(int32_t state) {
 }
 
 DMResult VessaDeviceListener::setDefaultLine(LineType line) {
-    return line == kLineAfterLast ? DM_RESULT_ILLEGAL_ARGUMENT : HostCommandListener::setDefaultLine(line);
+    return line == kUnknownLine ? DM_RESULT_ILLEGAL_ARGUMENT : HostCommandListener::setDefaultLine(line);
 }
 
 // ---- Events

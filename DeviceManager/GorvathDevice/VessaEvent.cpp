@@ -1,5 +1,6 @@
 #include "DeviceManager/GorvathDevice/VessaEvent.h"
 
+#include "DeviceManager/FirstGeneration/CallFlags.h"
 #include "DeviceManager/FirstGeneration/UsageChanges.h"
 #include "DeviceManager/FirstGeneration/VersionText.h"
 #include "DeviceManager/GorvathDevice/IVessaCommand.h"
@@ -12,8 +13,6 @@
 
 namespace {
 
-constexpr uint16_t kPage = 0xFFA0;
-
 /// "12.5" for 0x1205.
 std::wstring versionText(uint32_t version) {
     return hexadecimal(version >> 8 & 0xFF) + L"." + hexadecimal(version & 0xFF);
@@ -24,8 +23,8 @@ std::wstring versionText(uint32_t version) {
 bool VessaEvent::Report::read(USAGE usage, uint32_t& value) const {
     uint8_t id = 0;
     value = 0;
-    return input.GetReportID(kPage, usage, id) != DM_RESULT_SUCCESS ||
-           input.GetData(kPage, usage, bytes, length, value) == DM_RESULT_SUCCESS;
+    return input.GetReportID(kVendorPage, usage, id) != DM_RESULT_SUCCESS ||
+           input.GetData(kVendorPage, usage, bytes, length, value) == DM_RESULT_SUCCESS;
 }
 
 bool VessaEvent::Report::isOn(USAGE usage) const {
@@ -128,20 +127,10 @@ void VessaEvent::VersionReceived(const Report& report) {
 }
 
 void VessaEvent::MOCReceived(const Report& report) {
-    constexpr struct {
-        uint8_t code;
-        MOCState state;
-    } kStates[] = {
-        {0x09, MOC_STATE_MUTE   },
-        {0x17, MOC_STATE_HOOK   },
-        {0x18, MOC_STATE_RING   },
-        {0x1E, MOC_STATE_SPEAKER},
-        {0x2A, MOC_STATE_ONLINE },
-    };
     if (report.length < 3) return;
     MOCEventArgs args{.on = report.bytes[2] == 1};
-    for (const auto& [code, state] : kStates)
-        if (code == report.bytes[1]) args.mocState = state;
+    for (const CallFlag& flag : kCallFlags)
+        if (flag.usage == report.bytes[1]) args.mocState = flag.state;
     m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, args);
 }
 

@@ -48,7 +48,7 @@ struct HIDAL_Device {
     std::atomic<bool> valid{true};
 
     // guarded by the lock on the layer's devices
-    int openCount = 0;
+    int openCount = 0; ///< one for each caller that holds the device, and one while it is attached
     std::shared_ptr<HIDAL_ReportReader> reportReader;
 
 private:

@@ -141,7 +141,7 @@ HIDAL_API HIDAL_res hidal_get_input_report(HIDAL_Device* device, uint8_t* buffer
 HIDAL_API std::string hidal_report_text(const uint8_t* report, size_t length);
 
 // --- Usages in report buffers; see hid_parser --------------------------------------------------------------
-// 0 done, 1 failed, 2 without a parser.
+// HIDAL_ERROR when an operation fails, HIDAL_INVALID_PARSER without a parser.
 
 HIDAL_API HIDAL_res hidal_get_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
                                      uint16_t usages[], uint32_t& count, const uint8_t* report,
@@ -167,7 +167,7 @@ HIDAL_API HIDAL_res hidal_get_data(HIDAL_Parser* parser, ReportType type, uint16
                                    const uint8_t* report, uint32_t length);
 HIDAL_API HIDAL_res hidal_set_data(HIDAL_Parser* parser, ReportType type, uint16_t dataIndex, uint32_t bit,
                                    uint8_t* report, uint32_t length);
-/// 24 for null `caps`.
+/// HIDAL_INVALID_PARAMETER for null `caps`.
 HIDAL_API HIDAL_res hidal_get_device_capabilities(HIDAL_Parser* parser, DeviceCaps* caps);
 HIDAL_API HIDAL_res hidal_get_value_caps(HIDAL_Parser* parser, ReportType type, std::vector<ValueCap>& caps);
 HIDAL_API HIDAL_res hidal_get_button_caps(HIDAL_Parser* parser, ReportType type,

@@ -7,7 +7,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// Runs one operation of the parser: 0 when it succeeds, 1 when it fails, 2 without a parser.
 template <typename Operation>
 HIDAL_res forward(const HIDAL_Parser* holder, Operation run) {
     const auto parser = holder ? holder->parser() : nullptr;

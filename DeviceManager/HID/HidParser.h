@@ -128,7 +128,7 @@ private:
     std::vector<MainItemRecord> m_mainItems;
     std::vector<const hid_main_item*> m_topLevelCollections; ///< while parsing only
     DeviceCaps m_deviceCaps;
-    uint16_t m_primaryUsagePage = 0xFFA0;
+    uint16_t m_primaryUsagePage = kVendorPage;
     std::vector<ButtonCap> m_buttonCaps[3];
     std::vector<ValueCap> m_valueCaps[3];
 };

@@ -76,7 +76,7 @@ std::string describe(const hid_item& item) {
         std::snprintf(value, sizeof(value), " 0x%x", item.value);
         text += value;
         if (item.type == 1 && item.tag == 0) {
-            if (item.value == 0xFFA0) text += " (Corvex)";
+            if (item.value == kVendorPage) text += " (Corvex)";
             if (item.value == 0x0B) text += " (Telephony)";
             if (item.value == 0x0C) text += " (Consumer)";
         }

@@ -10,12 +10,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint16_t kDefaultUsagePage = 0xFFA0;
 constexpr int kDescriptorAttempts = 3;
 
 uint16_t usagePageOf(uint16_t productId) {
     boost::shared_ptr<DeviceConfig> entry;
-    if (GetDeviceHandler(productId, entry) != DM_RESULT_SUCCESS) return kDefaultUsagePage;
+    if (GetDeviceHandler(productId, entry) != DM_RESULT_SUCCESS) return kVendorPage;
     return static_cast<uint16_t>(std::wcstoul(entry->UsagePage.c_str(), nullptr, 16));
 }
 

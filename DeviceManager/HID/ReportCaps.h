@@ -4,6 +4,10 @@
 
 /// What a device's reports can carry, as its report descriptor tells (`hid_parser`).
 
+/// The usage pages on which devices speak with the product.
+constexpr uint16_t kVendorPage = 0xFFA0; ///< the first generation
+constexpr uint16_t kSecondGenerationPage = 0xFFA2;
+
 enum ReportType : int32_t {
     ReportTypeInput = 0,
     ReportTypeOutput = 1,

@@ -12,13 +12,14 @@
 template <typename T>
 class DMEvent : private detail::ObservableBase<T, T*> {
 public:
-    /// 0, or 1 when the listener is subscribed already, 3 for null.
+    /// DM_RESULT_FAIL when the listener is subscribed already, DM_RESULT_ILLEGAL_ARGUMENT for null.
     DMResult subscribe(T* listener) {
         return change(listener, [&] { return Base::subscribe(listener); });
     }
 
-    /// 0, or 4 when the listener is not subscribed, 3 for null. Waits for a call of the listener that runs on
-    /// another thread, so never call it under a lock that the listener takes.
+    /// DM_RESULT_NOT_FOUND when the listener is not subscribed, DM_RESULT_ILLEGAL_ARGUMENT for null. Waits
+    /// for a call of the listener that runs on another thread, so never call it under a lock that the
+    /// listener takes.
     DMResult cancel_subscription(T* listener) {
         return change(listener, [&] { return Base::cancel_subscription(listener); });
     }

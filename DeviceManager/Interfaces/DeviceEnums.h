@@ -143,6 +143,8 @@ enum LineType : int32_t {
     LINE_TYPE_VOIP = 1,
     LINE_TYPE_MOBILE = 2,
 };
+/// Callers hand it in for a line that they do not know; no device takes it.
+constexpr LineType kUnknownLine = static_cast<LineType>(3);
 
 enum SerNumDevType : int32_t {
     DEVICE_TYPE_BASE = 1,

@@ -16,7 +16,7 @@ class IConnectedDevice : public IDisposable {
 public:
     virtual int32_t getProductID() = 0; ///< 0 when it has none, as a phone
     virtual int32_t getVendorID() = 0;
-    /// Texts are terminated; 2 when they do not fit.
+    /// Texts are terminated; DM_RESULT_BUFFER_TOO_SMALL when they do not fit.
     virtual DMResult getProductName(wchar_t* buffer, int length) = 0;
     virtual DMResult getSerialNumber(unsigned char* buffer, int length) = 0; ///< 16 raw bytes
     virtual DMResult getVersion(VersionType type, wchar_t* buffer, unsigned int length) = 0;

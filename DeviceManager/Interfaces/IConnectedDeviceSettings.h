@@ -9,9 +9,9 @@
 /// `IConnectedDevice::getDeviceSettings`, and whoever asked gives it back with `Release`.
 ///
 /// Every operation asks the device and waits for its answer, 5 seconds at most, so none belongs on a thread
-/// that delivers device events. Results: 0, or 5 when the device has no such setting, 1 when it does not
-/// answer, refuses or is gone. A failed getter leaves `value` as it was unless the setting has a neutral
-/// value. They may be called from any thread.
+/// that delivers device events. DM_RESULT_NOT_SUPPORTED when the device has no such setting, DM_RESULT_FAIL
+/// when it does not answer, refuses or is gone. A failed getter leaves `value` as it was unless the setting
+/// has a neutral value. They may be called from any thread.
 class IConnectedDeviceSettings : public IDisposable {
 public:
     virtual bool isSupported(FeatureType feature) = 0;
@@ -53,8 +53,8 @@ public:
     virtual DMResult setActiveCallRing(ActiveCallRing value) = 0;
     virtual DMResult getDialTone(bool& value) = 0;
     virtual DMResult setDialTone(bool value) = 0;
-    /// Kind 2 only: the feature lock comes as a base event of type 1 to the listeners of the connected
-    /// device.
+    /// For CUSTOM_DATA_FEATURE_LOCK only, which comes as a BASE_EVENT_TYPE_FEATURE_LOCK to the listeners of
+    /// the connected device.
     virtual DMResult getData(CustomData kind) = 0;
     virtual DMResult setData(CustomData kind, const uint8_t* data, int length) = 0;
     virtual DMResult getMuteToneVolume(VolumeLevel& value) = 0;

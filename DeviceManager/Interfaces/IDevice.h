@@ -18,8 +18,9 @@ enum DeviceOption : int32_t {};
 /// One attached device. The device manager makes a new object for whoever asks; that one ends it with
 /// `Release`. The identity may be read on any thread; `attach`, `detach` and `Release` are the owner's.
 ///
-/// Texts go into a buffer of `length` characters, terminated: 0, or 2 with the buffer untouched when the text
-/// does not fit, 3 for a negative length, 1 for a null buffer.
+/// Texts go into a buffer of `length` characters, terminated. DM_RESULT_BUFFER_TOO_SMALL, and the buffer
+/// untouched, when the text does not fit; DM_RESULT_ILLEGAL_ARGUMENT for a negative length, DM_RESULT_FAIL
+/// for a null buffer.
 class IDevice : public IDisposable {
 public:
     enum DeviceType : int32_t {
@@ -49,8 +50,8 @@ public:
     /// Whether the device declares this usage on its own vendor page (0xFFA0 or 0xFFA2).
     virtual bool isSupported(unsigned short usage) = 0;
 
-    /// These four belong to the device and live as long as it; null, with 0, when it has none. 3 for a null
-    /// `out`.
+    /// These four belong to the device and live as long as it; null, with DM_RESULT_SUCCESS, when it has
+    /// none. DM_RESULT_ILLEGAL_ARGUMENT for a null `out`.
     virtual DMResult getDeviceAttributes(IDeviceAttributes** out) = 0;
     virtual DMResult getHostCommand(IHostCommand** out) = 0;
     virtual DMResult getDeviceEvents(IDeviceEvents** out) = 0;
@@ -59,13 +60,15 @@ public:
     virtual DMResult setOption(DeviceOption option, int value) = 0;
     virtual DMResult getOption(DeviceOption option, int* value, short size, short* count) = 0;
 
-    /// Raw input reports. The listener is not owned. 0, or 1 when it is registered already, 3 for null.
+    /// Raw input reports. The listener is not owned. DM_RESULT_FAIL when it is registered already,
+    /// DM_RESULT_ILLEGAL_ARGUMENT for null.
     virtual DMResult registerCallback(IDeviceCallback* listener) = 0;
-    /// 0, or 4 when it is not registered. Waits for a running call of the listener on another thread.
+    /// DM_RESULT_NOT_FOUND when it is not registered. Waits for a running call of the listener on another
+    /// thread.
     virtual DMResult unregisterCallback(IDeviceCallback* listener) = 0;
 
-    /// Writes the types that apply into `types`, which has room for `*count`; 2 when they do not fit. Entries
-    /// that are not needed keep what they held.
+    /// Writes the types that apply into `types`, which has room for `*count`; DM_RESULT_BUFFER_TOO_SMALL when
+    /// they do not fit. Entries that are not needed keep what they held.
     virtual DMResult getDeviceType(unsigned int* count, DeviceType* types) = 0;
 
     virtual IDeviceManager* getDeviceManager() = 0;

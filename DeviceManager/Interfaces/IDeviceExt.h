@@ -37,7 +37,7 @@ class IDeviceExt : public IDeviceBaseExt {
 public:
     /// Asks the device to report what is connected behind it; the answers come as `onConnected`.
     virtual DMResult getAllConnectedDevices() = 0;
-    /// 0 and a group of the devices known so far, or 4 and null.
+    /// A group of the devices known so far, or DM_RESULT_NOT_FOUND and null.
     virtual DMResult getConnectedDevices(IConnectedDeviceGroup** out) = 0;
     /// The device of this address, made on first request. It stays owned by the extension.
     virtual DMResult getConnectedDevice(IConnectedDeviceAddress* address, IConnectedDevice** out) = 0;
@@ -59,7 +59,8 @@ public:
     virtual DMResult getConnectedDeviceFromExternalAddress(IConnectedDeviceExternalAddress* address,
                                                            IConnectedDeviceInternal** out) = 0;
     /// Queues the event; on success it owns the address from then on, otherwise the address stays the
-    /// caller's. 1 after `PreRelease`, 3 for a null address, 4 for a disconnect of an unknown device.
+    /// caller's. DM_RESULT_FAIL after `PreRelease`, DM_RESULT_ILLEGAL_ARGUMENT for a null address,
+    /// DM_RESULT_NOT_FOUND for a disconnect of an unknown device.
     virtual DMResult ConnectedDisconnectedDeviceEvent(IConnectedDeviceExternalAddress* address,
                                                       bool connected) = 0;
     /// Takes the device out of the list without releasing it.

@@ -76,27 +76,29 @@ protected:
 /// `IDevice` and `IDeviceGroup` that comes out is the caller's and ends with its `Release`.
 class IDeviceManager : public IDisposable {
 public:
-    /// 0 and the first attached device with these ids, or 4 and null; 3 for a null `out`.
+    /// The first attached device with these ids, or DM_RESULT_NOT_FOUND and null; DM_RESULT_ILLEGAL_ARGUMENT
+    /// for a null `out`.
     virtual DMResult getDevice(eVendorID vendorId, eProductID productId, IDevice** out) = 0;
     virtual DMResult getDevice(eVendorID vendorId, IDevice** out) = 0;
-    /// 0, or 1 and null when the device cannot be opened or is not supported; 3 for a null argument.
+    /// DM_RESULT_FAIL and null when the device cannot be opened or is not supported;
+    /// DM_RESULT_ILLEGAL_ARGUMENT for a null argument.
     virtual DMResult getDevice(const wchar_t* path, IDevice** out) = 0;
 
     /// The devices of all served vendors.
     virtual DMResult getDevices(IDeviceGroup** out) = 0;
     /// The devices whose top-level usage page is this one, whatever their vendor and support.
     virtual DMResult getHIDDevices(uint16_t usagePage, IDeviceGroup** out) = 0;
-    /// The devices of this vendor; those of vendors 0x095D and 0x413C always come with them.
+    /// The devices of this vendor; those of Orvanecom and Dell always come with them.
     virtual DMResult getDevices(eVendorID vendorId, IDeviceGroup** out) = 0;
     virtual DMResult getDevices(eVendorID vendorId, eProductID productId, IDeviceGroup** out) = 0;
 
     virtual DMResult setOption(DMOption option, int32_t value) = 0;
     virtual DMResult getOption(DMOption option, int32_t* value, int16_t size, int16_t* count) = 0;
 
-    /// 0, or 1 for a null listener or one that is registered already. The listener is not owned.
+    /// DM_RESULT_FAIL for a null listener or one that is registered already. The listener is not owned.
     virtual DMResult registerCallback(IDeviceManagerCallback* listener) = 0;
-    /// 0, or 1 for a listener that is not registered. Returns after a running call of the listener on another
-    /// thread has ended, so never call it under a lock that the listener takes.
+    /// DM_RESULT_FAIL for a listener that is not registered. Returns after a running call of the listener on
+    /// another thread has ended, so never call it under a lock that the listener takes.
     virtual DMResult unregisterCallback(IDeviceManagerCallback* listener) = 0;
     virtual DMResult registerCallback(IGenericDeviceCallback* listener) = 0;
     virtual DMResult unregisterCallback(IGenericDeviceCallback* listener) = 0;
@@ -124,31 +126,32 @@ public:
         uint16_t candidateProductIds[65] = {};
     };
 
-    /// Writes at most `maxCount` records to `devices` and their number to `count`; 3 when one of them is
-    /// null.
+    /// Writes at most `maxCount` records to `devices` and their number to `count`; DM_RESULT_ILLEGAL_ARGUMENT
+    /// when one of them is null.
     virtual DMResult getNonOperDeviceInfo(int32_t maxCount, int32_t* count, NonOperDevice* devices) = 0;
 
-    /// The version text of the library that holds the product's handlers; "0" when it has none, 4 for a
-    /// product without an installed-devices entry.
+    /// The version text of the library that holds the product's handlers; "0" when it has none,
+    /// DM_RESULT_NOT_FOUND for a product without an installed-devices entry.
     virtual DMResult GetHandlerVersion(eProductID productId, int32_t size, char* version) = 0;
-    /// 0 when that library is not loaded (any more), 1 when objects of it are alive.
+    /// DM_RESULT_FAIL while objects of that library are alive.
     virtual DMResult UnloadHandler(eProductID productId) = 0;
 
     /// From now on arrivals of this device are kept back instead of announced. An empty or null serial number
-    /// stands for every device of the product. Always 0.
+    /// stands for every device of the product. Always succeeds.
     virtual DMResult issueAPB(int32_t productId, const wchar_t* serialNumber) = 0;
-    /// Ends that, and announces what was kept and is still attached on the caller's thread. Always 0.
+    /// Ends that, and announces what was kept and is still attached on the caller's thread.
+    /// Always succeeds.
     virtual DMResult cancelAPB(int32_t productId, const wchar_t* serialNumber) = 0;
 
-    /// 0 and the other makers' audio devices, as an array that the caller frees with `delete[]`; `devices`
-    /// stays untouched when there are none. 1 when they cannot be listed.
+    /// The other makers' audio devices, as an array that the caller frees with `delete[]`; `devices` stays
+    /// untouched when there are none. DM_RESULT_FAIL when they cannot be listed.
     virtual DMResult getNonCvxDevices(NonCvxDeviceArgs** devices, int32_t& count) = 0;
 
 protected:
     virtual ~IDeviceManagerInternal() = default;
 };
 
-/// The device manager, made on first use. Answers 0, or 1 and null when it cannot be made or is just ending.
+/// The device manager, made on first use. DM_RESULT_FAIL and null when it cannot be made or is just ending.
 /// It lives until its `Release`; only the runtime's shut-down calls that.
 __attribute__((visibility("default"))) DMResult getDeviceManager(IDeviceManager** out);
 __attribute__((visibility("default"))) DMResult getDeviceManagerInternal(IDeviceManagerInternal** out);

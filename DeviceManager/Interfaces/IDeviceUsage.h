@@ -43,7 +43,7 @@ public:
     virtual DMResult SetOutputValue(uint16_t page, uint16_t usage) = 0;
     virtual DMResult SetOutputValue(uint16_t page, uint16_t usage, unsigned long value) = 0;
 
-    /// 4 when no report of this kind carries the usage. Without a page: 0xFFA0.
+    /// DM_RESULT_NOT_FOUND when no report of this kind carries the usage. Without a page: 0xFFA0.
     virtual DMResult GetReportID(uint16_t page, uint16_t usage, unsigned char& id) = 0;
     virtual DMResult GetReportID(uint16_t usage, unsigned char& id) = 0;
 

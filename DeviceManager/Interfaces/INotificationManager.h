@@ -16,9 +16,9 @@ protected:
 /// Spreads the start and the end of firmware updates. All operations may be called from any thread.
 class INotificationManagerInt {
 public:
-    /// 0, or 1 for a null listener or one that is registered already. The listener is not owned.
+    /// DM_RESULT_FAIL for a null listener or one that is registered already. The listener is not owned.
     virtual DMResult registerForNotificationEvents(INotificationManagerIntEvents* listener) = 0;
-    /// 0, or 1 for a listener that is not registered.
+    /// DM_RESULT_FAIL for a listener that is not registered.
     virtual DMResult unregisterForNotificationEvents(INotificationManagerIntEvents* listener) = 0;
     /// Both return when every listener has returned, and never throw.
     virtual void firmwareUpdateStarting() = 0;

@@ -11,8 +11,6 @@
 namespace {
 
 constexpr uint16_t kConsumerPage = 0x000C;
-constexpr uint16_t kFirstGenerationPage = 0xFFA0;
-constexpr uint16_t kSecondGenerationPage = 0xFFA2;
 constexpr int kVideoDevice = 0x3001;
 constexpr int kTwoInterfaces = 0x0410; ///< both of its interfaces have this product id
 
@@ -40,8 +38,7 @@ std::optional<int> configuredProductId(Device& device) {
     if (productId != kTwoInterfaces) return productId;
     switch (topLevelPage(device)) {
     case kConsumerPage:
-        if (!device.getDeviceAttributes()->HasBtnUsage(kFirstGenerationPage, 0xB4, ReportTypeInput))
-            return {};
+        if (!device.getDeviceAttributes()->HasBtnUsage(kVendorPage, 0xB4, ReportTypeInput)) return {};
         return kTwoInterfaces;
     case kSecondGenerationPage:
         return 0xAF0A;

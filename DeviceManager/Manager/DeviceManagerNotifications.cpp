@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr uint16_t kSecondGenerationPage = 0xFFA2;
-
 bool isAnnouncedCorvexDevice(Device& device) {
     return device.getVendorID() != kCorvexVendorId || device.getProductID() != 0xAEFF;
 }

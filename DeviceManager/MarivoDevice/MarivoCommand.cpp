@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr uint16_t kPage = 0xFFA0;
 constexpr uint16_t kPhoneCommand = 0x30;
 
 struct Line {
@@ -203,10 +202,10 @@ DMResult MarivoCommand::GetFirmwareVersion(VersionType type, std::wstring& versi
     const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
         m_attributes ? m_attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
     if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kPage, usage);
+    input->AddUsage(kVendorPage, usage);
     if (const DMResult result = input->ReadInput()) return result;
     uint32_t value = 0;
-    if (const DMResult result = input->GetData(kPage, usage, value)) return result;
+    if (const DMResult result = input->GetData(kVendorPage, usage, value)) return result;
 
     const auto byte = [&](int index) { return value >> 8 * index & 0xFF; };
     const bool isAbsent = value == kNone && (type == VERSION_TYPE_REMOTE || type == VERSION_TYPE_TUNING);

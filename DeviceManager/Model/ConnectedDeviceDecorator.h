@@ -30,8 +30,8 @@ public:
     /// Belongs to this object; null when the device has none.
     IConnectedDeviceSettings* getDeviceSettings();
 
-    /// The locked settings by neutral id; {100} at once when the question cannot be sent. Wait with a time
-    /// limit.
+    /// The locked settings by neutral id; {SETTING_NONE} at once when the question cannot be sent. Wait with
+    /// a time limit.
     std::future<std::set<unsigned>> GetFeatureLock();
     DMResult SetFeatureLock(const std::set<unsigned>& ids);
 

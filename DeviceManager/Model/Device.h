@@ -57,7 +57,8 @@ public:
     DMResult getDeviceType(unsigned int* count, DeviceType* types) override;
     IDeviceManager* getDeviceManager() override { return m_manager; }
 
-    // For the device manager. The setters answer 3 for null, and the old object stays.
+    // For the device manager. The setters answer DM_RESULT_ILLEGAL_ARGUMENT for null, and the old object
+    // stays.
     void setInternalName(const std::wstring& name) { m_internalName = name; }
     DMResult setDeviceAttributes(DeviceAttributes* attributes); ///< takes them over
     IDeviceAttributes* getDeviceAttributes() const;

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr uint16_t kFirstGenerationPage = 0xFFA0;
-constexpr uint16_t kSecondGenerationPage = 0xFFA2;
 constexpr uint16_t kConstant = 1; ///< in a capability's BitField
 
 template <typename Caps, typename Matches>
@@ -84,7 +82,7 @@ const Capabilities* DeviceAttributes::list(ReportType type) const {
 
 bool DeviceAttributes::HasUsage(uint16_t usage) const {
     const uint16_t page = m_caps.UsagePage;
-    return (page == kFirstGenerationPage || page == kSecondGenerationPage) && HasUsage(page, usage);
+    return (page == kVendorPage || page == kSecondGenerationPage) && HasUsage(page, usage);
 }
 
 bool DeviceAttributes::HasUsage(uint16_t page, uint16_t usage) const {
@@ -94,11 +92,11 @@ bool DeviceAttributes::HasUsage(uint16_t page, uint16_t usage) const {
 }
 
 bool DeviceAttributes::HasBtnUsage(uint16_t usage, ReportType type) const {
-    return HasBtnUsage(kFirstGenerationPage, usage, type);
+    return HasBtnUsage(kVendorPage, usage, type);
 }
 
 bool DeviceAttributes::HasValUsage(uint16_t usage, ReportType type) const {
-    return HasValUsage(kFirstGenerationPage, usage, type);
+    return HasValUsage(kVendorPage, usage, type);
 }
 
 bool DeviceAttributes::HasBtnUsage(uint16_t page, uint16_t usage, ReportType type) const {
@@ -119,9 +117,9 @@ IDeviceUsage* DeviceAttributes::GetDeviceUsage(ReportType type) {
 bool DeviceAttributes::IsConstant(uint16_t usage) const {
     FUNCLOG;
     const Capabilities& features = m_lists[ReportTypeFeature];
-    if (const ButtonCap* const button = features.GetButtonUsage(kFirstGenerationPage, usage))
+    if (const ButtonCap* const button = features.GetButtonUsage(kVendorPage, usage))
         return button->BitField & kConstant;
-    const ValueCap* const value = features.GetValueUsage(kFirstGenerationPage, usage);
+    const ValueCap* const value = features.GetValueUsage(kVendorPage, usage);
     return value && (value->BitField & kConstant);
 }
 
@@ -137,8 +135,8 @@ uint16_t DeviceAttributes::GetReportBufferSizeForUsage(uint16_t page, uint16_t u
 bool DeviceAttributes::isCvxHid1UsagePageSupportedDevice(const IDeviceAttributes* attributes) {
     FUNCLOG;
     if (!attributes) return false;
-    const bool signsOn = attributes->HasBtnUsage(kFirstGenerationPage, 0x8D, ReportTypeOutput);
-    const bool hasFeature = attributes->HasBtnUsage(kFirstGenerationPage, 0x08, ReportTypeFeature);
+    const bool signsOn = attributes->HasBtnUsage(kVendorPage, 0x8D, ReportTypeOutput);
+    const bool hasFeature = attributes->HasBtnUsage(kVendorPage, 0x08, ReportTypeFeature);
     return signsOn || hasFeature;
 }
 

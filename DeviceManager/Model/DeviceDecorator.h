@@ -33,7 +33,7 @@ public:
     IDeviceAttributes* getDeviceAttributes() const;
 
     BatteryLevel getBatteryLevel() const; ///< BATTERY_LEVEL_EMPTY when unknown
-    /// 6 when the device has no battery information. `talkTime` is in minutes.
+    /// DM_RESULT_DATA_NOT_AVAILABLE when the device has no battery information. `talkTime` is in minutes.
     DMResult getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging) const;
     DMResult getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging,
                             BatteryLevel* level, int* levelIndex, int* levelCount) const;

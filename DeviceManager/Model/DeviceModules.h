@@ -14,10 +14,10 @@
 /// framework's folders only, an absolute one as it is; ".dll" stands for ".so".
 std::string get_dll_name(const std::filesystem::path& name);
 
-/// Unloads the product's module from `modules`: 0 also when it has none, 1 when it refuses, 4 for a product
-/// without an installed-devices entry.
+/// Unloads the product's module from `modules`: DM_RESULT_SUCCESS also when it has none, DM_RESULT_FAIL when
+/// it refuses, DM_RESULT_NOT_FOUND for a product without an installed-devices entry.
 DMResult UnloadDeviceModule(SOS<SOL_Device>& modules, int productId);
 
-/// Writes the version text of the product's module, cut to `size` - 1 characters; "0" when it has none. 4 as
-/// above.
+/// Writes the version text of the product's module, cut to `size` - 1 characters; "0" when it has none.
+/// DM_RESULT_NOT_FOUND as above.
 DMResult GetDeviceModuleVersion(int productId, int32_t size, char* version);

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr uint16_t kVendorPage = 0xFFA0;
-
 uint16_t reportLength(const DeviceCaps& caps, ReportType type) {
     switch (type) {
     case ReportTypeInput:

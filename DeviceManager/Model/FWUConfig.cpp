@@ -19,8 +19,9 @@ uint16_t FWUConfig::getPID() const {
 
 int FWUHelper::getFWUpgradeCfgPath(std::wstring& path) {
     std::string folder;
-    if (Corvex::PathUtils::getUserAppDataDirectory(folder) != 0) return 1;
-    path = Converter::ConvertToWString(folder + "/Corvex/FWUpgrade");
+    if (Corvex::PathUtils::getPstorePath(folder) != 0) return 1;
+    folder.pop_back(); // the "/" at its end
+    path = Converter::ConvertToWString(folder);
     return 0;
 }
 

@@ -60,11 +60,11 @@ struct InstalledDevices {
     std::vector<boost::shared_ptr<DFUConfig>> dfu;
 };
 
-/// Reads the file, or answers from memory while it is unchanged. 1 when it is missing or broken; `out` then
-/// holds the entries before the fault. Any thread.
+/// Reads the file, or answers from memory while it is unchanged. DM_RESULT_FAIL when it is missing or broken;
+/// `out` then holds the entries before the fault. Any thread.
 DMResult GetInstalledDevices(InstalledDevices& out);
 
-/// The first entry of this product; 4, and `entry` untouched, when there is none.
+/// The first entry of this product; DM_RESULT_NOT_FOUND, and `entry` untouched, when there is none.
 DMResult GetDeviceHandler(int productId, boost::shared_ptr<DeviceConfig>& entry);
 
 namespace Corvex {

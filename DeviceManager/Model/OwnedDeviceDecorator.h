@@ -15,9 +15,9 @@
 /// lock.
 ///
 /// A question that cannot be sent is answered at once: "" for the password, 0 for a first-generation lock,
-/// {100} for a second-generation one. Otherwise wait with a time limit, as the device may never answer; when
-/// this object goes, the future throws. The device must be attached, or no event comes. Questions and writes
-/// throw DevMgrExc when the device hands out no host command.
+/// {SETTING_NONE} for a second-generation one. Otherwise wait with a time limit, as the device may never
+/// answer; when this object goes, the future throws. The device must be attached, or no event comes.
+/// Questions and writes throw DevMgrExc when the device hands out no host command.
 class OwnedDeviceDecorator : public DeviceDecorator {
 public:
     explicit OwnedDeviceDecorator(IDevice* device); ///< takes it over

@@ -7,7 +7,8 @@ class DeviceDecorator;
 class IConnectedDevice;
 class IHostCommand;
 
-/// The serial numbers of a device, in upper case; empty where the device has none or does not answer.
+/// The serial numbers of a device, in upper case; empty where the device has none or does not answer. A quell
+/// number is 32 digits; tattoo numbers and build codes are texts, which only second-generation devices tell.
 struct SNPayload {
     std::string baseQuellSN;
     std::string headsetQuellSN;

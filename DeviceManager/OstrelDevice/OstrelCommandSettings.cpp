@@ -52,7 +52,7 @@ DMResult OstrelCommandBase::getSensorControl(int shift, SensorControl& value) co
 DMResult OstrelCommandBase::setSensorControl(int shift, SensorControl value) {
     if (value != SENSOR_CONTROL_DISABLED && value != SENSOR_CONTROL_ENABLED)
         return DM_RESULT_ILLEGAL_ARGUMENT;
-    return changeValueOrFail(kSensorControls, [&](uint32_t controls) {
+    return changeValueOr(DM_RESULT_FAIL, kSensorControls, [&](uint32_t controls) {
         return (controls & kSensorControlBits & ~(3U << shift)) | static_cast<uint32_t>(value) << shift;
     });
 }

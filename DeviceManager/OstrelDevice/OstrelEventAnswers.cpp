@@ -15,17 +15,12 @@ struct OstrelEvent::Answer {
     void (OstrelEvent::*handle)(const std::string& value);
 };
 
-// clang-format off
-const OstrelEvent::Answer OstrelEvent::kAnswers[] = {
-    {"ODP,01,1000,006,", &OstrelEvent::productNameReceived},
-    {"ODP,01,1000,022,", &OstrelEvent::batteryReceived},
-    {"ODP,01,1100,031,", &OstrelEvent::callerIdReceived},
-    {"ODP,01,1000,062,", &OstrelEvent::proximityReceived},
-    {"ODP,01,1000,066,", &OstrelEvent::proximityReportingReceived},
-};
-// clang-format on
-
 namespace {
+
+/// What the answer to a command begins with: all of it but its value.
+constexpr std::string_view answerTo(std::string_view command) {
+    return command.substr(0, command.rfind(',') + 1);
+}
 
 std::string logLine(const std::string& text) {
     return "void OstrelEvent::HandlePipeData(const uint8_t *, int32_t) " + text;
@@ -44,6 +39,16 @@ int32_t number(const std::string& text, size_t start, size_t count) {
 }
 
 } // namespace
+
+// clang-format off
+const OstrelEvent::Answer OstrelEvent::kAnswers[] = {
+    {answerTo(OLMPCommand::HeadsetName),      &OstrelEvent::productNameReceived},
+    {answerTo(OLMPCommand::BatteryLife),      &OstrelEvent::batteryReceived},
+    {answerTo(OLMPCommand::GetCallState),     &OstrelEvent::callerIdReceived},
+    {answerTo(OLMPCommand::ProximityRequest), &OstrelEvent::proximityReceived},
+    {answerTo(OLMPCommand::ProximityEnable),  &OstrelEvent::proximityReportingReceived},
+};
+// clang-format on
 
 void OstrelEvent::HandlePipeData(const uint8_t* report, int32_t length) {
     const uint8_t* const end = report + length;

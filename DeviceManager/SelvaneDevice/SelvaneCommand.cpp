@@ -76,12 +76,6 @@ DMResult SelvaneCommand::getAutoPause(SensorControl& value) const {
 DMResult SelvaneCommand::setAutoPause(SensorControl value) {
     FUNCLOG;
     const uint32_t bits = value == SENSOR_CONTROL_ENABLED ? kAutoPauseOn : kAutoPauseOff;
-    return DM_xcptnet([&] {
-        bool wasRead = false;
-        const DMResult result = m_features.changeValue(Sensors, [&](uint32_t sensors) {
-            wasRead = true;
-            return (sensors & kOtherSensors) | bits;
-        });
-        return wasRead ? result : DM_RESULT_NOT_SUPPORTED;
-    });
+    return changeValueOr(DM_RESULT_NOT_SUPPORTED, Sensors,
+                         [&](uint32_t sensors) { return (sensors & kOtherSensors) | bits; });
 }

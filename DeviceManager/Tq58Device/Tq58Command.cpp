@@ -11,7 +11,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint16_t kPage = 0xFFA0;
 constexpr uint16_t kSignOn = 0x01;
 constexpr uint16_t kPeripheral = 0x13;
 constexpr uint16_t kExclusive = 0x8F;
@@ -59,7 +58,7 @@ DMResult Tq58Command::writeFeatures(std::initializer_list<uint16_t> buttons, boo
         const UsagePtr feature(attributes ? attributes->GetDeviceUsage(ReportTypeFeature) : nullptr);
         if (!feature) return DM_RESULT_FAIL;
         for (const uint16_t button : buttons)
-            feature->AddUsage(kPage, button, 1);
+            feature->AddUsage(kVendorPage, button, 1);
         feature->SetUsage();
         uint8_t* report = nullptr;
         uint32_t length = 0;

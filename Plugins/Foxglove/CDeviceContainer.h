@@ -97,8 +97,8 @@ private:
     const std::function<DevicePtr()> m_findDevice;
     std::atomic<int> m_registry{kAllQueues};
     std::atomic<Platform::TimePoint> m_lastActivity{Platform::now()};
-    std::atomic<bool> m_proximity{
-        true}; ///< what the device is told again when the headset comes back in range
+    /// What the device is told again when the headset comes back in range.
+    std::atomic<bool> m_proximity{true};
 
     std::mutex m_attachMutex; ///< one attach or detach at a time
     std::mutex m_mutex;       ///< guards what follows; nothing is called under it

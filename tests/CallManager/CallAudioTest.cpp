@@ -54,6 +54,16 @@ TEST_F(CallAudio, RouteAndAudioOutsideACall) {
     EXPECT_EQ(manager->enableAudio(nullptr, true), CM_RESULT_NO_ACTIVE_DEVICE);
 }
 
+TEST_F(CallAudio, OnlyCallsInProgressSwitchTheAudio) {
+    Corvex::CallID id(1);
+    ring(1);
+    manager->setAudioRoute(&phone.session, &id, ToHeadset);
+    EXPECT_FALSE(v->audioOn) << "nobody would close it after a missed call";
+    phone.outgoing(2);
+    manager->setAudioRoute(&phone.session, &id, ToSpeaker);
+    EXPECT_TRUE(v->audioOn);
+}
+
 TEST_F(CallAudio, DialsOnTheDefaultSoftphone) {
     Corvex::Contact contact;
     contact.setName(L"5551234");
@@ -104,6 +114,12 @@ TEST_F(CallAudio, RemovedSessionClosesTheHeadset) {
     manager->sessionRemoved(&phone.session);
     EXPECT_FALSE(v->audioOn);
     EXPECT_EQ(v->count("inCall 0"), 1);
+
+    phone.outgoing(1);
+    ring(2);
+    press(*v, HEADSET_BUTTON_TALK); // ends the first and leaves the audio to the second
+    manager->sessionRemoved(&phone.session);
+    EXPECT_FALSE(v->audioOn);
 }
 
 /// The ringing thread has taken the call already, and waits for a headset with it.

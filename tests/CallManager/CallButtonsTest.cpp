@@ -68,6 +68,24 @@ TEST_F(CallButtons, TalkEndsResumesAndBringsTheAudio) {
     EXPECT_EQ(phone.last(TERMINATE_CALL).actionSource, ACTION_SOURCE_TALK_BUTTON);
 }
 
+TEST_F(CallButtons, TalkAnswersOnTheHeadset) {
+    Corvex::CallID id(1);
+    manager->incomingCall(&phone.session, &id, nullptr, RING_TONE_UNKNOWN, ToSpeaker);
+    ASSERT_TRUE(eventuallyRings());
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_EQ(phone.count(ACCEPT_CALL), 1);
+    EXPECT_TRUE(v->audioOn);
+}
+
+TEST_F(CallButtons, DigitsTypedBeforeDoNotKeepACallFromBeingAnswered) {
+    const auto display = plug(L"D", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
+    manager->setActiveDevice(L"D");
+    display->press(BASE_BUTTON_DIAL_PAD, 5);
+    ring(1);
+    press(*display, HEADSET_BUTTON_TALK);
+    EXPECT_EQ(phone.count(ACCEPT_CALL), 1);
+}
+
 TEST_F(CallButtons, TalkWithoutACallSwitchesTheAudio) {
     press(*v, HEADSET_BUTTON_TALK);
     EXPECT_THAT(told(), ElementsAre(DEVICE_ADDED, DEVICE_ADDED, DEVICE_CHANGED, IDLE_AUDIO_ON));

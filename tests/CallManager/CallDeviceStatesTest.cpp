@@ -97,6 +97,10 @@ TEST_F(CallDeviceStates, SmartHold) {
     forget();
     change(*v, BASE_STATE_CHANGE_HEADSET_CONNECTED);
     EXPECT_THAT(phone.states(), ElementsAre(RESUME_CALL, CALL_IN_PROGRESS));
+    phone.outgoing(2);
+    forget();
+    change(*v, BASE_STATE_CHANGE_HEADSET_CONNECTED);
+    EXPECT_THAT(phone.states(), IsEmpty()) << "the held call must not come up beside the active one";
     manager->getUserPreference()->setSmartHold(false);
     forget();
     change(*v, BASE_STATE_CHANGE_HEADSET_DISCONNECTED);

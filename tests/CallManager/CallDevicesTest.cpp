@@ -2,6 +2,8 @@
 // Headsets come, go and change places, with and without calls.
 #include "tests/CallManager/CallDevicesFixture.h"
 
+#include <future>
+
 using namespace std::chrono_literals;
 using ::testing::Contains;
 using ::testing::ElementsAre;
@@ -126,12 +128,114 @@ TEST_F(CallDevices, CallSurvivesItsHeadset) {
     EXPECT_EQ(calls(), std::pair(1, 1));
     EXPECT_EQ(v->objects, 0);
 
+    phone.outgoing(1); // told again, which changes nothing
     press(*w, HEADSET_BUTTON_TALK);
     EXPECT_THAT(phone.states(), ElementsAre(DEVICE_CHANGED));
     EXPECT_TRUE(w->audioOn);
     press(*w, HEADSET_BUTTON_TALK);
     EXPECT_THAT(phone.states(), Contains(TERMINATE_CALL));
     EXPECT_EQ(calls(), std::pair(0, 0));
+}
+
+/// A device that does not answer takes many seconds.
+TEST_F(CallDevices, SigningOnHoldsUpNoCalls) {
+    std::vector<std::future<void>> queries;
+    w->onSignOn = [&] {
+        queries.push_back(std::async(std::launch::async, [&] { manager->getState()->Release(); }));
+        EXPECT_EQ(queries.back().wait_for(2s), std::future_status::ready);
+    };
+    manager->setCallControl(false);
+    manager->setCallControl(true);
+    updates.firmwareUpdateStarting();
+    EXPECT_EQ(manager->setActiveDevice(L"W"), CM_RESULT_SUCCESS);
+    EXPECT_EQ(queries.size(), 2u);
+}
+
+TEST_F(CallDevices, RingingFollowsTheActiveDevice) {
+    ring(1);
+    manager->setActiveDevice(L"W");
+    EXPECT_EQ(v->count("ring 0"), 1);
+    EXPECT_EQ(w->count("ring 1"), 1);
+    devices.unplug(w);
+    EXPECT_EQ(v->count("ring 1"), 2);
+    manager->setCallControl(false);
+    EXPECT_EQ(v->count("ring 0"), 2) << "nobody else would stop it";
+}
+
+/// As when the computer falls asleep during a call.
+TEST_F(CallDevices, CallEndsWhileItsHeadsetIsLetGo) {
+    for (const bool keepLinkUp : {false, true}) {
+        manager->getUserPreference()->setKeepLinkUp(keepLinkUp);
+        v->forget();
+        phone.outgoing(1);
+        manager->setCallControl(false);
+        EXPECT_TRUE(v->audioOn) << "the user talks on";
+        phone.report(&ICallManager::terminateCall, 1);
+        manager->setCallControl(true);
+        settle();
+        EXPECT_EQ(v->audioOn, keepLinkUp);
+        EXPECT_EQ(v->count("inCall 0"), 1);
+    }
+}
+
+TEST_F(CallDevices, HeadsetClosesAfterItsLastCall) {
+    const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    for (const int32_t endsFirst : {1, 2}) {
+        teams.outgoing(1);
+        teams.outgoing(2);
+        press(*w, HEADSET_BUTTON_TALK);
+        EXPECT_TRUE(v->audioOn && w->audioOn) << "one is held here, one goes on there";
+        teams.report(&ICallManager::terminateCall, endsFirst);
+        EXPECT_EQ(v->audioOn, endsFirst != 1);
+        EXPECT_EQ(w->audioOn, endsFirst != 2);
+        teams.report(&ICallManager::terminateCall, 3 - endsFirst);
+        EXPECT_FALSE(v->audioOn || w->audioOn);
+    }
+    teams.outgoing(1);
+    press(*second, HEADSET_BUTTON_TALK);
+    EXPECT_TRUE(second->lineActive[LINE_TYPE_VOIP]);
+    teams.outgoing(2);
+    teams.report(&ICallManager::terminateCall, 1);
+    EXPECT_FALSE(second->lineActive[LINE_TYPE_VOIP]);
+}
+
+TEST_F(CallDevices, RingingCallLeavesOtherHeadsetsAlone) {
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    teams.outgoing(1);
+    press(*w, HEADSET_BUTTON_TALK);
+    ring(2);
+    const auto x = plug(L"X");
+    manager->setActiveDevice(L"X");
+    EXPECT_TRUE(w->audioOn) << "the user talks there";
+}
+
+TEST_F(CallDevices, ReturnedHeadsetTakesTheCallThoughAnotherRings) {
+    devices.unplug(w);
+    phone.outgoing(1);
+    ring(2);
+    for (const bool refused : {false, true}) {
+        devices.unplug(v);
+        v->audioOn = false;
+        if (refused) phone.refused = {DEVICE_CHANGED};
+        devices.plug(v);
+        settle();
+        EXPECT_EQ(v->audioOn, !refused);
+    }
+}
+
+/// Its line is closed before the softphone is asked.
+TEST_F(CallDevices, RefusedHoldLeavesTheLineOpen) {
+    const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});
+    manager->setActiveDevice(L"X");
+    phone.outgoing(1);
+    const Corvex::ptCall call = activeCall();
+    phone.refused = {HOLD_CALL, RESUME_CALL};
+    EXPECT_FALSE(manager->holdCall(call));
+    EXPECT_TRUE(second->lineActive[LINE_TYPE_VOIP]);
+    phone.report(&ICallManager::holdCall, 1);
+    EXPECT_FALSE(manager->resumeCall(call));
+    EXPECT_FALSE(second->lineActive[LINE_TYPE_VOIP]);
 }
 
 /// A headset that is plugged in during a call.

@@ -16,6 +16,19 @@ public:
         setFeature({3, kDeskrest});
     }
 
+    static Description describe(uint16_t productId) {
+        using B = DescriptorBuilder;
+        Description device;
+        device.productId = productId;
+        device.product = "Virtual headset";
+        device.descriptor = B(0xFFA0, 3)
+                                .buttons(B::Input, 1, {0xB7, 0xD0})
+                                .buttons(B::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
+                                .buttons(B::Feature, 3, {0xA1, 0xA3})
+                                .build();
+        return device;
+    }
+
     void talk() {
         send({1, 0x01});
         send({1, 0x00});
@@ -34,18 +47,6 @@ public:
 private:
     static constexpr uint8_t kAudio = 0x01, kDeskrest = 0x02;
 
-    static Description describe(uint16_t productId) {
-        using B = DescriptorBuilder;
-        Description device;
-        device.productId = productId;
-        device.product = "Virtual headset";
-        device.descriptor = B(0xFFA0, 3)
-                                .buttons(B::Input, 1, {0xB7, 0xD0})
-                                .buttons(B::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
-                                .buttons(B::Feature, 3, {0xA1, 0xA3})
-                                .build();
-        return device;
-    }
     uint8_t last(Request kind, uint8_t id) const {
         uint8_t value = 0;
         for (const Written& one : written())

@@ -165,6 +165,51 @@ TEST_F(CallStates, refusedAnswerRingsAgain) {
     ASSERT_TRUE(phone.waitFor(ACCEPT_CALL));
     ASSERT_TRUE(phone.waitFor(CALL_RINGING, 2));
     EXPECT_EQ(std::pair(0, 1), calls());
+    EXPECT_FALSE(manager->answerCall(manager->GetRingingCall())); // as a conference does
+    EXPECT_TRUE(phone.waitFor(CALL_RINGING, 3));
+}
+
+/// The caller hangs up just when the headset's button is pressed.
+TEST_F(CallStates, softphoneEndsTheCallWhenItIsAsked) {
+    class Ending : public Softphone {
+    public:
+        using Softphone::Softphone;
+        eCallState endsAt = UNKNOWN;
+        bool OnCallStateChanged(const CallStateEventArgs& args) override {
+            if (args.callState == endsAt) report(&ICallManager::terminateCall, args.callId);
+            return Softphone::OnCallStateChanged(args);
+        }
+    } other(PluginName::Zoom, 4300, manager);
+
+    for (const eCallState request : {ACCEPT_CALL, HOLD_CALL, RESUME_CALL}) {
+        for (const bool refused : {false, true}) {
+            SCOPED_TRACE(CallState2String(request) + (refused ? " refused" : ""));
+            other.endsAt = request;
+            other.refused.clear();
+            if (refused) other.refused = {request};
+            other.forget();
+            ringing(other, 1);
+            EXPECT_EQ(std::pair(0, 1), calls());            // waits for the ringing thread, too
+            const ptCall call = manager->TakeRingingCall(); // as a button does
+            EXPECT_EQ(manager->answerCall(call), request != ACCEPT_CALL);
+            EXPECT_EQ(manager->holdCall(call), request != HOLD_CALL);
+            EXPECT_EQ(manager->resumeCall(call), request != RESUME_CALL);
+            EXPECT_EQ(std::pair(0, 0), calls());
+            EXPECT_TRUE(manager->IsIdle());
+            EXPECT_FALSE(headset->audioOn);
+        }
+    }
+}
+
+/// The softphone never told the end of the first call.
+TEST_F(CallStates, idComesUpAgain) {
+    phone.outgoing(1);
+    phone.incoming(1);
+    ASSERT_TRUE(phone.waitFor(CALL_RINGING));
+    EXPECT_EQ(std::pair(0, 1), calls());
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_EQ(2, listener.count(CALL_ENDED));
+    EXPECT_FALSE(headset->audioOn);
 }
 
 TEST_F(CallStates, waitsForADevice) {
@@ -172,9 +217,11 @@ TEST_F(CallStates, waitsForADevice) {
     phone.incoming(1);
     Platform::sleepFor(std::chrono::seconds(5));
     EXPECT_EQ(0, phone.count(CALL_RINGING));
+    phone.incoming(1); // told again
     const auto other = plug(L"W");
     EXPECT_TRUE(phone.waitFor(CALL_RINGING));
     EXPECT_TRUE(other->waitFor("ring 1"));
+    EXPECT_FALSE(manager->GetWaitRinging(LINE_TYPE_VOIP));
     EXPECT_STREQ(L"W", phone.last(CALL_RINGING).devicePath);
     phone.report(&ICallManager::terminateCall, 1);
     EXPECT_FALSE(other->audioOn) << "a missed call leaves no open microphone";

@@ -60,6 +60,8 @@ TEST_F(DisplayCalls, ShowsCallsInOrder) {
     EXPECT_EQ(shown(*display).back(), "calls 4 2 5");
     phone.report(&ICallManager::terminateCall, 3);
     EXPECT_EQ(shown(*display).back(), "calls 4 5 1");
+    manager->sessionRemoved(&phone.session);
+    EXPECT_EQ(shown(*display).back(), "calls 1") << "its softphone is gone";
 }
 
 TEST_F(DisplayCalls, CallAnsweredElsewhereEndsOnTheOtherScreens) {

@@ -19,6 +19,7 @@ public:
     const std::wstring path;
     const int32_t productId;
     std::set<FeatureType> features; ///< set them before plugging
+    std::function<void()> onSignOn; ///< runs before each sign-on is answered; may be empty
     std::atomic<int> objects = 0;   ///< device objects alive
 
     // What the device would answer.
@@ -226,6 +227,7 @@ public:
     DMResult setAudioState(AudioState) override { return DM_RESULT_SUCCESS; }
     DMResult getMute(bool& muted) const override { return muted = m_headset.muted, DM_RESULT_SUCCESS; }
     DMResult registerCommand(RegistrationType type) override {
+        if (type == REGISTRATION_EXSIGNCM && m_headset.onSignOn) m_headset.onSignOn();
         return m_headset.record("register " + std::to_string(type)), DM_RESULT_SUCCESS;
     }
     DMResult getVersion(VersionType, wchar_t*, uint32_t) const override { return DM_RESULT_NOT_SUPPORTED; }

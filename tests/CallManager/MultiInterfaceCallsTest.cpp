@@ -68,8 +68,22 @@ TEST_F(MultiInterfaceCalls, SecondDeskPhoneCallEndsToo) {
     after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
     ASSERT_TRUE(eventually("Dc Dr"));
     EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "Dr");
+    forget();
+    EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "Dr");
+    EXPECT_THAT(told(), Not(Contains(CALL_ENDED))) << "it still rings";
     EXPECT_EQ(after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF), "");
     ring(1);
+}
+
+TEST_F(MultiInterfaceCalls, CallThatGivesUpWaitingLeavesTheOtherRinging) {
+    ring(1);
+    forget();
+    phone.incoming(2);
+    ASSERT_EQ(calls(), "Cr Cw");
+    phone.report(&ICallManager::terminateCall, 2);
+    EXPECT_EQ(b->count("ring 0"), 0);
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_GT(b->count("ring 0"), 0);
 }
 
 TEST_F(MultiInterfaceCalls, KeysOpenSwitchAndEndTheirLines) {
@@ -137,6 +151,10 @@ TEST_F(MultiInterfaceCalls, TalkOpensTheDefaultLineAndResumes) {
     EXPECT_EQ(after(HEADSET_BUTTON_TALK), "Dc");
     EXPECT_EQ(after(HEADSET_BUTTON_TALK), "");
 
+    b->defaultLine = static_cast<LineType>(3);
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "Cc") << "no such line";
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "");
+
     b->defaultLine = LINE_TYPE_VOIP;
     manager->setActiveDevice(L"V");
     phone.outgoing(2);
@@ -183,13 +201,49 @@ TEST_F(MultiInterfaceCalls, Undocking) {
     EXPECT_EQ(phone.count(TRANSFER_TO_HEADSET), 1);
 }
 
+TEST_F(MultiInterfaceCalls, LineClosesAfterItsLastCall) {
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    teams.outgoing(1);
+    teams.outgoing(2);
+    press(*w, HEADSET_BUTTON_TALK);
+    EXPECT_TRUE(b->lineHeld[LINE_TYPE_VOIP]) << "the other call goes on over there";
+    teams.report(&ICallManager::terminateCall, 1);
+    EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP] || b->lineActive[LINE_TYPE_VOIP]);
+}
+
 TEST_F(MultiInterfaceCalls, ConferenceOfTwoLines) {
     phone.outgoing(1);
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Ch Dc Mc");
     EXPECT_EQ(b->count("mix02 1"), 1);
     EXPECT_EQ(after(BASE_BUTTON_MOBILE_TALK), "Ch Dc") << "the key ends its leg only";
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Cc Dc");
+    EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "Cc") << "the desk phone's partner hung up";
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Cc Dc");
     EXPECT_EQ(after(HEADSET_BUTTON_TALK), "") << "the talk button ends it all";
+
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Cc Dc");
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK_AND_MOBILE_TALK_HELD), "Cc Dc Mc");
+    EXPECT_EQ(after(BASE_BUTTON_MOBILE_TALK), "Cc Dc");
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Dc");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Cc Dc");
+    EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "") << "nobody was on the computer's line";
+}
+
+TEST_F(MultiInterfaceCalls, AnsweredCallHoldsAWholeConference) {
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Dc Mc");
+    ring(1);
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc Dh Mh");
+}
+
+TEST_F(MultiInterfaceCalls, UnpluggingLeavesNobodyInAConference) {
+    phone.outgoing(1);
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Cc Dc");
+    devices.unplug(b);
+    ASSERT_EQ(calls(), "Cc");
+    phone.outgoing(2);
+    EXPECT_EQ(calls(), "Cc Ch");
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_EQ(calls(), "Cc Ch");
 }
 
 TEST_F(MultiInterfaceCalls, MobileCallFollowsItsSound) {
@@ -206,6 +260,34 @@ TEST_F(MultiInterfaceCalls, MobileCallFollowsItsSound) {
     EXPECT_EQ(after(BASE_STATE_CHANGE_AUDIO_LOCATION_CHANGED), "Mc");
     EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_CALL_ENDED), "");
     EXPECT_THAT(told(), Contains(CALL_ENDED));
+}
+
+TEST_F(MultiInterfaceCalls, SecondMobileCallEndsWithTheFirst) {
+    after(ATD_STATE_CHANGE_MOBILE_INCOMING);
+    ASSERT_TRUE(eventually("Mr"));
+    EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_ON_CALL), "Mc");
+    after(ATD_STATE_CHANGE_MOBILE_INCOMING);
+    ASSERT_TRUE(eventually("Mc Mr"));
+    EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_CALL_ENDED), "");
+    ring(1);
+}
+
+TEST_F(MultiInterfaceCalls, SoftphoneThatGoesWhileItsCallWaitsLeavesTheBaseQuiet) {
+    after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    ASSERT_TRUE(eventually("Dr"));
+    phone.incoming(1);
+    ASSERT_EQ(b->count("ring 1"), 1);
+    manager->sessionRemoved(&phone.session);
+    EXPECT_EQ(b->count("ring 0"), 1);
+}
+
+TEST_F(MultiInterfaceCalls, BaseThatIsLetGoDoesNotRingOnForAWaitingCall) {
+    after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    ASSERT_TRUE(eventually("Dr"));
+    phone.incoming(1);
+    ASSERT_EQ(b->count("ring 1"), 1);
+    manager->setCallControl(false);
+    EXPECT_EQ(b->count("ring 0"), 1);
 }
 
 TEST_F(MultiInterfaceCalls, KeyLeavesTheCallOfAnotherBaseWaiting) {
@@ -246,6 +328,19 @@ TEST_F(MultiInterfaceCalls, AdoptsTheCallsOfABaseThatComesLate) {
     EXPECT_EQ(late->objects, 0);
 }
 
+TEST_F(MultiInterfaceCalls, GreetingLeavesNothingOnABaseThatIsLetGo) {
+    b->features = {FEATURE_TYPE_VOIP_TO_PSTN_MIX};
+    manager->getUserPreference()->setPlayGreeting(true);
+    manager->getUserPreference()->setPlayGreetingFile(L"greeting.wav");
+    after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    ASSERT_TRUE(eventually("Dr"));
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    EXPECT_EQ(b->count("greeting 1"), 1);
+    manager->setCallControl(false);
+    EXPECT_THAT(b->commands(), IsSupersetOf({"mute 0", "greeting 0"}));
+    EXPECT_EQ(b->commands().back(), "register 2") << "signed off, it takes no more commands";
+}
+
 TEST_F(MultiInterfaceCalls, GreetingSoundsOnceTheBaseIsReady) {
     constexpr auto baseIsReady = static_cast<BaseStateChange>(25);
     const TemporaryHome home;
@@ -271,6 +366,9 @@ TEST_F(MultiInterfaceCalls, GreetingSoundsOnceTheBaseIsReady) {
     EXPECT_THAT(b->commands(), IsSupersetOf({"mute 1", "greeting 1"}));
     after(BASE_STATE_CHANGE_PSTN_LINK_DOWN);
     EXPECT_THAT(b->commands(), IsSupersetOf({"mute 0", "greeting 0"})) << "it never began";
+    after(baseIsReady);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // more than a greeting needs to begin
+    EXPECT_EQ(recorder.heard(), "") << "the call has ended";
 
     answer();
     after(baseIsReady);
@@ -280,6 +378,14 @@ TEST_F(MultiInterfaceCalls, GreetingSoundsOnceTheBaseIsReady) {
     EXPECT_TRUE(b->waitFor("greeting 0"));
     EXPECT_EQ(b->count("mute 0"), 1);
     EXPECT_EQ(calls(), "Dc");
+    after(BASE_STATE_CHANGE_PSTN_LINK_DOWN);
+
+    answer();
+    const SoundRecorder second({"base"});
+    after(baseIsReady);
+    EXPECT_EQ(second.waitFor("base"), "base");
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc Dh");
+    EXPECT_TRUE(b->waitFor("greeting 0")) << "the user speaks with somebody else";
 }
 
 } // namespace

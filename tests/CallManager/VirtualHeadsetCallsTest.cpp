@@ -8,6 +8,8 @@
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
 #include "tests/LogCapture.h"
 
+#include <future>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -28,7 +30,7 @@ protected:
     void plug(Headset& headset) {
         headset.plug();
         ASSERT_TRUE(eventually([&] { return isKnown(headset); }));
-        manager->IsIdle(); // waits for the main lock, under which the device is known first and then made active
+        manager->IsIdle(); // waits for the lock under which the device is known first, then made active
     }
     void unplug(Headset& headset) {
         headset.unplug();
@@ -118,6 +120,31 @@ TEST_F(VirtualHeadsetCalls, SecondHeadset) {
         EXPECT_EQ(phone.count(CALL_ENDED), 0);
         phone.report(&ICallManager::terminateCall, 1);
     }
+}
+
+TEST_F(VirtualHeadsetCalls, OneThatDoesNotAnswerHoldsUpNoOther) {
+    plug(v);
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    phone.incoming(1);
+    ASSERT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+
+    std::promise<void> signingOn, end;
+    HidSocketDevice silent(std::getenv("TESSEL_HID_SOCKET"), Headset::describe(0x0C11),
+                           [&, ended = end.get_future().share(),
+                            isFirst = true](HidSocketDevice::Request request, auto&) mutable {
+                               if (request == HidSocketDevice::OutputReport &&
+                                   std::exchange(isFirst, false)) {
+                                   signingOn.set_value();
+                                   ended.wait();
+                               }
+                               return HidSocketDevice::Failed;
+                           });
+    signingOn.get_future().wait();
+    const auto start = std::chrono::steady_clock::now();
+    v.talk();
+    EXPECT_TRUE(phone.waitFor(ACCEPT_CALL));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 4s) << "the silent one is given up after 5";
+    end.set_value();
 }
 
 TEST_F(VirtualHeadsetCalls, FirmwareUpdate) {

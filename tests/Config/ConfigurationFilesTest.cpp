@@ -93,6 +93,14 @@ TEST_F(ConfigurationFilesTest, BrokenFilesCountAsNoneAndAreKept) {
         manager->SetAuthInfo({.authToken = "token"});
     EXPECT_EQ(files.read(files.userFile.string() + ".broken"), broken);
     EXPECT_EQ(rights(files.userFile.string() + ".broken"), 0600u);
+
+    // What cannot even be copied, as another user's file, is moved.
+    std::filesystem::remove(files.userFile.string() + ".broken");
+    std::filesystem::remove(files.userFile);
+    std::filesystem::create_directories(files.userFile / "folder");
+    manager->SetAuthInfo({.authToken = "token"});
+    EXPECT_TRUE(std::filesystem::is_regular_file(files.userFile));
+    EXPECT_TRUE(std::filesystem::exists(files.userFile.string() + ".broken/folder"));
 }
 
 TEST_F(ConfigurationFilesTest, TakesOnlyPreferencesOfTheRightKind) {
@@ -130,6 +138,7 @@ TEST_F(ConfigurationFilesTest, StoresTheUsersConfigurationForHimAlone) {
     EXPECT_EQ(rights(files.userFile), 0600u);
     EXPECT_EQ(rights(files.userFile.parent_path()), 0700u);
 
+    fs::remove_all(files.userFile.parent_path()); // while the program runs
     AuthInfo auth{.authToken = "token", .accessTokenExpiration = 4102444800'999'999, .apiEndpoint = "Zürich"};
     manager->SetAuthInfo(auth);
     manager->SetGeneralPreferences({.primaryDevice = 0xF0000001, .refreshPeriod = 7});

@@ -200,6 +200,37 @@ TEST_F(ConfigurationUpdatesTest, LeavesPluginsAloneWithoutCallControl) {
     EXPECT_FALSE(module->entries[0].runs());
 }
 
+TEST_F(ConfigurationUpdatesTest, CallControlSwitchedOnAgainWhileItStillGoesOffIsOn) {
+    start(R"({"plugins": [{"pluginId": 9001, "enabled": true}]})", {9001});
+    configuration->Apply();
+    struct CallControlEvents : ISessionManagerEventsExt {
+        void onPluginStateChanged(const PluginEventArgs&) override {}
+        void onCallControlChanged(const bool& on) override { isOn = on; }
+        void onThirdPartyAppRegisterStatusChanged(const ThirdPartyAppPluginEventArgs&) override {}
+        std::atomic<bool> isOn = false;
+    } events;
+    sessions.regCbPluginEvents(&events);
+
+    const UserPreferenceConfig on = configuration->GetUserPreferences();
+    UserPreferenceConfig off = on;
+    off.callControl.value = false;
+    std::thread secondClick;
+    module->entries[0].exit = [&] {
+        if (secondClick.joinable()) return 0;
+        secondClick = std::thread([&] { configuration->SetUserPreferences(on, true); });
+        while (!events.isOn)
+            std::this_thread::yield();
+        return 0;
+    };
+    configuration->SetUserPreferences(off, true);
+    secondClick.join();
+    module->entries[0].exit = nullptr;
+    EXPECT_TRUE(configuration->GetCallControl());
+    EXPECT_TRUE(events.isOn);
+    EXPECT_TRUE(module->entries[0].runs());
+    sessions.unregCbPluginEvents(&events);
+}
+
 TEST_F(ConfigurationUpdatesTest, TakesInAnUpdatedPlugin) {
     start(R"({"plugins": [{"pluginId": 9002, "name": "known", "enabled": false}]})", {9001, 9002});
     EXPECT_TRUE(configuration->PluginUpdated({.pluginId = 9001, .version = "1.0", .name = "new"}));

@@ -26,4 +26,19 @@ TEST(Serializer, KeepsTheFileWhenAWriteFails) {
     EXPECT_EQ(read.text, L"first");
 }
 
+TEST(Serializer, ReadsWhatACutFileStillHolds) {
+    const TemporaryHome home;
+    const std::filesystem::path path = home.path() / "note.xml";
+    const Corvex::Serializer<Note> file(path.wstring());
+    ASSERT_TRUE(file.Serialize({L"text"}));
+    std::string text;
+    std::getline(std::ifstream(path), text, '\0');
+    const size_t endOfNote = text.find("</XMLRoot>") + std::strlen("</XMLRoot>");
+    for (size_t size = text.size(); size > 0; --size) {
+        std::filesystem::resize_file(path, size);
+        Note read;
+        EXPECT_EQ(file.Deserialize(read), size >= endOfNote) << size;
+    }
+}
+
 } // namespace

@@ -78,15 +78,16 @@ TEST(ShareMounter, FailureChangesAndTellsNothingSecret) {
     Shares shares;
     shares.mountResult = 5;
     MacShareMounter mounter(shares);
-    for (const std::string share : {"smb://me:s3cr3t@server/share", "smb://server/Bücher"}) {
+    for (const std::string share :
+         {"smb://me:s3cr3t@server/share", "smb://me:/s3cr3t@server/slash", "smb://server/Bücher"}) {
         std::string text = share;
         EXPECT_EQ(mounter.mount(text), -1);
         EXPECT_EQ(text, share);
         mounter.unmount(share);
     }
-    EXPECT_EQ(shares.calls.size(), 1u) << "only ASCII addresses can be mounted";
+    EXPECT_EQ(shares.calls.size(), 2u) << "only ASCII addresses can be mounted";
     EXPECT_EQ(log.count("mount url: smb://***@server/share"), 1);
-    EXPECT_EQ(log.count("mount error code: 5"), 1);
+    EXPECT_EQ(log.count("mount error code: 5"), 2);
     for (const std::string& message : log.messages())
         EXPECT_EQ(message.find("s3cr3t"), std::string::npos) << message;
 }

@@ -173,6 +173,29 @@ TEST_F(PluginLoaderTest, KeepsCodeThatMayStillRun) {
     EXPECT_EQ(lastFails.open, 0);
 }
 
+/// Installed twice, as a copy or through a link, a plug-in runs once, and no library stays open for nothing.
+TEST_F(PluginLoaderTest, LibrariesMayHaveAPluginInCommon) {
+    auto& module = add("module", {9001, 9002});
+    module.entries[1].init = [](auto...) { return 1; };
+    std::filesystem::create_symlink("module.so", folder / "link.so");
+    auto& copy = add("copy", {9001});
+    for (const char* file : {"module.so", "link.so", "copy.so"})
+        manager->LoadLibfile(folder / file);
+    EXPECT_TRUE(module.entries[0].runs());
+    EXPECT_EQ(module.releases, 0);
+    EXPECT_EQ(copy.entries[0].inits, 0);
+    EXPECT_EQ(copy.open, 0);
+
+    auto& idle = add("idle", {9003});
+    idle.entries[0].initOnLoad = false;
+    auto& eager = add("eager", {9003});
+    EXPECT_EQ(manager->LoadLibfile(folder / "idle.so"), SM_RESULT_SUCCESS);
+    EXPECT_EQ(idle.open, 1);
+    EXPECT_EQ(manager->LoadLibfile(folder / "eager.so"), SM_RESULT_SUCCESS);
+    EXPECT_TRUE(eager.entries[0].runs());
+    EXPECT_EQ(idle.open, 0);
+}
+
 TEST_F(PluginLoaderTest, StatesReportedInsideInitStay) {
     auto& module = add("module", {9001, 9002});
     module.entries[0].init = [](ISessionManager* sessions, auto) {
@@ -216,6 +239,24 @@ TEST_F(PluginLoaderTest, VariantsOfOneSoftphoneExcludeEachOther) {
     module.entries[0].inits = module.entries[0].exits = 0;
     EXPECT_EQ(manager->LoadPlugin(3500), SM_RESULT_SUCCESS);
     EXPECT_EQ(module.entries[0].inits, 0);
+}
+
+TEST_F(PluginLoaderTest, OneThreadAtATimeEndsAPlugin) {
+    auto& module = add("module", {3500, 4100});
+    std::atomic<int> inside = 0, most = 0;
+    module.entries[0].exit = [&] {
+        most = std::max<int>(++inside, most);
+        std::this_thread::sleep_for(50ms);
+        --inside;
+        return 0;
+    };
+    load();
+    std::thread variant([&] { manager->setPluginStatus(4100, PLUGIN_STATE_ACTIVE); });
+    while (most == 0)
+        std::this_thread::yield();
+    EXPECT_EQ(manager->UnloadPlugin(3500), SM_RESULT_SUCCESS);
+    variant.join();
+    EXPECT_EQ(most, 1);
 }
 
 TEST_F(PluginLoaderTest, ConfigurationMayForbidAPlugin) {
@@ -273,6 +314,21 @@ TEST_F(PluginLoaderTest, FirmwareUpdateChangesNothingOfWhatRuns) {
     updates.firmwareUpdateEnded();
     EXPECT_EQ(module.entries[0].inits, 2);
     manager.reset();
+}
+
+TEST_F(PluginLoaderTest, FirmwareUpdateBringsBackTheOthersWhenOneFails) {
+    bool failing = false;
+    manager = std::make_unique<SessionManager>(nullptr, &updates, [&](int32_t) {
+        return failing ? throw std::runtime_error("no configuration") : true;
+    });
+    add("soundscaping", {4200});
+    auto& other = add("other", {9001});
+    for (const char* file : {"soundscaping.so", "other.so"})
+        EXPECT_EQ(manager->LoadLibfile(folder / file), SM_RESULT_SUCCESS);
+    updates.firmwareUpdateStarting();
+    failing = true;
+    updates.firmwareUpdateEnded();
+    EXPECT_TRUE(other.entries[0].runs());
 }
 
 TEST_F(PluginLoaderTest, CallControlOffUnloadsAllButServicesAndNotDuringACall) {

@@ -55,6 +55,7 @@ TEST_F(Chimehall, buttons) {
         {0xBF, "button 0",          "",        ""                         },
     };
     for (const auto& one : cases) {
+        SCOPED_TRACE(one.made);
         EXPECT_EQ(receive(Family::buttons({one.usage})), one.made);
         EXPECT_EQ(receive(Family::buttons({one.usage})), "");
         EXPECT_EQ(mixer.calls.take(), one.sound);

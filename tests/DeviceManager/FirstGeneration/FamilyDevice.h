@@ -102,9 +102,10 @@ template <typename Command>
 void check(VirtualDevice& unit, Command& command, const std::vector<Case<Command>>& cases) {
     sent(unit);
     for (size_t i = 0; i < cases.size(); ++i) {
+        SCOPED_TRACE(testing::Message() << "case " << i << ", to send \"" << cases[i].sent << '"');
         if (!cases[i].before.empty()) unit.setFeature(cases[i].before);
-        EXPECT_EQ(cases[i].act(command), cases[i].answer) << "case " << i;
-        EXPECT_EQ(sent(unit), cases[i].sent) << "case " << i;
+        EXPECT_EQ(cases[i].act(command), cases[i].answer);
+        EXPECT_EQ(sent(unit), cases[i].sent);
     }
 }
 

@@ -69,6 +69,7 @@ TEST_F(HostCommandSettings, aChangeLeavesTheOtherBitsOfItsValue) {
     };
     // clang-format on
     for (const auto& each : cases) {
+        SCOPED_TRACE(testing::PrintToString(each.after));
         m_unit.setFeature(each.before);
         m_unit.forget();
         EXPECT_EQ(each.set(m_command), DM_RESULT_SUCCESS);
@@ -135,7 +136,7 @@ TEST_F(HostCommandSettings, aRefusingDeviceIsToldToTheCaller) {
 TEST_F(HostCommandSettings, valuesThatNoDeviceTakesAreNotSent) {
     const LogCapture log;
     EXPECT_EQ(m_command.setTWAPeriod(TWA_PERIOD_UNKNOWN), DM_RESULT_FAIL);
-    EXPECT_EQ(m_command.setPhoneLine(static_cast<LineType>(3)), DM_RESULT_ILLEGAL_ARGUMENT);
+    EXPECT_EQ(m_command.setPhoneLine(kUnknownLine), DM_RESULT_ILLEGAL_ARGUMENT);
     EXPECT_EQ(m_command.setVolumeControlOrientation(VOLUME_CONTROL_ORIENTATION_LEFTRIGHT),
               DM_RESULT_NOT_SUPPORTED);
     EXPECT_EQ(log.count("Unknown value is not supported for phone line"), 1);
@@ -189,6 +190,7 @@ TEST_F(HostCommandSettings, customDataTravelsInTheCommandReport) {
     };
     // clang-format on
     for (const auto& each : cases) {
+        SCOPED_TRACE(testing::PrintToString(each.report));
         m_unit.forget();
         EXPECT_EQ(each.call(), DM_RESULT_SUCCESS);
         ASSERT_EQ(m_unit.written().size(), 1u);
@@ -220,6 +222,7 @@ TEST_F(HostCommandSettings, customDataThatDoesNotFitIsRefused) {
     };
     // clang-format on
     for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << "kind " << each.kind << ", length " << each.length);
         const LogCapture log(LogLevelError);
         m_unit.forget();
         EXPECT_EQ(m_command.setData(each.kind, data.data(), each.length), each.result);

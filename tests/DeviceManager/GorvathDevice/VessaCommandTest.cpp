@@ -275,11 +275,12 @@ TEST(VessaCommand, writesOneSettingOfASharedValue) {
   // clang-format on
     };
     for (const auto& row : cases) {
+        SCOPED_TRACE(row.after);
         headset.unit.setFeature(row.before);
         EXPECT_EQ(row.set(), DM_RESULT_SUCCESS);
         EXPECT_EQ(headset.taken(), row.after);
     }
-    EXPECT_EQ(command.setPhoneLine(static_cast<LineType>(3)), DM_RESULT_ILLEGAL_ARGUMENT);
+    EXPECT_EQ(command.setPhoneLine(kUnknownLine), DM_RESULT_ILLEGAL_ARGUMENT);
     EXPECT_EQ(command.setOTAEnabled(true), DM_RESULT_NOT_SUPPORTED);
     headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
     EXPECT_EQ(command.setToneVolume(VOLUME_LEVEL_LOW), DM_RESULT_FAIL);
@@ -341,7 +342,7 @@ TEST(VessaCommand, readsTheLastInputReports) {
     EXPECT_EQ(command.isLineActive(LINE_TYPE_PSTN, active), DM_RESULT_SUCCESS);
     EXPECT_FALSE(active);
     EXPECT_EQ(command.isLineActive(LINE_TYPE_MOBILE, active), DM_RESULT_NOT_SUPPORTED);
-    EXPECT_EQ(command.isLineActive(static_cast<LineType>(3), active), DM_RESULT_ILLEGAL_ARGUMENT);
+    EXPECT_EQ(command.isLineActive(kUnknownLine, active), DM_RESULT_ILLEGAL_ARGUMENT);
 }
 
 TEST(VessaCommand, exchangesWholeReports) {

@@ -1,6 +1,8 @@
 // labels: threads
 #include "Plugins/Foxglove/Http/HttpServer.h"
 
+#include "tests/Plugins/Foxglove/RestClient.h"
+
 #include <boost/asio/connect.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/read.hpp>
@@ -140,10 +142,8 @@ TEST_F(HttpServer, StopWaitsForRunningHandlersAndStartOpensThePortAgain) {
 
 TEST_F(HttpServer, ServesOverTls) {
     const std::string pem = testing::TempDir() + "HttpServerTest.pem";
-    const std::string make =
-        "openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -keyout " + pem +
-        ".key -out " + pem + ".crt 2>/dev/null && cat " + pem + ".key " + pem + ".crt > " + pem;
-    ASSERT_EQ(std::system(make.c_str()), 0);
+    std::filesystem::remove(pem); // of an earlier run
+    makeCertificate(pem);
     EXPECT_THROW(server.setSSLKeyFile(pem + ".missing"), std::runtime_error);
     server.setSSLKeyFile(pem);
     serve("/ok", "tls");
@@ -155,6 +155,10 @@ TEST_F(HttpServer, ServesOverTls) {
     stream.next_layer().connect(endpoint);
     stream.handshake(asio::ssl::stream_base::client);
     EXPECT_EQ(body(exchange(stream, "GET /ok HTTP/1.1\r\n\r\n")), "tls:GET::");
+
+    const std::unique_ptr<X509, decltype(&X509_free)> certificate(
+        SSL_get1_peer_certificate(stream.native_handle()), X509_free);
+    EXPECT_EQ(X509_check_ca(certificate.get()), 0) << "who trusts it would trust it for every other site";
 }
 
 } // namespace

@@ -320,7 +320,9 @@ TEST_F(RestService, MovesWhenOtherProgramsAskForIt) {
         {L"/Tessel", L"0000127.0.0.0001", L"32017", CS_RESULT_NOT_STARTED     },
     };
     for (const auto& [path, address, port, result] : refused)
-        EXPECT_EQ(plugin.setSettings(path, address, port, HTTP), result);
+        EXPECT_EQ(plugin.setSettings(path, address, port, HTTP), result)
+            << testing::PrintToString(path) << ' ' << testing::PrintToString(address) << ' '
+            << testing::PrintToString(port);
     EXPECT_EQ(rest.result("SessionManager/PluginList"), "\"\"") << "as before";
 
     EXPECT_EQ(plugin.setSettings(L"/Moved", L"127.0.0.1", L"32017", HTTP), CS_RESULT_SUCCESS);
