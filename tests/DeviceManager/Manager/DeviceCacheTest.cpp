@@ -18,7 +18,13 @@ bool within5Seconds(const std::function<bool()>& condition) {
 TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
     ManagedDevices devices;
     VirtualDevice headset(VirtualDevice::standard());
-    headset.plug();
+    {
+        ArrivalRecorder arrivals; // told late, its arrival would bring the device back after a removal below
+        devices.manager->registerCallback(&arrivals);
+        headset.plug();
+        ASSERT_EQ(arrivals.arrivals(1).size(), 1u);
+        devices.manager->unregisterCallback(&arrivals);
+    }
     const std::wstring path = headset.path();
     const auto open = [&] {
         IDevice* device = nullptr;
