@@ -190,6 +190,8 @@ public:
     ptCall GetRingingCall();                ///< null when none rings, as the next two
     ptCall GetRingingCall(::LineType line); ///< null also when it is of another line
     ptCall TakeRingingCall();               ///< from now on the next waiting call may ring
+    /// The same on the device-event thread: the next call may ring when the event has been handled.
+    ptCall takeRingingCallForEvent();
 
     // What the handlers ask: CallManagerQueries.cpp. Null when there is no such call.
 
@@ -433,9 +435,10 @@ private:
     std::map<CallKey, ptCall> m_calls;              ///< main lock
     std::vector<ICallManagerCallback*> m_callbacks; ///< `m_callbacksMutex`; fire over a copy
     CallIdMap m_callIdMap;                          ///< main lock
-    ptCall m_ringingCall;            ///< `m_ringingMutex`; the ringing thread waits while it is set
-    const ptCall m_exitSentinelCall; ///< ends the ringing thread
-    ptCall m_activeCall;             ///< `m_activeCallMutex`; read it with `TestAndGetActiveCall`
+    ptCall m_ringingCall;                ///< `m_ringingMutex`; the ringing thread waits while it is set
+    bool m_eventTookRingingCall = false; ///< on the device-event thread
+    const ptCall m_exitSentinelCall;     ///< ends the ringing thread
+    ptCall m_activeCall;                 ///< `m_activeCallMutex`; read it with `TestAndGetActiveCall`
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival

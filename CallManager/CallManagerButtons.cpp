@@ -39,7 +39,7 @@ bool CallManager::HandleMakeCall(DeviceInfo* device) {
 ptCall CallManager::TakeNextCall(DeviceInfo* device) {
     FUNCLOG;
     if (const ptCall connected = GetNextConnectedCall(device)) return connected;
-    if (const ptCall ringing = TakeRingingCall()) return ringing;
+    if (const ptCall ringing = takeRingingCallForEvent()) return ringing;
     if (const ptCall held = TakeHeldCall(device)) return held;
 
     ptCall elsewhere = TestAndGetActiveCall();

@@ -64,6 +64,8 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
         } catch (...) {
             LOG_ERROR("DeviceEventProcessorStart exception");
         }
+        // Woken sooner, the ringing thread would only wait for the main lock and delay the answer.
+        if (std::exchange(m_eventTookRingingCall, false)) m_ringingCallCleared.notify_all();
     }
     LOG_INFO("CM Received Exit Device Event.");
 }
@@ -153,6 +155,12 @@ ptCall CallManager::TakeRingingCall() {
     }
     if (call) m_ringingCallCleared.notify_all();
     return call;
+}
+
+ptCall CallManager::takeRingingCallForEvent() {
+    const std::lock_guard lock(m_ringingMutex);
+    m_eventTookRingingCall = m_ringingCall != nullptr;
+    return std::exchange(m_ringingCall, nullptr);
 }
 
 } // namespace Corvex
