@@ -385,7 +385,7 @@ private:
     /// `shareDevice` sees the change.
     void updateShares();
     std::shared_ptr<IDevice> shareOf(IDevice* device); ///< null when it is not in the set
-    void stopRinging(DeviceInfo* device);
+    void stopRinging(DeviceInfo* device); ///< with the main lock held; nothing when it does not ring
 
     // CallManagerAudio.cpp
     /// In the order in which their end is told: active, ringing, held, waiting, others.

@@ -184,7 +184,6 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
 }
 
 void CallManager::stopRinging(DeviceInfo* device) {
-    const std::lock_guard lock(m_mutex);
     if (!std::exchange(device->m_toldToRing, false)) return;
     if (IDeviceListener* const listener = device->listener()) listener->ring(false);
 }

@@ -312,11 +312,12 @@ void CallManager::DeviceArrived(const std::wstring& path) {
 
     const ptCall ringing = GetRingingCall();
     if (ringing) ringOnNewDevice(ringing, device);
-    if (const ptCall active = TestAndGetActiveCall()) {
-        if (!ringing || !active->m_device) talkOnArrivedDevice(active, device);
-    } else if (const ptCall held = device->m_isHid2 && !ringing ? PeekHeldCall() : nullptr) {
+    const ptCall active = TestAndGetActiveCall();
+    const ptCall held = device->m_isHid2 ? PeekHeldCall() : nullptr;
+    if (active && (!ringing || !active->m_device))
+        talkOnArrivedDevice(active, device);
+    else if (held && !active && !ringing)
         holdOnArrivedDevice(held, device);
-    }
     if (m_leftInCall.erase(path) > 0) endForgottenCall(device);
 }
 

@@ -232,10 +232,7 @@ void PluginLoader::ExitPlugin(int32_t pluginId) {
 
     const std::string name = plugin->name();
     LOG_INFO("Exiting plugin: " + name);
-    const int32_t result = call([&] {
-        const std::lock_guard oneCall(*plugin->callMutex);
-        return object->exit();
-    });
+    const int32_t result = startOrEnd(*plugin, [&] { return object->exit(); });
     if (result == 0)
         LOG_INFO("Plugin: " + name + " was unloaded/exited");
     else

@@ -37,7 +37,8 @@ struct Plugin {
 
     bool mayStillRun = false; ///< its last `exit` failed
     int callsInFlight = 0;    ///< of `ExitPlugin`, which does not wait for its turn
-    /// Held while the plug-in starts or ends, for the same reason. Nothing else takes it.
+    /// Held during `init` and `exit`, and for nothing else: `ExitPlugin` may come while another thread is in
+    /// one of them. The one lock here that reaches over a call.
     std::shared_ptr<std::mutex> callMutex = std::make_shared<std::mutex>();
 };
 
@@ -132,6 +133,8 @@ private:
     void closeLibrary(SharedLibrary* library, const std::filesystem::path& path, const Records& records);
     /// The result of a call into a plug-in; -1 when it throws.
     static int32_t call(const std::function<int32_t()>& work);
+    /// The same for `init` and `exit`, which only one thread at a time may be in.
+    static int32_t startOrEnd(const Plugin& plugin, const std::function<int32_t()>& work);
 
     const Host m_host;
     std::vector<std::wstring> m_directories;

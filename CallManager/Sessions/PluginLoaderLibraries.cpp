@@ -70,6 +70,11 @@ int32_t PluginLoader::call(const std::function<int32_t()>& work) {
     return -1;
 }
 
+int32_t PluginLoader::startOrEnd(const Plugin& plugin, const std::function<int32_t()>& work) {
+    const std::lock_guard oneCall(*plugin.callMutex);
+    return call(work);
+}
+
 // --- Load --------------------------------------------------------------------------------------------------
 
 bool PluginLoader::loadDirectory(const std::wstring& directory) {
@@ -226,10 +231,8 @@ bool PluginLoader::initialize(Plugin& plugin, const PluginProperties& properties
         const std::lock_guard lock(m_mutex);
         plugin.state = PLUGIN_STATE_UNKNOWN; // what the plug-in reports from inside `init` stays
     }
-    const int32_t result = call([&] {
-        const std::lock_guard oneCall(*plugin.callMutex);
-        return plugin.plugin->init(m_host.sessionManager, m_host.sessionManagerInt);
-    });
+    const int32_t result = startOrEnd(
+        plugin, [&] { return plugin.plugin->init(m_host.sessionManager, m_host.sessionManagerInt); });
     if (result != 0) {
         end(plugin); // it may have begun to work
         setState(properties.id, PLUGIN_STATE_UNKNOWN);
@@ -250,10 +253,7 @@ bool PluginLoader::initialize(Plugin& plugin, const PluginProperties& properties
 // --- Unload ------------------------------------------------------------------------------------------------
 
 void PluginLoader::end(Plugin& plugin) {
-    const int32_t result = call([&] {
-        const std::lock_guard oneCall(*plugin.callMutex);
-        return plugin.plugin->exit();
-    });
+    const int32_t result = startOrEnd(plugin, [&] { return plugin.plugin->exit(); });
     if (result != 0)
         LOG_INFO("Failed to exit plugin: " + plugin.name() + "Return code : " + std::to_string(result));
     const std::lock_guard lock(m_mutex);
