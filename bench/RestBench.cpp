@@ -4,7 +4,7 @@
 #include "Platform/ChildProcess.h"
 #include "bench/Latency.h"
 #include "tests/CallManager/CallHeadset.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>

@@ -4,12 +4,12 @@
 //
 // Each is measured twice: on a computer at rest, whose processors sleep and take their time to wake for every
 // thread on the way, and with processors that are awake, which leaves what the product itself takes.
-#include "CallManager/CallID.h"
+#include "Api/Calls/CallID.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Sessions/ICallEvents.h"
 #include "CallManager/CallManager.h"
-#include "CallManager/Sessions/ICallEvents.h"
 #include "CallManager/Sessions/Session.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "LogWriter/Logger.h"
+#include "Utility/Logger.h"
 #include "bench/Latency.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
 

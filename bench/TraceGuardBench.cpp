@@ -1,6 +1,6 @@
 // What the trace guard at the top of nearly every function costs while debug logging is off, against the
 // least that any such test costs: one relaxed atomic load with its branch.
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <benchmark/benchmark.h>
 

@@ -16,47 +16,13 @@ CFBundleVersion=${TESSEL_FILE_VERSION}
 CVXDisplayVersion=${PROJECT_VERSION_MAJOR}.${PROJECT_VERSION_MINOR}
 ")
 
-# tessel_framework(components…): Tesselkit, the shared library that holds them whole.
-function(tessel_framework)
-    set(objects ${ARGN})
-    list(TRANSFORM objects REPLACE "(.+)" "$<TARGET_OBJECTS:\\1>")
-    add_library(Tesselkit SHARED ${module_version} ${objects})
-    # The components bring their own libraries along; of their objects nothing is missing any more.
-    target_link_libraries(Tesselkit PRIVATE ${ARGN} Portico)
-    set_target_properties(Tesselkit PROPERTIES PREFIX "" SUFFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_FRAMEWORK}")
-    target_include_directories(Tesselkit INTERFACE ${CMAKE_SOURCE_DIR})
-    if(NOT TESSEL_SANITIZE)
-        target_link_options(Tesselkit PRIVATE -Wl,--no-undefined)
-    endif()
-
-    # Copied only when the shipped file is newer: the program keeps values of its own in one of them.
-    file(GLOB resources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Resources/*)
-    foreach(resource IN LISTS resources)
-        get_filename_component(name ${resource} NAME)
-        set(copy "${TESSEL_FRAMEWORK}/Resources/${name}")
-        add_custom_command(OUTPUT ${copy} DEPENDS ${resource} COMMAND ${CMAKE_COMMAND} -E copy ${resource} ${copy})
-        list(APPEND copies ${copy})
-    endforeach()
-    add_custom_target(Resources DEPENDS ${copies})
-    add_dependencies(Tesselkit Resources)
-endfunction()
-
-# tessel_plugin(NAME libraries…): a module that the framework loads. `sources` of the caller are its own. Tesselkit
-# comes first, so that the module uses the framework's exported functions and not copies of its own.
-function(tessel_plugin name)
-    add_library(${name} MODULE ${sources})
-    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-    target_link_libraries(${name} PRIVATE Tesselkit ${ARGN} Portico)
-    target_link_options(${name} PRIVATE -Wl,--as-needed) # most reach the framework through its interfaces only
-    set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/SoftphonePlugins")
-    set_property(GLOBAL APPEND PROPERTY TESSEL_PRODUCT ${name})
-endfunction()
-
-# tessel_program(NAME libraries…): a program of the bundle, from the `sources` of the caller.
-function(tessel_program name)
-    add_executable(${name} ${sources} ${module_version})
-    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-    target_link_libraries(${name} PRIVATE ${ARGN} Portico)
-    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/MacOS")
-    set_property(GLOBAL APPEND PROPERTY TESSEL_PRODUCT ${name})
-endfunction()
+# The files of Resources/ are copied only when the shipped one is newer, because the program keeps values of its own
+# in one of them.
+file(GLOB_RECURSE resources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/Resources ${CMAKE_SOURCE_DIR}/Resources/*)
+foreach(name IN LISTS resources)
+    set(resource "${CMAKE_SOURCE_DIR}/Resources/${name}")
+    set(copy "${TESSEL_FRAMEWORK}/Resources/${name}")
+    add_custom_command(OUTPUT ${copy} DEPENDS ${resource} COMMAND ${CMAKE_COMMAND} -E copy ${resource} ${copy})
+    list(APPEND resource_copies ${copy})
+endforeach()
+add_custom_target(Resources DEPENDS ${resource_copies})

@@ -1,63 +1,97 @@
-# The two precompiled headers: one for the product, one that adds GoogleTest.
-file(WRITE ${CMAKE_BINARY_DIR}/pch/empty.cpp.in "// Carries a precompiled header.\n")
-configure_file(${CMAKE_BINARY_DIR}/pch/empty.cpp.in ${CMAKE_BINARY_DIR}/pch/empty.cpp COPYONLY)
+# What the product is built from. Each function takes the target's name, then its folder, and compiles every source
+# below that folder. LINKS names the libraries that it uses; they lie below it, so that none depends on another in a
+# circle.
 
-add_library(PrecompiledProduct STATIC ${CMAKE_BINARY_DIR}/pch/empty.cpp)
-target_include_directories(PrecompiledProduct PRIVATE ${CMAKE_SOURCE_DIR})
+include_directories(${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
+
+set(empty_source ${CMAKE_BINARY_DIR}/Empty.cpp)
+file(CONFIGURE OUTPUT ${empty_source} CONTENT "// A library needs at least one source.\n")
+
+add_library(PrecompiledProduct STATIC ${empty_source})
 target_precompile_headers(PrecompiledProduct PRIVATE ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
 
-add_library(PrecompiledTests STATIC ${CMAKE_BINARY_DIR}/pch/empty.cpp)
-target_include_directories(PrecompiledTests PRIVATE ${CMAKE_SOURCE_DIR})
-target_link_libraries(PrecompiledTests PRIVATE GTest::gmock)
-target_precompile_headers(PrecompiledTests PRIVATE
-    ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h <gtest/gtest.h> <gmock/gmock.h>)
-
-# tessel_component(NAME [libraries…]): all sources below the current folder as one static library. Those in a
-# folder "Module" are a plug-in's exports: only the module itself has them.
-# Components may depend on each other in a circle: static libraries allow it.
-function(tessel_component name)
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-    list(FILTER sources EXCLUDE REGEX "/Module/[^/]*$")
-    if(NOT sources)
-        set(sources ${CMAKE_BINARY_DIR}/pch/empty.cpp)
-    endif()
+# A static library. It leaves out "main.cpp" and the folder "Module", the entry points of a program or a plug-in, so
+# that tests can link all the rest.
+function(tessel_library name folder)
+    cmake_parse_arguments(PARSE_ARGV 2 the "" "" LINKS)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+    list(FILTER sources EXCLUDE REGEX "/(Module/[^/]*|main\\.cpp)$")
     add_library(${name} STATIC ${sources})
-    target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+    if(NOT sources)
+        target_sources(${name} PRIVATE ${empty_source})
+    endif()
     target_precompile_headers(${name} REUSE_FROM PrecompiledProduct)
-    target_link_libraries(${name} PUBLIC ${ARGN})
+    target_link_libraries(${name} PUBLIC ${the_LINKS})
 endfunction()
 
-# tessel_tests(PLUGINS libraries… COMPONENTS libraries…): every *Test.cpp below the current folder becomes a program
-# and a test of that name, so that each has its own process, home folder and singletons. Only those in the folder
-# Plugins wait for the plug-ins' libraries.
-# A file whose first lines hold "// labels: threads slow" gets those labels.
-function(tessel_tests)
-    cmake_parse_arguments(PARSE_ARGV 0 link "" "" "PLUGINS;COMPONENTS")
-    file(GLOB_RECURSE tests CONFIGURE_DEPENDS *Test.cpp)
-    foreach(source IN LISTS tests)
-        get_filename_component(name ${source} NAME_WE)
-        add_executable(${name} ${source})
-        target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-        target_precompile_headers(${name} REUSE_FROM PrecompiledTests)
-        # The C++ library first: otherwise the linker takes its inline functions out of whichever component has a
-        # copy, and all that this component needs with it.
-        set(libraries stdc++ ${link_COMPONENTS})
-        if(source MATCHES "/tests/Plugins/")
-            list(INSERT libraries 1 ${link_PLUGINS})
-        endif()
-        target_link_libraries(${name} PRIVATE ${libraries} GTest::gmock GTest::gtest_main)
-        add_test(NAME ${name} COMMAND ${name})
-        # A program that ends with its list of skipped tests has no failed ones; ctest then names it at the end.
-        set_tests_properties(${name} PROPERTIES TIMEOUT 300 SKIP_REGULAR_EXPRESSION "\n\\[  SKIPPED \\][^\n]*\n$"
-            ENVIRONMENT "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")
-        file(STRINGS ${source} labels REGEX "^// labels: " LIMIT_COUNT 1)
-        if(labels)
-            string(REGEX REPLACE "^// labels: " "" labels "${labels}")
-            string(REPLACE " " ";" labels "${labels}")
-            set_tests_properties(${name} PROPERTIES LABELS "${labels}")
-            if("threads" IN_LIST labels)
-                set_property(GLOBAL APPEND PROPERTY THREAD_TESTS ${name})
-            endif()
-        endif()
-    endforeach()
+# A static library that is also part of Tesselkit.
+function(tessel_component name folder)
+    tessel_library(${ARGV})
+    set_property(GLOBAL APPEND PROPERTY TESSEL_COMPONENTS ${name})
+endfunction()
+
+# A shared library in the bundle's "Frameworks".
+function(tessel_shared_library name folder)
+    cmake_parse_arguments(PARSE_ARGV 2 the "" "" LINKS)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+    add_library(${name} SHARED ${sources})
+    target_link_libraries(${name} PRIVATE ${the_LINKS})
+    set_target_properties(${name} PROPERTIES LIBRARY_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/Frameworks")
+    add_dependencies(product ${name})
+endfunction()
+
+# Tesselkit, the shared library that holds all components whole, and `Components`, the same as static libraries for
+# tests and benchmarks.
+function(tessel_framework)
+    get_property(components GLOBAL PROPERTY TESSEL_COMPONENTS)
+    list(REVERSE components)
+    add_library(Components INTERFACE)
+    target_link_libraries(Components INTERFACE ${components})
+
+    list(TRANSFORM components REPLACE "(.+)" "$<TARGET_OBJECTS:\\1>" OUTPUT_VARIABLE objects)
+    add_library(Tesselkit SHARED ${module_version} ${objects})
+    target_link_libraries(Tesselkit PRIVATE Components)
+    target_link_options(Tesselkit PRIVATE -Wl,--no-undefined)
+    set_target_properties(Tesselkit PROPERTIES PREFIX "" SUFFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_FRAMEWORK}")
+    add_dependencies(Tesselkit Resources)
+    add_dependencies(product Tesselkit)
+endfunction()
+
+# A loadable module in the bundle's folder INTO: "SoftphonePlugins" or "DevicePlugins". Its exports lie in "Module/";
+# the rest is the library <name>Logic. Tesselkit is linked first, so that the module calls the framework's exported
+# functions and not copies of its own. A module that runs in another program says WITHOUT_FRAMEWORK.
+function(tessel_plugin name folder)
+    cmake_parse_arguments(PARSE_ARGV 2 the WITHOUT_FRAMEWORK INTO LINKS)
+    tessel_library(${name}Logic ${folder} LINKS ${the_LINKS})
+    file(GLOB exports CONFIGURE_DEPENDS ${folder}/Module/*.cpp)
+    add_library(${name} MODULE ${exports})
+    if(NOT the_WITHOUT_FRAMEWORK)
+        target_link_libraries(${name} PRIVATE Tesselkit)
+    endif()
+    target_link_libraries(${name} PRIVATE ${name}Logic Portico)
+    target_link_options(${name} PRIVATE -Wl,--as-needed -Wl,--no-undefined)
+    set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/${the_INTO}")
+    add_dependencies(product ${name})
+endfunction()
+
+# A program in the build folder's "tools", made of "main.cpp" and the library <name>Logic. A program that uses the
+# framework names Tesselkit first in LINKS; its library does not bring Tesselkit into the tests that link it.
+function(tessel_tool name folder)
+    cmake_parse_arguments(PARSE_ARGV 2 the "" "" LINKS)
+    add_executable(${name} ${folder}/main.cpp)
+    if(Tesselkit IN_LIST the_LINKS)
+        list(REMOVE_ITEM the_LINKS Tesselkit)
+        target_link_libraries(${name} PRIVATE Tesselkit)
+    endif()
+    tessel_library(${name}Logic ${folder} LINKS ${the_LINKS})
+    target_link_libraries(${name} PRIVATE ${name}Logic)
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tools/${name})
+    add_dependencies(product ${name})
+endfunction()
+
+# The same in the bundle's "MacOS", with the product's version.
+function(tessel_program name folder)
+    tessel_tool(${ARGV})
+    target_sources(${name} PRIVATE ${module_version})
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/MacOS")
 endfunction()

@@ -1,14 +1,13 @@
 #pragma once
 
-#include "CallManager/Sessions/SMResult.h"
+#include "Api/Sessions/SMResult.h"
+#include "Portico/Export.h"
 
 class IConfigurationManager;
 class IDeviceCache;
 class INotificationManagerInt;
 class ISessionManager;
 class ISessionManagerInt;
-
-#define TESSEL_API __attribute__((visibility("default")))
 
 /// The framework's front door. A host chooses a role, starts the framework in two steps, reaches the services
 /// through the accessors and shuts it down. Everything handed out stays the runtime's: never delete it, and

@@ -1,6 +1,6 @@
-#include "Utility/ActiveObj.h"
+#include "Base/ActiveObj.h"
 
-#include "Utility/BlockingQueue.h"
+#include "Base/BlockingQueue.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "Platform/Alarm.h"
+#include "Base/Alarm.h"
 
 #include <algorithm>
 #include <cerrno>

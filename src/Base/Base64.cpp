@@ -1,4 +1,4 @@
-#include "Utility/Base64.h"
+#include "Base/Base64.h"
 
 #include <openssl/evp.h>
 #include <string_view>

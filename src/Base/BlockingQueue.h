@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <condition_variable>
 #include <list>

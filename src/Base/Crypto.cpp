@@ -1,6 +1,6 @@
-#include "Utility/Crypto.h"
+#include "Base/Crypto.h"
 
-#include "Utility/TypeConverter.h"
+#include "Base/TypeConverter.h"
 
 #include <openssl/evp.h>
 

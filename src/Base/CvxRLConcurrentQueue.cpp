@@ -1,4 +1,4 @@
-#include "Utility/CvxRLConcurrentQueue.h"
+#include "Base/CvxRLConcurrentQueue.h"
 
 void CvxRLConcurrentQueue::scheduleBlock(const CvxRLThread::Block& block) {
     const std::lock_guard lock(m_mutex);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/CvxRLWorker.h"
+#include "Base/CvxRLWorker.h"
 
 #include <mutex>
 #include <vector>

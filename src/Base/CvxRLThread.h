@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/SerialQueue.h"
+#include "Base/SerialQueue.h"
 
 /// A thread that runs blocks, one at a time in the order in which they came, until it is joined.
 class CvxRLThread {

@@ -1,4 +1,4 @@
-#include "Utility/CvxRLWorker.h"
+#include "Base/CvxRLWorker.h"
 
 bool CvxRLWorker::scheduleBlock(CvxRLThread::Block block) {
     State expected = State::Idle;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/CvxRLThread.h"
+#include "Base/CvxRLThread.h"
 
 #include <atomic>
 

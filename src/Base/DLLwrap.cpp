@@ -1,4 +1,4 @@
-#include "Utility/DLLwrap.h"
+#include "Base/DLLwrap.h"
 
 // Exported, but a module's own calls always reach its own copy, also when the framework has exported the same
 // names before.

@@ -1,4 +1,4 @@
-#include "Utility/EventLogger.h"
+#include "Base/EventLogger.h"
 
 #include "Portico/LogWriter.h"
 

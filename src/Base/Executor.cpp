@@ -1,6 +1,6 @@
-#include "Utility/Executor.h"
+#include "Base/Executor.h"
 
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 ExecutorTask::ExecutorTask(Corvex::BlockingQueue<std::function<bool()>>& queue,
                            const std::atomic<bool>& paused)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/BlockingQueue.h"
+#include "Base/BlockingQueue.h"
 
 #include <atomic>
 #include <functional>

@@ -1,4 +1,4 @@
-#include "Utility/FairRecursiveMutex.h"
+#include "Base/FairRecursiveMutex.h"
 
 bool FairRecursiveMutex::takeNow() {
     const std::thread::id self = std::this_thread::get_id();

@@ -1,6 +1,6 @@
-#include "Utility/JsonDeSerializer.h"
+#include "Base/JsonDeSerializer.h"
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <json/reader.h>
 #include <sstream>

@@ -1,4 +1,4 @@
-#include "Utility/JsonSerializer.h"
+#include "Base/JsonSerializer.h"
 
 #include <json/writer.h>
 

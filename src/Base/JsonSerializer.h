@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/JsonTypes.h"
+#include "Base/JsonTypes.h"
 
 #include <boost/any.hpp>
 #include <iosfwd>

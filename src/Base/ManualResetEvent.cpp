@@ -1,6 +1,6 @@
-#include "Utility/ManualResetEvent.h"
+#include "Base/ManualResetEvent.h"
 
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 namespace Corvex {
 

@@ -1,4 +1,4 @@
-#include "Utility/Observable.h"
+#include "Base/Observable.h"
 
 namespace detail {
 

@@ -1,6 +1,6 @@
-#include "Platform/SerialQueue.h"
+#include "Base/SerialQueue.h"
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <future>
 #include <pthread.h>

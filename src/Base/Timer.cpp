@@ -1,8 +1,8 @@
-#include "Utility/Timer.h"
+#include "Base/Timer.h"
 
-#include "Platform/Alarm.h"
-#include "Platform/SerialQueue.h"
-#include "Utility/Trace.h"
+#include "Base/Alarm.h"
+#include "Base/SerialQueue.h"
+#include "Base/Trace.h"
 
 namespace Corvex {
 

@@ -1,4 +1,4 @@
-#include "Utility/Tokenizer.h"
+#include "Base/Tokenizer.h"
 
 namespace {
 

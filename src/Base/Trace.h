@@ -38,25 +38,21 @@ inline std::string logText(std::string text) {
     return text;
 }
 
-/// printf-style; only for formats with arguments, so that a plain text may hold a "%".
-template <typename First, typename... Rest>
-std::string logText(const char* format, First first, Rest... rest) {
-    const int length = std::snprintf(nullptr, 0, format, first, rest...);
-    if (length <= 0) return {};
-    std::string text(static_cast<size_t>(length) + 1, '\0');
-    std::snprintf(text.data(), text.size(), format, first, rest...);
-    text.pop_back();
-    return text;
-}
+[[gnu::format(printf, 1, 2)]] std::string formatLogText(const char* format, ...);
 
 } // namespace Corvex::detail
 
 /// LOG_INFO("text"), LOG_INFO(aString) or LOG_INFO("%d devices", count): one line with the calling function
-/// as its origin. The text is built only when the level is written.
-#define TESSEL_LOG(level, ...)                                                                               \
+/// as its origin. The text is built only when the level is written. It is a printf format, which the compiler
+/// checks, only when arguments follow it; a text alone may hold a "%".
+#define TESSEL_LOG(level, text, ...)                                                                         \
     do {                                                                                                     \
         if (LogWriter_enabled(level))                                                                        \
-            LogWriter_write(level, Corvex::detail::logText(__VA_ARGS__).c_str(), __PRETTY_FUNCTION__, "<>"); \
+            LogWriter_write(level,                                                                           \
+                            Corvex::detail::logText(                                                         \
+                                __VA_OPT__(Corvex::detail::formatLogText)(text __VA_OPT__(, ) __VA_ARGS__))  \
+                                .c_str(),                                                                    \
+                            __PRETTY_FUNCTION__, "<>");                                                      \
     } while (false)
 
 #define LOG_FATAL(...) TESSEL_LOG(LogLevelFatal, __VA_ARGS__)

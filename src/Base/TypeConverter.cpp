@@ -1,4 +1,4 @@
-#include "Utility/TypeConverter.h"
+#include "Base/TypeConverter.h"
 
 #include <sstream>
 

@@ -1,7 +1,7 @@
-#include "Utility/UriTools.h"
+#include "Base/UriTools.h"
 
-#include "Utility/Tokenizer.h"
-#include "Utility/TypeConverter.h"
+#include "Base/Tokenizer.h"
+#include "Base/TypeConverter.h"
 
 #include <curl/curl.h>
 #include <memory>

@@ -1,8 +1,8 @@
 #include "CallManager/Call.h"
 
-#include "CallManager/CallStateEventArgs.h"
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Base/Trace.h"
 #include "CallManager/Sessions/Session.h"
-#include "Utility/Trace.h"
 
 namespace Corvex {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "CallManager/CallID.h"
-#include "CallManager/CallTypes.h"
-#include "CallManager/Contact.h"
-#include "DeviceManager/Interfaces/DeviceEnums.h"
-#include "Platform/Clock.h"
+#include "Api/Calls/CallID.h"
+#include "Api/Calls/CallTypes.h"
+#include "Api/Calls/Contact.h"
+#include "Api/Devices/DeviceEnums.h"
+#include "Portico/Clock.h"
 
 #include <atomic>
 #include <memory>

@@ -1,13 +1,13 @@
 // The call manager's life.
 #include "CallManager/CallManager.h"
 
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/INotificationManager.h"
+#include "Api/Sessions/ISessionManagerInt.h"
 #include "CallManager/DMCallbackReceiver.h"
-#include "CallManager/ICallHandler.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Interfaces/INotificationManager.h"
 
 using namespace std::chrono_literals;
 

@@ -1,18 +1,18 @@
 #pragma once
 
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Api/Calls/DeviceStateEventArgs.h"
+#include "Api/Calls/ICallManager.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Base/BlockingQueue.h"
+#include "Base/FairRecursiveMutex.h"
+#include "Base/SerialQueue.h"
 #include "CallManager/CMDeviceEvent.h"
 #include "CallManager/Call.h"
 #include "CallManager/CallIdMap.h"
-#include "CallManager/CallStateEventArgs.h"
 #include "CallManager/DeviceInfo.h"
-#include "CallManager/DeviceStateEventArgs.h"
-#include "CallManager/ICallManager.h"
 #include "CallManager/IDeviceSource.h"
-#include "DeviceManager/Interfaces/IConnectedDevice.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "Platform/SerialQueue.h"
-#include "Utility/BlockingQueue.h"
-#include "Utility/FairRecursiveMutex.h"
 
 #include <condition_variable>
 #include <functional>

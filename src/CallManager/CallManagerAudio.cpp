@@ -1,12 +1,12 @@
 // Mute, audio route, dialling and the end of sessions.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/ICallHandler.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
 
 using namespace std::chrono_literals;
 

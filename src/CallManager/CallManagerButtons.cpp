@@ -3,11 +3,11 @@
 // Presses are handled with the main lock held, so no call begins or stops to ring meanwhile.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/ICallHandler.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IHostCommand.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 
 namespace Corvex {
 

@@ -1,12 +1,12 @@
 // What softphones report of their calls, and the transitions behind it.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/ICallHandler.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/TypeConverter.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
 #include "CallManager/TransitionOrigin.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "Utility/TypeConverter.h"
 
 std::string PrintCall(ICall* call) {
     if (!call) return "Call( <none> ) ";

@@ -1,8 +1,8 @@
 // Headsets and phones that are connected behind the active device.
 #include "CallManager/CallManager.h"
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceExt.h"
 
 namespace Corvex {
 

@@ -1,16 +1,16 @@
 // The set of call-control devices: who joins it, which of them is the active one, who leaves.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/GorvathCallHandler.h"
-#include "CallManager/MultiInterfaceCallHandler.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Base/TypeConverter.h"
+#include "CallManager/Handlers/GorvathCallHandler.h"
+#include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
-#include "Utility/TypeConverter.h"
 
 namespace Corvex {
 

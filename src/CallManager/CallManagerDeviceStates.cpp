@@ -2,15 +2,15 @@
 // the main lock held.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/DisplayDeviceCallHandler.h"
-#include "CallManager/ICallHandler.h"
+#include "Api/Devices/IATDCommand.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Base/TypeConverter.h"
+#include "CallManager/Handlers/DisplayDeviceCallHandler.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IATDCommand.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "Utility/TypeConverter.h"
 
 using namespace std::chrono_literals;
 

@@ -1,16 +1,16 @@
 // Devices come, go and take calls over.
 #include "CallManager/CallManager.h"
 
+#include "Api/Calls/ICallManagerCallback.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/TypeConverter.h"
 #include "CallManager/DMCallbackReceiver.h"
-#include "CallManager/ICallHandler.h"
-#include "CallManager/ICallManagerCallback.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "Utility/TypeConverter.h"
 
 using namespace std::chrono_literals;
 

@@ -1,13 +1,13 @@
 // Devices with a screen: which calls and softphones they show.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/DisplayDeviceCallHandler.h"
-#include "CallManager/Sessions/ISessionManager.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 #include "Platform/Machine.h"
 #include "Utility/SystemInfo.h"
 

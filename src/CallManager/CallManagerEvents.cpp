@@ -1,12 +1,12 @@
 // Telling the world about a change. Delivery is synchronous, on the thread that made the change.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/ICallHandler.h"
-#include "CallManager/ICallManagerCallback.h"
+#include "Api/Calls/ICallManagerCallback.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/TypeConverter.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/Session.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Utility/TypeConverter.h"
 
 #include <boost/algorithm/string/trim.hpp>
 

@@ -4,10 +4,10 @@
 // and queue. Whether a button counts is decided on the device-event thread, just before it is handled.
 #include "CallManager/CallManager.h"
 
+#include "Api/Devices/IDevice.h"
+#include "Api/Sessions/SoftphoneTable.h"
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/Session.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
-#include "DeviceManager/Interfaces/IDevice.h"
 
 namespace Corvex {
 

@@ -1,11 +1,11 @@
 // What handlers, buttons and clients ask about the calls, and what they do to several at once.
 #include "CallManager/CallManager.h"
 
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IHostCommand.h"
 #include "CallManager/CallManagerState.h"
-#include "CallManager/ICallHandler.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 
 using namespace std::chrono_literals;
 

@@ -1,9 +1,9 @@
 #include "CallManager/CallManagerState.h"
 
+#include "Base/Trace.h"
 #include "CallManager/Call.h"
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/Session.h"
-#include "Utility/Trace.h"
 
 namespace Corvex {
 

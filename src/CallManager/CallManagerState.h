@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/ICallManagerState.h"
+#include "Api/Calls/ICallManagerState.h"
 
 #include <memory>
 #include <string>

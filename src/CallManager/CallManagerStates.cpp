@@ -4,14 +4,14 @@
 // Events that belong between the halves are fired after the new state is stored.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/ICallHandler.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 #include "CallManager/Sessions/Session.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
 #include "CallManager/TransitionOrigin.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
 
 using namespace std::chrono_literals;
 

@@ -5,7 +5,7 @@
 // does.
 #include "CallManager/CallManager.h"
 
-#include "CallManager/ICallHandler.h"
+#include "CallManager/Handlers/ICallHandler.h"
 
 namespace Corvex {
 

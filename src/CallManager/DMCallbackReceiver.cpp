@@ -1,8 +1,8 @@
 #include "CallManager/DMCallbackReceiver.h"
 
+#include "Api/Devices/IDevice.h"
+#include "Api/Sessions/ISessionManagerInt.h"
 #include "CallManager/CallManager.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "DeviceManager/Interfaces/IDevice.h"
 
 namespace Corvex {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Interfaces/INotificationManager.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/INotificationManager.h"
 
 #include <condition_variable>
 #include <mutex>

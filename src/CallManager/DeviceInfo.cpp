@@ -1,8 +1,8 @@
 #include "CallManager/DeviceInfo.h"
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceManager.h"
 
 namespace Corvex {
 

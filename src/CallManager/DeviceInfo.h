@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DeviceEnums.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/DeviceEnums.h"
+#include "Portico/Clock.h"
 
 #include <memory>
 #include <string>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/Sessions/ISession.h"
+#include "Api/Sessions/ISession.h"
 
 #include <optional>
 #include <string>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/IUserPreference.h"
+#include "Api/Calls/IUserPreference.h"
 
 #include <atomic>
 #include <list>

@@ -1,12 +1,12 @@
 #include "Config/ConfigurationFormat.h"
 
-#include "Config/UserPreferenceTable.h"
-#include "Utility/JsonDeSerializer.h"
-#include "Utility/JsonSerializer.h"
+#include "Api/Configuration/UserPreferenceTable.h"
+#include "Base/JsonDeSerializer.h"
+#include "Base/JsonSerializer.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Base/UriTools.h"
 #include "Utility/TesselUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
-#include "Utility/UriTools.h"
 
 #include <boost/algorithm/string/predicate.hpp>
 

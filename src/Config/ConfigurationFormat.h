@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Config/IConfigurationManager.h"
-#include "LogWriter/Logger.h"
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Utility/Logger.h"
 
 #include <string>
 

@@ -1,12 +1,12 @@
 // The configuration's life: where its files are, how they are read, merged and written, and who may copy it.
 #include "Config/ConfigurationManager.h"
 
+#include "Base/JsonDeSerializer.h"
+#include "Base/JsonSerializer.h"
+#include "Base/TypeConverter.h"
 #include "Config/ConfigurationFormat.h"
 #include "Utility/FileReplacement.h"
-#include "Utility/JsonDeSerializer.h"
-#include "Utility/JsonSerializer.h"
 #include "Utility/PathUtils.h"
-#include "Utility/TypeConverter.h"
 
 #include <sys/stat.h>
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "Config/IConfigurationManager.h"
-#include "Config/SessionManagerDecorator.h"
-#include "Utility/Observable.h"
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Api/Sessions/SessionManagerDecorator.h"
+#include "Base/Observable.h"
 
 #include <filesystem>
 #include <map>

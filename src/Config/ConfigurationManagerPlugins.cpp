@@ -1,10 +1,10 @@
 // What the configuration gives the session manager, and what it hears of the plug-ins.
-#include "CallManager/IUserPreference.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Calls/IUserPreference.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/TypeConverter.h"
 #include "Config/ConfigurationFormat.h"
 #include "Config/ConfigurationManager.h"
-#include "LogWriter/Logger.h"
-#include "Utility/TypeConverter.h"
+#include "Utility/Logger.h"
 
 namespace {
 

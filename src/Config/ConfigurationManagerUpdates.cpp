@@ -1,9 +1,9 @@
 // What users, the cloud and the network share change in the configuration.
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Configuration/UserPreferenceTable.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/TypeConverter.h"
 #include "Config/ConfigurationManager.h"
-#include "Config/UserPreferenceTable.h"
 #include "Utility/TesselUtils.h"
-#include "Utility/TypeConverter.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 #include <memory>
 #include <mutex>

@@ -1,8 +1,8 @@
 #include "Platform/HidBus.h"
 
+#include "Base/SerialQueue.h"
+#include "Base/Trace.h"
 #include "Platform/HidBackEnd.h"
-#include "Platform/SerialQueue.h"
-#include "Utility/Trace.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,7 +1,7 @@
 #include "Platform/HidBackEnd.h"
 
+#include "Base/Trace.h"
 #include "Platform/UsbLocation.h"
-#include "Utility/Trace.h"
 
 #include <algorithm>
 #include <cerrno>

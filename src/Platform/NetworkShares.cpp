@@ -1,6 +1,6 @@
 #include "Platform/NetworkShares.h"
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <gio/gio.h>
 #include <memory>

@@ -1,7 +1,7 @@
 #include "Platform/PollLoop.h"
 
-#include "Platform/SerialQueue.h"
-#include "Utility/Trace.h"
+#include "Base/SerialQueue.h"
+#include "Base/Trace.h"
 
 #include <poll.h>
 #include <sys/eventfd.h>

@@ -1,6 +1,6 @@
 #include "Platform/SleepWatch.h"
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <cstring>
 #include <systemd/sd-bus.h>

@@ -1,8 +1,8 @@
 #include "Platform/SoundDevices.h"
 
+#include "Base/SerialQueue.h"
+#include "Base/Trace.h"
 #include "Platform/PulseSession.h"
-#include "Platform/SerialQueue.h"
-#include "Utility/Trace.h"
 
 #include <cmath>
 

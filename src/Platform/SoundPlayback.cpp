@@ -1,7 +1,7 @@
 #include "Platform/SoundPlayback.h"
 
+#include "Base/Trace.h"
 #include "Platform/PulseSession.h"
-#include "Utility/Trace.h"
 
 #include <sndfile.hh>
 

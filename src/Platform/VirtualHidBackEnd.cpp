@@ -1,7 +1,7 @@
 #include "Platform/HidBackEnd.h"
 
-#include "Utility/JsonDeSerializer.h"
-#include "Utility/Trace.h"
+#include "Base/JsonDeSerializer.h"
+#include "Base/Trace.h"
 
 #include <algorithm>
 #include <cerrno>

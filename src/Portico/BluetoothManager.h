@@ -5,7 +5,7 @@
 #include <string>
 
 /// Tells whether the computer's Bluetooth is switched on.
-class PORTICO_API CvxMacBluetoothManager {
+class TESSEL_API CvxMacBluetoothManager {
 public:
     /// `switches` is the folder in which the system lists its radio switches.
     explicit CvxMacBluetoothManager(std::string switches = "/sys/class/rfkill");

@@ -1,4 +1,4 @@
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 #include <atomic>
 #include <thread>

@@ -1,22 +1,25 @@
 #pragma once
 
+#include "Portico/Export.h"
+
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
 
 /// The time by which the product waits and measures. It is the steady clock; a test can let it run faster, so
-/// that the waits that devices need do not hold up the tests. Use it for every prescribed wait, hold-off and
-/// deadline; use the wall clock only for times that people or files are told.
+/// that the waits that devices need do not hold up the tests. Use it for every wait, hold-off and
+/// deadline; use the wall clock only for times that people or files are told. It exists once in a process, in
+/// libPortico.
 namespace Platform {
 
 using Duration = std::chrono::steady_clock::duration;
 using TimePoint = std::chrono::steady_clock::time_point;
 
-TimePoint now();
-void sleepFor(Duration duration);
+TESSEL_API TimePoint now();
+TESSEL_API void sleepFor(Duration duration);
 
 /// How long `duration` really lasts now: for waits that the operating system does, such as poll().
-Duration realDuration(Duration duration);
+TESSEL_API Duration realDuration(Duration duration);
 
 /// Waits until `predicate` holds, `duration` at most; answers the predicate's last value.
 template <typename Predicate>
@@ -26,7 +29,7 @@ bool waitFor(std::condition_variable& changed, std::unique_lock<std::mutex>& loc
 }
 
 /// For tests: time runs `factor` times faster while this object lives. One at a time.
-class FasterClock {
+class TESSEL_API FasterClock {
 public:
     explicit FasterClock(int factor);
     ~FasterClock();

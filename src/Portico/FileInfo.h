@@ -16,7 +16,7 @@ class FileInfo {
 public:
     /// The version of a program or module file, or of the bundle that a folder holds. The file is not loaded.
     /// `fallback` when it carries no version or cannot be read.
-    PORTICO_API static std::string getFileVersion(const std::string& path, const std::string& fallback);
+    TESSEL_API static std::string getFileVersion(const std::string& path, const std::string& fallback);
 };
 
 } // namespace Corvex

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Portico/Export.h"
+
 #include <atomic>
 #include <cstdio>
 #include <string>
@@ -11,8 +13,6 @@
 /// (`LogWriterStub_Init`). All of it may be called from any thread and at any time: from static initialisers,
 /// before `LogWriter_init` and after `LogWriter_stop` (lines are then dropped). Nothing here throws unless
 /// said.
-
-#define PORTICO_API __attribute__((visibility("default")))
 
 enum LogLevel : int {
     LogLevelOff = 0,
@@ -33,34 +33,33 @@ extern "C" {
 /// "<logName>.log.1" and so on, plus what the log4cxx configuration file adds when it exists. Without a
 /// directory there is only the latter. All texts may be null. `extraText` becomes the first line. `append`
 /// continues the newest file; otherwise that becomes an older part. Has no effect while the writer runs.
-PORTICO_API void LogWriter_init(const char* configurationFile, const char* logDirectory, const char* logName,
-                                const char* extraText, bool append);
-PORTICO_API void LogWriter_stop();
-PORTICO_API bool LogWriter_running();
+TESSEL_API void LogWriter_init(const char* configurationFile, const char* logDirectory, const char* logName,
+                               const char* extraText, bool append);
+TESSEL_API void LogWriter_stop();
+TESSEL_API bool LogWriter_running();
 /// 0 is off, 8 is everything; throws std::invalid_argument for any other number. Also counts for later
 /// starts.
-PORTICO_API void LogWriter_setLogLevel(int level);
-PORTICO_API int LogWriter_getLogLevel();
+TESSEL_API void LogWriter_setLogLevel(int level);
+TESSEL_API int LogWriter_getLogLevel();
 
 /// The most detailed level that is written now; read before a line is built. 0 while the writer is stopped.
-extern PORTICO_API std::atomic<int> Portico_activeLevel;
-PORTICO_API void Portico_write(LogLevel level, const char* message, const char* origin,
-                               const char* component);
+extern TESSEL_API std::atomic<int> Portico_activeLevel;
+TESSEL_API void Portico_write(LogLevel level, const char* message, const char* origin, const char* component);
 
 /// The process's own writer as a function that can be handed to loadable modules. Drops levels outside 1
 /// to 7.
-PORTICO_API void LogWriter_Proxy(LogLevel level, const char* message, const char* origin,
-                                 const char* component);
+TESSEL_API void LogWriter_Proxy(LogLevel level, const char* message, const char* origin,
+                                const char* component);
 
 /// The update log, which tells an administrator how unattended firmware updates went: "<logName>.log" in
 /// `logDirectory`, continued when it exists. It does not depend on the writer above. The two other texts are
 /// not used.
-PORTICO_API void InitCustomLogger(const char* configurationFile, const char* logDirectory,
-                                  const char* logName, const char* extraText);
+TESSEL_API void InitCustomLogger(const char* configurationFile, const char* logDirectory, const char* logName,
+                                 const char* extraText);
 /// One line: the time and the six texts, separated by tabs. Dropped while no update log is open.
-PORTICO_API void CustomLogWriter_info(const char* message, const char* productId, const char* detail,
-                                      const char* event, const char* error, const char* errorFlag);
-PORTICO_API void StopCustomLogger();
+TESSEL_API void CustomLogWriter_info(const char* message, const char* productId, const char* detail,
+                                     const char* event, const char* error, const char* errorFlag);
+TESSEL_API void StopCustomLogger();
 }
 
 /// Where this module's lines go; null is the process's own writer.

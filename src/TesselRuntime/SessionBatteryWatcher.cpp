@@ -1,6 +1,6 @@
 #include "TesselRuntime/SessionBatteryWatcher.h"
 
-#include "Config/IConfigurationManager.h"
+#include "Api/Configuration/IConfigurationManager.h"
 
 SessionBatteryWatcher::SessionBatteryWatcher(IDeviceManager* deviceManager,
                                              INotificationManagerInt* notificationManager,

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "Api/Sessions/ISessionManagerInt.h"
 #include "DeviceManager/Manager/BatteryWatcher.h"
 
 class IConfigurationManager;

@@ -1,16 +1,16 @@
-#include "TesselRuntime/TesselRuntime.h"
+#include "Api/TesselRuntime.h"
 
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "CallManager/Sessions/SessionManager.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
 #include "Config/ConfigurationManager.h"
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 #include "DeviceManager/Manager/DeviceCache.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Manager/NotificationManager.h"
-#include "LogWriter/Logger.h"
+#include "Utility/Logger.h"
 #include "Utility/SystemInfo.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <atomic>
 #include <memory>

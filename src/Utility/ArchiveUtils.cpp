@@ -1,8 +1,8 @@
 #include "Utility/ArchiveUtils.h"
 
+#include "Base/Trace.h"
 #include "Platform/Machine.h"
 #include "Utility/PathUtils.h"
-#include "Utility/Trace.h"
 #include "Utility/Unzipper.h"
 
 #include <fcntl.h>

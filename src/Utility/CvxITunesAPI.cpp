@@ -1,8 +1,8 @@
 #include "Utility/CvxITunesAPI.h"
 
-#include "Platform/Clock.h"
+#include "Base/Trace.h"
 #include "Platform/MediaPlayer.h"
-#include "Utility/Trace.h"
+#include "Portico/Clock.h"
 
 namespace {
 

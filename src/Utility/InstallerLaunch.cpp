@@ -1,10 +1,10 @@
 #include "Utility/InstallerLaunch.h"
 
+#include "Base/Crypto.h"
+#include "Base/Trace.h"
 #include "Platform/ChildProcess.h"
-#include "Utility/Crypto.h"
 #include "Utility/PathUtils.h"
 #include "Utility/PropertyFile.h"
-#include "Utility/Trace.h"
 
 #include <boost/algorithm/string/predicate.hpp>
 

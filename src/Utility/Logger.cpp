@@ -1,4 +1,4 @@
-#include "LogWriter/Logger.h"
+#include "Utility/Logger.h"
 
 #include "Utility/PathUtils.h"
 

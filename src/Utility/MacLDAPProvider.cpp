@@ -1,8 +1,8 @@
+#include "Base/Tokenizer.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Utility/ILDAPProvider.h"
 #include "Utility/MacLdapProviderAPI.h"
-#include "Utility/Tokenizer.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <boost/algorithm/string/find.hpp>
 #include <boost/algorithm/string/join.hpp>

@@ -1,10 +1,10 @@
 #include "Utility/MacLdapProviderAPI.h"
 
-#include "Platform/Clock.h"
+#include "Base/Tokenizer.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/Users.h"
-#include "Utility/Tokenizer.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Portico/Clock.h"
 
 #include <boost/algorithm/string/predicate.hpp>
 

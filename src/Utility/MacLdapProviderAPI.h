@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Base/CvxRLThread.h"
 #include "Platform/Directory.h"
-#include "Utility/CvxRLThread.h"
 #include "Utility/ILDAPProvider.h"
 
 #include <memory>

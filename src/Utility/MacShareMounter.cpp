@@ -1,9 +1,9 @@
 #include "Utility/MacShareMounter.h"
 
-#include "Platform/Clock.h"
+#include "Base/Trace.h"
+#include "Base/UriTools.h"
+#include "Portico/Clock.h"
 #include "Utility/PathUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/UriTools.h"
 
 #include <boost/algorithm/string/replace.hpp>
 

@@ -1,8 +1,8 @@
 #include "Utility/SystemUtils.h"
 
+#include "Base/Trace.h"
 #include "Platform/BlockedSigpipe.h"
 #include "Platform/Processes.h"
-#include "Utility/Trace.h"
 
 #include <csignal>
 #include <fcntl.h>

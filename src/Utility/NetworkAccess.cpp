@@ -1,7 +1,7 @@
 #include "Utility/NetworkAccess.h"
 
+#include "Base/Trace.h"
 #include "Platform/Network.h"
-#include "Utility/Trace.h"
 
 namespace Corvex {
 namespace {

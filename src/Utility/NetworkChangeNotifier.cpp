@@ -1,10 +1,10 @@
 #include "Utility/NetworkChangeNotifier.h"
 
+#include "Base/BlockingQueue.h"
+#include "Base/Observable.h"
+#include "Base/SerialQueue.h"
+#include "Base/Trace.h"
 #include "Platform/Network.h"
-#include "Platform/SerialQueue.h"
-#include "Utility/BlockingQueue.h"
-#include "Utility/Observable.h"
-#include "Utility/Trace.h"
 
 namespace corvex {
 namespace {

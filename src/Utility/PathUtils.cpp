@@ -1,9 +1,9 @@
 #include "Utility/PathUtils.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/Users.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>

@@ -1,11 +1,11 @@
 #include "Utility/ProcessWatcher.h"
 
-#include "Platform/Clock.h"
+#include "Base/SerialQueue.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/Processes.h"
-#include "Platform/SerialQueue.h"
+#include "Portico/Clock.h"
 #include "Portico/FileInfo.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 namespace {
 

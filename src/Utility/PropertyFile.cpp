@@ -1,6 +1,6 @@
 #include "Utility/PropertyFile.h"
 
-#include "Utility/Tokenizer.h"
+#include "Base/Tokenizer.h"
 
 namespace Corvex {
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Utility/FileReplacement.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <boost/archive/xml_iarchive.hpp>
 #include <boost/archive/xml_oarchive.hpp>

@@ -1,9 +1,9 @@
 #include "Utility/StoredValues.h"
 
+#include "Base/JsonDeSerializer.h"
+#include "Base/JsonSerializer.h"
 #include "Platform/Users.h"
 #include "Utility/FileReplacement.h"
-#include "Utility/JsonDeSerializer.h"
-#include "Utility/JsonSerializer.h"
 #include "Utility/TesselFrameworkUtil.h"
 
 #include <fcntl.h>

@@ -1,11 +1,11 @@
 #include "Utility/System.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/ChildProcess.h"
 #include "Platform/IdleInhibition.h"
 #include "Platform/Machine.h"
 #include "Platform/Users.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <unistd.h>
 

@@ -1,5 +1,7 @@
 #include "Utility/SystemInfo.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/Machine.h"
 #include "Platform/Network.h"
 #include "Platform/SoundDevices.h"
@@ -9,8 +11,6 @@
 #include "Portico/FileInfo.h"
 #include "Utility/CvxMacSystemInfo.h"
 #include "Utility/PathUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <ctime>
 

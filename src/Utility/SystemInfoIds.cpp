@@ -1,10 +1,10 @@
 #include "Utility/SystemInfo.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/Machine.h"
 #include "Utility/CvxMacSystemInfo.h"
 #include "Utility/SystemUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 namespace Corvex {
 namespace {

@@ -1,10 +1,10 @@
 #include "Utility/SystemUtils.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/ChildProcess.h"
 #include "Utility/PathUtils.h"
 #include "Utility/StoredValues.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <sys/stat.h>
 

@@ -1,8 +1,8 @@
 #include "Utility/TesselFrameworkUtil.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Portico/BundleInfo.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <dlfcn.h>
 

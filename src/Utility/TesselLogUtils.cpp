@@ -1,9 +1,9 @@
 #include "Utility/TesselLogUtils.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 #include "Utility/USBToplogyUtils.h"
 
 #include <boost/regex.hpp>

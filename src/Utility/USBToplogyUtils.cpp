@@ -1,7 +1,7 @@
 #include "Utility/USBToplogyUtils.h"
 
+#include "Base/Trace.h"
 #include "Platform/AttachedDevices.h"
-#include "Utility/Trace.h"
 
 #include <ostream>
 

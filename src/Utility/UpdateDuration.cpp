@@ -1,6 +1,6 @@
 #include "Utility/UpdateDuration.h"
 
-#include "Utility/JsonDeSerializer.h"
+#include "Base/JsonDeSerializer.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "Utility/WaveOutPlayer.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Platform/SoundDevices.h"
 #include "Platform/SoundPlayback.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Api/Calls/Contact.h"
+#include "Api/Sessions/SoftphoneTable.h"
 #include "CallManager/CallIdMap.h"
-#include "CallManager/CallStateEventArgs.h"
-#include "CallManager/Contact.h"
-#include "CallManager/DisplayDeviceCallHandler.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 
 #include <boost/uuid/random_generator.hpp>
 

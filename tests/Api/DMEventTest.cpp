@@ -1,4 +1,4 @@
-#include "DeviceManager/Interfaces/DMEvent.h"
+#include "Api/Devices/DMEvent.h"
 
 namespace {
 

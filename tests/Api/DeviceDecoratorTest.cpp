@@ -1,15 +1,15 @@
 // labels: threads
-#include "DeviceManager/Model/ConnectedDeviceDecorator.h"
-#include "DeviceManager/Model/NullDevice.h"
-#include "DeviceManager/Model/OwnedDeviceDecorator.h"
+#include "Api/Devices/ConnectedDeviceDecorator.h"
+#include "Api/Devices/NullDevice.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
 
-#include "DevSettingCoordinator/DeviceSettingDefs.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Settings/DeviceSettingDefs.h"
+#include "Portico/Clock.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 #include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
-#include "tests/UnsupportedConnectedDeviceSettings.h"
+#include "tests/Support/UnsupportedConnectedDeviceSettings.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "Api/Devices/DeviceEnums.h"
 
 namespace {
 

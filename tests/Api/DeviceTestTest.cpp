@@ -1,4 +1,4 @@
-#include "DeviceManager/Model/DeviceTest.h"
+#include "Api/Devices/DeviceTest.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-#include "DeviceManager/Model/FWUConfigArchive.h"
+#include "Api/Devices/FWUConfigArchive.h"
 
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
-#include "DeviceManager/Model/SNPayload.h"
+#include "Api/Devices/SNPayload.h"
 
-#include "DeviceManager/Interfaces/IDeviceExtendedInfo.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
-#include "DeviceManager/Model/NullDevice.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceExtendedInfo.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/NullDevice.h"
+#include "Portico/Clock.h"
 #include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
-#include "tests/UnsupportedConnectedDeviceSettings.h"
+#include "tests/Support/UnsupportedConnectedDeviceSettings.h"
 
 namespace {
 

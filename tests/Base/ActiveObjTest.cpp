@@ -1,5 +1,5 @@
 // labels: threads
-#include "Utility/ActiveObj.h"
+#include "Base/ActiveObj.h"
 
 #include <future>
 

@@ -1,7 +1,7 @@
 // labels: threads
-#include "Utility/Executor.h"
+#include "Base/Executor.h"
 
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 #include <future>
 

@@ -1,5 +1,5 @@
 // labels: threads
-#include "Utility/FairRecursiveMutex.h"
+#include "Base/FairRecursiveMutex.h"
 
 #include <atomic>
 

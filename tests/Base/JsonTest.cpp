@@ -1,7 +1,7 @@
-#include "Utility/JsonDeSerializer.h"
-#include "Utility/JsonSerializer.h"
+#include "Base/JsonDeSerializer.h"
+#include "Base/JsonSerializer.h"
 
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // labels: threads
-#include "Utility/Observable.h"
+#include "Base/Observable.h"
 
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 #include <future>
 

@@ -1,8 +1,8 @@
 // labels: threads
-#include "Utility/BlockingQueue.h"
-#include "Utility/ManualResetEvent.h"
+#include "Base/BlockingQueue.h"
+#include "Base/ManualResetEvent.h"
 
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 using Corvex::BlockingQueue;
 using Corvex::ManualResetEvent;

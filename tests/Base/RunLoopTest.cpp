@@ -1,5 +1,5 @@
 // labels: threads
-#include "Utility/CvxRLConcurrentQueue.h"
+#include "Base/CvxRLConcurrentQueue.h"
 
 #include <future>
 

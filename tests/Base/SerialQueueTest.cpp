@@ -1,5 +1,5 @@
 // labels: threads
-#include "Platform/SerialQueue.h"
+#include "Base/SerialQueue.h"
 
 using Platform::SerialQueue;
 
@@ -21,7 +21,8 @@ TEST(SerialQueue, RunsInOrderAndSurvivesAThrowingTask) {
 TEST(SerialQueue, StopRunsWhatIsQueuedAndRefusesTheRest) {
     int ran = 0;
     SerialQueue queue("stop");
-    for (int i = 0; i < 100; ++i) queue.post([&] { ++ran; });
+    for (int i = 0; i < 100; ++i)
+        queue.post([&] { ++ran; });
     queue.stop();
     EXPECT_EQ(ran, 100);
     EXPECT_FALSE(queue.post([&] { ++ran; }));

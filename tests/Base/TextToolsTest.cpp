@@ -1,7 +1,7 @@
-#include "Utility/Base64.h"
-#include "Utility/Crypto.h"
-#include "Utility/Tokenizer.h"
-#include "Utility/UriTools.h"
+#include "Base/Base64.h"
+#include "Base/Crypto.h"
+#include "Base/Tokenizer.h"
+#include "Base/UriTools.h"
 
 using Corvex::UriTools;
 using Texts = std::vector<std::string>;

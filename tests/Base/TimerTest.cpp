@@ -1,8 +1,8 @@
 // labels: threads
-#include "Utility/Timer.h"
+#include "Base/Timer.h"
 
-#include "Platform/Clock.h"
-#include "tests/LogCapture.h"
+#include "Portico/Clock.h"
+#include "tests/Support/LogCapture.h"
 
 #include <future>
 

@@ -1,6 +1,6 @@
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 namespace {
 

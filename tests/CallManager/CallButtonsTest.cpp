@@ -1,7 +1,7 @@
 // labels: threads
 // Talk, flash and reject on one and two headsets.
 #include "tests/CallManager/CallDevicesFixture.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 using Corvex::ptCall;
 using ::testing::ElementsAre;

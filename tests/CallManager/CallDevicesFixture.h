@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/SoftphoneTable.h"
 #include "tests/CallManager/CallManagerFixture.h"
 
 /// A call manager whose headsets V and W are plugged in; V is the active device.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tests/VirtualDevice.h"
+#include "tests/Support/VirtualDevice.h"
 
 #include <algorithm>
 #include <chrono>

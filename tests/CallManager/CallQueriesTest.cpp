@@ -1,6 +1,6 @@
 #include "tests/CallManager/CallManagerFixture.h"
 
-#include "CallManager/CallHandler.h"
+#include "CallManager/Handlers/CallHandler.h"
 
 using namespace Corvex;
 using namespace std::chrono_literals;

@@ -1,7 +1,7 @@
 // labels: threads
 #include "tests/CallManager/CallManagerFixture.h"
 
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/SoftphoneTable.h"
 
 using Corvex::ptCall;
 using ::testing::ElementsAre;

@@ -1,11 +1,11 @@
 #pragma once
 
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/IHostCommand.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 
 /// Test helper: headsets and a device manager without any transport, for tests of what calls do with devices.
 ///

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "CallManager/Sessions/ICallEvents.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "Api/Sessions/ISessionManagerInt.h"
 #include "CallManager/Sessions/Session.h"
 
 #include <map>

@@ -1,12 +1,12 @@
 // labels: threads
 // Calls on virtual headsets, through the device manager and the HID bus.
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/SoftphoneTable.h"
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"
 #include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 #include <future>
 

@@ -1,8 +1,8 @@
-// labels: threads slow
-#include "CallManager/Contact.h"
-#include "CallManager/ICallManagerState.h"
-#include "CallManager/IUserPreference.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
+// labels: threads
+#include "Api/Calls/Contact.h"
+#include "Api/Calls/ICallManagerState.h"
+#include "Api/Calls/IUserPreference.h"
+#include "Api/Sessions/SoftphoneTable.h"
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/Sessions/SessionClient.h"

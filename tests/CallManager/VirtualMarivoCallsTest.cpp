@@ -1,6 +1,6 @@
 // labels: threads
 // Desk-phone calls on a virtual base, through the device manager and the HID bus.
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/SoftphoneTable.h"
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"

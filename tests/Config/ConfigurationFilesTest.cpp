@@ -1,9 +1,9 @@
 // The configuration's files: what is read from which, how they are merged, and that no write can break one.
+#include "Base/JsonSerializer.h"
 #include "Config/ConfigurationFormat.h"
 #include "Config/ConfigurationManager.h"
-#include "Utility/JsonSerializer.h"
 #include "tests/Config/InstalledConfiguration.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 #include <csignal>
 #include <sys/wait.h>

@@ -1,14 +1,14 @@
 // labels: threads
 // Changes of the configuration, with a real session manager and plug-ins.
-#include "CallManager/CallID.h"
-#include "CallManager/IUserPreference.h"
-#include "CallManager/Sessions/ICallCommand.h"
-#include "CallManager/Sessions/ISession.h"
+#include "Api/Calls/CallID.h"
+#include "Api/Calls/IUserPreference.h"
+#include "Api/Sessions/ICallCommand.h"
+#include "Api/Sessions/ISession.h"
 #include "CallManager/Sessions/SessionManager.h"
 #include "Config/ConfigurationManager.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
 #include "tests/Config/InstalledConfiguration.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Utility/JsonDeSerializer.h"
+#include "Base/JsonDeSerializer.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <fstream>
 #include <sstream>

@@ -1,5 +1,6 @@
 // A plug-in module whose plug-ins are described by the test that loads it; see PluginModules.h.
-#include "CallManager/Sessions/IPlugin.h"
+#include "Api/Sessions/IPlugin.h"
+#include "Portico/Export.h"
 #include "Portico/FileInfo.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
 
@@ -48,13 +49,11 @@ std::map<std::wstring, std::unique_ptr<TestPlugin>> objects;
 
 } // namespace
 
-#define EXPORT extern "C" __attribute__((visibility("default")))
-
-EXPORT int32_t getPluginCount() {
+extern "C" TESSEL_API int32_t getPluginCount() {
     return static_cast<int32_t>(inMemory.module.entries.size());
 }
 
-EXPORT PluginProperties getPluginProperties(int32_t index) {
+extern "C" TESSEL_API PluginProperties getPluginProperties(int32_t index) {
     const PluginModules::Entry& entry = inMemory.module.entries.at(index);
     PluginProperties properties{};
     properties.id = entry.id;
@@ -67,7 +66,7 @@ EXPORT PluginProperties getPluginProperties(int32_t index) {
     return properties;
 }
 
-EXPORT int32_t getPlugin(const wchar_t* className, IPlugin** plugin) {
+extern "C" TESSEL_API int32_t getPlugin(const wchar_t* className, IPlugin** plugin) {
     for (PluginModules::Entry& entry : inMemory.module.entries) {
         if (entry.name() != className) continue;
         std::unique_ptr<TestPlugin>& object = objects[className];
@@ -78,15 +77,15 @@ EXPORT int32_t getPlugin(const wchar_t* className, IPlugin** plugin) {
 }
 
 // The same module can play the Lync interface module; its first entry tells how.
-EXPORT int32_t InitLyncInterface(ISessionManager* manager, ISessionManagerInt* managerInt) {
+extern "C" TESSEL_API int32_t InitLyncInterface(ISessionManager* manager, ISessionManagerInt* managerInt) {
     return TestPlugin(inMemory.module.entries.at(0)).init(manager, managerInt);
 }
 
-EXPORT int32_t ExitLyncInterface() {
+extern "C" TESSEL_API int32_t ExitLyncInterface() {
     return TestPlugin(inMemory.module.entries.at(0)).exit();
 }
 
-EXPORT int32_t releasePlugin() {
+extern "C" TESSEL_API int32_t releasePlugin() {
     ++inMemory.module.releases;
     objects.clear();
     return 0;

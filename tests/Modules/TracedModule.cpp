@@ -1,10 +1,9 @@
 // A plug-in for SharedLibraryTest: it has its own copies of the trace guard, of the choice where lines go and
 // of the object counter.
-#include "DeviceManager/Interfaces/IDisposable.h"
-#include "Utility/DLLwrap.h"
-#include "Utility/Trace.h"
-
-#define EXPORTED extern "C" __attribute__((visibility("default")))
+#include "Api/Devices/IDisposable.h"
+#include "Base/DLLwrap.h"
+#include "Base/Trace.h"
+#include "Portico/Export.h"
 
 namespace {
 
@@ -26,11 +25,11 @@ public:
 
 } // namespace
 
-EXPORTED void SetLogger(LogFunction logger) {
+extern "C" TESSEL_API void SetLogger(LogFunction logger) {
     LogWriterStub_Init(logger);
 }
 
-EXPORTED bool Run() {
+extern "C" TESSEL_API bool Run() {
     try {
         outer();
     } catch (const std::runtime_error&) {
@@ -39,10 +38,10 @@ EXPORTED bool Run() {
     return false;
 }
 
-EXPORTED IDisposable* Create() {
+extern "C" TESSEL_API IDisposable* Create() {
     return new DLLwrap<Object>;
 }
 
-EXPORTED bool CanUnload() {
+extern "C" TESSEL_API bool CanUnload() {
     return DLLwrap_GetRefCnt() == 0;
 }

@@ -1,8 +1,8 @@
-// labels: threads slow
+// labels: threads
 #include "Platform/HidBus.h"
 #include "Platform/PollLoop.h"
 #include "Platform/UsbLocation.h"
-#include "tests/VirtualDevice.h"
+#include "tests/Support/VirtualDevice.h"
 
 #include <future>
 #include <sys/stat.h>

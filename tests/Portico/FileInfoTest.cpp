@@ -1,7 +1,7 @@
 #include "Portico/FileInfo.h"
 
 #include "Portico/BluetoothManager.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 PORTICO_FILE_VERSION("1.20.3.4");
 

@@ -1,7 +1,7 @@
 // labels: threads
 #include "Portico/LogWriter.h"
 
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace fs = std::filesystem;
 

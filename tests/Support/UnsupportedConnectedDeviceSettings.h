@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IConnectedDeviceSettings.h"
+#include "Api/Devices/IConnectedDeviceSettings.h"
 
 /// Test helper: the settings of a connected device that has none. Derive and override what a test needs.
 class UnsupportedConnectedDeviceSettings : public IConnectedDeviceSettings {

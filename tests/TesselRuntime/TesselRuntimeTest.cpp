@@ -1,18 +1,18 @@
-// labels: threads slow
+// labels: threads
 // The framework starts and stops as a host program has it.
-#include "TesselRuntime/TesselRuntime.h"
+#include "Api/TesselRuntime.h"
 
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "Config/IConfigurationManager.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceCache.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Interfaces/INotificationManager.h"
-#include "Platform/Clock.h"
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceCache.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/INotificationManager.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Portico/Clock.h"
 #include "Utility/TesselFrameworkUtil.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
-#include "tests/TemporaryHome.h"
-#include "tests/VirtualDevice.h"
+#include "tests/Support/TemporaryHome.h"
+#include "tests/Support/VirtualDevice.h"
 
 #include <pthread.h>
 

@@ -1,5 +1,5 @@
 #include "Platform/HidBus.h"
-#include "tests/VirtualDevice.h"
+#include "tests/Support/VirtualDevice.h"
 
 #include <future>
 

@@ -1,8 +1,8 @@
 #include "Utility/ArchiveUtils.h"
 
 #include "Platform/ChildProcess.h"
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
 #include <fcntl.h>

@@ -1,10 +1,10 @@
 // The installer of a new version, with stub programs that write down how they were called.
 #include "Utility/InstallerLaunch.h"
 
-#include "Utility/Crypto.h"
+#include "Base/Crypto.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include "Utility/MacLdapProviderAPI.h"
 
 #include "Platform/ChildProcess.h"
-#include "Platform/Clock.h"
 #include "Platform/Directory.h"
 #include "Platform/Users.h"
-#include "tests/LogCapture.h"
-#include "tests/Namespaces.h"
-#include "tests/TemporaryHome.h"
+#include "Portico/Clock.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/Namespaces.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <arpa/inet.h>
 #include <csignal>

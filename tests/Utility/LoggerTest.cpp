@@ -1,7 +1,7 @@
-#include "LogWriter/Logger.h"
+#include "Utility/Logger.h"
 
 #include "Utility/PathUtils.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace fs = std::filesystem;
 

@@ -2,9 +2,9 @@
 #include "Utility/CvxITunesAPI.h"
 
 #include "Platform/ChildProcess.h"
-#include "Platform/Clock.h"
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "Portico/Clock.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
 #include <systemd/sd-bus.h>

@@ -3,8 +3,8 @@
 
 #include "Platform/Network.h"
 #include "Utility/NetworkAccess.h"
-#include "tests/LogCapture.h"
-#include "tests/Namespaces.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/Namespaces.h"
 
 #include <arpa/inet.h>
 #include <net/if.h>

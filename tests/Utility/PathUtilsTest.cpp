@@ -1,10 +1,10 @@
 #include "Utility/PathUtils.h"
 
+#include "Base/TypeConverter.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "Utility/TypeConverter.h"
-#include "tests/LogCapture.h"
-#include "tests/Namespaces.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/Namespaces.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <sys/stat.h>
 

@@ -2,8 +2,8 @@
 #include "Utility/ProcessWatcher.h"
 
 #include "Platform/ChildProcess.h"
-#include "Platform/Clock.h"
-#include "tests/TemporaryHome.h"
+#include "Portico/Clock.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
 

@@ -1,6 +1,6 @@
 #include "Utility/PropertyFile.h"
 
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 using Corvex::PropertyFile;
 using testing::ElementsAre;

@@ -1,6 +1,6 @@
 #include "Utility/Serializer.h"
 
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "Utility/SharedLibrary.h"
 
-#include "DeviceManager/Interfaces/IDisposable.h"
-#include "Utility/DLLwrap.h"
+#include "Api/Devices/IDisposable.h"
+#include "Base/DLLwrap.h"
+#include "Base/Trace.h"
 #include "Utility/TesselUtils.h"
-#include "Utility/Trace.h"
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <dlfcn.h>
 

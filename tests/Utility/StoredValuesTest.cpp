@@ -1,6 +1,6 @@
 #include "Utility/StoredValues.h"
 
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <sys/stat.h>
 #include <sys/wait.h>

@@ -1,13 +1,13 @@
 #include "Utility/SystemInfo.h"
 
+#include "Base/TypeConverter.h"
 #include "Platform/Machine.h"
 #include "Utility/CvxMacSystemInfo.h"
 #include "Utility/SystemUtils.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "Utility/TypeConverter.h"
-#include "tests/LogCapture.h"
-#include "tests/SoundServer.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/SoundServer.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace fs = std::filesystem;
 using Corvex::SystemInfo;

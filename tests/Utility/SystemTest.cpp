@@ -1,7 +1,7 @@
 #include "Utility/System.h"
 
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <future>
 #include <gio/gio.h>

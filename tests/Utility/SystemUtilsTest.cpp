@@ -2,10 +2,10 @@
 #include "Utility/SystemUtils.h"
 
 #include "Platform/ChildProcess.h"
-#include "Platform/Clock.h"
-#include "tests/LogCapture.h"
-#include "tests/Namespaces.h"
-#include "tests/TemporaryHome.h"
+#include "Portico/Clock.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/Namespaces.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
 #include <fcntl.h>

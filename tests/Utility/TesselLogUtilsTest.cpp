@@ -1,12 +1,12 @@
 // The archive of log files for support requests, and the report on attached devices in it.
 #include "Utility/TesselLogUtils.h"
 
+#include "Base/TypeConverter.h"
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
-#include "Utility/TypeConverter.h"
 #include "Utility/USBToplogyUtils.h"
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "Utility/UpdateDuration.h"
 
-#include "Utility/EventLogger.h"
-#include "Utility/JsonDeSerializer.h"
-#include "tests/LogCapture.h"
+#include "Base/EventLogger.h"
+#include "Base/JsonDeSerializer.h"
+#include "tests/Support/LogCapture.h"
 
 using Components = std::vector<UpdateDuration::FWUComponent>;
 

@@ -1,10 +1,10 @@
 // labels: threads
 #include "Utility/IWaveOutPlayer.h"
 
-#include "Utility/TypeConverter.h"
-#include "tests/SoundRecorder.h"
-#include "tests/SoundServer.h"
-#include "tests/TemporaryHome.h"
+#include "Base/TypeConverter.h"
+#include "tests/Support/SoundRecorder.h"
+#include "tests/Support/SoundServer.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <future>
 

@@ -1,10 +1,10 @@
 // Runs the framework without a window, as the desktop program would: for trying it, for tests and for
 // measuring. It ends cleanly on SIGINT or SIGTERM, and when its terminal is closed.
-#include "CallManager/Sessions/ISessionManager.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
-#include "Config/IConfigurationManager.h"
-#include "TesselRuntime/TesselRuntime.h"
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Api/TesselRuntime.h"
 #include "Utility/PathUtils.h"
 
 #include <csignal>

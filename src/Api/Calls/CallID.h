@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/ICall.h"
+#include "Api/Calls/ICall.h"
 
 namespace Corvex {
 

@@ -1,4 +1,4 @@
-#include "CallManager/CallStateEventArgs.h"
+#include "Api/Calls/CallStateEventArgs.h"
 
 #include <algorithm>
 #include <cstring>

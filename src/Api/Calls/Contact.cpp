@@ -1,4 +1,4 @@
-#include "CallManager/Contact.h"
+#include "Api/Calls/Contact.h"
 
 namespace Corvex {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/IContact.h"
+#include "Api/Calls/IContact.h"
 
 #include <string>
 

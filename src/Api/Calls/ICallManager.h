@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/CallTypes.h"
+#include "Api/Calls/CallTypes.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "CallManager/CallStateEventArgs.h"
-#include "CallManager/DeviceStateEventArgs.h"
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Api/Calls/DeviceStateEventArgs.h"
 
 /// Told of every call-state and device-state change. Calls come on the thread that made the change, often
 /// with the call manager's lock held: never wait in them for another thread that uses the call manager.

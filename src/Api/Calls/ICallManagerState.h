@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/IDisposable.h"
 
 #include <cstdint>
 

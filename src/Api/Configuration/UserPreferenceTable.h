@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Config/IConfigurationManager.h"
+#include "Api/Configuration/IConfigurationManager.h"
 
 #include <variant>
 

@@ -1,10 +1,10 @@
-#include "DeviceManager/Model/ConnectedDeviceDecorator.h"
+#include "Api/Devices/ConnectedDeviceDecorator.h"
 
-#include "DevSettingCoordinator/FeatureLockConversion.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Model/DeviceTest.h"
-#include "DeviceManager/Model/DeviceTexts.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/DeviceTexts.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Settings/FeatureLockConversion.h"
+#include "Base/TypeConverter.h"
 
 ConnectedDeviceDecorator::~ConnectedDeviceDecorator() {
     m_device->unregisterCallback(&m_receiver);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/EventRecords.h"
-#include "DeviceManager/Interfaces/IConnectedDevice.h"
-#include "DeviceManager/Model/PendingAnswers.h"
+#include "Api/Devices/EventRecords.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/PendingAnswers.h"
 
 #include <cstddef>
 #include <future>

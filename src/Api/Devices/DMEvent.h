@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "Utility/Observable.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/DMResult.h"
+#include "Base/Observable.h"
+#include "Base/Trace.h"
 
 #include <utility>
 

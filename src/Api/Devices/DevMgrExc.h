@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/DMResult.h"
+#include "Base/Trace.h"
 
 #include <exception>
 #include <stdexcept>

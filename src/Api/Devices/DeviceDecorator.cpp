@@ -1,11 +1,11 @@
-#include "DeviceManager/Model/DeviceDecorator.h"
+#include "Api/Devices/DeviceDecorator.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "DeviceManager/Model/DeviceTexts.h"
-#include "Platform/Clock.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceTexts.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Base/TypeConverter.h"
+#include "Portico/Clock.h"
 
 #include <chrono>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DeviceEnums.h"
-#include "DeviceManager/Interfaces/IDevice.h"
+#include "Api/Devices/DeviceEnums.h"
+#include "Api/Devices/IDevice.h"
 
 #include <string>
 

@@ -1,6 +1,6 @@
-#include "DeviceManager/Model/DeviceTest.h"
+#include "Api/Devices/DeviceTest.h"
 
-#include "DeviceManager/Model/ProductRange.h"
+#include "Api/Devices/ProductRange.h"
 
 namespace {
 

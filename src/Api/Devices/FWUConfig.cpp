@@ -1,7 +1,7 @@
-#include "DeviceManager/Model/FWUConfig.h"
+#include "Api/Devices/FWUConfig.h"
 
+#include "Base/TypeConverter.h"
 #include "Utility/PathUtils.h"
-#include "Utility/TypeConverter.h"
 
 #include <cwchar>
 #include <utility>

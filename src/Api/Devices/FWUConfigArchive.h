@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Model/FWUConfig.h"
+#include "Api/Devices/FWUConfig.h"
 #include "Utility/Serializer.h"
 
 /// Lets `Corvex::Serializer<FWUConfig>` read and write the records. Include it in sources only.

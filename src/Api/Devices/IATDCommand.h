@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
+#include "Api/Devices/DMResult.h"
 
 /// The mobile phone that is paired with the device.
 class IATDCommand {

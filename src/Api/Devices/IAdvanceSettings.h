@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "Api/Devices/DeviceEnums.h"
 
 /// Settings of the dial tone and of the wearing sensor. As `IDeviceSettings`.
 class IAdvanceSettings {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "Api/Devices/DeviceEnums.h"
 
 #include <cstdint>
 

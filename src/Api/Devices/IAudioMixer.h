@@ -1,6 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/IDisposable.h"
+#include "Portico/Export.h"
 
 #include <cstdint>
 
@@ -32,4 +33,4 @@ protected:
 };
 
 /// Stores a new mixer in `*mixer` and answers 0; -1 when that fails, `*mixer` is null then.
-__attribute__((visibility("default"))) int32_t getAudioMixer(IAudioMixer** mixer);
+TESSEL_API int32_t getAudioMixer(IAudioMixer** mixer);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/HID/ReportCaps.h"
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/IDisposable.h"
+#include "Api/Devices/ReportCaps.h"
 
 #include <cstdint>
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/DeviceEnums.h"
-#include "DeviceManager/Interfaces/IConnectedDeviceAddress.h"
-#include "DeviceManager/Interfaces/IConnectedDeviceCallback.h"
-#include "DeviceManager/Interfaces/IConnectedDeviceSettings.h"
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/DeviceEnums.h"
+#include "Api/Devices/IConnectedDeviceAddress.h"
+#include "Api/Devices/IConnectedDeviceCallback.h"
+#include "Api/Devices/IConnectedDeviceSettings.h"
 
 #include <cstdint>
 

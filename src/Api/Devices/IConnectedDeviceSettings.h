@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DeviceEnums.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/DeviceEnums.h"
+#include "Api/Devices/IDisposable.h"
 
 #include <cstdint>
 

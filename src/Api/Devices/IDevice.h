@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/IDisposable.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/HID/ReportCaps.h"
-#include "DeviceManager/Interfaces/ICapabilities.h"
+#include "Api/Devices/ICapabilities.h"
+#include "Api/Devices/ReportCaps.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/ReportDataEventArgs.h"
+#include "Api/Devices/ReportDataEventArgs.h"
 
 /// Told of every raw input report of a device, on the thread that reads it. Nothing here may wait for an
 /// answer of the same device.

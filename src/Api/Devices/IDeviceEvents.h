@@ -1,10 +1,10 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DFUEventArgs.h"
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/EventRecords.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
-#include "DeviceManager/Interfaces/MOCDisplayEventArgs.h"
+#include "Api/Devices/DFUEventArgs.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/EventRecords.h"
+#include "Api/Devices/IDisposable.h"
+#include "Api/Devices/MOCDisplayEventArgs.h"
 
 #include <cstdint>
 

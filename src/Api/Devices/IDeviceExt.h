@@ -1,7 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/IDisposable.h"
+#include "Portico/Export.h"
 
 #include <cstdint>
 #include <memory>
@@ -80,5 +81,4 @@ using BorrowedConnectedDevice = std::unique_ptr<IConnectedDevice, IDisposableNoO
 
 /// The devices connected behind `device`: asks for them and waits up to 5 seconds for the first. Empty when
 /// there are none. They stay owned by the device's extension.
-__attribute__((visibility("default"))) std::vector<BorrowedConnectedDevice>
-GetConnectedDevices(IDevice* device);
+TESSEL_API std::vector<BorrowedConnectedDevice> GetConnectedDevices(IDevice* device);

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/EventRecords.h"
-#include "DeviceManager/Interfaces/IDisplayDeviceCall.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/EventRecords.h"
+#include "Api/Devices/IDisplayDeviceCall.h"
+#include "Api/Devices/IDisposable.h"
 
 #include <cstdint>
 

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/IDisposable.h"
+#include "Portico/Export.h"
 
 #include <cstdint>
 #include <memory>
@@ -153,5 +154,5 @@ protected:
 
 /// The device manager, made on first use. DM_RESULT_FAIL and null when it cannot be made or is just ending.
 /// It lives until its `Release`; only the runtime's shut-down calls that.
-__attribute__((visibility("default"))) DMResult getDeviceManager(IDeviceManager** out);
-__attribute__((visibility("default"))) DMResult getDeviceManagerInternal(IDeviceManagerInternal** out);
+TESSEL_API DMResult getDeviceManager(IDeviceManager** out);
+TESSEL_API DMResult getDeviceManagerInternal(IDeviceManagerInternal** out);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
+#include "Api/Devices/DMResult.h"
 
 #include <cstdint>
 

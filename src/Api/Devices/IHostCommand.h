@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DeviceEnums.h"
-#include "DeviceManager/Interfaces/IDisposable.h"
-#include "DeviceManager/Interfaces/IHostCommandQuery.h"
+#include "Api/Devices/DeviceEnums.h"
+#include "Api/Devices/IDisposable.h"
+#include "Api/Devices/IHostCommandQuery.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
+#include "Api/Devices/DMResult.h"
 
 /// Call commands and call-state flags that the device and the computer's own phone program share.
 /// The getters ask the device; false also when it does not answer.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
+#include "Api/Devices/DMResult.h"
 
 /// Told when a firmware update is about to run and when it has ended. Calls come on the thread that runs the
 /// update, which waits for them: let go of the devices before returning.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDisplayDeviceCommand.h"
+#include "Api/Devices/IDisplayDeviceCommand.h"
 
 #include <cstdint>
 

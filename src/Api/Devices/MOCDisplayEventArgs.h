@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDisplayDeviceCall.h"
+#include "Api/Devices/IDisplayDeviceCall.h"
 
 #include <cstdint>
 

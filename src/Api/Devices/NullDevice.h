@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDevice.h"
+#include "Api/Devices/IDevice.h"
 
 /// Stands in where a device is required and there is none: every question fails, and out-parameters stay as
 /// they were.

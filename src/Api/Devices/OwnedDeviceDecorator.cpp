@@ -1,9 +1,9 @@
-#include "DeviceManager/Model/OwnedDeviceDecorator.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
 
-#include "DevSettingCoordinator/FeatureLockConversion.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceSettings.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Settings/FeatureLockConversion.h"
 
 #include <cstring>
 #include <functional>

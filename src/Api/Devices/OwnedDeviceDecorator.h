@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
-#include "DeviceManager/Model/PendingAnswers.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/PendingAnswers.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,12 +1,12 @@
-#include "DeviceManager/Model/SNPayload.h"
+#include "Api/Devices/SNPayload.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceExtendedInfo.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "DeviceManager/Model/ConnectedDeviceDecorator.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/ConnectedDeviceDecorator.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceExtendedInfo.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Base/TypeConverter.h"
 
 #include <algorithm>
 #include <memory>

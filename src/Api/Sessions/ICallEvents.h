@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/CallStateEventArgs.h"
+#include "Api/Calls/CallStateEventArgs.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/Sessions/PluginProperties.h"
+#include "Api/Sessions/PluginProperties.h"
 
 #include <cstdint>
 

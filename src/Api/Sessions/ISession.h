@@ -1,6 +1,7 @@
 #pragma once
 
-#include "CallManager/Sessions/SMResult.h"
+#include "Api/Sessions/SMResult.h"
+#include "Portico/Export.h"
 
 #include <cstdint>
 
@@ -13,7 +14,7 @@ class IDevice;
 ///
 /// Null pointers answer 2. A text that does not fit with its terminator answers 1 and leaves the buffer
 /// untouched.
-class __attribute__((visibility("default"))) ISession {
+class TESSEL_API ISession {
 public:
     virtual void Release() = 0;
     virtual SMResult getSessionId(wchar_t* buffer, uint32_t length) = 0; ///< the GUID: 36 characters

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "CallManager/CallStateEventArgs.h"
-#include "CallManager/DeviceStateEventArgs.h"
-#include "CallManager/Sessions/SMResult.h"
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Api/Calls/DeviceStateEventArgs.h"
+#include "Api/Sessions/SMResult.h"
+#include "Portico/Export.h"
 
 #include <cstdint>
 
@@ -45,7 +46,7 @@ protected:
 
 /// Where clients of the framework meet call control. Owned by the runtime: never deleted by its users. May be
 /// used from any thread. Null out-pointers answer 2, an exception or a missing call manager 1.
-class __attribute__((visibility("default"))) ISessionManager {
+class TESSEL_API ISessionManager {
 public:
     /// Registers a program that has no plug-in id of its own; it gets 9300, 9400 … The session is the
     /// caller's.

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "CallManager/Sessions/ISessionManager.h"
-#include "CallManager/Sessions/PluginProperties.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Api/Sessions/PluginProperties.h"
+#include "Portico/Export.h"
 #include "Portico/LogWriter.h"
 #include "Utility/ProcessWatcher.h"
 
@@ -102,7 +103,7 @@ protected:
 
 /// What the framework itself and its plug-ins need beyond `ISessionManager`; the same object, with the same
 /// rules. Subscriptions answer 0 when the list of listeners changed, else 1.
-class __attribute__((visibility("default"))) ISessionManagerInt {
+class TESSEL_API ISessionManagerInt {
 public:
     /// A session that has this name already is unregistered first.
     virtual SMResult registerSession(const wchar_t* name, int32_t pluginId, ISession** session) = 0;

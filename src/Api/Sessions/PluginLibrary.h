@@ -1,8 +1,9 @@
 #pragma once
 
-#include "CallManager/Sessions/IPlugin.h"
-#include "CallManager/Sessions/Singleton.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/IPlugin.h"
+#include "Api/Sessions/Singleton.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Portico/Export.h"
 #include "Portico/FileInfo.h"
 
 #include <cstdint>
@@ -67,27 +68,25 @@ inline PluginProperties propertiesOf(const PluginEntry& entry) {
 /// The version of every module of the product.
 #define TESSEL_MODULE_VERSION "3.25.53799.37131"
 
-#define TESSEL_PLUGIN_EXPORT extern "C" __attribute__((visibility("default")))
-
 #define TESSEL_PLUGIN_LIBRARY(entries)                                                                       \
     PORTICO_FILE_VERSION(TESSEL_MODULE_VERSION);                                                             \
-    TESSEL_PLUGIN_EXPORT const char* CVX_GetDllVersion() {                                                   \
+    extern "C" TESSEL_API const char* CVX_GetDllVersion() {                                                  \
         return TESSEL_MODULE_VERSION;                                                                        \
     }                                                                                                        \
-    TESSEL_PLUGIN_EXPORT int32_t getPluginCount() {                                                          \
+    extern "C" TESSEL_API int32_t getPluginCount() {                                                         \
         return std::size(entries);                                                                           \
     }                                                                                                        \
-    TESSEL_PLUGIN_EXPORT PluginProperties getPluginProperties(int32_t index) {                               \
+    extern "C" TESSEL_API PluginProperties getPluginProperties(int32_t index) {                              \
         return index >= 0 && index < getPluginCount() ? propertiesOf((entries)[index]) : PluginProperties{}; \
     }                                                                                                        \
-    TESSEL_PLUGIN_EXPORT int32_t getPlugin(const wchar_t* className, IPlugin** plugin) {                     \
+    extern "C" TESSEL_API int32_t getPlugin(const wchar_t* className, IPlugin** plugin) {                    \
         for (const PluginEntry& entry : entries)                                                             \
             if (std::wstring_view(className) == entry.className) *plugin = entry.object.get();               \
         return 0;                                                                                            \
     }
 
 #define TESSEL_PLUGIN_RELEASE(entries)                                                                       \
-    TESSEL_PLUGIN_EXPORT int32_t releasePlugin() {                                                           \
+    extern "C" TESSEL_API int32_t releasePlugin() {                                                          \
         for (const PluginEntry& entry : entries)                                                             \
             entry.object.release();                                                                          \
         return 0;                                                                                            \

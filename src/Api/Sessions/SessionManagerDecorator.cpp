@@ -1,8 +1,8 @@
-#include "Config/SessionManagerDecorator.h"
+#include "Api/Sessions/SessionManagerDecorator.h"
 
-#include "CallManager/ICallManagerState.h"
-#include "CallManager/Sessions/ISessionManager.h"
-#include "Utility/Trace.h"
+#include "Api/Calls/ICallManagerState.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Base/Trace.h"
 
 uint32_t SessionManagerDecorator::NumOfActiveCalls() const {
     FUNCLOG;

@@ -1,4 +1,4 @@
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/SoftphoneTable.h"
 
 // clang-format off
 const std::map<int32_t, std::wstring> corvexPlugins = {

@@ -1,4 +1,4 @@
-#include "DevSettingCoordinator/DeviceSettingDefs.h"
+#include "Api/Settings/DeviceSettingDefs.h"
 
 #include <algorithm>
 #include <cstring>

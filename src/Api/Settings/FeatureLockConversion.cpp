@@ -1,4 +1,4 @@
-#include "DevSettingCoordinator/FeatureLockConversion.h"
+#include "Api/Settings/FeatureLockConversion.h"
 
 #include <cstring>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DevSettingCoordinator/DeviceSettingDefs.h"
-#include "DeviceManager/Interfaces/EventRecords.h"
+#include "Api/Devices/EventRecords.h"
+#include "Api/Settings/DeviceSettingDefs.h"
 
 #include <set>
 

@@ -1,7 +1,7 @@
-#include "CallManager/CallHandler.h"
+#include "CallManager/Handlers/CallHandler.h"
 
+#include "Api/Devices/IDevice.h"
 #include "CallManager/CallManager.h"
-#include "DeviceManager/Interfaces/IDevice.h"
 
 namespace Corvex {
 

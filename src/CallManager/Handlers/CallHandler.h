@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/ICallHandler.h"
+#include "CallManager/Handlers/ICallHandler.h"
 
 #include <string>
 

@@ -1,4 +1,4 @@
-#include "CallManager/DisplayDeviceCallHandler.h"
+#include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 
 #include "CallManager/Sessions/Session.h"
 

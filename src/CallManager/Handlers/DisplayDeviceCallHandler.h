@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Api/Devices/IDisplayDeviceCall.h"
 #include "CallManager/Call.h"
-#include "DeviceManager/Interfaces/IDisplayDeviceCall.h"
 
 #include <string>
 

@@ -1,4 +1,4 @@
-#include "CallManager/GorvathCallHandler.h"
+#include "CallManager/Handlers/GorvathCallHandler.h"
 
 #include "CallManager/CallManager.h"
 

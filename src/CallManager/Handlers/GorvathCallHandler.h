@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/CallHandler.h"
+#include "CallManager/Handlers/CallHandler.h"
 
 namespace Corvex {
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Api/Calls/CallStateEventArgs.h"
 #include "CallManager/Call.h"
-#include "CallManager/CallStateEventArgs.h"
 
 struct DeviceListenerEventArgs;
 

@@ -1,11 +1,11 @@
 // The lines of the base, the calls that the handler reports for them, and its life cycle.
-#include "CallManager/MultiInterfaceCallHandler.h"
+#include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
 
 using namespace std::chrono_literals;
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "CallManager/CallHandler.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "CallManager/Handlers/CallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
-#include "CallManager/Sessions/ICallEvents.h"
 
 #include <atomic>
 #include <deque>

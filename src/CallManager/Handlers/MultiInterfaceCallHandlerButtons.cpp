@@ -1,5 +1,5 @@
 // The keys of the base, one for each line: a press answers, resumes, moves, opens, holds or ends calls.
-#include "CallManager/MultiInterfaceCallHandler.h"
+#include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"

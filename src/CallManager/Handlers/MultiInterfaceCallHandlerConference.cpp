@@ -1,11 +1,11 @@
 // Conferences of two lines, calls that move between this base and other devices, and the greeting.
-#include "CallManager/MultiInterfaceCallHandler.h"
+#include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
+#include "Api/Devices/IAdvanceSettingsExt.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IHostCommand.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IAdvanceSettingsExt.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 
 using namespace std::chrono_literals;
 

@@ -1,11 +1,11 @@
 // The talk button, the cradle, and what the base reports of the desk phone and the mobile phone.
-#include "CallManager/MultiInterfaceCallHandler.h"
+#include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
+#include "Api/Devices/IAdvanceSettings.h"
+#include "Api/Devices/IHostCommand.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Interfaces/IAdvanceSettings.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 
 namespace Corvex {
 

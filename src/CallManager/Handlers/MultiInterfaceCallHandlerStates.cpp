@@ -1,10 +1,10 @@
 // What the states of calls do to the base, and which of them the world hears of.
-#include "CallManager/MultiInterfaceCallHandler.h"
+#include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
+#include "Api/Sessions/SoftphoneTable.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/Session.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
 #include "CallManager/UserPreference.h"
 
 using namespace std::chrono_literals;

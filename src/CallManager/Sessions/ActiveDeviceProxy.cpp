@@ -1,8 +1,8 @@
 #include "CallManager/Sessions/ActiveDeviceProxy.h"
 
-#include "CallManager/ICallManager.h"
+#include "Api/Calls/ICallManager.h"
+#include "Api/Devices/NullDevice.h"
 #include "CallManager/IDeviceSource.h"
-#include "DeviceManager/Model/NullDevice.h"
 
 ActiveDeviceProxy::ActiveDeviceProxy(ICallManager* callManager, const wchar_t* path)
     : m_path(path ? path : L""), m_callManager(callManager) {}

@@ -1,11 +1,11 @@
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 
-#include "Platform/Clock.h"
-#include "Platform/SerialQueue.h"
+#include "Base/SerialQueue.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Portico/Clock.h"
 #include "Utility/IWaveOutPlayer.h"
 #include "Utility/PathUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <cwctype>
 

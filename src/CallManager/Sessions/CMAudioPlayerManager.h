@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/Observable.h"
+#include "Base/Observable.h"
 
 #include <atomic>
 #include <cstdint>

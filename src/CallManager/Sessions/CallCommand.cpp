@@ -1,6 +1,6 @@
 #include "CallManager/Sessions/CallCommand.h"
 
-#include "CallManager/ICallManager.h"
+#include "Api/Calls/ICallManager.h"
 
 void CallCommand::Release() {
     delete this;

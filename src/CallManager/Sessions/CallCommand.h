@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CallManager/Sessions/ICallCommand.h"
+#include "Api/Sessions/ICallCommand.h"
 
 class ICallManager;
 class ISession;

@@ -1,7 +1,7 @@
 #include "CallManager/Sessions/LyncInterface.h"
 
+#include "Base/Trace.h"
 #include "Utility/SharedLibrary.h"
-#include "Utility/Trace.h"
 
 #include <dlfcn.h>
 

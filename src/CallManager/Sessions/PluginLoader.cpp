@@ -1,12 +1,12 @@
 // Whose turn it is, the records, and the operations on single plug-ins.
 #include "CallManager/Sessions/PluginLoader.h"
 
-#include "CallManager/Sessions/ISessionManager.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Utility/PathUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "CallManager/Sessions/IPlugin.h"
-#include "CallManager/Sessions/ISessionManager.h"
+#include "Api/Sessions/IPlugin.h"
+#include "Api/Sessions/ISessionManager.h"
 #include "CallManager/Sessions/LyncInterface.h"
 
 #include <atomic>

@@ -1,11 +1,11 @@
 // Plug-in libraries: found, opened, their plug-ins started and ended, closed.
 #include "CallManager/Sessions/PluginLoader.h"
 
-#include "CallManager/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Portico/FileInfo.h"
 #include "Utility/SharedLibrary.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <dlfcn.h>
 

@@ -1,12 +1,12 @@
 #include "CallManager/Sessions/Session.h"
 
-#include "CallManager/ICallManager.h"
-#include "CallManager/IContact.h"
+#include "Api/Calls/ICallManager.h"
+#include "Api/Calls/IContact.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "Base/Observable.h"
 #include "CallManager/IDeviceSource.h"
 #include "CallManager/Sessions/ActiveDeviceProxy.h"
 #include "CallManager/Sessions/CallCommand.h"
-#include "CallManager/Sessions/ICallEvents.h"
-#include "Utility/Observable.h"
 
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>

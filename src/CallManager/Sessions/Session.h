@@ -1,7 +1,8 @@
 #pragma once
 
-#include "CallManager/CallStateEventArgs.h"
-#include "CallManager/Sessions/ISession.h"
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Api/Sessions/ISession.h"
+#include "Portico/Export.h"
 
 #include <boost/uuid/uuid.hpp>
 
@@ -15,7 +16,7 @@ struct CallRequestEventArgs;
 
 /// The session manager's own sessions. The call manager keeps a copy with every call and tells the call's
 /// changes through it.
-class __attribute__((visibility("default"))) Session : public ISession {
+class TESSEL_API Session : public ISession {
 public:
     /// `callManager` is not owned and may be null.
     Session(const std::wstring& name, int32_t pluginId, ICallManager* callManager);

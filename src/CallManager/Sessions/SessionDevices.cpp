@@ -1,11 +1,11 @@
 #include "CallManager/Sessions/SessionDevices.h"
 
-#include "CallManager/ICallManager.h"
+#include "Api/Calls/ICallManager.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Base/TypeConverter.h"
 #include "CallManager/Sessions/ActiveDeviceProxy.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Model/OwnedDeviceDecorator.h"
-#include "Utility/TypeConverter.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "CallManager/CallTypes.h"
-#include "CallManager/Sessions/SMResult.h"
-#include "DeviceManager/Interfaces/DMResult.h"
+#include "Api/Calls/CallTypes.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Sessions/SMResult.h"
 
 #include <cstdint>
 #include <string>

@@ -1,15 +1,15 @@
 // The session manager's life, the sessions, and what is passed on to listeners.
 #include "CallManager/Sessions/SessionManager.h"
 
+#include "Api/Calls/ICallManagerState.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "Base/TypeConverter.h"
 #include "CallManager/CallManager.h"
-#include "CallManager/ICallManagerState.h"
 #include "CallManager/SessionName.h"
-#include "CallManager/Sessions/ICallEvents.h"
 #include "CallManager/Sessions/PluginLoader.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/Sessions/SessionDevices.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "Utility/TypeConverter.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "CallManager/ICallManagerCallback.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "DeviceManager/Interfaces/INotificationManager.h"
-#include "Utility/Observable.h"
+#include "Api/Calls/ICallManagerCallback.h"
+#include "Api/Devices/INotificationManager.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Base/Observable.h"
 
 #include <atomic>
 #include <functional>

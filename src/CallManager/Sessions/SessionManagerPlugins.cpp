@@ -1,16 +1,16 @@
 // The session manager's answers about plug-ins, their reports, and what switches them.
 #include "CallManager/Sessions/SessionManager.h"
 
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/TypeConverter.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/PluginLoader.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/Sessions/SessionDevices.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "LogWriter/Logger.h"
 #include "Portico/FileInfo.h"
-#include "Utility/TypeConverter.h"
+#include "Utility/Logger.h"
 
 namespace {
 

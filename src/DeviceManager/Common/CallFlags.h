@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/EventRecords.h"
+#include "Api/Devices/EventRecords.h"
 
 #include <cstdint>
 

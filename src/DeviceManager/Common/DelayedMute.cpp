@@ -1,6 +1,6 @@
-#include "DeviceManager/FirstGeneration/DelayedMute.h"
+#include "DeviceManager/Common/DelayedMute.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
 
 #include <utility>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "Platform/Clock.h"
-#include "Utility/Timer.h"
+#include "Api/Devices/DMResult.h"
+#include "Base/Timer.h"
+#include "Portico/Clock.h"
 
 #include <functional>
 #include <mutex>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/InterfaceQueryBase.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "DeviceManager/Common/InterfaceQueryBase.h"
 
 /// The query object of every events object.
 class DeviceEventsQuery : public IDeviceEventsQuery, public InterfaceQueryBase<IDeviceEvents> {

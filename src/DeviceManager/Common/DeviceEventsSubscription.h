@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Base/Trace.h"
 
 #include <type_traits>
 

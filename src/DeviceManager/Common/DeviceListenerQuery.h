@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/InterfaceQueryBase.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "DeviceManager/Common/InterfaceQueryBase.h"
 
 /// The query object of every device listener.
 class DeviceListenerQuery : public IDeviceListenerQuery, public InterfaceQueryBase<IDeviceListener> {

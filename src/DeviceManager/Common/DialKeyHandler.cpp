@@ -1,6 +1,6 @@
-#include "DeviceManager/FirstGeneration/DialKeyHandler.h"
+#include "DeviceManager/Common/DialKeyHandler.h"
 
-#include "DeviceManager/Interfaces/IHostCommandInternal.h"
+#include "Api/Devices/IHostCommandInternal.h"
 
 #include <map>
 #include <mutex>

@@ -1,8 +1,8 @@
-#include "DeviceManager/FirstGeneration/FeatureUsages.h"
+#include "DeviceManager/Common/FeatureUsages.h"
 
-#include "DeviceManager/FirstGeneration/SharedByDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "DeviceManager/FirstGeneration/HeadsetMixer.h"
+#include "DeviceManager/Common/HeadsetMixer.h"
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/Trace.h"
 
 #include <iterator>
 

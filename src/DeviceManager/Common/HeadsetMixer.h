@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/AudioMixer/NullAudioMixer.h"
+#include "DeviceManager/Common/AudioMixer/NullAudioMixer.h"
 
 #include <memory>
 

@@ -1,4 +1,4 @@
-#include "DeviceManager/FirstGeneration/HeadsetStateEvent.h"
+#include "DeviceManager/Common/HeadsetStateEvent.h"
 
 #include <iterator>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IHostCommand.h"
 
 /// Runs `call` on the extension interface `Interface` of a host command, inside the exception net; `missing`
 /// is the answer when the host command is null or does not implement it.

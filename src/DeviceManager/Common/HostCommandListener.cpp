@@ -1,10 +1,10 @@
-#include "DeviceManager/FirstGeneration/HostCommandListener.h"
+#include "DeviceManager/Common/HostCommandListener.h"
 
-#include "DeviceManager/FirstGeneration/HostCommandCall.h"
-#include "DeviceManager/Interfaces/IDeviceSettings.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "DeviceManager/Interfaces/IVOIPCall.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/IVOIPCall.h"
+#include "DeviceManager/Common/HostCommandCall.h"
 
 HostCommandListener::HostCommandListener(IDevice* device, Missing missing)
     : m_events(DeviceDecorator(device).getDevicePath()), m_missing(missing) {

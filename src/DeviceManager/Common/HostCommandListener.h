@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/DeviceListenerQuery.h"
-#include "DeviceManager/FirstGeneration/ListenerEvents.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "DeviceManager/Common/DeviceListenerQuery.h"
+#include "DeviceManager/Common/ListenerEvents.h"
 
 class IDevice;
 class IHostCommand;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/InterfaceQueryBase.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/IHostCommand.h"
+#include "DeviceManager/Common/InterfaceQueryBase.h"
 
 /// The query object of every host command.
 class HostCommandQuery : public IHostCommandQuery, public InterfaceQueryBase<IHostCommand> {

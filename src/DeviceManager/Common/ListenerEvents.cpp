@@ -1,4 +1,4 @@
-#include "DeviceManager/FirstGeneration/ListenerEvents.h"
+#include "DeviceManager/Common/ListenerEvents.h"
 
 #include <iterator>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/IDeviceListener.h"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/DeviceEnums.h"
 
 /// For devices whose volumes know no more than off and low: the standard level is taken and told as low.
 inline VolumeLevel offOrLow(VolumeLevel level) {

@@ -1,6 +1,6 @@
-#include "DeviceManager/FirstGeneration/OutputReports.h"
+#include "DeviceManager/Common/OutputReports.h"
 
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
+#include "Api/Devices/IDeviceUsage.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDevice.h"
+#include "Api/Devices/IDevice.h"
 
 #include <iterator>
 #include <map>

@@ -1,7 +1,7 @@
-#include "DeviceManager/FirstGeneration/UsageChanges.h"
+#include "DeviceManager/Common/UsageChanges.h"
 
-#include "DeviceManager/HID/ReportCaps.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/ReportCaps.h"
 
 #include <algorithm>
 #include <iterator>

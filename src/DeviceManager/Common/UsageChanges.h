@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
+#include "Api/Devices/IDeviceUsage.h"
 
 #include <cstdint>
 #include <optional>

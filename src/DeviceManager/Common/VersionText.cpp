@@ -1,4 +1,4 @@
-#include "DeviceManager/FirstGeneration/VersionText.h"
+#include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
 #include <cwchar>

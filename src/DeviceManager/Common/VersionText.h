@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/DeviceEnums.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/DeviceEnums.h"
 
 #include <cstdint>
 #include <string>

@@ -1,10 +1,10 @@
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/FirstGeneration/UsageChanges.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/DeviceEventsQuery.h"
-#include "DeviceManager/FirstGeneration/HeadsetMixer.h"
-#include "DeviceManager/FirstGeneration/HeadsetStateEvent.h"
-#include "DeviceManager/HidPipe/HidPipeDataDecode.h"
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/DeviceEventsQuery.h"
+#include "DeviceManager/Common/HeadsetMixer.h"
+#include "DeviceManager/Common/HeadsetStateEvent.h"
+#include "DeviceManager/Common/HidPipe/HidPipeDataDecode.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,8 +1,8 @@
 // The input reports of a first-generation device that have a structure of their own.
 
+#include "Base/TypeConverter.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "Utility/TypeConverter.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,9 +1,9 @@
 // The steps that turn a usage of a first-generation device into events.
 
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
 #include <iterator>
 

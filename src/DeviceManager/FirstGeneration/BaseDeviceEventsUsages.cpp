@@ -1,8 +1,8 @@
 // What each vendor usage of a first-generation device means when it becomes active or inactive.
 
+#include "Api/Devices/IDeviceAttributes.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
 #include <algorithm>
 #include <iterator>

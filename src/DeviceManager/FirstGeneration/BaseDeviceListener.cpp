@@ -1,10 +1,10 @@
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
 
-#include "DeviceManager/FirstGeneration/DeviceEventsSubscription.h"
-#include "DeviceManager/FirstGeneration/HostCommandCall.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "DeviceManager/Common/DeviceEventsSubscription.h"
+#include "DeviceManager/Common/HostCommandCall.h"
 
 namespace {
 

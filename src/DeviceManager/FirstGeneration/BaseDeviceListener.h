@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/DelayedMute.h"
-#include "DeviceManager/FirstGeneration/HostCommandListener.h"
+#include "DeviceManager/Common/DelayedMute.h"
+#include "DeviceManager/Common/HostCommandListener.h"
 
 class IDeviceAttributes;
 

@@ -1,15 +1,15 @@
 #include "DeviceManager/FirstGeneration/BaseDisplayDeviceListener.h"
 
-#include "DeviceManager/FirstGeneration/DeviceEventsSubscription.h"
-#include "DeviceManager/FirstGeneration/DialKeyHandler.h"
-#include "DeviceManager/FirstGeneration/HostCommandCall.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "DeviceManager/Interfaces/IDeviceSettings.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "DeviceManager/Interfaces/IHostCommandInternal.h"
-#include "DeviceManager/Interfaces/IVOIPCall.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/IHostCommandInternal.h"
+#include "Api/Devices/IVOIPCall.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Common/DeviceEventsSubscription.h"
+#include "DeviceManager/Common/DialKeyHandler.h"
+#include "DeviceManager/Common/HostCommandCall.h"
 
 #include <algorithm>
 #include <iterator>

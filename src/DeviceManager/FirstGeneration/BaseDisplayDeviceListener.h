@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/DelayedMute.h"
-#include "DeviceManager/FirstGeneration/HostCommandListener.h"
-#include "DeviceManager/HidPipe/HidPipeDataEncode.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "DeviceManager/Common/DelayedMute.h"
+#include "DeviceManager/Common/HidPipe/HidPipeDataEncode.h"
+#include "DeviceManager/Common/HostCommandListener.h"
 
 #include <list>
 #include <mutex>

@@ -1,9 +1,9 @@
 #include "DeviceManager/FirstGeneration/BaseDisplayHostCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Common/VersionText.h"
 
 DMResult BaseDisplayHostCommand::setAudioState(AudioState state) {
     FUNCLOG;

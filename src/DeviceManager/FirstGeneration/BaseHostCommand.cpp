@@ -1,8 +1,8 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,7 +1,7 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
-#include "DeviceManager/FirstGeneration/CallFlags.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/Common/CallFlags.h"
 
 using namespace std::chrono_literals;
 

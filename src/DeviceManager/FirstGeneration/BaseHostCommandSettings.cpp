@@ -1,6 +1,6 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,10 +1,10 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
-#include "DeviceManager/FirstGeneration/SharedByDevice.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 
 bool BaseHostCommand::hasAttributes(const char* operation) const {
     if (!m_attributes) LogWriter_error("DeviceAttributes are not initialized", operation, "<>");

@@ -1,10 +1,10 @@
 #include "DeviceManager/FirstGeneration/SimpleDeviceEvents.h"
 
-#include "DeviceManager/FirstGeneration/UsageChanges.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IHostCommand.h"
+#include "DeviceManager/Common/UsageChanges.h"
 
 DMResult SimpleDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;

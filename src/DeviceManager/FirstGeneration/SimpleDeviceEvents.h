@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/DeviceEventsQuery.h"
-#include "DeviceManager/FirstGeneration/HeadsetMixer.h"
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/DeviceEventsQuery.h"
+#include "DeviceManager/Common/HeadsetMixer.h"
 
 #include <memory>
 #include <vector>

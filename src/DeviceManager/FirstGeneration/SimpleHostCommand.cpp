@@ -1,10 +1,10 @@
 #include "DeviceManager/FirstGeneration/SimpleHostCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/VersionText.h"
 
 namespace {
 

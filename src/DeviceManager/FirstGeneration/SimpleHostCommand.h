@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/FeatureUsages.h"
-#include "DeviceManager/FirstGeneration/HostCommandQuery.h"
+#include "DeviceManager/Common/FeatureUsages.h"
+#include "DeviceManager/Common/HostCommandQuery.h"
 
 #include <string>
 

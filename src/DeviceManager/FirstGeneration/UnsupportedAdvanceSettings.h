@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IAdvanceSettingsExt.h"
+#include "Api/Devices/IAdvanceSettingsExt.h"
 
 /// The settings that came with the second generation: a first-generation device is not asked for them, and
 /// values that a caller hands in stay as they are. A family that has one overrides it.

@@ -1,7 +1,7 @@
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceEvents.h"
 
-#include "DeviceManager/HID/ReportCaps.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/ReportCaps.h"
+#include "Base/Trace.h"
 
 DMResult VideoBaseDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/DeviceListenerQuery.h"
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/DMEvent.h"
+#include "Base/Trace.h"
+#include "DeviceManager/Common/DeviceListenerQuery.h"
 
 class IDevice;
 

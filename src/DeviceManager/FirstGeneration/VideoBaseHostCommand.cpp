@@ -1,8 +1,8 @@
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/TypeConverter.h"
 
 DMResult VideoBaseHostCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
     FUNCLOG;

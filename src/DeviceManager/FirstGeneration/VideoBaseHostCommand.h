@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/HostCommandQuery.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/IHostCommand.h"
+#include "DeviceManager/Common/HostCommandQuery.h"
 
 class IDevice;
 

@@ -1,6 +1,6 @@
 #include "DeviceManager/HID/DeviceNotification.h"
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <algorithm>
 

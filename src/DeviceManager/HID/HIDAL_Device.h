@@ -1,10 +1,10 @@
 #pragma once
 
+#include "Base/FairRecursiveMutex.h"
 #include "DeviceManager/HID/HIDAL_DeviceNotification.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/HID/HidParser.h"
 #include "DeviceManager/HID/ReportReader.h"
-#include "Utility/FairRecursiveMutex.h"
 
 #include <atomic>
 #include <map>

@@ -1,9 +1,9 @@
 #include "DeviceManager/HID/HIDAL_DeviceNotification.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "DeviceManager/HID/DeviceNotification.h"
-#include "Platform/Clock.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
 

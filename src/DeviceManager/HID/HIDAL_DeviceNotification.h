@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Base/SerialQueue.h"
 #include "DeviceManager/HID/IDeviceNotification.h"
 #include "Platform/HidBus.h"
-#include "Platform/SerialQueue.h"
 #include "Platform/SleepWatch.h"
 
 #include <condition_variable>

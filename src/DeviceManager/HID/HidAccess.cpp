@@ -1,11 +1,11 @@
 #include "DeviceManager/HID/HidAccess.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "DeviceManager/HID/DeviceNotification.h"
 #include "DeviceManager/HID/HIDAL_Device.h"
 #include "DeviceManager/HID/ParserCreation.h"
-#include "Platform/Clock.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
 

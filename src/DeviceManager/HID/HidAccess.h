@@ -1,8 +1,9 @@
 #pragma once
 
+#include "Api/Devices/ReportCaps.h"
 #include "DeviceManager/HID/IDeviceNotification.h"
 #include "DeviceManager/HID/IReportReader.h"
-#include "DeviceManager/HID/ReportCaps.h"
+#include "Portico/Export.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -18,8 +19,6 @@
 /// again when the device is back.
 ///
 /// Report buffers always begin with the report id, 0 where the device has none.
-
-#define HIDAL_API __attribute__((visibility("default")))
 
 struct HIDAL_Device; ///< an open device; the layer owns it
 struct HIDAL_Parser; ///< an open device's report descriptor; outlives the device
@@ -54,7 +53,7 @@ enum HIDAL_res : int {
 };
 
 /// The result's text for the log, "Unknown HIDAL_res" for any other value.
-HIDAL_API const char* hidal_result_text(HIDAL_res result);
+TESSEL_API const char* hidal_result_text(HIDAL_res result);
 
 struct HID_Info {
     uint16_t VendorID = 0;
@@ -71,112 +70,112 @@ struct Product_Info {
 // --- The layer and its watcher -----------------------------------------------------------------------------
 
 /// 0, also when it runs already; -1 when the watcher cannot start.
-HIDAL_API int hidal_init();
+TESSEL_API int hidal_init();
 /// Detaches every device and ends the watcher. Devices that callers still hold answer failures until closed.
-HIDAL_API void hidal_deinit();
+TESSEL_API void hidal_deinit();
 
 /// New listeners of HID devices, of CSR chips in update mode and of raw USB devices.
-HIDAL_API std::unique_ptr<IDeviceNotification> hidal_make_notificator();
-HIDAL_API std::unique_ptr<IDeviceNotification> csr_make_notificator();
-HIDAL_API std::unique_ptr<IDeviceNotification> usbraw_make_notificator();
+TESSEL_API std::unique_ptr<IDeviceNotification> hidal_make_notificator();
+TESSEL_API std::unique_ptr<IDeviceNotification> csr_make_notificator();
+TESSEL_API std::unique_ptr<IDeviceNotification> usbraw_make_notificator();
 /// The layer's own HID listener, started on first use; null before `hidal_init`. Never delete it.
-HIDAL_API IDeviceNotification* hidal_get_device_notifier();
+TESSEL_API IDeviceNotification* hidal_get_device_notifier();
 
 /// Paths of the devices attached now. The first takes 100 ms.
-HIDAL_API std::vector<std::wstring> hidal_get_all_paths();
-HIDAL_API std::vector<std::wstring> csr_get_all_paths();
-HIDAL_API std::vector<std::wstring> usbraw_get_all_paths();
+TESSEL_API std::vector<std::wstring> hidal_get_all_paths();
+TESSEL_API std::vector<std::wstring> csr_get_all_paths();
+TESSEL_API std::vector<std::wstring> usbraw_get_all_paths();
 
 // --- Devices -----------------------------------------------------------------------------------------------
 
 /// Null when there is no such device or it cannot be used. May take seconds.
-HIDAL_API HIDAL_Device* hidal_open(const wchar_t* path);
-HIDAL_API void hidal_close(HIDAL_Device* device);
+TESSEL_API HIDAL_Device* hidal_open(const wchar_t* path);
+TESSEL_API void hidal_close(HIDAL_Device* device);
 
-HIDAL_API HIDAL_res hidal_get_attributes(HIDAL_Device* device, HID_Info* info);
-HIDAL_API HIDAL_res hidal_get_product_info(HIDAL_Device* device, Product_Info* info);
+TESSEL_API HIDAL_res hidal_get_attributes(HIDAL_Device* device, HID_Info* info);
+TESSEL_API HIDAL_res hidal_get_product_info(HIDAL_Device* device, Product_Info* info);
 /// Empty when the device is gone or has no such text; the last two are always empty.
-HIDAL_API std::wstring hidal_get_product_name(HIDAL_Device* device);
-HIDAL_API std::wstring hidal_get_manufacturer_name(HIDAL_Device* device);
-HIDAL_API std::wstring hidal_get_serial_number(HIDAL_Device* device);
-HIDAL_API std::wstring hidal_get_physical_descriptor(HIDAL_Device* device);
-HIDAL_API std::wstring hidal_get_device_string(HIDAL_Device* device, int index);
-HIDAL_API std::wstring hidal_get_path(HIDAL_Device* device);
-HIDAL_API std::shared_ptr<HIDAL_Parser> hidal_get_parser(HIDAL_Device* device);
+TESSEL_API std::wstring hidal_get_product_name(HIDAL_Device* device);
+TESSEL_API std::wstring hidal_get_manufacturer_name(HIDAL_Device* device);
+TESSEL_API std::wstring hidal_get_serial_number(HIDAL_Device* device);
+TESSEL_API std::wstring hidal_get_physical_descriptor(HIDAL_Device* device);
+TESSEL_API std::wstring hidal_get_device_string(HIDAL_Device* device, int index);
+TESSEL_API std::wstring hidal_get_path(HIDAL_Device* device);
+TESSEL_API std::shared_ptr<HIDAL_Parser> hidal_get_parser(HIDAL_Device* device);
 /// Null once the device has been closed by everybody.
-HIDAL_API HIDAL_Device* hidal_get_device(HIDAL_Parser* parser);
-HIDAL_API uint32_t hidal_get_number_of_input_buffers(HIDAL_Device* device);
-HIDAL_API HIDAL_res hidal_set_number_of_input_buffers(HIDAL_Device* device, uint32_t number);
+TESSEL_API HIDAL_Device* hidal_get_device(HIDAL_Parser* parser);
+TESSEL_API uint32_t hidal_get_number_of_input_buffers(HIDAL_Device* device);
+TESSEL_API HIDAL_res hidal_set_number_of_input_buffers(HIDAL_Device* device, uint32_t number);
 
 /// A new reader of the open device of that path; empty when it is not open or the length is 0.
-HIDAL_API std::shared_ptr<IReportReader> GetReportReader(const std::wstring& path,
-                                                         uint16_t inputReportLength);
+TESSEL_API std::shared_ptr<IReportReader> GetReportReader(const std::wstring& path,
+                                                          uint16_t inputReportLength);
 
 /// Vendor id in the low 16 bits, product id in the high 16 bits; 0 when the path has none.
-HIDAL_API uint32_t hidal_get_vid_pid(const std::wstring& path);
-HIDAL_API uint32_t hidal_private_get_location_id(const std::wstring& path);
-HIDAL_API bool hidal_is_corvex_device(const wchar_t* path);
-HIDAL_API bool hidal_is_orvanecom_device(const wchar_t* path);
-HIDAL_API bool hidal_is_dell_device(const wchar_t* path);
+TESSEL_API uint32_t hidal_get_vid_pid(const std::wstring& path);
+TESSEL_API uint32_t hidal_private_get_location_id(const std::wstring& path);
+TESSEL_API bool hidal_is_corvex_device(const wchar_t* path);
+TESSEL_API bool hidal_is_orvanecom_device(const wchar_t* path);
+TESSEL_API bool hidal_is_dell_device(const wchar_t* path);
 
 // --- Reports -----------------------------------------------------------------------------------------------
 
 /// Writes with 2 attempts. The four are the same.
-HIDAL_API HIDAL_res hidal_set_output_report(HIDAL_Device* device, const uint8_t* report, int32_t length);
-HIDAL_API HIDAL_res hidal_write_output(HIDAL_Device* device, const uint8_t* report, int32_t length);
-HIDAL_API HIDAL_res hidal_write_raw_output(HIDAL_Device* device, const uint8_t* report, int32_t length);
-HIDAL_API HIDAL_res hidal_write_output_control_transfer(HIDAL_Device* device, const uint8_t* report,
-                                                        int32_t length);
-HIDAL_API HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* device, const uint8_t* report,
-                                                               int32_t length, int attempts);
-HIDAL_API HIDAL_res hidal_set_feature(HIDAL_Device* device, const uint8_t* report, int32_t length);
-HIDAL_API HIDAL_res hidal_write_feature(HIDAL_Device* device, const uint8_t* report, int32_t length);
+TESSEL_API HIDAL_res hidal_set_output_report(HIDAL_Device* device, const uint8_t* report, int32_t length);
+TESSEL_API HIDAL_res hidal_write_output(HIDAL_Device* device, const uint8_t* report, int32_t length);
+TESSEL_API HIDAL_res hidal_write_raw_output(HIDAL_Device* device, const uint8_t* report, int32_t length);
+TESSEL_API HIDAL_res hidal_write_output_control_transfer(HIDAL_Device* device, const uint8_t* report,
+                                                         int32_t length);
+TESSEL_API HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* device, const uint8_t* report,
+                                                                int32_t length, int attempts);
+TESSEL_API HIDAL_res hidal_set_feature(HIDAL_Device* device, const uint8_t* report, int32_t length);
+TESSEL_API HIDAL_res hidal_write_feature(HIDAL_Device* device, const uint8_t* report, int32_t length);
 /// Reads the report whose id is in the buffer's first byte.
-HIDAL_API HIDAL_res hidal_get_feature(HIDAL_Device* device, uint8_t* buffer, int32_t length);
+TESSEL_API HIDAL_res hidal_get_feature(HIDAL_Device* device, uint8_t* buffer, int32_t length);
 /// The latest input report of the id in the buffer's first byte; zeros when none has come yet. Takes 100 ms.
-HIDAL_API HIDAL_res hidal_get_input_report(HIDAL_Device* device, uint8_t* buffer, int32_t length);
+TESSEL_API HIDAL_res hidal_get_input_report(HIDAL_Device* device, uint8_t* buffer, int32_t length);
 
 /// A report's bytes for the log: hexadecimal, each followed by a blank. The settings password in it is
 /// masked.
-HIDAL_API std::string hidal_report_text(const uint8_t* report, size_t length);
+TESSEL_API std::string hidal_report_text(const uint8_t* report, size_t length);
 
 // --- Usages in report buffers; see hid_parser --------------------------------------------------------------
 // HIDAL_ERROR when an operation fails, HIDAL_INVALID_PARSER without a parser.
 
-HIDAL_API HIDAL_res hidal_get_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
-                                     uint16_t usages[], uint32_t& count, const uint8_t* report,
-                                     uint32_t length);
-HIDAL_API HIDAL_res hidal_set_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
-                                     const uint16_t usages[], size_t number, uint8_t* report, size_t length);
-HIDAL_API HIDAL_res hidal_unset_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
-                                       const uint16_t usages[], size_t number, uint8_t* report,
-                                       size_t length);
-HIDAL_API HIDAL_res hidal_get_value(HIDAL_Parser* parser, ReportType type, uint16_t usagePage, uint16_t usage,
-                                    uint32_t& value, const uint8_t* report, uint32_t length);
-HIDAL_API HIDAL_res hidal_set_value(HIDAL_Parser* parser, ReportType type, uint16_t usagePage, uint16_t usage,
-                                    uint32_t value, uint8_t* report, uint32_t length);
-HIDAL_API HIDAL_res hidal_get_value_array(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
-                                          uint16_t usage, uint8_t* out, uint16_t outLength,
-                                          const uint8_t* report, uint32_t length);
+TESSEL_API HIDAL_res hidal_get_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
+                                      uint16_t usages[], uint32_t& count, const uint8_t* report,
+                                      uint32_t length);
+TESSEL_API HIDAL_res hidal_set_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
+                                      const uint16_t usages[], size_t number, uint8_t* report, size_t length);
+TESSEL_API HIDAL_res hidal_unset_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
+                                        const uint16_t usages[], size_t number, uint8_t* report,
+                                        size_t length);
+TESSEL_API HIDAL_res hidal_get_value(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
+                                     uint16_t usage, uint32_t& value, const uint8_t* report, uint32_t length);
+TESSEL_API HIDAL_res hidal_set_value(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
+                                     uint16_t usage, uint32_t value, uint8_t* report, uint32_t length);
+TESSEL_API HIDAL_res hidal_get_value_array(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
+                                           uint16_t usage, uint8_t* out, uint16_t outLength,
+                                           const uint8_t* report, uint32_t length);
 /// 0 when unknown, like the next two.
-HIDAL_API uint32_t hidal_get_value_array_size(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
-                                              uint16_t usage);
-HIDAL_API uint32_t hidal_get_max_usage_list_len(HIDAL_Parser* parser, ReportType type, uint16_t usagePage);
-HIDAL_API uint32_t hidal_get_max_data_index(HIDAL_Parser* parser, ReportType type);
-HIDAL_API HIDAL_res hidal_get_data(HIDAL_Parser* parser, ReportType type, uint16_t dataIndex, uint32_t& value,
-                                   const uint8_t* report, uint32_t length);
-HIDAL_API HIDAL_res hidal_set_data(HIDAL_Parser* parser, ReportType type, uint16_t dataIndex, uint32_t bit,
-                                   uint8_t* report, uint32_t length);
+TESSEL_API uint32_t hidal_get_value_array_size(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
+                                               uint16_t usage);
+TESSEL_API uint32_t hidal_get_max_usage_list_len(HIDAL_Parser* parser, ReportType type, uint16_t usagePage);
+TESSEL_API uint32_t hidal_get_max_data_index(HIDAL_Parser* parser, ReportType type);
+TESSEL_API HIDAL_res hidal_get_data(HIDAL_Parser* parser, ReportType type, uint16_t dataIndex,
+                                    uint32_t& value, const uint8_t* report, uint32_t length);
+TESSEL_API HIDAL_res hidal_set_data(HIDAL_Parser* parser, ReportType type, uint16_t dataIndex, uint32_t bit,
+                                    uint8_t* report, uint32_t length);
 /// HIDAL_INVALID_PARAMETER for null `caps`.
-HIDAL_API HIDAL_res hidal_get_device_capabilities(HIDAL_Parser* parser, DeviceCaps* caps);
-HIDAL_API HIDAL_res hidal_get_value_caps(HIDAL_Parser* parser, ReportType type, std::vector<ValueCap>& caps);
-HIDAL_API HIDAL_res hidal_get_button_caps(HIDAL_Parser* parser, ReportType type,
-                                          std::vector<ButtonCap>& caps);
-HIDAL_API void hidal_dump_report_descriptor(HIDAL_Parser* parser);
+TESSEL_API HIDAL_res hidal_get_device_capabilities(HIDAL_Parser* parser, DeviceCaps* caps);
+TESSEL_API HIDAL_res hidal_get_value_caps(HIDAL_Parser* parser, ReportType type, std::vector<ValueCap>& caps);
+TESSEL_API HIDAL_res hidal_get_button_caps(HIDAL_Parser* parser, ReportType type,
+                                           std::vector<ButtonCap>& caps);
+TESSEL_API void hidal_dump_report_descriptor(HIDAL_Parser* parser);
 /// Zeros the buffer and writes the report id.
-HIDAL_API HIDAL_res hidal_init_report_buffer_for_id(HIDAL_Parser* parser, ReportType type, uint8_t reportId,
-                                                    uint8_t* buffer, size_t length);
+TESSEL_API HIDAL_res hidal_init_report_buffer_for_id(HIDAL_Parser* parser, ReportType type, uint8_t reportId,
+                                                     uint8_t* buffer, size_t length);
 /// Writes the non-zero usages that only one of the two lists of `count` entries has, in list order; the rest
 /// of the output lists stays as it was.
-HIDAL_API HIDAL_res hidal_get_usage_list_difference(const uint16_t a[], const uint16_t b[],
-                                                    uint16_t onlyInA[], uint16_t onlyInB[], uint32_t count);
+TESSEL_API HIDAL_res hidal_get_usage_list_difference(const uint16_t a[], const uint16_t b[],
+                                                     uint16_t onlyInA[], uint16_t onlyInB[], uint32_t count);

@@ -1,7 +1,7 @@
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HIDAL_Device.h"
-#include "Platform/Clock.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,5 +1,5 @@
 #include "DeviceManager/HID/HIDAL_Device.h"
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
 

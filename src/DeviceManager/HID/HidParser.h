@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/HID/ReportCaps.h"
+#include "Api/Devices/ReportCaps.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "DeviceManager/Model/InstalledDevices.h"
+#include "DeviceManager/HID/InstalledDevices.h"
 
 #include "Utility/PathUtils.h"
 #include "Utility/Serializer.h"

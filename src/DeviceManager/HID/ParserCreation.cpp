@@ -1,8 +1,8 @@
 #include "DeviceManager/HID/ParserCreation.h"
 
-#include "DeviceManager/Model/InstalledDevices.h"
-#include "Platform/Clock.h"
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
+#include "DeviceManager/HID/InstalledDevices.h"
+#include "Portico/Clock.h"
 
 #include <cerrno>
 

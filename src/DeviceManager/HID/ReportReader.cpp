@@ -1,6 +1,6 @@
 #include "DeviceManager/HID/ReportReader.h"
 
-#include "DeviceManager/Interfaces/ReportDataEventArgs.h"
+#include "Api/Devices/ReportDataEventArgs.h"
 
 #include <algorithm>
 #include <iterator>

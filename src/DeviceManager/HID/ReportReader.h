@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Base/SerialQueue.h"
 #include "DeviceManager/HID/IReportReader.h"
-#include "Platform/SerialQueue.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,7 +1,7 @@
 #include "DeviceManager/Manager/BatteryCorrection.h"
 
-#include "DeviceManager/Model/ProductRange.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/ProductRange.h"
+#include "Base/Trace.h"
 
 namespace {
 

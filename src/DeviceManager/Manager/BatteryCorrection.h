@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IBatteryWatcher.h"
+#include "Api/Devices/IBatteryWatcher.h"
 
 #include <chrono>
 

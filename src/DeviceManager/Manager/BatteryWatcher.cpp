@@ -1,14 +1,14 @@
 #include "DeviceManager/Manager/BatteryWatcher.h"
 
+#include "Api/Devices/ConnectedDeviceDecorator.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
 #include "DeviceManager/Manager/BatteryWatches.h"
-#include "DeviceManager/Model/ConnectedDeviceDecorator.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
-#include "DeviceManager/Model/DeviceTest.h"
-#include "Utility/TypeConverter.h"
 
 #include <strings.h>
 

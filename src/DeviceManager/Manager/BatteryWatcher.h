@@ -1,11 +1,11 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IBatteryWatcher.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Interfaces/INotificationManager.h"
-#include "Platform/SerialQueue.h"
-#include "Utility/Observable.h"
-#include "Utility/Timer.h"
+#include "Api/Devices/IBatteryWatcher.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/INotificationManager.h"
+#include "Base/Observable.h"
+#include "Base/SerialQueue.h"
+#include "Base/Timer.h"
 
 #include <atomic>
 #include <functional>

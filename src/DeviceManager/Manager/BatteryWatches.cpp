@@ -1,10 +1,10 @@
 #include "DeviceManager/Manager/BatteryWatches.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Base/TypeConverter.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
-#include "Utility/TypeConverter.h"
 
 using AttachedWatch = BatteryWatcherDeviceEventsExtCallback;
 using AdapterWatch = BatteryWatcherConnectedDeviceCallback;

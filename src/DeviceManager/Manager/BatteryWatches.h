@@ -1,12 +1,12 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/EventRecords.h"
-#include "DeviceManager/Interfaces/IConnectedDevice.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "Api/Devices/EventRecords.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceExt.h"
 #include "DeviceManager/Manager/BatteryWatcher.h"
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 /// The two kinds of device that the battery watcher holds. They are made, used and destroyed on its work
 /// thread; their callbacks only store what came and leave everything else to that thread.

@@ -1,9 +1,9 @@
 #include "DeviceManager/Manager/ConnectedDeviceConnectDisconnectThreadObject.h"
 
-#include "DeviceManager/Interfaces/IConnectedDevice.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Platform/Clock.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/Trace.h"
+#include "Portico/Clock.h"
 
 using Worker = ConnectedDeviceConnectDisconnectThreadObject;
 using namespace std::chrono_literals;

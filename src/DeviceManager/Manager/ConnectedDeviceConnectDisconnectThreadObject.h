@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IConnectedDeviceAddress.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "Platform/SerialQueue.h"
+#include "Api/Devices/IConnectedDeviceAddress.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Base/SerialQueue.h"
 
 #include <condition_variable>
 #include <cstdint>

@@ -1,10 +1,10 @@
 #include "DeviceManager/Manager/ConnectedDeviceExt.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/EventRecords.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandOption.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/EventRecords.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandOption.h"
 #include "DeviceManager/Manager/ConnectedDeviceConnectDisconnectThreadObject.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/IConnectedDevice.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceExt.h"
 
 #include <memory>
 #include <mutex>

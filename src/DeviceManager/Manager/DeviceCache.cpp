@@ -1,13 +1,13 @@
 #include "DeviceManager/Manager/DeviceCache.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IConnectedDevice.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Model/ConnectedDeviceDecorator.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/ConnectedDeviceDecorator.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Portico/Clock.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IConnectedDeviceAddress.h"
-#include "DeviceManager/Interfaces/IConnectedDeviceCallback.h"
-#include "DeviceManager/Interfaces/IDeviceCache.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "Utility/ActiveObj.h"
+#include "Api/Devices/IConnectedDeviceAddress.h"
+#include "Api/Devices/IConnectedDeviceCallback.h"
+#include "Api/Devices/IDeviceCache.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Base/ActiveObj.h"
 
 #include <map>
 #include <memory>

@@ -1,7 +1,7 @@
 #include "DeviceManager/Manager/DeviceManager.h"
 
+#include "Api/Devices/DevMgrExc.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
 #include "DeviceManager/Manager/ConnectedDeviceConnectDisconnectThreadObject.h"
 #include "DeviceManager/Manager/ConnectedDeviceExt.h"
 #include "DeviceManager/Model/Device.h"

@@ -1,11 +1,11 @@
 #pragma once
 
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/IHostCommand.h"
 #include "DeviceManager/HID/IDeviceNotification.h"
 #include "DeviceManager/HID/INonCvxDeviceNotification.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
 #include "DeviceManager/Manager/HandlerRegistry.h"
 #include "DeviceManager/Manager/HeldDevices.h"
 #include "DeviceManager/Manager/OrderedListeners.h"

@@ -1,12 +1,12 @@
+#include "Api/Devices/DevMgrExc.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "DeviceManager/HID/InstalledDevices.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
-#include "DeviceManager/Model/InstalledDevices.h"
 
 namespace {
 

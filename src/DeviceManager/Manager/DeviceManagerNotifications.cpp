@@ -1,9 +1,9 @@
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceAttributes.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/Device.h"
-#include "DeviceManager/Model/DeviceDecorator.h"
 
 namespace {
 

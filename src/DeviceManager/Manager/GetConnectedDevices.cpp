@@ -1,8 +1,8 @@
-#include "DeviceManager/Interfaces/IConnectedDevice.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Portico/Clock.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceManager.h"
 
 #include <mutex>
 #include <set>

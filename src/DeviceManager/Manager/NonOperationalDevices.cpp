@@ -1,6 +1,6 @@
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/INotificationManager.h"
-#include "Utility/Observable.h"
+#include "Api/Devices/INotificationManager.h"
+#include "Base/Observable.h"
 
 /// One per process, made and owned by the runtime.
 class NotificationManager : public INotificationManagerInt {

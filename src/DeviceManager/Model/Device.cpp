@@ -1,12 +1,12 @@
 #include "DeviceManager/Model/Device.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Base/Trace.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
-#include "Utility/Trace.h"
 
 #include <algorithm>
 #include <cwchar>

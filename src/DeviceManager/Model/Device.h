@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceCallback.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceCallback.h"
 
 #include <atomic>
 #include <memory>

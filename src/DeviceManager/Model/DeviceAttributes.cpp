@@ -1,8 +1,8 @@
 #include "DeviceManager/Model/DeviceAttributes.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Base/Trace.h"
 #include "DeviceManager/Model/DeviceUsage.h"
-#include "Utility/Trace.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Api/Devices/IDeviceAttributes.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
 
 #include <atomic>
 #include <memory>

@@ -1,6 +1,6 @@
 #include "DeviceManager/Model/DeviceModules.h"
 
-#include "DeviceManager/Model/InstalledDevices.h"
+#include "DeviceManager/HID/InstalledDevices.h"
 #include "Portico/FileInfo.h"
 #include "Utility/PathUtils.h"
 #include "Utility/SharedLibrary.h"

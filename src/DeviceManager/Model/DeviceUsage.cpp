@@ -1,9 +1,9 @@
 #include "DeviceManager/Model/DeviceUsage.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "Platform/Clock.h"
-#include "Utility/Trace.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Base/Trace.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Api/Devices/IDeviceUsage.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
 
 #include <memory>
 #include <vector>

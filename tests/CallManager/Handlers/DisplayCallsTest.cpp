@@ -1,6 +1,6 @@
 // labels: threads
 // What devices with a screen are shown.
-#include "CallManager/DisplayDeviceCallHandler.h"
+#include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 #include "tests/CallManager/CallDevicesFixture.h"
 
 using ::testing::Contains;

@@ -1,9 +1,9 @@
 // labels: threads
 // A base that joins a desk phone, this computer and a mobile phone.
 #include "tests/CallManager/CallDevicesFixture.h"
-#include "tests/SoundRecorder.h"
-#include "tests/SoundServer.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/SoundRecorder.h"
+#include "tests/Support/SoundServer.h"
+#include "tests/Support/TemporaryHome.h"
 
 using ::testing::Contains;
 using ::testing::ElementsAre;

@@ -1,12 +1,12 @@
 // labels: threads
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "tests/LogCapture.h"
-#include "tests/SoundRecorder.h"
-#include "tests/SoundServer.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/SoundRecorder.h"
+#include "tests/Support/SoundServer.h"
+#include "tests/Support/TemporaryHome.h"
 
 namespace {
 

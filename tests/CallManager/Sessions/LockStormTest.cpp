@@ -1,15 +1,15 @@
-// labels: threads slow
+// labels: threads
 // Whoever calls whom at the same time: nobody ever waits for good.
 #include "CallManager/Sessions/SessionManager.h"
 
-#include "CallManager/Contact.h"
-#include "CallManager/IUserPreference.h"
+#include "Api/Calls/Contact.h"
+#include "Api/Calls/IUserPreference.h"
 #include "DeviceManager/Manager/NotificationManager.h"
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
 #include "tests/CallManager/Sessions/SessionClient.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 using namespace std::chrono_literals;
 

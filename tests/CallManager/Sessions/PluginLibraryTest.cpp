@@ -1,5 +1,5 @@
 // The functions that a plug-in library exports, made from its table.
-#include "CallManager/Sessions/PluginLibrary.h"
+#include "Api/Sessions/PluginLibrary.h"
 
 namespace {
 

@@ -3,16 +3,16 @@
 #include "CallManager/Sessions/LyncInterface.h"
 #include "CallManager/Sessions/SessionManager.h"
 
-#include "CallManager/CallID.h"
-#include "CallManager/Sessions/ICallCommand.h"
-#include "CallManager/Sessions/ISession.h"
+#include "Api/Calls/CallID.h"
+#include "Api/Sessions/ICallCommand.h"
+#include "Api/Sessions/ISession.h"
+#include "Base/TypeConverter.h"
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "Platform/ChildProcess.h"
-#include "Platform/Clock.h"
-#include "Utility/TypeConverter.h"
+#include "Portico/Clock.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
 

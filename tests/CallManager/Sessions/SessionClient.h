@@ -1,9 +1,9 @@
 #pragma once
 
-#include "CallManager/CallID.h"
-#include "CallManager/Sessions/ICallCommand.h"
-#include "CallManager/Sessions/ICallEvents.h"
-#include "CallManager/Sessions/ISession.h"
+#include "Api/Calls/CallID.h"
+#include "Api/Sessions/ICallCommand.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "Api/Sessions/ISession.h"
 #include "CallManager/Sessions/SessionManager.h"
 
 #include <atomic>

@@ -2,9 +2,9 @@
 // Sessions, calls and events at the session manager, without plug-ins.
 #include "CallManager/Sessions/SessionManager.h"
 
-#include "CallManager/Contact.h"
-#include "CallManager/Sessions/SoftphoneTable.h"
-#include "Platform/Clock.h"
+#include "Api/Calls/Contact.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
 #include "tests/CallManager/Sessions/SessionClient.h"
 

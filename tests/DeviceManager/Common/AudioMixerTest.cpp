@@ -1,10 +1,10 @@
 // labels: threads
-#include "DeviceManager/AudioMixer/IAudioMixer.h"
+#include "Api/Devices/IAudioMixer.h"
 
 #include "Platform/SoundDevices.h"
-#include "tests/LogCapture.h"
-#include "tests/SoundServer.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/SoundServer.h"
+#include "tests/Support/TemporaryHome.h"
 
 using Platform::SoundDirection;
 

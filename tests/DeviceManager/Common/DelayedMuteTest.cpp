@@ -1,5 +1,5 @@
 // labels: threads
-#include "DeviceManager/FirstGeneration/DelayedMute.h"
+#include "DeviceManager/Common/DelayedMute.h"
 
 #include <atomic>
 #include <random>

@@ -1,4 +1,4 @@
-#include "DeviceManager/HidPipe/HidPipeDataDecode.h"
+#include "DeviceManager/Common/HidPipe/HidPipeDataDecode.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "DeviceManager/HidPipe/HidPipeDataEncode.h"
+#include "DeviceManager/Common/HidPipe/HidPipeDataEncode.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 
 #include <numeric>

@@ -1,6 +1,6 @@
-#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
-#include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
-#include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
+#include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
+#include "DeviceManager/Families/Chimehall/ChimehallDeviceListener.h"
+#include "DeviceManager/Families/Chimehall/ChimehallEvent.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 

@@ -1,7 +1,7 @@
-#include "DeviceManager/CindrelDevice/Cindrel5Command.h"
-#include "DeviceManager/CindrelDevice/Cindrel5Event.h"
-#include "DeviceManager/CindrelDevice/CindrelCommand.h"
-#include "DeviceManager/CindrelDevice/CindrelEvent.h"
+#include "DeviceManager/Families/Cindrel/Cindrel5Command.h"
+#include "DeviceManager/Families/Cindrel/Cindrel5Event.h"
+#include "DeviceManager/Families/Cindrel/CindrelCommand.h"
+#include "DeviceManager/Families/Cindrel/CindrelEvent.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/GorvathDevice/VessaCommand.h"
-#include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
-#include "DeviceManager/GorvathDevice/VessaEvent.h"
+#include "DeviceManager/Families/Gorvath/VessaCommand.h"
+#include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
+#include "DeviceManager/Families/Gorvath/VessaEvent.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 
 /// A virtual wireless DECT base with its handlers.

@@ -1,7 +1,7 @@
 // Host commands of the two families with a screen.
 
-#include "DeviceManager/BrevoDevice/BrevoCommand.h"
-#include "DeviceManager/VenloDevice/VenloCommand.h"
+#include "DeviceManager/Families/Brevo/BrevoCommand.h"
+#include "DeviceManager/Families/Venlo/VenloCommand.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
 
 namespace {

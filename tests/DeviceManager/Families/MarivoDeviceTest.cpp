@@ -1,5 +1,5 @@
-#include "DeviceManager/MarivoDevice/MarivoCommand.h"
-#include "DeviceManager/MarivoDevice/MarivoEvent.h"
+#include "DeviceManager/Families/Marivo/MarivoCommand.h"
+#include "DeviceManager/Families/Marivo/MarivoEvent.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 

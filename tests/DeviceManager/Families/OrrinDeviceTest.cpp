@@ -1,5 +1,5 @@
-#include "DeviceManager/OrrinDevice/OrrinCommand.h"
-#include "DeviceManager/OrrinDevice/OrrinEvent.h"
+#include "DeviceManager/Families/Orrin/OrrinCommand.h"
+#include "DeviceManager/Families/Orrin/OrrinEvent.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 
 namespace {

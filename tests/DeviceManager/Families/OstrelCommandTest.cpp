@@ -1,10 +1,10 @@
 // labels: threads
 // Host commands of the headsets that pair with a mobile phone, and the answers that they wait for.
 
-#include "DeviceManager/OstrelDevice/OstrelCommand.h"
-#include "DeviceManager/OstrelDevice/OstrelEvent.h"
-#include "DeviceManager/OstrelDevice/Vt6DongleCommand.h"
-#include "DeviceManager/SeaborneDevice/SeaborneHostCommand.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommand.h"
+#include "DeviceManager/Families/Ostrel/OstrelEvent.h"
+#include "DeviceManager/Families/Ostrel/Vt6DongleCommand.h"
+#include "DeviceManager/Families/Seaborne/SeaborneHostCommand.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
 
 #include <future>

@@ -1,11 +1,11 @@
 // labels: threads
 // What the input reports of headsets that pair with a mobile phone become.
 
-#include "DeviceManager/OstrelDevice/OstrelEvent.h"
-#include "DeviceManager/OstrelDevice/OstrelCommand.h"
+#include "DeviceManager/Families/Ostrel/OstrelEvent.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommand.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "DeviceManager/SelvaneDevice/SelvaneCommand.h"
+#include "DeviceManager/Families/Selvane/SelvaneCommand.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
 
 namespace {

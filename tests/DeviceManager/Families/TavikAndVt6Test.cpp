@@ -1,7 +1,7 @@
 // Two families that differ from the first generation in how they register and tell versions.
 
-#include "DeviceManager/OstrelDevice/Vt6HostCommand.h"
-#include "DeviceManager/TavikDevice/TavikHostCommand.h"
+#include "DeviceManager/Families/Ostrel/Vt6HostCommand.h"
+#include "DeviceManager/Families/Tavik/TavikHostCommand.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
 
 namespace {

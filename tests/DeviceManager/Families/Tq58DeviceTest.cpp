@@ -1,5 +1,5 @@
-#include "DeviceManager/Tq58Device/Tq58Command.h"
-#include "DeviceManager/Tq58Device/Tq58Event.h"
+#include "DeviceManager/Families/Tq58/Tq58Command.h"
+#include "DeviceManager/Families/Tq58/Tq58Event.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 

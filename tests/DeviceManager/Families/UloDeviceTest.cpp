@@ -1,6 +1,6 @@
 // labels: threads
-#include "DeviceManager/UloDevice/UloCommand.h"
-#include "DeviceManager/UloDevice/UloEvent.h"
+#include "DeviceManager/Families/Ulo/UloCommand.h"
+#include "DeviceManager/Families/Ulo/UloEvent.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
 

@@ -1,5 +1,5 @@
 // labels: threads
-#include "tests/DeviceManager/GorvathDevice/DectHeadset.h"
+#include "tests/DeviceManager/Families/DectHeadset.h"
 
 #include <future>
 #include <iomanip>

@@ -1,10 +1,10 @@
 // labels: threads
 // What the input reports of a wireless DECT headset become: device events and, from them, listener events.
 
+#include "tests/DeviceManager/Families/DectHeadset.h"
 #include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
 #include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
-#include "tests/DeviceManager/GorvathDevice/DectHeadset.h"
 
 namespace {
 

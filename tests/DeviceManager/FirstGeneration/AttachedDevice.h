@@ -5,7 +5,7 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
-#include "tests/VirtualDevice.h"
+#include "tests/Support/VirtualDevice.h"
 
 /// A virtual device with the `IDevice` over it, attached and with these handlers, but without a device
 /// manager.

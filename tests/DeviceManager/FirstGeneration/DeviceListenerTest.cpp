@@ -2,8 +2,8 @@
 // Call control of first-generation devices: requests to the device, the events of a display device, dialled
 // keys.
 
-#include "DeviceManager/FirstGeneration/DialKeyHandler.h"
-#include "DeviceManager/VenloDevice/VenloDeviceListener.h"
+#include "DeviceManager/Common/DialKeyHandler.h"
+#include "DeviceManager/Families/Venlo/VenloDeviceListener.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 #include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Api/Devices/IDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
 
 #include <chrono>
 #include <condition_variable>

@@ -1,14 +1,14 @@
 // Headset buttons and the computer's sound, with a sound server of the test's own.
 
-#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
-#include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
-#include "DeviceManager/OrrinDevice/OrrinCommand.h"
-#include "DeviceManager/OrrinDevice/OrrinEvent.h"
+#include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
+#include "DeviceManager/Families/Chimehall/ChimehallEvent.h"
+#include "DeviceManager/Families/Orrin/OrrinCommand.h"
+#include "DeviceManager/Families/Orrin/OrrinEvent.h"
 #include "Platform/SoundDevices.h"
 #include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
 #include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
-#include "tests/SoundServer.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/SoundServer.h"
+#include "tests/Support/TemporaryHome.h"
 
 using Platform::SoundDirection;
 

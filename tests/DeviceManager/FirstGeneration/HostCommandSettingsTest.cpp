@@ -1,5 +1,5 @@
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 namespace {
 

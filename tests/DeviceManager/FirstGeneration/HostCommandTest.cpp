@@ -1,9 +1,9 @@
 // labels: threads
+#include "Api/Devices/IATDCommand.h"
+#include "Api/Devices/NullDevice.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
-#include "DeviceManager/Interfaces/IATDCommand.h"
-#include "DeviceManager/Model/NullDevice.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 #include <future>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/AudioMixer/IAudioMixer.h"
+#include "Api/Devices/IAudioMixer.h"
 #include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
 
 /// Takes the part of the sound system in the test that includes it: every device gets this mixer.

@@ -1,6 +1,6 @@
 // labels: threads
 #include "DeviceManager/HID/DeviceNotification.h"
-#include "tests/VirtualDevice.h"
+#include "tests/Support/VirtualDevice.h"
 
 #include <future>
 

@@ -1,9 +1,9 @@
 // labels: threads
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/ReportDataEventArgs.h"
-#include "Platform/Clock.h"
-#include "tests/LogCapture.h"
-#include "tests/VirtualDevice.h"
+#include "Api/Devices/ReportDataEventArgs.h"
+#include "Portico/Clock.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/VirtualDevice.h"
 
 #include <future>
 #include <latch>

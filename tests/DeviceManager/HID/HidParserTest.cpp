@@ -1,5 +1,5 @@
 #include "DeviceManager/HID/HidParser.h"
-#include "tests/VirtualDevice.h"
+#include "tests/Support/VirtualDevice.h"
 
 namespace {
 

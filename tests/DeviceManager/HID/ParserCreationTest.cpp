@@ -1,6 +1,6 @@
 #include "DeviceManager/HID/ParserCreation.h"
-#include "Platform/Clock.h"
-#include "tests/VirtualDevice.h"
+#include "Portico/Clock.h"
+#include "tests/Support/VirtualDevice.h"
 
 using namespace std::chrono_literals;
 

@@ -1,7 +1,7 @@
 // labels: threads
 #include "DeviceManager/Manager/BatteryWatcher.h"
+#include "Api/Devices/IHostCommandOption.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandOption.h"
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"

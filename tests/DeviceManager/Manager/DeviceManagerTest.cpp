@@ -1,8 +1,8 @@
 // labels: threads
+#include "Api/Devices/IDeviceListener.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
 #include "tests/DeviceManager/Manager/ManagedDevices.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 using namespace std::chrono_literals;
 

@@ -1,8 +1,8 @@
-#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
-#include "DeviceManager/ChimehallDevice/ChimehallDeviceListener.h"
+#include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
+#include "DeviceManager/Families/Chimehall/ChimehallDeviceListener.h"
+#include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
+#include "DeviceManager/Families/Venlo/VenloDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseDisplayDeviceListener.h"
-#include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
-#include "DeviceManager/VenloDevice/VenloDeviceListener.h"
 #include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
 
 namespace {

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceManager.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceManager.h"
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 #include "DeviceManager/Manager/DeviceManager.h"
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "tests/TemporaryHome.h"
-#include "tests/VirtualDevice.h"
+#include "tests/Support/TemporaryHome.h"
+#include "tests/Support/VirtualDevice.h"
 
 /// Test helper: the device manager as the runtime starts it, with the shipped table of products, on a virtual
 /// bus. The prescribed waits are `clockFactor` times shorter.

@@ -1,12 +1,12 @@
 // labels: threads
 #include "DeviceManager/Model/Device.h"
 
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceExt.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "Api/Devices/IHostCommand.h"
 #include "tests/DeviceManager/Model/OpenVirtualDevice.h"
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 namespace {
 

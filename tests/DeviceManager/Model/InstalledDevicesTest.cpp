@@ -1,9 +1,9 @@
-#include "DeviceManager/Model/InstalledDevices.h"
+#include "DeviceManager/HID/InstalledDevices.h"
 
 #include "Utility/TesselFrameworkUtil.h"
 #include "tests/DeviceManager/Model/DevicesFile.h"
-#include "tests/LogCapture.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <regex>
 

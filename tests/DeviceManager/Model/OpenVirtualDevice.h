@@ -2,8 +2,8 @@
 
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
-#include "Platform/Clock.h"
-#include "tests/VirtualDevice.h"
+#include "Portico/Clock.h"
+#include "tests/Support/VirtualDevice.h"
 
 /// Test helper: the HID layer running with one virtual device, for tests of the objects above it.
 class OpenVirtualDevice {

@@ -2,7 +2,7 @@
 
 #include "Utility/TesselFrameworkUtil.h"
 #include "tests/DeviceManager/Model/DevicesFile.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <dlfcn.h>
 

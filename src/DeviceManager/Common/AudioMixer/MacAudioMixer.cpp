@@ -1,7 +1,7 @@
-#include "DeviceManager/AudioMixer/MacAudioMixer.h"
+#include "DeviceManager/Common/AudioMixer/MacAudioMixer.h"
 
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 
 using Platform::SoundDevice;
 using Platform::SoundDirection;

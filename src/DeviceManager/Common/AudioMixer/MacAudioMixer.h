@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/AudioMixer/IAudioMixer.h"
+#include "Api/Devices/IAudioMixer.h"
 #include "Platform/SoundDevices.h"
 
 #include <mutex>

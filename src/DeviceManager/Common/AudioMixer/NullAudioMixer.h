@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/AudioMixer/IAudioMixer.h"
+#include "Api/Devices/IAudioMixer.h"
 
 /// Stands in for a sound device that is not there or must not be touched: it only remembers the mute flag.
 /// Its holder owns it, so `Release` does nothing.

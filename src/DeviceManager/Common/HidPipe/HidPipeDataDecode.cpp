@@ -1,6 +1,6 @@
-#include "DeviceManager/HidPipe/HidPipeDataDecode.h"
+#include "DeviceManager/Common/HidPipe/HidPipeDataDecode.h"
 
-#include "Utility/TypeConverter.h"
+#include "Base/TypeConverter.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DeviceManager/HidPipe/HidPipeFormat.h"
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "DeviceManager/Common/HidPipe/HidPipeFormat.h"
 
 #include <cstdint>
 #include <optional>

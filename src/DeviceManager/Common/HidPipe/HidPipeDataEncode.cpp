@@ -1,7 +1,7 @@
-#include "DeviceManager/HidPipe/HidPipeDataEncode.h"
+#include "DeviceManager/Common/HidPipe/HidPipeDataEncode.h"
 
-#include "DeviceManager/Interfaces/IDeviceSettings.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Base/TypeConverter.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DeviceManager/HidPipe/HidPipeFormat.h"
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IDisplayDeviceCall.h"
+#include "Api/Devices/DMResult.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IDisplayDeviceCall.h"
+#include "DeviceManager/Common/HidPipe/HidPipeFormat.h"
 
 #include <cstdint>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "DeviceManager/HidPipe/HidPipeFormat.h"
+#include "DeviceManager/Common/HidPipe/HidPipeFormat.h"
 
 std::wstring HidPipe::readText(const uint8_t* bytes, size_t length) {
     std::wstring text;

@@ -1,6 +1,6 @@
-#include "DeviceManager/BrevoDevice/BrevoCommand.h"
+#include "DeviceManager/Families/Brevo/BrevoCommand.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
 
 DMResult BrevoCommand::startDisplay() {
     if (const DMResult result = setHIDPipeMode(HID_PIPE_MODE_DISPLAY)) return result;

@@ -1,10 +1,10 @@
-#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
+#include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Platform/Clock.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Common/VersionText.h"
+#include "Portico/Clock.h"
 
 using namespace std::chrono_literals;
 

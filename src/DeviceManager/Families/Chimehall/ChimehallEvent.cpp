@@ -1,6 +1,6 @@
-#include "DeviceManager/ChimehallDevice/ChimehallEvent.h"
+#include "DeviceManager/Families/Chimehall/ChimehallEvent.h"
 
-#include "DeviceManager/ChimehallDevice/ChimehallCommand.h"
+#include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
 
 #include <algorithm>
 #include <iterator>

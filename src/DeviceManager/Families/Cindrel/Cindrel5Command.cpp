@@ -1,10 +1,10 @@
-#include "DeviceManager/CindrelDevice/Cindrel5Command.h"
+#include "DeviceManager/Families/Cindrel/Cindrel5Command.h"
 
-#include "DeviceManager/FirstGeneration/OffOrLow.h"
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Common/OffOrLow.h"
+#include "DeviceManager/Common/VersionText.h"
 
 namespace {
 

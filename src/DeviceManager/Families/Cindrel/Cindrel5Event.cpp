@@ -1,9 +1,9 @@
-#include "DeviceManager/CindrelDevice/Cindrel5Event.h"
+#include "DeviceManager/Families/Cindrel/Cindrel5Event.h"
 
-#include "DeviceManager/CindrelDevice/CindrelButtons.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/Common/UsageChanges.h"
+#include "DeviceManager/Families/Cindrel/CindrelButtons.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/FirstGeneration/UsageChanges.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
 
 DMResult Cindrel5Event::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;

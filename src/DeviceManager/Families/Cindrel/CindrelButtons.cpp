@@ -1,4 +1,4 @@
-#include "DeviceManager/CindrelDevice/CindrelButtons.h"
+#include "DeviceManager/Families/Cindrel/CindrelButtons.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,7 +1,7 @@
-#include "DeviceManager/CindrelDevice/CindrelCommand.h"
+#include "DeviceManager/Families/Cindrel/CindrelCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/Common/VersionText.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "DeviceManager/CindrelDevice/CindrelEvent.h"
+#include "DeviceManager/Families/Cindrel/CindrelEvent.h"
 
-#include "DeviceManager/CindrelDevice/CindrelButtons.h"
-#include "DeviceManager/CindrelDevice/CindrelCommand.h"
+#include "DeviceManager/Families/Cindrel/CindrelButtons.h"
+#include "DeviceManager/Families/Cindrel/CindrelCommand.h"
 
 void CindrelEvent::usageMade(USAGE usage) {
     switch (usage) {

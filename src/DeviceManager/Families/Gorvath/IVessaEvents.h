@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/GorvathDevice/VessaEventArgs.h"
-#include "DeviceManager/Interfaces/DMResult.h"
+#include "Api/Devices/DMResult.h"
+#include "DeviceManager/Families/Gorvath/VessaEventArgs.h"
 
 /// What only the wireless DECT family reports. Threads and registration as with `IDeviceEvents`.
 class IVessaEventsCallback {

@@ -1,8 +1,8 @@
-#include "DeviceManager/GorvathDevice/VessaCommand.h"
+#include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
-#include "DeviceManager/FirstGeneration/SharedByDevice.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 
 VessaCommand::VessaCommand(IDevice* device)
     : m_device(device), m_features(device), m_outputReports(sharedByDevice<OutputReports>(device)),

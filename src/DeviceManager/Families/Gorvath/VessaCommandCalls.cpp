@@ -1,10 +1,10 @@
 // Ring, audio, mute, hook and lines, and the call flags that the device shares with the computer's own phone
 // program.
 
-#include "DeviceManager/FirstGeneration/CallFlags.h"
-#include "DeviceManager/GorvathDevice/VessaCommand.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "DeviceManager/Common/CallFlags.h"
+#include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
 using namespace std::chrono_literals;
 

@@ -1,7 +1,7 @@
 // The sign-on at the base, and what makes it answer with a report of its own.
 
-#include "DeviceManager/GorvathDevice/VessaCommand.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
 using namespace std::chrono_literals;
 

@@ -1,7 +1,7 @@
 // The settings of the base, each in a feature usage; several share one value.
 
-#include "DeviceManager/GorvathDevice/VessaCommand.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
 /// Two bits of a feature value.
 struct SharedSetting {

@@ -1,10 +1,10 @@
 // What the device is and how it stands. The versions are those that it reported last.
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/GorvathDevice/VessaCommand.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "DeviceManager/Common/VersionText.h"
+#include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,9 +1,9 @@
-#include "DeviceManager/GorvathDevice/VessaDeviceListener.h"
+#include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
 
-#include "DeviceManager/FirstGeneration/DeviceEventsSubscription.h"
-#include "DeviceManager/FirstGeneration/HostCommandCall.h"
-#include "DeviceManager/GorvathDevice/IVessaCommand.h"
-#include "DeviceManager/Interfaces/IMOCCommand.h"
+#include "Api/Devices/IMOCCommand.h"
+#include "DeviceManager/Common/DeviceEventsSubscription.h"
+#include "DeviceManager/Common/HostCommandCall.h"
+#include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 
 #include <algorithm>
 #include <iterator>

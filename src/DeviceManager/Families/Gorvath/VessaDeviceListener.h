@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/HostCommandListener.h"
-#include "DeviceManager/GorvathDevice/IVessaEvents.h"
+#include "DeviceManager/Common/HostCommandListener.h"
+#include "DeviceManager/Families/Gorvath/IVessaEvents.h"
 
 /// The call-control view of a wireless DECT device. The audio mixer state is the device's call mute state.
 /// Unlike other listeners it sends every mute request to the device.

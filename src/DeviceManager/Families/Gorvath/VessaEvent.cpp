@@ -1,15 +1,15 @@
-#include "DeviceManager/GorvathDevice/VessaEvent.h"
+#include "DeviceManager/Families/Gorvath/VessaEvent.h"
 
-#include "DeviceManager/FirstGeneration/CallFlags.h"
-#include "DeviceManager/FirstGeneration/UsageChanges.h"
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/GorvathDevice/IVessaCommand.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Common/CallFlags.h"
+#include "DeviceManager/Common/UsageChanges.h"
+#include "DeviceManager/Common/VersionText.h"
+#include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/DeviceEventsQuery.h"
-#include "DeviceManager/FirstGeneration/HeadsetMixer.h"
-#include "DeviceManager/GorvathDevice/IVessaEvents.h"
-#include "DeviceManager/Interfaces/DMEvent.h"
-#include "DeviceManager/Interfaces/IDeviceEvents.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
+#include "Api/Devices/DMEvent.h"
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/DeviceEventsQuery.h"
+#include "DeviceManager/Common/HeadsetMixer.h"
+#include "DeviceManager/Families/Gorvath/IVessaEvents.h"
 
 #include <cstdint>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "DeviceManager/GorvathDevice/VessaEventArgs.h"
+#include "DeviceManager/Families/Gorvath/VessaEventArgs.h"
 
 #include <algorithm>
 

@@ -1,13 +1,13 @@
 // What each vendor usage means when it becomes active or inactive.
 
-#include "DeviceManager/FirstGeneration/HeadsetStateEvent.h"
-#include "DeviceManager/FirstGeneration/UsageChanges.h"
-#include "DeviceManager/GorvathDevice/IVessaCommand.h"
-#include "DeviceManager/GorvathDevice/VessaEvent.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceSettings.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "DeviceManager/Common/HeadsetStateEvent.h"
+#include "DeviceManager/Common/UsageChanges.h"
+#include "DeviceManager/Families/Gorvath/IVessaCommand.h"
+#include "DeviceManager/Families/Gorvath/VessaEvent.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,9 +1,9 @@
-#include "DeviceManager/MarivoDevice/MarivoCommand.h"
+#include "DeviceManager/Families/Marivo/MarivoCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Api/Devices/IATDCommand.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/Interfaces/IATDCommand.h"
 
 /// The host command of base stations that take the calls of a desk phone, of the computer and of a paired
 /// mobile phone.

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "DeviceManager/OstrelDevice/DeviceSettings.h"
+#include "Api/Devices/DMResult.h"
+#include "DeviceManager/Families/Ostrel/DeviceSettings.h"
 
 /// Host commands that take all settings at once.
 class IUpdateConfiguration {

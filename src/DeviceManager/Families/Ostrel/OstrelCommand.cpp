@@ -1,4 +1,4 @@
-#include "DeviceManager/OstrelDevice/OstrelCommand.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommand.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/OstrelDevice/IUpdateConfiguration.h"
-#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+#include "DeviceManager/Families/Ostrel/IUpdateConfiguration.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
 /// The family's headsets.
 class OstrelCommand final : public OstrelCommandBase, public IUpdateConfiguration {

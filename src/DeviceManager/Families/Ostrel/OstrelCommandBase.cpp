@@ -1,10 +1,10 @@
-#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/OstrelDevice/OLMPCommand.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Common/VersionText.h"
+#include "DeviceManager/Families/Ostrel/OLMPCommand.h"
 
 using namespace std::chrono_literals;
 

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "Api/Devices/IATDCommand.h"
+#include "Api/Devices/IOstrelCommand.h"
+#include "DeviceManager/Families/Ostrel/RequestedValue.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/Interfaces/IATDCommand.h"
-#include "DeviceManager/Interfaces/IOstrelCommand.h"
-#include "DeviceManager/OstrelDevice/RequestedValue.h"
 
 #include <string_view>
 

@@ -1,7 +1,7 @@
-#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
-#include "DeviceManager/FirstGeneration/OffOrLow.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/Common/OffOrLow.h"
 
 using namespace std::chrono_literals;
 

@@ -1,8 +1,8 @@
-#include "DeviceManager/OstrelDevice/OstrelEvent.h"
+#include "DeviceManager/Families/Ostrel/OstrelEvent.h"
 
-#include "DeviceManager/FirstGeneration/UsageChanges.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+#include "Api/Devices/IDevice.h"
+#include "DeviceManager/Common/UsageChanges.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
 #include <algorithm>
 #include <iterator>

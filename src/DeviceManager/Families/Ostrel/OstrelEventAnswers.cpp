@@ -1,10 +1,10 @@
 // What the headset answers to text commands, and a few answers that begin with a code.
 
-#include "DeviceManager/OstrelDevice/OLMPCommand.h"
-#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
-#include "DeviceManager/OstrelDevice/OstrelEvent.h"
-#include "Utility/Tokenizer.h"
-#include "Utility/TypeConverter.h"
+#include "Base/Tokenizer.h"
+#include "Base/TypeConverter.h"
+#include "DeviceManager/Families/Ostrel/OLMPCommand.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
+#include "DeviceManager/Families/Ostrel/OstrelEvent.h"
 
 #include <algorithm>
 #include <iterator>

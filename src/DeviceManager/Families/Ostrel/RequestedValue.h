@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/DMResult.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/DMResult.h"
+#include "Portico/Clock.h"
 
 #include <cstdint>
 #include <utility>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
 /// The dongle of the Vt6 headsets, which speaks their language.
 class Vt6DongleCommand final : public OstrelCommandBase {

@@ -1,8 +1,8 @@
-#include "DeviceManager/OstrelDevice/Vt6HostCommand.h"
+#include "DeviceManager/Families/Ostrel/Vt6HostCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/Common/VersionText.h"
+#include "Portico/Clock.h"
 
 #include <iterator>
 

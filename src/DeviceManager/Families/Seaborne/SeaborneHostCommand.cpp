@@ -1,8 +1,8 @@
-#include "DeviceManager/SeaborneDevice/SeaborneHostCommand.h"
+#include "DeviceManager/Families/Seaborne/SeaborneHostCommand.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/OstrelDevice/OLMPCommand.h"
+#include "Api/Devices/IDevice.h"
+#include "DeviceManager/Common/VersionText.h"
+#include "DeviceManager/Families/Ostrel/OLMPCommand.h"
 
 namespace {
 

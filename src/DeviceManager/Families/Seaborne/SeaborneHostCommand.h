@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/OstrelDevice/OstrelCommandBase.h"
+#include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
 /// Headsets that must be switched to the text commands and that offer fewer settings.
 class SeaborneHostCommand final : public OstrelCommandBase {

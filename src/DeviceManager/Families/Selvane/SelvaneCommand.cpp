@@ -1,6 +1,6 @@
-#include "DeviceManager/SelvaneDevice/SelvaneCommand.h"
+#include "DeviceManager/Families/Selvane/SelvaneCommand.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "DeviceManager/Families/Selvane/UnsupportedDeviceSettings.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-#include "DeviceManager/SelvaneDevice/UnsupportedDeviceSettings.h"
 
 /// The host command of headsets with a wearing sensor and voice prompts.
 class SelvaneCommand final : public BaseHostCommand, public UnsupportedDeviceSettings {

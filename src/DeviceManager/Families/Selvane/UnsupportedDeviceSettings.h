@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDeviceSettingsExt.h"
+#include "Api/Devices/IDeviceSettingsExt.h"
 
 /// The settings of `IDeviceSettingsExt` that Selvane headsets do not have: the device is not asked, and
 /// values that a caller hands in stay as they are.

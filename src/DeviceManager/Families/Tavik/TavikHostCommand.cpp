@@ -1,6 +1,6 @@
-#include "DeviceManager/TavikDevice/TavikHostCommand.h"
+#include "DeviceManager/Families/Tavik/TavikHostCommand.h"
 
-#include "DeviceManager/Interfaces/DevMgrExc.h"
+#include "Api/Devices/DevMgrExc.h"
 
 DMResult TavikHostCommand::registerCommand(RegistrationType type) {
     return DM_xcptnet([&] {

@@ -1,11 +1,11 @@
-#include "DeviceManager/Tq58Device/Tq58Command.h"
+#include "DeviceManager/Families/Tq58/Tq58Command.h"
 
-#include "DeviceManager/FirstGeneration/VersionText.h"
-#include "DeviceManager/Interfaces/DevMgrExc.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceAttributes.h"
-#include "DeviceManager/Interfaces/IDeviceUsage.h"
-#include "Platform/Clock.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/VersionText.h"
+#include "Portico/Clock.h"
 
 using namespace std::chrono_literals;
 

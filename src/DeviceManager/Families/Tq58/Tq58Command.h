@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Api/Devices/IExtendedVersion.h"
+#include "Api/Devices/IPeripheralDevice.h"
 #include "DeviceManager/FirstGeneration/SimpleHostCommand.h"
-#include "DeviceManager/Interfaces/IExtendedVersion.h"
-#include "DeviceManager/Interfaces/IPeripheralDevice.h"
 
 #include <atomic>
 

@@ -1,6 +1,6 @@
-#include "DeviceManager/Tq58Device/Tq58Event.h"
+#include "DeviceManager/Families/Tq58/Tq58Event.h"
 
-#include "DeviceManager/Tq58Device/Tq58Command.h"
+#include "DeviceManager/Families/Tq58/Tq58Command.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/FirstGeneration/HostCommandQuery.h"
-#include "Utility/Timer.h"
+#include "Base/Timer.h"
+#include "DeviceManager/Common/HostCommandQuery.h"
 
 #include <atomic>
 #include <initializer_list>

@@ -1,7 +1,7 @@
-#include "DeviceManager/UloDevice/UloEvent.h"
+#include "DeviceManager/Families/Ulo/UloEvent.h"
 
-#include "DeviceManager/UloDevice/UloCommand.h"
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
+#include "DeviceManager/Families/Ulo/UloCommand.h"
 
 using namespace std::chrono_literals;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "DeviceManager/FirstGeneration/SimpleDeviceEvents.h"
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 
 class UloCommand;
 

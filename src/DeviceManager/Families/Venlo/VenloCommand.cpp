@@ -1,4 +1,4 @@
-#include "DeviceManager/VenloDevice/VenloCommand.h"
+#include "DeviceManager/Families/Venlo/VenloCommand.h"
 
 DMResult VenloCommand::startDisplay() {
     setHIDPipeMode(HID_PIPE_MODE_DISPLAY);

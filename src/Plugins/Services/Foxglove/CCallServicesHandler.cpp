@@ -1,8 +1,8 @@
-#include "Plugins/Foxglove/CPluginInterface.h"
-#include "Plugins/Foxglove/RestCallRecords.h"
-#include "Plugins/Foxglove/Services.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
+#include "Plugins/Services/Foxglove/RestCallRecords.h"
+#include "Plugins/Services/Foxglove/Services.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "Plugins/Foxglove/CDeviceContainer.h"
+#include "Plugins/Services/Foxglove/CDeviceContainer.h"
 
-#include "DeviceManager/Interfaces/IATDCommand.h"
-#include "DeviceManager/Interfaces/IDeviceSettingsExt.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/IATDCommand.h"
+#include "Api/Devices/IDeviceSettingsExt.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 
 #include <bit>
 #include <span>

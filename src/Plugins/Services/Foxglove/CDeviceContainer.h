@@ -1,10 +1,10 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "Platform/Clock.h"
-#include "Plugins/Foxglove/CJSONSerializer.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Plugins/Services/Foxglove/CJSONSerializer.h"
+#include "Portico/Clock.h"
 
 #include <array>
 #include <atomic>

@@ -1,10 +1,10 @@
-#include "Plugins/Foxglove/CDeviceInfo.h"
+#include "Plugins/Services/Foxglove/CDeviceInfo.h"
 
-#include "DeviceManager/Interfaces/IHostCommand.h"
-#include "DeviceManager/Interfaces/IHostCommandExt.h"
-#include "Platform/Clock.h"
-#include "Plugins/Foxglove/MD5.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/MD5.h"
+#include "Portico/Clock.h"
 
 namespace {
 

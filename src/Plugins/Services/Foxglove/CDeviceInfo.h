@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Plugins/Foxglove/CJSONSerializer.h"
+#include "Api/Devices/IDevice.h"
+#include "Plugins/Services/Foxglove/CJSONSerializer.h"
 
 #include <string>
 

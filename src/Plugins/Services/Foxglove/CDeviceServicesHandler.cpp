@@ -1,7 +1,7 @@
-#include "Plugins/Foxglove/CDeviceInfo.h"
-#include "Plugins/Foxglove/CPluginInterface.h"
-#include "Plugins/Foxglove/Services.h"
-#include "Utility/TypeConverter.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/CDeviceInfo.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
+#include "Plugins/Services/Foxglove/Services.h"
 
 #include <strings.h>
 

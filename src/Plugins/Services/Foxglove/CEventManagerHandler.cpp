@@ -1,6 +1,6 @@
-#include "Plugins/Foxglove/CPluginInterface.h"
-#include "Plugins/Foxglove/Services.h"
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
+#include "Plugins/Services/Foxglove/Services.h"
 
 #include <boost/lexical_cast.hpp>
 

@@ -1,7 +1,7 @@
-#include "Plugins/Foxglove/CJSONSerializer.h"
+#include "Plugins/Services/Foxglove/CJSONSerializer.h"
 
-#include "Utility/JsonSerializer.h"
-#include "Utility/TypeConverter.h"
+#include "Base/JsonSerializer.h"
+#include "Base/TypeConverter.h"
 
 void CJSONSerializer::addValue(const char* key, const std::wstring& value) {
     m_root[key] = Converter::ConvertToUTF8String(value);

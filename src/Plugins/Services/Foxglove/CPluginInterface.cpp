@@ -1,10 +1,10 @@
-#include "Plugins/Foxglove/CPluginInterface.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
 
-#include "CallManager/Sessions/SoftphoneTable.h"
-#include "Plugins/Foxglove/Services.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/Services.h"
 #include "Utility/PathUtils.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
 
 #include <boost/asio/ip/address.hpp>
 #include <boost/lexical_cast.hpp>

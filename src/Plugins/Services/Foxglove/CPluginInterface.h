@@ -1,15 +1,15 @@
 #pragma once
 
-#include "CallManager/Sessions/IPlugin.h"
-#include "CallManager/Sessions/ISessionManager.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "CallManager/Sessions/Singleton.h"
-#include "Platform/SerialQueue.h"
-#include "Plugins/Foxglove/CDeviceContainer.h"
-#include "Plugins/Foxglove/CUserPlugin.h"
-#include "Plugins/Foxglove/Http/HttpServer.h"
-#include "Plugins/Foxglove/IConfigSafeServerHost.h"
-#include "Utility/Timer.h"
+#include "Api/Sessions/IPlugin.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Api/Sessions/Singleton.h"
+#include "Base/SerialQueue.h"
+#include "Base/Timer.h"
+#include "Plugins/Services/Foxglove/CDeviceContainer.h"
+#include "Plugins/Services/Foxglove/CUserPlugin.h"
+#include "Plugins/Services/Foxglove/Http/HttpServer.h"
+#include "Plugins/Services/Foxglove/IConfigSafeServerHost.h"
 
 #include <map>
 #include <memory>

@@ -1,9 +1,9 @@
 // The active device, the registered clients and the device sessions.
-#include "Plugins/Foxglove/CPluginInterface.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
 
-#include "Plugins/Foxglove/MD5.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/MD5.h"
 
 #include <boost/date_time/posix_time/posix_time.hpp>
 #include <random>

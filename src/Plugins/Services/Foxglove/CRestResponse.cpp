@@ -1,4 +1,4 @@
-#include "Plugins/Foxglove/CRestResponse.h"
+#include "Plugins/Services/Foxglove/CRestResponse.h"
 
 void CRestError::serialize(CJSONSerializer& serializer) const {
     serializer.addValue("Type", static_cast<int>(m_type));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Plugins/Foxglove/CJSONSerializer.h"
+#include "Plugins/Services/Foxglove/CJSONSerializer.h"
 
 #include <cstdint>
 

@@ -1,7 +1,7 @@
-#include "Plugins/Foxglove/CPluginInterface.h"
-#include "Plugins/Foxglove/Services.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
+#include "Plugins/Services/Foxglove/Services.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "Plugins/Foxglove/CUserPlugin.h"
+#include "Plugins/Services/Foxglove/CUserPlugin.h"
 
-#include "Plugins/Foxglove/RestCallRecords.h"
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
+#include "Plugins/Services/Foxglove/RestCallRecords.h"
 
 CUserPlugin::CUserPlugin(const std::wstring& name, ISessionManager& sessionManager)
     : m_sessionManager(sessionManager) {

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "CallManager/Sessions/ICallCommand.h"
-#include "CallManager/Sessions/ICallEvents.h"
-#include "CallManager/Sessions/ISession.h"
-#include "CallManager/Sessions/ISessionManager.h"
-#include "Plugins/Foxglove/CJSONSerializer.h"
-#include "Plugins/Foxglove/EventQueue.h"
+#include "Api/Sessions/ICallCommand.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "Api/Sessions/ISession.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Plugins/Services/Foxglove/CJSONSerializer.h"
+#include "Plugins/Services/Foxglove/EventQueue.h"
 
 #include <memory>
 #include <string>

@@ -1,7 +1,7 @@
-#include "CallManager/IUserPreference.h"
-#include "Plugins/Foxglove/CPluginInterface.h"
-#include "Plugins/Foxglove/Services.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Calls/IUserPreference.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
+#include "Plugins/Services/Foxglove/Services.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "Plugins/Foxglove/CWebServiceHandler.h"
+#include "Plugins/Services/Foxglove/CWebServiceHandler.h"
 
-#include "Utility/Trace.h"
-#include "Utility/UriTools.h"
+#include "Base/Trace.h"
+#include "Base/UriTools.h"
 
 #include <strings.h>
 

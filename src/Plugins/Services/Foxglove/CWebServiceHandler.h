@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Plugins/Foxglove/CRestResponse.h"
-#include "Plugins/Foxglove/Http/HttpServer.h"
+#include "Plugins/Services/Foxglove/CRestResponse.h"
+#include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
 #include <functional>
 

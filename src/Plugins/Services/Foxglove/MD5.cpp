@@ -1,4 +1,4 @@
-#include "Plugins/Foxglove/MD5.h"
+#include "Plugins/Services/Foxglove/MD5.h"
 
 #include <bit>
 #include <cmath>

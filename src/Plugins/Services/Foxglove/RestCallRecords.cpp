@@ -1,8 +1,8 @@
-#include "Plugins/Foxglove/RestCallRecords.h"
+#include "Plugins/Services/Foxglove/RestCallRecords.h"
 
-#include "Utility/JsonDeSerializer.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Base/JsonDeSerializer.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 
 #include <boost/lexical_cast.hpp>
 #include <functional>

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "CallManager/CallStateEventArgs.h"
-#include "CallManager/Contact.h"
-#include "CallManager/ICall.h"
-#include "CallManager/ICallManagerState.h"
-#include "CallManager/Sessions/ICallEvents.h"
-#include "Plugins/Foxglove/CJSONSerializer.h"
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Api/Calls/Contact.h"
+#include "Api/Calls/ICall.h"
+#include "Api/Calls/ICallManagerState.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "Plugins/Services/Foxglove/CJSONSerializer.h"
 
 /// A call id, as clients write it and as the framework takes it.
 class CRestCall : public ITextSerializable, public ICall {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Plugins/Foxglove/CWebServiceHandler.h"
+#include "Plugins/Services/Foxglove/CWebServiceHandler.h"
 
 class CDeviceContainer;
 

@@ -1,10 +1,10 @@
-#include "Plugins/Common/TesselPlugin.h"
+#include "Plugins/Softphones/Common/TesselPlugin.h"
 
-#include "CallManager/IUserPreference.h"
-#include "CallManager/Sessions/ISession.h"
-#include "DeviceManager/Interfaces/IDevice.h"
-#include "Platform/SerialQueue.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Calls/IUserPreference.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Sessions/ISession.h"
+#include "Base/SerialQueue.h"
+#include "Base/TypeConverter.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "CallManager/Sessions/ICallCommand.h"
-#include "CallManager/Sessions/ICallEvents.h"
-#include "CallManager/Sessions/IPlugin.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "CallManager/Sessions/Singleton.h"
-#include "DeviceManager/Interfaces/IDeviceListener.h"
-#include "Utility/BlockingQueue.h"
-#include "Utility/Timer.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Api/Sessions/ICallCommand.h"
+#include "Api/Sessions/ICallEvents.h"
+#include "Api/Sessions/IPlugin.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Api/Sessions/Singleton.h"
+#include "Base/BlockingQueue.h"
+#include "Base/Timer.h"
 
 #include <cstdint>
 #include <functional>

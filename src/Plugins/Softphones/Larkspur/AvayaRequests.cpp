@@ -1,7 +1,7 @@
-#include "Plugins/Larkspur/AvayaRequests.h"
+#include "Plugins/Softphones/Larkspur/AvayaRequests.h"
 
-#include "Utility/JsonSerializer.h"
-#include "Utility/TypeConverter.h"
+#include "Base/JsonSerializer.h"
+#include "Base/TypeConverter.h"
 
 #include <chrono>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "CallManager/CallStateEventArgs.h"
-#include "CallManager/Sessions/ICallEvents.h"
+#include "Api/Calls/CallStateEventArgs.h"
+#include "Api/Sessions/ICallEvents.h"
 
 #include <string>
 

@@ -1,10 +1,10 @@
-#include "Plugins/Larkspur/CAvayaComm3.h"
+#include "Plugins/Softphones/Larkspur/CAvayaComm3.h"
 
-#include "CallManager/CallID.h"
-#include "CallManager/Contact.h"
-#include "Plugins/Larkspur/AvayaRequests.h"
-#include "Utility/Trace.h"
-#include "Utility/TypeConverter.h"
+#include "Api/Calls/CallID.h"
+#include "Api/Calls/Contact.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Softphones/Larkspur/AvayaRequests.h"
 
 using namespace create_requests;
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "CallManager/Sessions/SoftphoneTable.h"
-#include "Plugins/Common/TesselPlugin.h"
-#include "Plugins/Larkspur/AvayaCallIDMap.h"
-#include "Plugins/Larkspur/CAvayaPipeClient.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Plugins/Softphones/Common/TesselPlugin.h"
+#include "Plugins/Softphones/Larkspur/AvayaCallIDMap.h"
+#include "Plugins/Softphones/Larkspur/CAvayaPipeClient.h"
 
 #include <atomic>
 

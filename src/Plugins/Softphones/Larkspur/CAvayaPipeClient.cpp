@@ -1,7 +1,7 @@
-#include "Plugins/Larkspur/CAvayaPipeClient.h"
+#include "Plugins/Softphones/Larkspur/CAvayaPipeClient.h"
 
-#include "Utility/JsonDeSerializer.h"
-#include "Utility/Trace.h"
+#include "Base/JsonDeSerializer.h"
+#include "Base/Trace.h"
 
 #include <optional>
 

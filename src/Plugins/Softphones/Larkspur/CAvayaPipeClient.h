@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Plugins/Larkspur/CClientPipe.h"
-#include "Plugins/Larkspur/JsonObjectStream.h"
+#include "Plugins/Softphones/Larkspur/CClientPipe.h"
+#include "Plugins/Softphones/Larkspur/JsonObjectStream.h"
 
 #include <cstdint>
 #include <functional>

@@ -1,9 +1,9 @@
-#include "Plugins/Larkspur/CClientPipe.h"
+#include "Plugins/Softphones/Larkspur/CClientPipe.h"
 
-#include "Platform/Clock.h"
+#include "Base/Trace.h"
 #include "Platform/PollLoop.h"
 #include "Platform/Users.h"
-#include "Utility/Trace.h"
+#include "Portico/Clock.h"
 
 #include <fcntl.h>
 #include <poll.h>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Clock.h"
-#include "Platform/SerialQueue.h"
+#include "Base/SerialQueue.h"
+#include "Portico/Clock.h"
 
 #include <chrono>
 #include <condition_variable>

@@ -1,6 +1,6 @@
-#include "Plugins/Larkspur/JsonObjectStream.h"
+#include "Plugins/Softphones/Larkspur/JsonObjectStream.h"
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 void JsonObjectStream::add(std::string_view bytes,
                            const std::function<void(const std::string& object)>& complete) {

@@ -1,6 +1,6 @@
-#include "Plugins/Foxglove/CWebServiceHandler.h"
-#include "Plugins/Foxglove/MD5.h"
-#include "Plugins/Foxglove/RestCallRecords.h"
+#include "Plugins/Services/Foxglove/CWebServiceHandler.h"
+#include "Plugins/Services/Foxglove/MD5.h"
+#include "Plugins/Services/Foxglove/RestCallRecords.h"
 
 namespace {
 

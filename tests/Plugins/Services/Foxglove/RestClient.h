@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/UriTools.h"
+#include "Base/UriTools.h"
 
 #include <curl/curl.h>
 #include <gtest/gtest.h>

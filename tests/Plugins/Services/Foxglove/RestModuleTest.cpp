@@ -1,13 +1,13 @@
-// labels: threads slow
+// labels: threads
 // The web service's module as the framework loads it, and the program that newcomers start.
-#include "CallManager/Sessions/IPlugin.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "DeviceManager/Interfaces/INotificationManager.h"
+#include "Api/Devices/INotificationManager.h"
+#include "Api/Sessions/IPlugin.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Api/TesselRuntime.h"
 #include "Platform/ChildProcess.h"
-#include "TesselRuntime/TesselRuntime.h"
 #include "tests/CallManager/CallHeadset.h"
-#include "tests/Plugins/Foxglove/RestClient.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Plugins/Services/Foxglove/RestClient.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
 #include <dlfcn.h>

@@ -1,14 +1,14 @@
-// labels: threads slow
+// labels: threads
 // The web service in a running framework, used by other programs and by virtual headsets.
-#include "CallManager/Contact.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
-#include "Plugins/Foxglove/CPluginInterface.h"
-#include "TesselRuntime/TesselRuntime.h"
+#include "Api/Calls/Contact.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Api/TesselRuntime.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
 #include "Utility/TesselFrameworkUtil.h"
 #include "tests/CallManager/CallHeadset.h"
-#include "tests/LogCapture.h"
-#include "tests/Plugins/Foxglove/RestClient.h"
-#include "tests/TemporaryHome.h"
+#include "tests/Plugins/Services/Foxglove/RestClient.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <regex>
 

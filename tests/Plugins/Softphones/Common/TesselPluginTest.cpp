@@ -1,10 +1,10 @@
 // labels: threads
 // What every softphone plug-in does, whatever its softphone.
-#include "Plugins/Common/TesselPlugin.h"
+#include "Plugins/Softphones/Common/TesselPlugin.h"
 
-#include "CallManager/IUserPreference.h"
+#include "Api/Calls/IUserPreference.h"
 #include "CallManager/Sessions/SessionManager.h"
-#include "Platform/Clock.h"
+#include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
 #include "tests/CallManager/FakeSessionManager.h"
 

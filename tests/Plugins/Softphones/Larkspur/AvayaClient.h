@@ -2,9 +2,9 @@
 
 #include "Platform/PollLoop.h"
 #include "Platform/Users.h"
-#include "Plugins/Larkspur/CClientPipe.h"
-#include "tests/Namespaces.h"
-#include "tests/TemporaryHome.h"
+#include "Plugins/Softphones/Larkspur/CClientPipe.h"
+#include "tests/Support/Namespaces.h"
+#include "tests/Support/TemporaryHome.h"
 
 #include <chrono>
 #include <condition_variable>

@@ -1,11 +1,11 @@
 // labels: threads
 // The messages and the connection, against a client's real socket.
-#include "Plugins/Larkspur/CAvayaPipeClient.h"
+#include "Plugins/Softphones/Larkspur/CAvayaPipeClient.h"
 
-#include "Platform/Clock.h"
-#include "Plugins/Larkspur/AvayaRequests.h"
-#include "tests/LogCapture.h"
-#include "tests/Plugins/Larkspur/AvayaClient.h"
+#include "Plugins/Softphones/Larkspur/AvayaRequests.h"
+#include "Portico/Clock.h"
+#include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
+#include "tests/Support/LogCapture.h"
 
 #include <regex>
 

@@ -1,13 +1,13 @@
 // labels: threads
 // The plug-in between call control and the Avaya client's real socket.
-#include "Plugins/Larkspur/CAvayaComm3.h"
+#include "Plugins/Softphones/Larkspur/CAvayaComm3.h"
 
-#include "CallManager/ICall.h"
-#include "CallManager/IContact.h"
-#include "Platform/Clock.h"
+#include "Api/Calls/ICall.h"
+#include "Api/Calls/IContact.h"
+#include "Portico/Clock.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/FakeSessionManager.h"
-#include "tests/Plugins/Larkspur/AvayaClient.h"
+#include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
 
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;

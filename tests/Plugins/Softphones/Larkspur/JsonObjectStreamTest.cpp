@@ -1,6 +1,6 @@
-#include "Plugins/Larkspur/JsonObjectStream.h"
+#include "Plugins/Softphones/Larkspur/JsonObjectStream.h"
 
-#include "tests/LogCapture.h"
+#include "tests/Support/LogCapture.h"
 
 using ::testing::ElementsAre;
 

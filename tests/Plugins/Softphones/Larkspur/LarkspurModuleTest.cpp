@@ -1,15 +1,14 @@
-// labels: slow
 // The module as the framework loads it, from the softphone's socket to the headset and back. The softphone is
 // a process of its name with a real socket; the waits are as long as the user's.
-#include "CallManager/ICallManagerState.h"
-#include "CallManager/Sessions/IPlugin.h"
-#include "CallManager/Sessions/ISessionManagerInt.h"
+#include "Api/Calls/ICallManagerState.h"
+#include "Api/Sessions/IPlugin.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Api/TesselRuntime.h"
 #include "Platform/ChildProcess.h"
-#include "TesselRuntime/TesselRuntime.h"
 #include "Utility/TesselFrameworkUtil.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"
-#include "tests/Plugins/Larkspur/AvayaClient.h"
+#include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
 
 #include <csignal>
 #include <dlfcn.h>

@@ -1,6 +1,6 @@
-#include "Plugins/Foxglove/Http/HttpServer.h"
+#include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
-#include "Utility/Trace.h"
+#include "Base/Trace.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ssl.hpp>

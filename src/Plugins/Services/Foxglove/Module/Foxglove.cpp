@@ -1,6 +1,6 @@
 // What the library exports.
-#include "CallManager/Sessions/PluginLibrary.h"
-#include "Plugins/Foxglove/CPluginInterface.h"
+#include "Api/Sessions/PluginLibrary.h"
+#include "Plugins/Services/Foxglove/CPluginInterface.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ constexpr PluginEntry kPlugins[] = {
 TESSEL_PLUGIN_LIBRARY(kPlugins)
 TESSEL_PLUGIN_RELEASE(kPlugins)
 
-TESSEL_PLUGIN_EXPORT int32_t getConfigSafeServerHost(IConfigSafeServerHost** host) {
+extern "C" TESSEL_API int32_t getConfigSafeServerHost(IConfigSafeServerHost** host) {
     *host = &plugin();
     return 0;
 }

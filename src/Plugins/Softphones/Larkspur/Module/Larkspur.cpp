@@ -1,6 +1,6 @@
 // What the library exports.
-#include "CallManager/Sessions/PluginLibrary.h"
-#include "Plugins/Larkspur/CAvayaComm3.h"
+#include "Api/Sessions/PluginLibrary.h"
+#include "Plugins/Softphones/Larkspur/CAvayaComm3.h"
 
 namespace {
 
