@@ -1,4 +1,4 @@
-#include "Support/Eventually.h"
+#include "tests/Support/Eventually.h"
 
 #include <chrono>
 #include <thread>
