@@ -1,0 +1,32 @@
+#include "tests/Support/Namespaces.h"
+
+#include <fstream>
+#include <net/if.h>
+#include <string>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+
+bool enterOwnNamespace(int parts) {
+    if (const uid_t user = getuid(); user != 0) {
+        const gid_t group = getgid();
+        if (unshare(CLONE_NEWUSER) != 0) return false;
+        std::ofstream("/proc/self/setgroups") << "deny";
+        std::ofstream("/proc/self/uid_map") << "0 " + std::to_string(user) + " 1";
+        std::ofstream("/proc/self/gid_map") << "0 " + std::to_string(group) + " 1";
+    }
+    if (unshare(parts) != 0) return false;
+    return (parts & CLONE_NEWNS) == 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+}
+
+bool mountOwnTmp() {
+    return mount("tmpfs", "/tmp", "tmpfs", 0, nullptr) == 0;
+}
+
+bool startLoopback() {
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ifreq request{.ifr_ifrn = {"lo"}};
+    request.ifr_flags = IFF_UP;
+    const bool started = ioctl(socket, SIOCSIFFLAGS, &request) == 0;
+    close(socket);
+    return started;
+}

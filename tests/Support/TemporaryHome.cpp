@@ -1,0 +1,19 @@
+#include "tests/Support/TemporaryHome.h"
+
+#include <cstdlib>
+#include <stdexcept>
+
+TemporaryHome::TemporaryHome() {
+    char folder[] = "/tmp/home-XXXXXX";
+    if (!mkdtemp(folder)) throw std::runtime_error("no temporary folder");
+    m_path = folder;
+    std::filesystem::create_directory(m_path / "tmp");
+    setenv("HOME", folder, true);
+    setenv("TMPDIR", (m_path / "tmp").c_str(), true);
+    unsetenv("XDG_CONFIG_HOME");
+}
+
+TemporaryHome::~TemporaryHome() {
+    std::error_code ignored;
+    std::filesystem::remove_all(m_path, ignored);
+}
