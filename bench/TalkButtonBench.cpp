@@ -11,7 +11,7 @@
 #include "CallManager/Sessions/Session.h"
 #include "Utility/Logger.h"
 #include "bench/Latency.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/ManagedDevices.h"
 
 #include <pthread.h>
 #include <sched.h>

@@ -6,9 +6,9 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Settings/DeviceSettingDefs.h"
 #include "Portico/Clock.h"
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
-#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/AttachedDevice.h"
+#include "tests/Support/FakeConnectedDevice.h"
+#include "tests/Support/ManagedDevices.h"
 #include "tests/Support/UnsupportedConnectedDeviceSettings.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/NullDevice.h"
 #include "Portico/Clock.h"
-#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
+#include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/UnsupportedConnectedDeviceSettings.h"
 
 namespace {

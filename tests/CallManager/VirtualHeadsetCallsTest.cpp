@@ -4,9 +4,9 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"
-#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/ManagedDevices.h"
 
 #include <future>
 

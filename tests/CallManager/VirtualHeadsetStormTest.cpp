@@ -6,7 +6,7 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/Sessions/SessionClient.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/ManagedDevices.h"
 
 using namespace std::chrono_literals;
 

@@ -4,7 +4,7 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/ManagedDevices.h"
 
 namespace {
 

@@ -3,7 +3,18 @@
 #include "Api/Devices/IDevice.h"
 #include "Base/Trace.h"
 
+#include <atomic>
 #include <iterator>
+
+namespace {
+
+std::atomic<IAudioMixer*> s_substitute = nullptr;
+
+} // namespace
+
+void HeadsetMixer::substitute(IAudioMixer* mixer) {
+    s_substitute = mixer;
+}
 
 void HeadsetMixer::Detach::operator()(IAudioMixer* mixer) const {
     mixer->detach();
@@ -15,8 +26,8 @@ HeadsetMixer::~HeadsetMixer() = default;
 IAudioMixer& HeadsetMixer::mixer() {
     if (m_mixer) return *m_mixer;
     LOG_INFO("Attaching to audio mixer");
-    IAudioMixer* found = nullptr;
-    if (getAudioMixer(&found) == -1 || !found) return m_none;
+    IAudioMixer* found = s_substitute;
+    if (!found && (getAudioMixer(&found) == -1 || !found)) return m_none;
     wchar_t name[1024] = {};
     m_device->getProductName(name, std::size(name));
     if (found->attach(name)) {

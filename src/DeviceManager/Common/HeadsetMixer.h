@@ -14,6 +14,10 @@ public:
     explicit HeadsetMixer(IDevice* device) : m_device(device) {}
     ~HeadsetMixer(); ///< lets the sound device go
 
+    /// For tests: from now on every look-up takes `mixer` in place of one from `getAudioMixer`; null ends
+    /// that. The mixer must outlive the objects that attach to it. May be called on any thread.
+    static void substitute(IAudioMixer* mixer);
+
     bool isAttached() const { return m_mixer != nullptr; }
     void increaseVolume();
     void decreaseVolume();

@@ -2,6 +2,7 @@
 #include "Api/Devices/IAudioMixer.h"
 
 #include "Platform/SoundDevices.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
@@ -98,8 +99,7 @@ TEST_F(AudioMixerTest, LeavesAnUnpluggedDevice) {
     SoundServer::unload(SoundServer::load("module-null-sink sink_name=another"));
     SoundServer::unload(m_output);
     SoundServer::unload(m_input);
-    for (int i = 0; i < 500 && m_log.count("MacAudioMixer: attached device is unplugged") == 0; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(eventually([&] { return m_log.count("MacAudioMixer: attached device is unplugged") != 0; }));
     EXPECT_EQ(m_log.count("MacAudioMixer: attached device is unplugged"), 1);
 
     m_mixer->incrementVolume();
@@ -124,11 +124,11 @@ TEST_F(AudioMixerTest, FollowsAReplacedDevice) {
     SoundServer::load("module-null-sink sink_name=next sink_properties=\"device.product.name='Hörer 7'\"");
     SoundServer::unload(m_output);
     std::string volume;
-    for (int i = 0; i < 500 && volume != "0.93"; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(eventually([&] {
         m_mixer->decrementVolume();
         volume = AudioMixerTest::volume(SoundDirection::Output, "next");
-    }
+        return volume == "0.93";
+    }));
     EXPECT_EQ(volume, "0.93");
 }
 

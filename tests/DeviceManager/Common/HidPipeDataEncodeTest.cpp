@@ -1,5 +1,5 @@
 #include "DeviceManager/Common/HidPipe/HidPipeDataEncode.h"
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
+#include "tests/Support/AttachedDevice.h"
 
 #include <numeric>
 

@@ -1,8 +1,7 @@
 #include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
 #include "DeviceManager/Families/Chimehall/ChimehallDeviceListener.h"
 #include "DeviceManager/Families/Chimehall/ChimehallEvent.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/FamilyTest.h"
 
 namespace {
 

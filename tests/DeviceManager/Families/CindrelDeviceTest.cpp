@@ -2,8 +2,7 @@
 #include "DeviceManager/Families/Cindrel/Cindrel5Event.h"
 #include "DeviceManager/Families/Cindrel/CindrelCommand.h"
 #include "DeviceManager/Families/Cindrel/CindrelEvent.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/FamilyTest.h"
 
 namespace {
 

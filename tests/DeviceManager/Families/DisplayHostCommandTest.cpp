@@ -2,7 +2,7 @@
 
 #include "DeviceManager/Families/Brevo/BrevoCommand.h"
 #include "DeviceManager/Families/Venlo/VenloCommand.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/Support/FamilyDevice.h"
 
 namespace {
 

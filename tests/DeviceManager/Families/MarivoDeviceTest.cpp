@@ -1,7 +1,6 @@
 #include "DeviceManager/Families/Marivo/MarivoCommand.h"
 #include "DeviceManager/Families/Marivo/MarivoEvent.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/FamilyTest.h"
 
 namespace {
 

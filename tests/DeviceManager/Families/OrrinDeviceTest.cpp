@@ -1,6 +1,6 @@
 #include "DeviceManager/Families/Orrin/OrrinCommand.h"
 #include "DeviceManager/Families/Orrin/OrrinEvent.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
+#include "tests/Support/FamilyTest.h"
 
 namespace {
 

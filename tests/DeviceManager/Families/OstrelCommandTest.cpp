@@ -5,7 +5,7 @@
 #include "DeviceManager/Families/Ostrel/OstrelEvent.h"
 #include "DeviceManager/Families/Ostrel/Vt6DongleCommand.h"
 #include "DeviceManager/Families/Seaborne/SeaborneHostCommand.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/Support/FamilyDevice.h"
 
 #include <future>
 

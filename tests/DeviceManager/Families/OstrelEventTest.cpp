@@ -3,8 +3,7 @@
 
 #include "DeviceManager/Families/Ostrel/OstrelEvent.h"
 #include "DeviceManager/Families/Ostrel/OstrelCommand.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/FamilyTest.h"
 #include "tests/Support/LogCapture.h"
 
 namespace {

@@ -1,5 +1,5 @@
 #include "DeviceManager/Families/Selvane/SelvaneCommand.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/Support/FamilyDevice.h"
 
 namespace {
 

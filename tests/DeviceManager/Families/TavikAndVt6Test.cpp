@@ -2,7 +2,7 @@
 
 #include "DeviceManager/Families/Ostrel/Vt6HostCommand.h"
 #include "DeviceManager/Families/Tavik/TavikHostCommand.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/Support/FamilyDevice.h"
 
 namespace {
 

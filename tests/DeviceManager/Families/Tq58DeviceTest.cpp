@@ -1,7 +1,6 @@
 #include "DeviceManager/Families/Tq58/Tq58Command.h"
 #include "DeviceManager/Families/Tq58/Tq58Event.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/FamilyTest.h"
 
 namespace {
 

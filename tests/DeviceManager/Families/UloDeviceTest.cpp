@@ -1,8 +1,7 @@
 // labels: threads
 #include "DeviceManager/Families/Ulo/UloCommand.h"
 #include "DeviceManager/Families/Ulo/UloEvent.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyTest.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/FamilyTest.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 // labels: threads
 #include "tests/DeviceManager/Families/DectHeadset.h"
+#include "tests/Support/Eventually.h"
 
 #include <future>
 #include <iomanip>
@@ -333,8 +334,7 @@ TEST(VessaCommand, readsTheLastInputReports) {
     EXPECT_EQ(read(command, &VessaCommand::isHeadsetDocked), "1");
     headset.unit.send({4, 1});
     headset.unit.send({1, 4});
-    for (int i = 0; i < 50 && read(command, &VessaCommand::isHeadsetDocked) == "1"; ++i)
-        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(eventually([&] { return read(command, &VessaCommand::isHeadsetDocked) != "1"; }));
     EXPECT_EQ(read(command, &VessaCommand::isHeadsetDocked), "0");
     bool active = false;
     EXPECT_EQ(command.isLineActive(LINE_TYPE_VOIP, active), DM_RESULT_SUCCESS);

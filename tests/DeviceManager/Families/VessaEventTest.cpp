@@ -2,11 +2,16 @@
 // What the input reports of a wireless DECT headset become: device events and, from them, listener events.
 
 #include "tests/DeviceManager/Families/DectHeadset.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/EventRecorder.h"
+#include "tests/Support/FamilyDevice.h"
+#include "tests/Support/RecordingMixer.h"
 
 namespace {
+
+class VessaEventTest : public testing::Test {
+protected:
+    RecordingMixer mixer;
+};
 
 using B = DescriptorBuilder;
 using Bytes = std::vector<uint8_t>;
@@ -125,7 +130,7 @@ Bytes active(std::initializer_list<uint8_t> usages) {
     return report;
 }
 
-TEST(VessaEvent, DecodesUsages) {
+TEST_F(VessaEventTest, DecodesUsages) {
     Headset headset;
     for (const UsageCase& row : kUsages) {
         SCOPED_TRACE(testing::Message() << std::hex << int{row.usage});
@@ -140,7 +145,7 @@ TEST(VessaEvent, DecodesUsages) {
     EXPECT_EQ(headset.recorder.headsetState.name, headset.unit.path());
 }
 
-TEST(VessaEvent, TalkReachesTheCallManagerOnce) {
+TEST_F(VessaEventTest, TalkReachesTheCallManagerOnce) {
     Headset headset;
     for (const Bytes& report :
          {active({0xB7}), kNothing, active({0xB7}), active({0xB7, 0x82}), active({0xB7})})
@@ -150,7 +155,7 @@ TEST(VessaEvent, TalkReachesTheCallManagerOnce) {
     EXPECT_EQ(headset.listened.last.atdStateChange, ATD_STATE_CHANGE_UNKNOWN);
 }
 
-TEST(VessaEvent, DecodesStructuredReports) {
+TEST_F(VessaEventTest, DecodesStructuredReports) {
     const struct {
         Bytes report;
         const char* events;
@@ -183,7 +188,7 @@ TEST(VessaEvent, DecodesStructuredReports) {
     EXPECT_EQ(headset.report(active({0xB7})), ""); // still pressed
 }
 
-TEST(VessaEvent, IgnoresADeviceWithoutVendorButtons) {
+TEST_F(VessaEventTest, IgnoresADeviceWithoutVendorButtons) {
     VirtualDevice::Description device = base();
     device.descriptor = B(0xFFA0, 3).value(B::Input, 5, 0x31, 8).build();
     DectHeadset headset(device);
@@ -192,7 +197,7 @@ TEST(VessaEvent, IgnoresADeviceWithoutVendorButtons) {
     EXPECT_EQ(recorder.log.take(), "");
 }
 
-TEST(VessaEvent, StoresVersions) {
+TEST_F(VessaEventTest, StoresVersions) {
     Headset headset;
     headset.report({6, 0x0A, 0x01, 0x05, 0x12, 5, 0x81});
     wchar_t text[8] = {};
@@ -210,7 +215,7 @@ TEST(VessaEvent, StoresVersions) {
     EXPECT_EQ(headset.recorder.version.get_HeadsetType(), HEADSET_TYPE_KOLA_480);
 }
 
-TEST(VessaEvent, HandsOnThePassword) {
+TEST_F(VessaEventTest, HandsOnThePassword) {
     Headset headset;
     Bytes report(34, 'x');
     report[0] = 3, report[1] = 0x11, report[3] = 's', report[32] = 't';
@@ -234,7 +239,7 @@ TEST(VessaEvent, HandsOnThePassword) {
     EXPECT_EQ(none, Bytes(32));
 }
 
-TEST(VessaEvent, TellsTheWholeState) {
+TEST_F(VessaEventTest, TellsTheWholeState) {
     Headset headset;
     headset.command().setHeadsetVersion(L"12.5");
     EXPECT_EQ(headset.report(active({0x89, 0xD0, 0xD4, 0xD1})),
@@ -257,9 +262,7 @@ TEST(VessaEvent, TellsTheWholeState) {
     EXPECT_EQ(headset.unit.written().back().report, Bytes({2, 3})); // the request is taken back
 }
 
-TEST(VessaEvent, ControlsTheComputersSound) {
-    mixer.known = false, mixer.muted = true;
-    mixer.calls.take(); // of the other tests
+TEST_F(VessaEventTest, ControlsTheComputersSound) {
     {
         Headset headset;
         headset.report(active({0xB1}));
@@ -280,7 +283,7 @@ TEST(VessaEvent, ControlsTheComputersSound) {
     EXPECT_EQ(mixer.calls.take(), "detach; release");
 }
 
-TEST(VessaEvent, SurvivesEveryReport) {
+TEST_F(VessaEventTest, SurvivesEveryReport) {
     Headset headset;
     Bytes password(34, 'x');
     password[0] = 3, password[1] = 0x11;

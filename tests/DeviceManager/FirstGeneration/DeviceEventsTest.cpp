@@ -1,10 +1,15 @@
 // What the input reports of a first-generation device become: device events and, from them, listener events.
 
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
-#include "tests/DeviceManager/FirstGeneration/RecordingMixer.h"
+#include "tests/Support/EventRecorder.h"
+#include "tests/Support/FamilyDevice.h"
+#include "tests/Support/RecordingMixer.h"
 
 namespace {
+
+class DeviceEventsTest : public testing::Test {
+protected:
+    RecordingMixer mixer;
+};
 
 using B = DescriptorBuilder;
 using Bytes = std::vector<uint8_t>;
@@ -68,7 +73,7 @@ constexpr UsageCase kUsages[] = {
 };
 // clang-format on
 
-TEST(DeviceEventsTest, DecodesUsages) {
+TEST_F(DeviceEventsTest, DecodesUsages) {
     B builder(0xFFA0, 3);
     builder.value(B::Input, 1, 0x33, 8); // the phone's call state
     for (const UsageCase& row : kUsages)
@@ -113,7 +118,7 @@ VirtualDevice::Description talkative() {
     return describe(builder);
 }
 
-TEST(DeviceEventsTest, DecodesStructuredReports) {
+TEST_F(DeviceEventsTest, DecodesStructuredReports) {
     struct Case {
         Bytes report;
         const char* events;
@@ -167,7 +172,7 @@ TEST(DeviceEventsTest, DecodesStructuredReports) {
     EXPECT_EQ(headset.report({1, 1}), "talk 7; button 7");
 }
 
-TEST(DeviceEventsTest, StoresVersions) {
+TEST_F(DeviceEventsTest, StoresVersions) {
     Headset headset(talkative());
     headset.report({6, 0x23, 0x01, 7, 4, 3, 2, 1, 5, 0x81});
     const auto text = [&](DMResult (BaseHostCommand::*get)(wchar_t*, uint32_t&) const) {
@@ -190,7 +195,7 @@ TEST(DeviceEventsTest, StoresVersions) {
     EXPECT_EQ(headset.command().getVersionNumber(), -1);
 }
 
-TEST(DeviceEventsTest, KeepsTheSerialNumberWhenAnAnswerIsTooShort) {
+TEST_F(DeviceEventsTest, KeepsTheSerialNumberWhenAnAnswerIsTooShort) {
     Headset headset(talkative());
     for (const auto& [code, type] : {
              std::pair{uint8_t{0x50}, DEVICE_TYPE_BASE   },
@@ -209,7 +214,7 @@ TEST(DeviceEventsTest, KeepsTheSerialNumberWhenAnAnswerIsTooShort) {
     }
 }
 
-TEST(DeviceEventsTest, HandsOnPasswordAndFeatureLock) {
+TEST_F(DeviceEventsTest, HandsOnPasswordAndFeatureLock) {
     Headset headset(talkative());
     Bytes password(64);
     password[0] = 5, password[1] = 0x11, password[3] = 's', password[32] = 't', password[33] = 'x';
@@ -225,7 +230,7 @@ TEST(DeviceEventsTest, HandsOnPasswordAndFeatureLock) {
     EXPECT_EQ(headset.recorder.base.length, 32);
 }
 
-TEST(DeviceEventsTest, KnowsThreeKindsOfMuteButtons) {
+TEST_F(DeviceEventsTest, KnowsThreeKindsOfMuteButtons) {
     const auto device = [](std::initializer_list<uint8_t> usages) {
         B builder(0xFFA0, 3);
         return describe(builder.buttons(B::Input, 1, usages).buttons(B::Feature, 4, {0xB5}));
@@ -247,7 +252,7 @@ TEST(DeviceEventsTest, KnowsThreeKindsOfMuteButtons) {
     EXPECT_EQ(state.report({1, 0}), "mute 0; button 5");
 }
 
-TEST(DeviceEventsTest, HandsOutItsInterfaces) {
+TEST_F(DeviceEventsTest, HandsOutItsInterfaces) {
     Headset headset(talkative());
     IDeviceEventsQuery& query = *headset.events().getQuery();
     IDeviceEvents* events = nullptr;
@@ -261,7 +266,7 @@ TEST(DeviceEventsTest, HandsOutItsInterfaces) {
     EXPECT_EQ(linkQuality, nullptr);
 }
 
-TEST(DeviceEventsTest, CutsTextsToTheirRecords) {
+TEST_F(DeviceEventsTest, CutsTextsToTheirRecords) {
     const HeadsetStateEventArgs state =
         makeHeadsetStateEventArgs(HEADSET_STATE_PRODUCT_NAME, std::wstring(300, L'p'), std::string(70, 't'));
     EXPECT_EQ(state.name, std::wstring(255, L'p'));
@@ -276,7 +281,7 @@ struct Delivered : IDeviceCallback {
     EventLog& log;
 };
 
-TEST(DeviceEventsTest, AsksWhetherTheDockStateIsValid) {
+TEST_F(DeviceEventsTest, AsksWhetherTheDockStateIsValid) {
     B builder(0xFFA0, 3);
     Headset headset(describe(builder.buttons(B::Input, 1, {0xD0, 0xDF})));
     Delivered delivered(headset.recorder.log);
@@ -291,7 +296,7 @@ TEST(DeviceEventsTest, AsksWhetherTheDockStateIsValid) {
     headset.device->unregisterCallback(&delivered);
 }
 
-TEST(DeviceEventsTest, StepsTheComputersVolumeInExclusiveMode) {
+TEST_F(DeviceEventsTest, StepsTheComputersVolumeInExclusiveMode) {
     B builder(0xFFA0, 3);
     builder.buttons(B::Input, 1, {0xB1, 0xB2, 0xB5, 0x9D}).buttons(B::Output, 2, {0x8D, 0x8F, 0xF2});
     VirtualDevice::Description description = describe(builder);

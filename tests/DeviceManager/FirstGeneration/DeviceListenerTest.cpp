@@ -4,8 +4,8 @@
 
 #include "DeviceManager/Common/DialKeyHandler.h"
 #include "DeviceManager/Families/Venlo/VenloDeviceListener.h"
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+#include "tests/Support/AttachedDevice.h"
+#include "tests/Support/EventRecorder.h"
 
 #include <sys/syscall.h>
 #include <time.h>

@@ -5,8 +5,8 @@
 #include "DeviceManager/Families/Orrin/OrrinCommand.h"
 #include "DeviceManager/Families/Orrin/OrrinEvent.h"
 #include "Platform/SoundDevices.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/Support/EventRecorder.h"
+#include "tests/Support/FamilyDevice.h"
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 

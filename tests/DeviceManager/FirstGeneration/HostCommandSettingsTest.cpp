@@ -1,4 +1,4 @@
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
+#include "tests/Support/AttachedDevice.h"
 #include "tests/Support/LogCapture.h"
 
 namespace {

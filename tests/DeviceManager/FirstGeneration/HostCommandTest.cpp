@@ -2,7 +2,8 @@
 #include "Api/Devices/IATDCommand.h"
 #include "Api/Devices/NullDevice.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
+#include "tests/Support/AttachedDevice.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 
 #include <future>
@@ -177,8 +178,8 @@ TEST(HostCommand, serialNumbersComeWithTheAnswerToARequest) {
     VirtualDevice::Report answer{5, 0x50};
     answer.insert(answer.end(), number.begin(), number.end());
     headset.unit.send(answer);
-    for (int i = 0; i < 500 && command.getSerialNumber(DEVICE_TYPE_BASE, buffer.data(), 16); ++i)
-        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(eventually(
+        [&] { return command.getSerialNumber(DEVICE_TYPE_BASE, buffer.data(), 16) == DM_RESULT_SUCCESS; }));
     EXPECT_EQ(std::string(buffer.begin(), buffer.begin() + 16), number);
 
     const LogCapture log;

@@ -1,8 +1,8 @@
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/Support/EventRecorder.h"
+#include "tests/Support/FamilyDevice.h"
 
 namespace {
 

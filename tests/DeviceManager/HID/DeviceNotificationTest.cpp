@@ -1,5 +1,6 @@
 // labels: threads
 #include "DeviceManager/HID/DeviceNotification.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/VirtualDevice.h"
 
 #include <future>
@@ -84,8 +85,7 @@ TEST_F(DeviceNotificationTest, ALoosePlugDoesNotKeepOtherDevicesWaiting) {
     other.plug();
     const auto start = std::chrono::steady_clock::now();
     const auto elapsed = [&] { return std::chrono::steady_clock::now() - start; };
-    while (!watcher->IsDeviceAttached(other.path()) && elapsed() < 20s)
-        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(eventually([&] { return watcher->IsDeviceAttached(other.path()); }));
     EXPECT_LT(elapsed(), 5s);
 }
 

@@ -2,6 +2,7 @@
 #include "DeviceManager/HID/HidAccess.h"
 #include "Api/Devices/ReportDataEventArgs.h"
 #include "Portico/Clock.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualDevice.h"
 
@@ -13,15 +14,6 @@ using namespace std::chrono_literals;
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-
-template <typename Predicate>
-bool eventually(Predicate predicate) {
-    for (int i = 0; i < 1000; ++i) {
-        if (predicate()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
 
 /// Remembers the reports of a reader.
 class Consumer : public IReportReaderCallback {

@@ -3,8 +3,9 @@
 #include "Api/Devices/IHostCommandOption.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "DeviceManager/Manager/NotificationManager.h"
-#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FakeConnectedDevice.h"
+#include "tests/Support/ManagedDevices.h"
 
 using namespace std::chrono_literals;
 
@@ -71,11 +72,7 @@ protected:
     }
     bool becomes(eBatteryWatcherStatus status, const VirtualDevice& device,
                  IConnectedDeviceAddress* child = nullptr) {
-        for (int i = 0; i < 1000; ++i) {
-            if (read(device, child) == status) return true;
-            std::this_thread::sleep_for(5ms);
-        }
-        return false;
+        return eventually([&] { return read(device, child) == status; });
     }
 
     ManagedDevices devices;
@@ -103,8 +100,7 @@ TEST_F(BatteryWatcherTest, FollowsTheAttachedHeadset) {
         talkTime = fresh.batteryLife;
     };
     const auto waitForTalkTime = [&](int minutes) {
-        for (int i = 0; i < 500 && talkTime != minutes; ++i)
-            std::this_thread::sleep_for(10ms);
+        EXPECT_TRUE(eventually([&] { return talkTime == minutes; }));
         return talkTime.load();
     };
     watcher.RegisterListener(&listener);

@@ -1,6 +1,6 @@
 // labels: threads
-#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/FakeConnectedDevice.h"
+#include "tests/Support/ManagedDevices.h"
 
 using namespace std::chrono_literals;
 

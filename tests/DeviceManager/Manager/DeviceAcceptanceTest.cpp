@@ -10,7 +10,7 @@
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 #include "DeviceManager/HID/InstalledDevices.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/ManagedDevices.h"
 
 namespace {
 

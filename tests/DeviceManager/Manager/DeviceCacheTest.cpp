@@ -1,19 +1,12 @@
 // labels: threads
 #include "DeviceManager/Manager/DeviceCache.h"
-#include "tests/DeviceManager/Manager/FakeConnectedDevice.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FakeConnectedDevice.h"
+#include "tests/Support/ManagedDevices.h"
 
 using namespace std::chrono_literals;
 
 namespace {
-
-bool within5Seconds(const std::function<bool()>& condition) {
-    for (int i = 0; i < 500; ++i) {
-        if (condition()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
 
 TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
     ManagedDevices devices;
@@ -33,7 +26,7 @@ TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
     };
     {
         DeviceCache cache(devices.manager);
-        ASSERT_TRUE(within5Seconds([&] { return cache.GetCachedDevice(0x0ABC).has_value(); }));
+        ASSERT_TRUE(eventually([&] { return cache.GetCachedDevice(0x0ABC).has_value(); }));
         // A second object for the same path is refused, and released.
         cache.onDeviceAdded(open(), path.c_str());
         EXPECT_EQ(cache.GetCachedDevicesInfo().size(), 1u);
@@ -56,13 +49,13 @@ TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
         const auto connected = [&] { return cache.GetCachedDevice(path)->connectedDevices; };
         for (const char* const route : {"a", "b", "a"})
             tell(route, true);
-        ASSERT_TRUE(within5Seconds([&] { return connected().size() == 2; }));
+        ASSERT_TRUE(eventually([&] { return connected().size() == 2; }));
         const CachedConnectedDeviceInfo child = connected().begin()->second;
         EXPECT_EQ(child.productName, L"Headset a");
         EXPECT_EQ(child.serialNumber, L"0a0a0a0a0a0a0a0a0a0a0a0a0a0a0a0a");
         EXPECT_EQ(child.firmware.usbFW, L"1.2");
         tell("a", false);
-        ASSERT_TRUE(within5Seconds([&] { return connected().size() == 1; }));
+        ASSERT_TRUE(eventually([&] { return connected().size() == 1; }));
         EXPECT_EQ(connected().begin()->second.productName, L"Headset b");
 
         // What connects while the device leaves must not touch the released device.

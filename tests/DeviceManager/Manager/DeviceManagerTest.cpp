@@ -1,8 +1,9 @@
 // labels: threads
 #include "Api/Devices/IDeviceListener.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/ManagedDevices.h"
 
 using namespace std::chrono_literals;
 
@@ -73,8 +74,7 @@ TEST_F(DeviceManagerTest, EachListenerGetsADeviceOfItsOwnThatWorks) {
 
     VirtualBus::power('S');
     VirtualBus::power('W');
-    for (int i = 0; i < 500 && first.resumed == 0; ++i)
-        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(eventually([&] { return first.resumed != 0; }));
     EXPECT_EQ(first.suspended, 1);
     EXPECT_EQ(first.resumed, 1);
     EXPECT_EQ(second.resumed, 0);

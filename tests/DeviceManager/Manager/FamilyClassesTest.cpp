@@ -14,7 +14,7 @@
 #include "DeviceManager/Families/Ostrel/Vt6DongleCommand.h"
 #include "DeviceManager/Families/Seaborne/SeaborneHostCommand.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/ManagedDevices.h"
 
 #include <typeinfo>
 

@@ -3,7 +3,7 @@
 #include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
 #include "DeviceManager/Families/Venlo/VenloDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseDisplayDeviceListener.h"
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
+#include "tests/Support/AttachedDevice.h"
 
 namespace {
 

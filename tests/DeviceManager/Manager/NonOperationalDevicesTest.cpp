@@ -1,5 +1,6 @@
 #include "DeviceManager/HID/HidAccess.h"
-#include "tests/DeviceManager/Manager/ManagedDevices.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/ManagedDevices.h"
 
 namespace {
 
@@ -44,8 +45,7 @@ TEST(NonOperationalDevices, ListsDevicesInTheirBootloader) {
         VirtualDevice device(describe(one, ++location)), secondInterface(describe(one, ++location));
         device.plug();
         secondInterface.plug();
-        for (int i = 0; i < 500 && hidal_get_all_paths().size() < 2; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        ASSERT_TRUE(eventually([] { return hidal_get_all_paths().size() >= 2; }));
 
         Record records[3];
         int32_t count = -1;
@@ -66,8 +66,7 @@ TEST(NonOperationalDevices, ListsDevicesInTheirBootloader) {
         }
         device.unplug();
         secondInterface.unplug();
-        for (int i = 0; i < 500 && !hidal_get_all_paths().empty(); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        ASSERT_TRUE(eventually([] { return hidal_get_all_paths().empty(); }));
     }
     int32_t count = 0;
     Record record;

@@ -5,8 +5,8 @@
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/IHostCommand.h"
-#include "tests/DeviceManager/Model/OpenVirtualDevice.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/OpenVirtualDevice.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "DeviceManager/Model/DeviceUsage.h"
 
-#include "tests/DeviceManager/Model/OpenVirtualDevice.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/OpenVirtualDevice.h"
 
 namespace {
 

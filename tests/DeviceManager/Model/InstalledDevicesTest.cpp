@@ -1,7 +1,7 @@
 #include "DeviceManager/HID/InstalledDevices.h"
 
 #include "Utility/TesselFrameworkUtil.h"
-#include "tests/DeviceManager/Model/DevicesFile.h"
+#include "tests/Support/DevicesFile.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 

@@ -1,10 +1,15 @@
 #pragma once
 
 #include "Api/Devices/IAudioMixer.h"
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
+#include "DeviceManager/Common/HeadsetMixer.h"
+#include "tests/Support/EventRecorder.h"
 
-/// Takes the part of the sound system in the test that includes it: every device gets this mixer.
+/// Takes the part of the sound system while it lives: every device gets this mixer. Make it before the
+/// devices, which use it until they end.
 struct RecordingMixer : IAudioMixer {
+    RecordingMixer() { HeadsetMixer::substitute(this); }
+    ~RecordingMixer() override { HeadsetMixer::substitute(nullptr); }
+
     void Release() override { calls.add("release"); }
     bool attach(const wchar_t* name) override {
         calls.add("attach ", std::string(name, name + std::wcslen(name)));
@@ -19,9 +24,4 @@ struct RecordingMixer : IAudioMixer {
     bool known = false;
     bool muted = true;
     EventLog calls;
-} mixer;
-
-int32_t getAudioMixer(IAudioMixer** result) {
-    *result = &mixer;
-    return 0;
-}
+};

@@ -10,27 +10,14 @@
 #include "tests/Support/VirtualDevice.h"
 
 /// Test helper: the device manager as the runtime starts it, with the shipped table of products, on a virtual
-/// bus. The prescribed waits are `clockFactor` times shorter.
+/// bus. The product's waits are `clockFactor` times shorter.
 class ManagedDevices {
 public:
-    explicit ManagedDevices(int clockFactor = 20) : m_fast(clockFactor) {
-        namespace fs = std::filesystem;
-        const fs::path resources =
-            m_home.path() / "Corvex Atrium/Contents/Frameworks/Tesselkit.framework/Resources";
-        fs::create_directories(resources);
-        fs::copy_file(fs::path(__FILE__).parent_path() / "../../../Resources/CorvexDevices.xml",
-                      resources / "CorvexDevices.xml");
-        start();
-    }
+    explicit ManagedDevices(int clockFactor = 20);
     ~ManagedDevices() { stop(); }
 
-    void start() {
-        manager = DeviceManager::instance();
-        SetupDeviceBehaviour(*manager);
-    }
-    void stop() {
-        if (manager) std::exchange(manager, nullptr)->Release();
-    }
+    void start();
+    void stop();
 
     DeviceManager* manager = nullptr;
 
@@ -49,19 +36,8 @@ public:
         std::wstring path;
     };
 
-    void onDeviceAdded(IDevice* device, const wchar_t* path) override {
-        const std::lock_guard lock(m_mutex);
-        m_arrivals.push_back({
-            {device, IDisposableDeleter()},
-            path
-        });
-        m_changed.notify_all();
-    }
-    void onDeviceRemoved(const wchar_t* path) override {
-        const std::lock_guard lock(m_mutex);
-        m_removals.push_back(path);
-        m_changed.notify_all();
-    }
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override;
+    void onDeviceRemoved(const wchar_t* path) override;
     void onSystemSuspending() override { ++suspended; }
     void onSystemResuming() override { ++resumed; }
 

@@ -1,26 +1,12 @@
-#pragma once
+#include "tests/Support/FamilyDevice.h"
 
-#include "tests/DeviceManager/FirstGeneration/AttachedDevice.h"
-
-#include <functional>
 #include <iomanip>
 #include <random>
 #include <sstream>
 
-/// Test helpers for the device families: a virtual device with the usages of all of them.
 namespace Family {
 
-using Bytes = std::vector<uint8_t>;
-
-/// Input report 1: the buttons of kButtons, eight in a byte, then the dock state (usage D0) in a byte.
-constexpr std::initializer_list<uint8_t> kButtons = {0x32, 0x80, 0x81, 0x82, 0x89, 0x8A, 0x8B, 0x9C,
-                                                     0xA1, 0xA9, 0xB1, 0xB2, 0xB3, 0xB4, 0xB5, 0xB6,
-                                                     0xB7, 0xB9, 0xBB, 0xBD, 0xBF, 0x42, 0xF8, 0xF9};
-
-/// The other reports: input 0F wearing state, input and output 10 texts, output 2 buttons, output 3 data.
-/// Every value and every feature usage has a report of its own, whose id is the usage. The ringer is also on
-/// the telephony page, in output report 0B.
-inline VirtualDevice::Description device(uint16_t productId = 0x0ABC) {
+VirtualDevice::Description device(uint16_t productId) {
     using B = DescriptorBuilder;
     VirtualDevice::Description device = VirtualDevice::standard();
     device.productId = productId;
@@ -49,8 +35,7 @@ inline VirtualDevice::Description device(uint16_t productId = 0x0ABC) {
     return device;
 }
 
-/// Input report 1 with these buttons on.
-inline Bytes buttons(std::initializer_list<uint8_t> on, uint8_t dockState = 0) {
+Bytes buttons(std::initializer_list<uint8_t> on, uint8_t dockState) {
     Bytes report{1, 0, 0, 0, dockState};
     size_t bit = 0;
     for (const uint8_t usage : kButtons) {
@@ -60,17 +45,14 @@ inline Bytes buttons(std::initializer_list<uint8_t> on, uint8_t dockState = 0) {
     return report;
 }
 
-/// Input report 10 with a text.
-inline Bytes answer(const std::string& text) {
+Bytes answer(const std::string& text) {
     Bytes report(64);
     report[0] = 0x10;
     std::ranges::copy(text, report.begin() + 1);
     return report;
 }
 
-/// What the device has been sent since the last call, in order: "O" or "F" (output, feature) and the report's
-/// bytes without zeros at the end, or a text command as it is; joined by "; ".
-inline std::string sent(VirtualDevice& unit) {
+std::string sent(VirtualDevice& unit) {
     std::ostringstream all;
     for (const VirtualDevice::Written& written : unit.written()) {
         Bytes report = written.report;
@@ -89,44 +71,7 @@ inline std::string sent(VirtualDevice& unit) {
     return all.str();
 }
 
-/// One call and what the device is sent for it.
-template <typename Command>
-struct Case {
-    Bytes before;                     ///< a feature report that the device has
-    std::function<int(Command&)> act; ///< answers a result or a value
-    int answer;
-    std::string sent;
-};
-
-template <typename Command>
-void check(VirtualDevice& unit, Command& command, const std::vector<Case<Command>>& cases) {
-    sent(unit);
-    for (size_t i = 0; i < cases.size(); ++i) {
-        SCOPED_TRACE(testing::Message() << "case " << i << ", to send \"" << cases[i].sent << '"');
-        if (!cases[i].before.empty()) unit.setFeature(cases[i].before);
-        EXPECT_EQ(cases[i].act(command), cases[i].answer);
-        EXPECT_EQ(sent(unit), cases[i].sent);
-    }
-}
-
-/// A call of this operation, for a case.
-template <typename Operation, typename... Arguments>
-auto call(Operation operation, Arguments... arguments) {
-    return [=](auto& command) { return static_cast<int>(std::invoke(operation, command, arguments...)); };
-}
-
-/// The value that a getter gives, or minus its result when that is a failure.
-template <typename Value, typename Interface>
-auto value(DMResult (Interface::*getter)(Value&) const) {
-    return [=](const auto& command) {
-        Value found{};
-        const DMResult result = (static_cast<const Interface&>(command).*getter)(found);
-        return result == DM_RESULT_SUCCESS ? static_cast<int>(found) : -static_cast<int>(result);
-    };
-}
-
-/// The version's text, or the result of a failure, with a "!" when that has touched the buffer.
-inline std::string version(const IHostCommand& command, VersionType type, uint32_t length = 32) {
+std::string version(const IHostCommand& command, VersionType type, uint32_t length) {
     wchar_t text[33] = L"untouched";
     const DMResult result = command.getVersion(type, text, length);
     if (result != DM_RESULT_SUCCESS)
@@ -134,9 +79,7 @@ inline std::string version(const IHostCommand& command, VersionType type, uint32
     return {text, text + std::wcslen(text)};
 }
 
-/// Feeds all beginnings of valid reports and then random ones, each in memory of just its size, so that the
-/// address sanitizer sees any byte that is read beyond it.
-inline void feedBrokenReports(IDeviceEvents& events, const std::vector<Bytes>& valid) {
+void feedBrokenReports(IDeviceEvents& events, const std::vector<Bytes>& valid) {
     const auto feed = [&](const uint8_t* bytes, size_t length) {
         const std::unique_ptr<uint8_t[]> exact(new uint8_t[length]);
         std::copy_n(bytes, length, exact.get());

@@ -8,20 +8,8 @@
 /// Test helper: the HID layer running with one virtual device, for tests of the objects above it.
 class OpenVirtualDevice {
 public:
-    explicit OpenVirtualDevice(const VirtualDevice::Description& description = VirtualDevice::standard())
-        : device(description) {
-        EXPECT_EQ(hidal_init(), 0);
-        device.plug();
-        for (int attempt = 0; attempt < 500 && !handle; ++attempt) {
-            handle = hidal_open(device.path().c_str());
-            if (!handle) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        EXPECT_TRUE(handle);
-    }
-    ~OpenVirtualDevice() {
-        if (handle) hidal_close(handle);
-        hidal_deinit();
-    }
+    explicit OpenVirtualDevice(const VirtualDevice::Description& description = VirtualDevice::standard());
+    ~OpenVirtualDevice();
 
     /// For an object that takes it over.
     HIDAL_Device* release() { return std::exchange(handle, nullptr); }

@@ -5,6 +5,7 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/VirtualDevice.h"
 
 /// A virtual device with the `IDevice` over it, attached and with these handlers, but without a device
@@ -24,9 +25,8 @@ public:
         hidal_init();
         unit.plug();
         HIDAL_Device* handle = nullptr;
-        for (int attempt = 0; attempt < 500 && !(handle = hidal_open(unit.path().c_str())); ++attempt)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        if (!handle) throw std::runtime_error("the virtual device did not arrive");
+        if (!eventually([&] { return (handle = hidal_open(unit.path().c_str())) != nullptr; }))
+            throw std::runtime_error("the virtual device did not arrive");
         HID_Info info;
         Product_Info product;
         hidal_get_attributes(handle, &info);

@@ -1,9 +1,10 @@
 #pragma once
 
-#include "tests/DeviceManager/FirstGeneration/EventRecorder.h"
-#include "tests/DeviceManager/FirstGeneration/FamilyDevice.h"
+#include "tests/Support/EventRecorder.h"
+#include "tests/Support/FamilyDevice.h"
+#include "tests/Support/RecordingMixer.h"
 
-/// A test with one virtual device, its handlers and a record of its events.
+/// A test with one virtual device, its handlers and a record of its events and of its calls to the mixer.
 template <typename Command, typename Events, typename Listener = BaseDeviceListener>
 class FamilyTest : public testing::Test {
 protected:
@@ -18,6 +19,7 @@ protected:
         return recorder.log.take();
     }
 
+    RecordingMixer mixer;
     AttachedDevice<Command, Events, Listener> headset;
     VirtualDevice& unit = headset.unit;
     Command& command = headset.command();
