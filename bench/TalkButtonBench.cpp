@@ -1,6 +1,6 @@
 // What a press of the talk button costs: from the input report of a virtual headset to the listener of the
 // device, and to the request that the softphone answer the ringing call. Beside them, the bare way of the
-// same bytes over such a socket and back. The prescribed waits are left out.
+// same bytes over such a socket and back. The product's deliberate waits are left out.
 //
 // Each is measured twice: on a computer at rest, whose processors sleep and take their time to wake for every
 // thread on the way, and with processors that are awake, which leaves what the product itself takes.

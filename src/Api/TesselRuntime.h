@@ -9,32 +9,36 @@ class INotificationManagerInt;
 class ISessionManager;
 class ISessionManagerInt;
 
-/// The framework's front door. A host chooses a role, starts the framework in two steps, reaches the services
-/// through the accessors and shuts it down. Everything handed out stays the runtime's: never delete it, and
-/// do not use it after the shut-down.
+/// Starts and stops the framework. A host program chooses a running mode, starts the framework in two steps,
+/// reaches the services through the accessors and shuts it down. The runtime owns every object that it hands
+/// out: never delete one, and do not use it after the shutdown.
 extern "C" {
-/// The desktop program: all services. Before `InitTesselRuntime`, as the next one.
+/// Chooses the mode of the desktop program, with all services. Call it before `InitTesselRuntime`.
 TESSEL_API void SetAtriumRunningMode();
-/// The short run that only reports to the cloud.
+/// Chooses the mode of the short run that only reports to the cloud. Call it before `InitTesselRuntime`.
 TESSEL_API void SetMetricsRunningMode();
 
-/// First step. 0, also when the framework runs already; -1 when it failed, and then nothing of it is left.
+/// The first step of the start. Returns 0 on success or when the framework is already running. Returns -1 on
+/// failure, and leaves nothing running then.
 TESSEL_API int InitTesselRuntime();
-/// Second step, once, after the first and in one of the two modes above; otherwise only an error in the log.
+/// The second step of the start. Call it once, after `InitTesselRuntime` and in one of the two modes above;
+/// otherwise it only logs an error.
 TESSEL_API void InitTesselSupportModules();
-/// Instead of the two steps, for unattended updates: no more than the devices.
+/// Replaces both steps for unattended updates, and starts only the device services.
 TESSEL_API void InitTesselUpdateModules();
 /// Returns when all threads of the framework have ended. The framework can be started again.
 TESSEL_API void ShutDownTesselRuntime();
 
-// Accessors, from any thread. During the first step they wait for its end; from the beginning of a shut-down
-// on there is nothing to hand out.
+// The accessors may be called from any thread. While `InitTesselRuntime` runs they wait for it to finish.
+// Once a shutdown has begun they hand out nothing.
 
-/// 0; 2 for null; 6, and null written, when there is no session manager.
+/// Stores the session manager in `*out`. Returns SM_RESULT_INVALID_ARGUMENT when `out` is null. Stores null
+/// and returns SM_RESULT_NO_SESSION_MANAGER when there is no session manager.
 TESSEL_API SMResult getSessionManager(ISessionManager** out);
-/// The same, but `*out` stays untouched when there is none.
+/// Works like `getSessionManager`, but leaves `*out` unchanged when there is no session manager.
 TESSEL_API SMResult getSessionManagerInt(ISessionManagerInt** out);
-/// 0, or -1 with `*out` untouched for null and when there is none; so are the next two.
+/// Each of these three stores its service in `*out` and returns 0. It returns -1 and stores nothing when
+/// `out` is null or the service does not exist.
 TESSEL_API int getConfigManager(IConfigurationManager** out);
 TESSEL_API int getNotificationManager(INotificationManagerInt** out);
 TESSEL_API int getDeviceCache(IDeviceCache** out);

@@ -36,7 +36,7 @@ struct DeviceInfo;
 
 using ptCall = std::shared_ptr<Call>;
 
-/// Durations of calls are told in whole seconds.
+/// Durations of calls are reported in whole seconds.
 inline double wholeSeconds(Platform::Duration duration) {
     return static_cast<double>(std::chrono::duration_cast<std::chrono::seconds>(duration).count());
 }

@@ -21,7 +21,7 @@ public:
 
     /// The local id of the softphone's call, made when it is new. Negative ids serve unchanged as local ids.
     int32_t insertSoftphoneId(const boost::uuids::uuid& session, int32_t softphoneId);
-    /// -1 when the id is not known; a negative id itself.
+    /// Returns -1 for an unknown id. A negative id is returned unchanged.
     int32_t getMappedId(const boost::uuids::uuid& session, int32_t softphoneId) const;
     int32_t getSoftphoneId(const boost::uuids::uuid& session, int32_t localId) const;
     /// Forgets the pair that has this id as local id or, failing that, as softphone id. False when there is

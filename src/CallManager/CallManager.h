@@ -126,8 +126,9 @@ public:
     // Telling the world about a change: CallManagerEvents.cpp
 
     bool devicePresent();
-    /// Handler, then session, then listeners. True: told, or consumed by the handler. False: the session
-    /// refused (the listeners are not told), or its plug-in name cannot be read.
+    /// Passes the event to the handler, then the session, then the listeners. Returns true when it was
+    /// delivered or the handler consumed it. Returns false when the session refused it, in which case the
+    /// listeners do not get it, or when the session's plug-in name cannot be read.
     bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false);
     void FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key);
     bool FireDeviceChangedEvent(ptCall call, DeviceInfo* device);
@@ -186,8 +187,9 @@ public:
     void setWaitRinging(ptCall call);
     void notifyWaitRinging(ptCall call); ///< lets the ringing thread go on, if it waits for this call
     void blockWaitRinging();
-    bool incomingCall();                    ///< whether a call rings
-    ptCall GetRingingCall();                ///< null when none rings, as the next two
+    bool incomingCall(); ///< whether a call rings
+    /// These three return null when no call rings.
+    ptCall GetRingingCall();
     ptCall GetRingingCall(::LineType line); ///< null also when it is of another line
     ptCall TakeRingingCall();               ///< from now on the next waiting call may ring
     /// The same on the device-event thread: the next call may ring when the event has been handled.
@@ -235,8 +237,9 @@ public:
     bool StepUpDevice(DeviceInfo* device);
     void StepDownDevice(DeviceInfo* device);
     void UnregisterForConnectedDevices(IDevice* device);
-    IDevice* GetDevice();                      ///< borrowed under the main lock
-    std::shared_ptr<IDevice> GetFirstDevice(); ///< a new object, like the next ones
+    IDevice* GetDevice(); ///< borrowed under the main lock
+    /// Each call of this and of `GetAllConnectedDevices` makes new device objects.
+    std::shared_ptr<IDevice> GetFirstDevice();
     std::vector<std::shared_ptr<IDevice>> GetAllConnectedDevices();
     bool AttachToAllConnectedDevices();
     bool AttachToAnyDevice();
@@ -285,7 +288,8 @@ public:
     void rejectCall(ptCall call, const std::wstring& devicePath);
     /// The call that a talk press means; taken out of its queue. A call on another device moves here instead.
     ptCall TakeNextCall(DeviceInfo* device);
-    ptCall TakeHeldCall();                   ///< the oldest; null when there is none, as the next one
+    /// Both return the oldest held call, or null when there is none.
+    ptCall TakeHeldCall();
     ptCall TakeHeldCall(DeviceInfo* device); ///< the oldest on the device
     void AddHeldCall(ptCall call);
     bool TransferToHeadset(ptCall call);

@@ -92,7 +92,8 @@ private:
         return member;
     }
 
-    const std::filesystem::path m_defaultFile; ///< empty when it could not be determined, as the next
+    /// Either path is empty when it could not be determined.
+    const std::filesystem::path m_defaultFile;
     const std::filesystem::path m_userFile;
     std::mutex m_filesMutex; ///< held while a file is written; taken before `m_mutex`
 

@@ -10,7 +10,8 @@
 namespace Platform {
 
 struct AttachedDevice {
-    std::string product; ///< empty when the device does not tell, as the next two
+    /// Each of the three texts is empty when the device does not report it.
+    std::string product;
     std::string manufacturer;
     std::string serialNumber;
     uint16_t vendorId = 0;

@@ -18,7 +18,7 @@ public:
     virtual int mount(const std::string& url, std::string& folder) = 0;
     /// The local folder of what is mounted from this address; empty when there is none.
     virtual std::string mountedFolder(const std::string& url) = 0;
-    /// 0, or -1 when it stays mounted.
+    /// Returns 0 on success, and -1 when the share stays mounted.
     virtual int unmount(const std::string& folder) = 0;
 };
 

@@ -19,7 +19,7 @@ struct SoundDevice {
     std::string name;
     /// As the user sees it.
     std::string description;
-    /// The product's own name; empty when the server does not tell it; so are the next, or 0.
+    /// The product's own name, its maker and its ids. Each is empty or 0 when the server does not report it.
     std::string product;
     std::string maker;
     uint32_t vendorId = 0, productId = 0;

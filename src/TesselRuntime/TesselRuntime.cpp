@@ -100,7 +100,7 @@ void logClientInfo(const Services& made) {
     LogWriter_info(line.c_str(), "void logClientInfo()", "<>");
 }
 
-/// Ends all services, in the order that `Services` tells, when it returns.
+/// Ends all services, in the order that `Services` defines, when it returns.
 void end(Services ending) {
     if (!ending.configurationManager) return;
     // Plug-ins may ask it for settings until they have ended, but it must not call them any more.

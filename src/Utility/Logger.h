@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Portico/Export.h"
 #include "Portico/LogWriter.h"
 
 #include <cstdint>
@@ -14,19 +15,18 @@ enum TesselLogLevel : std::int32_t {
     TesselLogLevelVerbose = 5,
 };
 
-#pragma GCC visibility push(default)
 extern "C" {
 /// Starts the process's log writer with the product's own places for what is null or empty, unless it runs
 /// already. Each call needs its `StopLogger`; the last one stops the writer, whoever started it. Only one
 /// thread at a time may be in these two.
-void InitLogger(const char* configurationFile, const char* logDirectory, const char* logName,
-                const char* extraText, bool append);
-void StopLogger();
+TESSEL_API void InitLogger(const char* configurationFile, const char* logDirectory, const char* logName,
+                           const char* extraText, bool append);
+TESSEL_API void StopLogger();
 
-/// 0; -1, and nothing changes, for an unknown level or when the writer refuses. From any thread.
-int SetLogLevel(TesselLogLevel level);
+/// Returns 0 on success. Returns -1 and changes nothing for an unknown level or when the writer refuses.
+/// It may be called from any thread.
+TESSEL_API int SetLogLevel(TesselLogLevel level);
 
 /// What a loadable module gets, so that its lines go to this process's log.
-LogFunction getLogWriterProxy();
+TESSEL_API LogFunction getLogWriterProxy();
 }
-#pragma GCC visibility pop

@@ -81,7 +81,7 @@ int32_t ProcessWatcher::add(const std::wstring& name, ProcWatch_Callback callbac
         m_watch_thread = std::thread([this] { procwatcher(); });
     }
     m_audience.emplace(name, callback);
-    // Of a new name's program the next scan tells.
+    // The next scan reports the program of a new name.
     const std::optional<uint32_t> pid = wasWatched ? findRunner(name) : std::nullopt;
     if (pid) call(callback, {ProcWatch_Started, name.c_str(), *pid, L""});
     return 0;

@@ -29,11 +29,12 @@ struct ProcWatch_Args {
 using ProcWatch_Callback = void (*)(ProcWatch_Args);
 
 extern "C" {
-/// 0, or -1 for a null argument and for a pair that is registered already. Further callbacks of a name whose
-/// program runs are called at once (with an empty version); the first one learns of it from the next scan.
+/// Returns 0 on success, and -1 for a null argument or a pair that is already registered. Further callbacks
+/// of a name whose program runs are called at once (with an empty version); the first one learns of it from
+/// the next scan.
 TESSEL_API int32_t ProcWatch_Add(const wchar_t* name, ProcWatch_Callback callback);
-/// 0, or -1 for a null argument and for a pair that is not registered. Removing the last pair joins the
-/// watcher's thread: never do it there, nor under a lock that a callback takes.
+/// Returns 0 on success, and -1 for a null argument or a pair that is not registered. Removing the last pair
+/// joins the watcher's thread: never do it on that thread, nor under a lock that a callback takes.
 TESSEL_API int32_t ProcWatch_Remove(const wchar_t* name, ProcWatch_Callback callback);
 /// One callback for the notices of all watched names; a later one replaces it, any one removes it.
 TESSEL_API int32_t ProcWatch_Add_AllProc(ProcWatch_Callback callback);
@@ -42,7 +43,8 @@ TESSEL_API int32_t ProcWatch_Remove_AllProc(ProcWatch_Callback callback);
 TESSEL_API bool ProcWatch_IsRunning(const wchar_t* name);
 /// Whether the last scan saw a watched program of this name.
 TESSEL_API bool ProcWatch_IsWatchedRunning(const wchar_t* name);
-/// 0 and the smallest process id that the last scan saw for this watched name; -1 when there is none.
+/// Stores the smallest process id that the last scan saw for this watched name and returns 0. Returns -1 when
+/// there is none.
 TESSEL_API int32_t ProcWatch_LastPid(const wchar_t* name, uint32_t* pid);
 }
 

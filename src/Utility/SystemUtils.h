@@ -60,11 +60,11 @@ public:
     static NamedEvent* CreateNamedSystemEvent(const char* name);
 };
 
-/// Polls about once a second. -1 when an object is null, 1 when a process among them has ended, 2 when an
-/// unnamed event was set, 0 when the time ran out.
+/// Polls about once a second. Returns 1 when a process among the objects has ended, 2 when an unnamed event
+/// was set, 0 when the time ran out, and -1 when an object is null.
 int32_t WaitForFirstOrSecond(SystemObject* first, SystemObject* second, uint64_t milliseconds);
 /// Polls about once a second until every object has completed (a process ended, an unnamed event was set).
-/// 1 then, 0 when the time ran out first, -1 when `objects` or one of them is null.
+/// Returns 1 when all have, 0 when the time ran out first, and -1 when `objects` or one of them is null.
 int32_t WaitForAll(SystemObject* const* objects, uint32_t count, uint64_t milliseconds);
 
 /// Creates a folder with a name of its own in the user's temporary folder. Answers its path also when `error`

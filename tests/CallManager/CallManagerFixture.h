@@ -131,7 +131,7 @@ private:
     ICallManager* const m_manager;
 };
 
-/// A running call manager with fake headsets; prescribed waits are 50 times shorter.
+/// A running call manager with fake headsets; its waits are 50 times shorter.
 class CallManagerTest : public ::testing::Test {
 protected:
     CallManagerTest() {

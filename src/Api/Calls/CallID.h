@@ -7,7 +7,7 @@ namespace Corvex {
 /// Conference ids with a meaning of their own in call control.
 inline constexpr int32_t kOwnConference = 171;       ///< joined by call control itself
 inline constexpr int32_t kConferenceToJoin = 43981;  ///< of a call that was opened to join a conference
-inline constexpr int32_t kHeldWithoutLine = 1043198; ///< no conference: its hold leaves the line alone
+inline constexpr int32_t kHeldWithoutLine = 1043198; ///< not a conference: holding it leaves the line alone
 
 /// The call id that softphone plug-ins pass; copied by value.
 class CallID : public ICall {
@@ -33,7 +33,7 @@ public:
     using CallID::CallID;
 };
 
-/// The id of a call that a device handler began itself; the type is what tells such ids from others.
+/// The id of a call that a device handler began itself. Only its type distinguishes it from other ids.
 class LocalCallID : public CallIDExt {
 public:
     using CallIDExt::CallIDExt;

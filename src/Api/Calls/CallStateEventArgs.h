@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-/// What a call-state event tells or asks.
+/// The change that a call-state event reports, or the request that it makes.
 enum eCallState : int32_t {
     UNKNOWN = 0,
     ACCEPT_CALL = 1,    ///< request to the softphone: answer
@@ -108,5 +108,7 @@ struct CallStateEventArgs {
 void setEventArgsOption(CallStateEventArgs& args, size_t index, const std::string& key,
                         const std::string& value);
 
-/// The name of the states 0 to 23, 30 and 31; "<undefined>=" and the number for others.
+/// Returns the name of a state up to REJECT_CALL, of ANSWERED_AND_ENDED and of UNANSWERED_AND_ENDED. For any
+/// other it returns
+/// "<undefined>=" followed by the number.
 std::string CallState2String(eCallState state);

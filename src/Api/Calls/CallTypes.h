@@ -10,7 +10,7 @@ enum CMResult : int32_t {
     CM_RESULT_CALL_ACTIVE = 3,      ///< `makeCall` during a call
     CM_RESULT_NO_ACTIVE_DEVICE = 4, ///< `enableAudio` without an active device
     CM_RESULT_DEVICE_OWNS_LINK = 5, ///< `enableAudio` on a device that opens its audio link itself
-    CM_RESULT_NOT_VOIP = 6,         ///< `setAudioRoute` on another than a VOIP call
+    CM_RESULT_NOT_VOIP = 6,         ///< `setAudioRoute` on a call that is not a VOIP call
     CM_RESULT_NOT_SUPPORTED = 7,
     CM_RESULT_NO_DEVICE = 8, ///< `setCallControl` is on, but found no device to attach
 };

@@ -16,10 +16,11 @@ enum eSessionMgrOption : int32_t;
 
 /// Call control as sessions and the session manager use it.
 ///
-/// The commands from `incomingCall` to `eventActionFailed` carry what a softphone reports of its own calls,
-/// named by its own ids. They may be called from any thread, run to their end before they return and tell the
-/// softphone and the listeners on that thread. A null session or call answers 2, an exception inside 1, a
-/// call that is not known 0. Calls and contacts stay the caller's.
+/// With the commands from `incomingCall` to `eventActionFailed` a softphone reports its own calls, using its
+/// own call ids. They may be called from any thread, finish before they return, and notify the softphone and
+/// the listeners on that thread. They return CM_RESULT_INVALID_ARGUMENT for a null session or call,
+/// CM_RESULT_FAIL after an exception, and CM_RESULT_SUCCESS for an unknown call. The caller keeps ownership
+/// of calls and contacts.
 class ICallManager {
 public:
     virtual CMResult incomingCall(ISession* session, ICall* call, IContact* contact, RingTone tone,
@@ -35,7 +36,7 @@ public:
     virtual CMResult setAudioRoute(ISession* session, ICall* call, eAudioRoute route) = 0;
     /// Opens or closes the headset's audio outside a call.
     virtual CMResult enableAudio(ISession* session, bool enable) = 0;
-    /// Has the user's default softphone dial.
+    /// Asks the user's default softphone to dial.
     virtual CMResult makeCall(ISession* session, IContact* contact) = 0;
     virtual CMResult setConferenceId(ISession* session, ICall* call) = 0;
     /// The softphone could not do what the headset asked for: the last hold or resume is undone.
@@ -45,7 +46,7 @@ public:
     virtual CMResult setCallControl(bool enable) = 0;
     virtual CMResult setActiveDevice(const wchar_t* path) = 0;
 
-    /// Listeners are not owned; one registered twice is called twice. False for null.
+    /// Listeners are not owned; one that is registered twice is called twice. Returns false for null.
     virtual bool registerCallback(ICallManagerCallback* callback) = 0;
     virtual bool unregisterCallback(ICallManagerCallback* callback) = 0;
 
@@ -59,7 +60,8 @@ public:
     virtual void Exit() = 0;
     /// Ends every call of the session without telling the session.
     virtual void sessionRemoved(ISession* session) = 0;
-    virtual ICallManagerState* getState() = 0; ///< a new snapshot, the caller's
+    /// Takes a snapshot of the calls, which the caller owns.
+    virtual ICallManagerState* getState() = 0;
     virtual void setOption(eSessionMgrOption option, int32_t value) = 0;
     virtual void Init(ISessionManager* sessionManager) = 0;
     virtual ~ICallManager() = default;

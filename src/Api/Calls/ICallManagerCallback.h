@@ -3,8 +3,9 @@
 #include "Api/Calls/CallStateEventArgs.h"
 #include "Api/Calls/DeviceStateEventArgs.h"
 
-/// Told of every call-state and device-state change. Calls come on the thread that made the change, often
-/// with the call manager's lock held: never wait in them for another thread that uses the call manager.
+/// Receives every change of a call's or a device's state. The callbacks run on the thread that made the
+/// change, often with the call manager's lock held: never wait in them for another thread that uses the call
+/// manager.
 class ICallManagerCallback {
 public:
     /// Results are ignored.

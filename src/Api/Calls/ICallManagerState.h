@@ -8,7 +8,8 @@
 class ICallInfo {
 public:
     virtual int32_t getCallId() = 0; ///< the local id
-    /// The session's GUID as text. False, and nothing written, when it does not fit with its terminator.
+    /// Writes the session's GUID as text. Returns false and writes nothing when the text and its terminator
+    /// do not fit.
     virtual bool getSessionId(char* buffer, int32_t length) = 0;
     /// The plug-in name of the session, cut to `length` - 1 characters.
     virtual bool getSource(wchar_t* buffer, int32_t length) = 0;
@@ -30,7 +31,8 @@ protected:
 
 class ICallInfoGroup {
 public:
-    virtual ICallInfo* getCall(uint32_t index) = 0; ///< owned by the group; null beyond its end
+    /// Returns a call that the group owns, or null when `index` is out of range.
+    virtual ICallInfo* getCall(uint32_t index) = 0;
     virtual uint32_t numCalls() = 0;
     virtual ~ICallInfoGroup() = default;
 };

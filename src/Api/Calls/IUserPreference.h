@@ -9,7 +9,8 @@ public:
     virtual const wchar_t* getMediaPlayerActionIncomingCall() const = 0;
     virtual const wchar_t* mediaPlayerActionCallEnded() const = 0;
     virtual bool getRingPCAndHS() const = 0;
-    virtual int32_t getDefaultSoftphone() const = 0; ///< a plug-in id; 0 is none
+    /// Returns a plug-in id, or 0 when there is no default softphone.
+    virtual int32_t getDefaultSoftphone() const = 0;
     virtual int32_t getEscalateToVoiceSoftPhone() = 0;
     virtual bool getKeepLinkUp() const = 0;
     virtual bool getAutoPresence() const = 0;
@@ -20,7 +21,7 @@ public:
     virtual void setMediaPlayerActionIncomingCall(const wchar_t* action) = 0;
     virtual void setMediaPlayerActionCallEnded(const wchar_t* action) = 0;
     virtual void setRingPCAndHS(bool on) = 0;
-    /// Tells the display device of the change first. 0 is ignored.
+    /// Notifies the display device before it makes the change. The id 0 is ignored.
     virtual void setDefaultSoftphone(int32_t pluginId) = 0;
     virtual void setEscalateToVoiceSoftPhone(int32_t pluginId) = 0;
     virtual void setKeepLinkUp(bool on) = 0;

@@ -17,7 +17,7 @@ enum TenantType : int32_t {
     TENANT_TYPE_ENTERPRISE = 1,
 };
 
-/// What the last authentication at the cloud gave.
+/// The result of the last authentication with the cloud.
 struct AuthInfo {
     std::string authToken;
     int64_t accessTokenExpiration = 0; ///< microseconds since 1970 UTC; 0 is none
@@ -27,7 +27,8 @@ struct AuthInfo {
     std::string apiEndpoint;
     std::string apiVersion;
     bool vdiAuth = false;
-    std::string region; ///< in memory only, as `domain`
+    /// The region and the domain are kept in memory only.
+    std::string region;
     std::string domain;
 };
 
@@ -87,7 +88,8 @@ struct UserPreferenceConfig {
 struct PluginInfo {
     std::string name; ///< from the configuration file
     int32_t pluginId = 0;
-    std::string pluginName; ///< from the session manager, as the next two
+    /// The plug-in's name and the two versions come from the session manager.
+    std::string pluginName;
     std::string version;
     std::string softphoneVersion;
     bool enabled = false; ///< is to be loaded
@@ -185,7 +187,7 @@ struct ActivePoliciesNames {
     std::map<int32_t, std::string> type3;
 };
 
-/// Told of changes on the thread that made them; the getters may be called from it.
+/// Receives changes of the configuration, on the thread that made them. It may call the getters.
 class IConfigurationChangedListener {
 public:
     virtual void OnGeneralPreferencesChanged(const GeneralPreferences& preferences) = 0;
@@ -224,7 +226,7 @@ public:
     virtual bool SetLDAPInfo(LDAPInfo info) = 0;
     virtual bool SetSystemID(std::wstring id) = 0;
     virtual void SetNetworkShare(const std::string& share) = 0;
-    /// The cloud's wishes with their lock rules; refused during a call.
+    /// Applies the preferences that the cloud requests, with their lock rules. It is refused during a call.
     virtual bool SetUserPreferences(const std::vector<AnyUserPref>& requests) = 0;
     virtual void SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) = 0;
     virtual bool PluginUpdated(const PluginUpdateInfo& info) = 0;

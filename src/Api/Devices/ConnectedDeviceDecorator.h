@@ -11,8 +11,9 @@
 #include <set>
 #include <string>
 
-/// Makes an `IConnectedDevice` handy, like `DeviceDecorator` an attached one. It does not own the device,
-/// which must not be null and outlives it. The questions ask the device and wait for it.
+/// A convenience wrapper for an `IConnectedDevice`, as `DeviceDecorator` is for an attached device. It does
+/// not own the device, which must not be null and must outlive it. The getters ask the device and wait for
+/// its answer.
 class ConnectedDeviceDecorator {
 public:
     explicit ConnectedDeviceDecorator(IConnectedDevice* device) : m_device(device) {}
@@ -20,7 +21,7 @@ public:
     ConnectedDeviceDecorator(const ConnectedDeviceDecorator&) = delete;
     ConnectedDeviceDecorator& operator=(const ConnectedDeviceDecorator&) = delete;
 
-    /// Empty when the device fails.
+    /// The texts are empty when the device fails.
     std::wstring getProductName() const;
     std::wstring getManufacturerName() const;
     std::wstring getSerialNumber() const; ///< 32 lower-case digits
@@ -30,8 +31,8 @@ public:
     /// Belongs to this object; null when the device has none.
     IConnectedDeviceSettings* getDeviceSettings();
 
-    /// The locked settings by neutral id; {SETTING_NONE} at once when the question cannot be sent. Wait with
-    /// a time limit.
+    /// Asks for the neutral ids of the locked settings. The future holds {SETTING_NONE} at once when the
+    /// request cannot be sent. Wait for it with a time limit.
     std::future<std::set<unsigned>> GetFeatureLock();
     DMResult SetFeatureLock(const std::set<unsigned>& ids);
 

@@ -12,7 +12,8 @@
 template <typename T>
 class DMEvent : private detail::ObservableBase<T, T*> {
 public:
-    /// DM_RESULT_FAIL when the listener is subscribed already, DM_RESULT_ILLEGAL_ARGUMENT for null.
+    /// Returns DM_RESULT_FAIL when the listener is already subscribed, and DM_RESULT_ILLEGAL_ARGUMENT for
+    /// null.
     DMResult subscribe(T* listener) {
         return change(listener, [&] { return Base::subscribe(listener); });
     }

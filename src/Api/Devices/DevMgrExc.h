@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <type_traits>
 
-/// The exception of the device layer. It stays inside: the nets below answer its result at every border.
+/// The exception of the device layer. It never leaves that layer: `DM_xcptnet` turns it into a result.
 class DevMgrExc : public std::runtime_error {
 public:
     DevMgrExc(DMResult code, const char* message) : std::runtime_error(message), result(code) {}
@@ -15,10 +15,11 @@ public:
     const DMResult result;
 };
 
-/// The nets around every public operation of the device layers: no exception leaves them, each is one debug
-/// line.
+/// Every public operation of the device layers runs inside one of the following guards. They catch every
+/// exception and log it as one debug line.
 
-/// Answers the body's result; a `DevMgrExc` gives its own, any other exception DM_RESULT_FAIL.
+/// Returns the body's result. When the body throws, it returns the result that a `DevMgrExc` carries, or
+/// DM_RESULT_FAIL for any other exception.
 template <typename Body>
 DMResult DM_xcptnet(Body&& body) {
     try {
@@ -34,7 +35,7 @@ DMResult DM_xcptnet(Body&& body) {
     return DM_RESULT_FAIL;
 }
 
-/// Answers the body's value, or `fallback` when it throws.
+/// Returns the body's value, or `fallback` when it throws.
 template <typename Fallback, typename Body>
 std::invoke_result_t<Body> xcptnet(Fallback fallback, Body&& body) {
     try {

@@ -10,14 +10,14 @@ class IDeviceEvents;
 class IDeviceListener;
 class IHostCommand;
 
-/// Makes an `IDevice` handy: texts as values, and an exception where an object is missing. It does not own
-/// the device, which must not be null and outlives it.
+/// A convenience wrapper for an `IDevice`: it returns texts by value and throws where an object is missing.
+/// It does not own the device, which must not be null and must outlive it.
 class DeviceDecorator {
 public:
     explicit DeviceDecorator(IDevice* device) : m_device(device) {}
     virtual ~DeviceDecorator() = default;
 
-    /// Empty when the device fails.
+    /// The texts are empty when the device fails.
     std::wstring getDevicePath() const;
     std::wstring getProductName() const;
     std::wstring getManufacturerName() const;
@@ -26,7 +26,7 @@ public:
     /// Asks the device and waits up to 300 ms.
     std::wstring getSerialNumberExt(SerNumDevType type) const;
 
-    /// They stay the device's. Throw DevMgrExc when the device does not hand them out.
+    /// The device owns these objects. The getters throw DevMgrExc when it does not hand them out.
     IHostCommand* getHostCommand() const;
     IDeviceEvents* getDeviceEvents() const;
     IDeviceListener* getDeviceListener() const;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/DMResult.h"
+#include "Portico/Export.h"
 
 #include <cstdint>
 #include <string>
@@ -143,7 +144,7 @@ enum LineType : int32_t {
     LINE_TYPE_VOIP = 1,
     LINE_TYPE_MOBILE = 2,
 };
-/// Callers hand it in for a line that they do not know; no device takes it.
+/// Callers pass this for a line that they do not know. No device accepts it.
 constexpr LineType kUnknownLine = static_cast<LineType>(3);
 
 enum SerNumDevType : int32_t {
@@ -466,14 +467,14 @@ enum SidetoneVolume : int32_t {
     SIDETONE_VOLUME_HIGH = 2,
 };
 
-/// Hours.
+/// The period is measured in hours.
 enum AncTimeout : int32_t {
     ANC_TIMEOUT_OFF = 0,
     ANC_TIMEOUT_2 = 2,
     ANC_TIMEOUT_4 = 4,
 };
 
-/// The device alone gives the values of these two a meaning.
+/// Only the device interprets the values of these two enumerations.
 enum ConnectivityModeType : int32_t {
     CONNECTIVITY_MODE_0 = 0,
     CONNECTIVITY_MODE_1 = 1,
@@ -571,7 +572,7 @@ enum AcousticsReportType : int32_t {
     ACOUSTICS_REPORT_CONVERSATION_DYNAMICS = 3,
 };
 
-/// From which values on an acoustic incident is reported.
+/// The thresholds from which an acoustic incident is reported.
 struct AALReportingThreshold {
     int16_t gain = 0;
     uint16_t duration = 0;
@@ -592,64 +593,61 @@ enum CustomData : int32_t {
     CUSTOM_DATA_WQ_SEND = 11,
 };
 
-#pragma GCC visibility push(default)
-
 /// The names of the values, for logs and for programs that use the framework.
-std::string AudioStateToString(AudioState value);
-std::string RegistrationTypeToString(RegistrationType value);
-std::string VersionTypeToString(VersionType value);
-std::string FeatureTypeToString(FeatureType value);
-std::string BatteryLevelToString(BatteryLevel value);
-std::string HeadsetTypeToString(HeadsetType value);
-std::string AudioLinkStateToString(AudioLinkState value);
-std::string AudioLocationToString(AudioLocation value);
-std::string HeadsetStateToString(HeadsetState value);
-std::string LinkTypeToString(LineType value);
-std::string DeviceTypeToString(SerNumDevType value);
-std::string BTBatteryStatusToString(BTBatteryStatus value);
-std::string BTChargingStatusToString(BTChargingStatus value);
-std::string RingToneToString(eDeviceRingTone value);
-std::string AudioBandwidthToString(AudioBandwidth value);
-std::string VolumeLevelToString(VolumeLevel value);
-std::string ToneLevelToString(ToneLevel value);
-std::string ActiveCallRingToString(ActiveCallRing value);
-std::string AudioLimitToString(AudioLimit value);
-std::string PowerLevelToString(PowerLevel value);
-std::string TWAPeriodToString(TWAPeriod value);
-std::string HeadsetButtonToString(HeadsetButton value);
-std::string HeadsetStateChangeToString(HeadsetStateChange value);
-std::string BaseButtonToString(BaseButton value);
-std::string SensorControlToString(SensorControl value);
-std::string BaseStateChangeToString(BaseStateChange value);
-std::string ATDStateChangeToString(ATDStateChange value);
-std::string ErrorToString(DMResult value); ///< "ERROR" from DM_RESULT_DATA_NOT_AVAILABLE on
-const char* DMResultName(DMResult value);
-std::string MobileCallStateToString(MobileCallState value);
-std::string VolumeControlOrientationToString(VolumeControlOrientation value);
+TESSEL_API std::string AudioStateToString(AudioState value);
+TESSEL_API std::string RegistrationTypeToString(RegistrationType value);
+TESSEL_API std::string VersionTypeToString(VersionType value);
+TESSEL_API std::string FeatureTypeToString(FeatureType value);
+TESSEL_API std::string BatteryLevelToString(BatteryLevel value);
+TESSEL_API std::string HeadsetTypeToString(HeadsetType value);
+TESSEL_API std::string AudioLinkStateToString(AudioLinkState value);
+TESSEL_API std::string AudioLocationToString(AudioLocation value);
+TESSEL_API std::string HeadsetStateToString(HeadsetState value);
+TESSEL_API std::string LinkTypeToString(LineType value);
+TESSEL_API std::string DeviceTypeToString(SerNumDevType value);
+TESSEL_API std::string BTBatteryStatusToString(BTBatteryStatus value);
+TESSEL_API std::string BTChargingStatusToString(BTChargingStatus value);
+TESSEL_API std::string RingToneToString(eDeviceRingTone value);
+TESSEL_API std::string AudioBandwidthToString(AudioBandwidth value);
+TESSEL_API std::string VolumeLevelToString(VolumeLevel value);
+TESSEL_API std::string ToneLevelToString(ToneLevel value);
+TESSEL_API std::string ActiveCallRingToString(ActiveCallRing value);
+TESSEL_API std::string AudioLimitToString(AudioLimit value);
+TESSEL_API std::string PowerLevelToString(PowerLevel value);
+TESSEL_API std::string TWAPeriodToString(TWAPeriod value);
+TESSEL_API std::string HeadsetButtonToString(HeadsetButton value);
+TESSEL_API std::string HeadsetStateChangeToString(HeadsetStateChange value);
+TESSEL_API std::string BaseButtonToString(BaseButton value);
+TESSEL_API std::string SensorControlToString(SensorControl value);
+TESSEL_API std::string BaseStateChangeToString(BaseStateChange value);
+TESSEL_API std::string ATDStateChangeToString(ATDStateChange value);
+/// Returns the result's name up to DM_RESULT_NOT_SUPPORTED, and "ERROR" for all later results.
+TESSEL_API std::string ErrorToString(DMResult value);
+TESSEL_API const char* DMResultName(DMResult value);
+TESSEL_API std::string MobileCallStateToString(MobileCallState value);
+TESSEL_API std::string VolumeControlOrientationToString(VolumeControlOrientation value);
 
 /// The value with this name; HS_STATE_CHANGE_UNKNOWN for any other text.
-HeadsetStateChange HeadsetStateChangeFromString(const std::string& text);
+TESSEL_API HeadsetStateChange HeadsetStateChangeFromString(const std::string& text);
 
-/// Takes over a number that came from a device: false, and `out` untouched, when the enumeration has no such
-/// value.
-bool IntToEnum(int value, AudioState& out);
-bool IntToEnum(int value, AudioLimit& out);
-bool IntToEnum(int value, AudioLinkState& out);
-bool IntToEnum(int value, eDeviceRingTone& out);
-bool IntToEnum(int value, VolumeLevel& out);
-bool IntToEnum(int value, ActiveCallRing& out);
-bool IntToEnum(int value, ToneLevel& out);
-bool IntToEnum(int value, PowerLevel& out);
-bool IntToEnum(int value, AudioBandwidth& out);
-bool IntToEnum(int value, TWAPeriod& out);
-bool IntToEnum(int value, BatteryLevel& out);
-bool IntToEnum(int value, HTopSelectorType& out);
-bool IntToEnum(int value, MuteAlertMode& out);
-bool IntToEnum(int value, MuteAlertParameter& out);
-bool IntToEnum(int value, VoiceSilenceDetectionMode& out);
-bool IntToEnum(int value, LineType& out);
-bool IntToEnum(int value, MuteTone& out);
-bool IntToEnum(int value, VolumeTone& out);
-bool IntToEnum(int value, ActiveCallAudio& out);
-
-#pragma GCC visibility pop
+/// Converts a number that came from a device. Returns false and leaves `out` unchanged when the enumeration
+/// has no such value.
+TESSEL_API bool IntToEnum(int value, AudioState& out);
+TESSEL_API bool IntToEnum(int value, AudioLimit& out);
+TESSEL_API bool IntToEnum(int value, AudioLinkState& out);
+TESSEL_API bool IntToEnum(int value, eDeviceRingTone& out);
+TESSEL_API bool IntToEnum(int value, VolumeLevel& out);
+TESSEL_API bool IntToEnum(int value, ActiveCallRing& out);
+TESSEL_API bool IntToEnum(int value, ToneLevel& out);
+TESSEL_API bool IntToEnum(int value, PowerLevel& out);
+TESSEL_API bool IntToEnum(int value, AudioBandwidth& out);
+TESSEL_API bool IntToEnum(int value, TWAPeriod& out);
+TESSEL_API bool IntToEnum(int value, BatteryLevel& out);
+TESSEL_API bool IntToEnum(int value, HTopSelectorType& out);
+TESSEL_API bool IntToEnum(int value, MuteAlertMode& out);
+TESSEL_API bool IntToEnum(int value, MuteAlertParameter& out);
+TESSEL_API bool IntToEnum(int value, VoiceSilenceDetectionMode& out);
+TESSEL_API bool IntToEnum(int value, LineType& out);
+TESSEL_API bool IntToEnum(int value, MuteTone& out);
+TESSEL_API bool IntToEnum(int value, VolumeTone& out);
+TESSEL_API bool IntToEnum(int value, ActiveCallAudio& out);

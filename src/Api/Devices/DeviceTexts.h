@@ -4,8 +4,8 @@
 
 #include <string>
 
-/// A text that `device` writes into a buffer; empty when it answers DM_RESULT_FAIL. Any other answer counts
-/// with what was written.
+/// Returns a text that `device` writes into a buffer, or an empty text when the device returns
+/// DM_RESULT_FAIL. After any other result it returns whatever was written.
 template <typename Device>
 std::wstring textOf(Device& device, DMResult (Device::*getter)(wchar_t*, int)) {
     wchar_t text[201] = {};

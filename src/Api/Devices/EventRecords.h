@@ -74,10 +74,11 @@ using FeatureLock = uint32_t;
 constexpr int32_t kFeatureLockCount = 32;
 
 struct BaseEventArgs {
-    int32_t length = 0;        ///< of the whole report, also when `report` could not take it; entry count 32
-                               ///< in feature-lock events
-    uint8_t report[64] = {};   ///< the input report, when it has 1 to 64 bytes
-    uint8_t password[30] = {}; ///< in password events
+    /// The length of the whole report, even when it does not fit into `report`. Feature-lock events carry
+    /// their entry count, 32, here.
+    int32_t length = 0;
+    uint8_t report[64] = {};       ///< the input report, when it has 1 to 64 bytes
+    uint8_t password[30] = {};     ///< in password events
     uint8_t serialNumber[16] = {}; ///< in serial-number events
     BaseEventType type{};
     FeatureLock featureLock[kFeatureLockCount] = {};
@@ -181,7 +182,7 @@ struct LinkQualityEventArgs {
     uint8_t rawLinkQuality[256] = {};
 };
 
-/// A setting of the device at this path was changed; which one is not told.
+/// A setting of the device at this path has changed. The event does not say which one.
 struct ConnectedDeviceSettingsChangedEventArgs {
     wchar_t devicePath[256] = {}; ///< terminated
     uint16_t productId = 0;
@@ -195,7 +196,7 @@ enum DeviceListenerEventType : int32_t {
     DL_EVENT_ATD_STATE = 6,
 };
 
-/// The record of all call-control events; `eventType` tells which of the fields below it counts.
+/// The record of all call-control events. `eventType` determines which of the fields below it is valid.
 struct DeviceListenerEventArgs {
     DeviceListenerEventType eventType{};
     HeadsetButton headsetButton{};

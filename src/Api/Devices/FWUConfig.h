@@ -31,8 +31,8 @@ public:
     int32_t nextComponent = 0; ///< where the update goes on
 };
 
-/// The folder of the recovery store, which holds the records and the firmware archives. 0, or 1 with `path`
-/// as it was when the user's data folder cannot be had.
+/// Stores the folder of the recovery store, which holds the records and the firmware archives, and returns 0.
+/// Returns 1 and leaves `path` unchanged when the user's data folder is not available.
 class FWUHelper {
 public:
     static int getFWUpgradeCfgPath(std::wstring& path);

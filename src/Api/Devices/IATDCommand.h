@@ -10,8 +10,8 @@ public:
     virtual DMResult Redial() = 0;
     virtual DMResult MakeMobileCall(const wchar_t* number, int length) = 0;
     virtual DMResult GetMobileCallStatus() = 0; ///< asks; the answer is a mobile presence event
-    /// The caller id that the phone told last, empty when there is none. The text lives as long as the host
-    /// command.
+    /// Returns the caller id that the phone reported last, or an empty text. The text lives as long as the
+    /// host command.
     virtual const wchar_t* getCallerId() const = 0;
     virtual DMResult MuteMobileCall(bool mute) = 0;
 

@@ -2,7 +2,7 @@
 
 #include "Api/Devices/DeviceEnums.h"
 
-/// Settings of the dial tone and of the wearing sensor. As `IDeviceSettings`.
+/// Settings of the dial tone and of the wearing sensor. For threads and results see `IHostCommand`.
 class IAdvanceSettings {
 public:
     virtual DMResult getDialTone(bool& on) const = 0;

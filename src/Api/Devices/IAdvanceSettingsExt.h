@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// Settings that mostly second-generation devices have. As `IDeviceSettings`.
+/// Settings that mostly second-generation devices have. For threads and results see `IHostCommand`.
 class IAdvanceSettingsExt {
 public:
     virtual DMResult getMuteTone(MuteTone& value) const = 0;

@@ -32,5 +32,5 @@ protected:
     virtual ~IAudioMixerExt() = default;
 };
 
-/// Stores a new mixer in `*mixer` and answers 0; -1 when that fails, `*mixer` is null then.
+/// Stores a new mixer in `*mixer` and returns 0. On failure it stores null and returns -1.
 TESSEL_API int32_t getAudioMixer(IAudioMixer** mixer);

@@ -10,7 +10,7 @@ class IConnectedDeviceAddress;
 struct BatteryWatcherData {
     BTBatteryStatus batteryStatus = {};
     BTChargingStatus chargingStatus = {};
-    int32_t batteryLife = 0; ///< talk time left in minutes; 0xFFFF when the device does not tell it
+    int32_t batteryLife = 0; ///< talk time left in minutes; 0xFFFF when the device does not report it
     bool btFromInfo = false; ///< comes from the device's battery information, which carries a talk time
     bool isCharging = false;
     BatteryLevel batteryLevel = {};
@@ -28,7 +28,8 @@ enum eBatteryWatcherStatus : int32_t {
     BATTERY_WATCHER_NOT_FOUND = 4, ///< no device manager, or nothing to remove
 };
 
-/// Told that some battery data changed, on whatever thread noticed it. May call `GetDeviceWatcherData` back.
+/// Is notified when battery data changes, on the thread that noticed the change. It may call
+/// `GetDeviceWatcherData`.
 class IBatteryWatcherListener {
 public:
     virtual void OnBatteryEvent() = 0;

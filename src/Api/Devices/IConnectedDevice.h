@@ -14,7 +14,8 @@
 /// any thread.
 class IConnectedDevice : public IDisposable {
 public:
-    virtual int32_t getProductID() = 0; ///< 0 when it has none, as a phone
+    /// Returns 0 for a device without a product id, such as a phone.
+    virtual int32_t getProductID() = 0;
     virtual int32_t getVendorID() = 0;
     /// Texts are terminated; DM_RESULT_BUFFER_TOO_SMALL when they do not fit.
     virtual DMResult getProductName(wchar_t* buffer, int length) = 0;
@@ -39,12 +40,12 @@ public:
     virtual DMEvent<IConnectedDeviceCallback>& getConnectedDeviceEvents() = 0;
 };
 
-/// What the extension of the attached device needs of it.
+/// The operations that only the attached device's extension calls.
 class IConnectedDeviceInternal : public IConnectedDevice {
 public:
-    /// Ends this device and those behind it, and takes them out of the extension of `device`. `stillInUse`:
-    /// the object stays for now, because its settings are in use. Another `device` than its own changes
-    /// nothing.
+    /// Ends this device and those behind it, and removes them from the extension of `device`. With
+    /// `stillInUse` the object stays alive for now, because its settings are in use. It does nothing when
+    /// `device` is not its own attached device.
     virtual DMResult ReleaseInternal(IDevice* device, bool& stillInUse) = 0;
     /// Whether nothing that matters here can be connected to this port.
     virtual bool ignorablePort(uint8_t port) = 0;

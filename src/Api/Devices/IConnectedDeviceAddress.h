@@ -11,7 +11,7 @@ class IDevice;
 /// an operation ends it with `Release`; one that comes with an event belongs to the event.
 class IConnectedDeviceAddress : public IDisposable {
 public:
-    /// The same route; the attached device takes no part.
+    /// Compares the routes only, and ignores the attached device.
     virtual bool isEqual(IConnectedDeviceAddress* other) = 0;
     /// Whether `other` lies at or behind this one.
     virtual bool contains(IConnectedDeviceAddress* other) = 0;
@@ -24,14 +24,14 @@ public:
     virtual void setUsingDevice(IDevice* device) = 0;
 };
 
-/// What the extension of the attached device needs of it.
+/// The operations that only the attached device's extension calls.
 class IConnectedDeviceExternalAddress : public IConnectedDeviceAddress {
 public:
     /// A new device object, owned by the caller. It opens the connection first, which takes seconds; null
     /// when that fails.
     virtual IConnectedDeviceInternal* createConnectedDevice() = 0;
-    /// The parent's port by which the device hangs on it.
+    /// The port of the parent to which the device is connected.
     virtual uint8_t getUpStreamPort() = 0;
-    /// The parent's address; null when it hangs on the attached device itself.
+    /// Returns the parent's address, or null when the parent is the attached device itself.
     virtual IConnectedDeviceExternalAddress* getUpStreamParentAddress() = 0;
 };

@@ -59,7 +59,7 @@ public:
     virtual DMResult setData(CustomData kind, const uint8_t* data, int length) = 0;
     virtual DMResult getMuteToneVolume(VolumeLevel& value) = 0;
     virtual DMResult setMuteToneVolume(VolumeLevel value) = 0;
-    /// `length`: room in the buffer, then the length of the text.
+    /// `length` is the size of the buffer on entry, and the length of the text on return.
     virtual DMResult getTattooSerialNumber(uint8_t* buffer, int& length) = 0;
     virtual DMResult getTattooBuildCode(uint8_t* buffer, int& length) = 0;
     /// Asks the device; the answer comes as an event.
@@ -67,7 +67,7 @@ public:
     virtual DMResult enableProximity(bool on) = 0;
     virtual DMResult getLanguage(uint16_t& value) = 0;
     virtual DMResult setLanguage(uint16_t value) = 0;
-    /// `count`: room for language codes, then their number.
+    /// `count` is the room for language codes on entry, and their number on return.
     virtual DMResult getSupportedLanguages(uint16_t* languages, uint32_t& count) = 0;
     virtual DMResult setAutoMuteCall(bool value) = 0;
     virtual DMResult getAutoMuteCall(bool& value) = 0;

@@ -15,12 +15,12 @@ class IHostCommand;
 /// Ids of `IDevice::setOption`; devices support none so far.
 enum DeviceOption : int32_t {};
 
-/// One attached device. The device manager makes a new object for whoever asks; that one ends it with
-/// `Release`. The identity may be read on any thread; `attach`, `detach` and `Release` are the owner's.
+/// One attached device. The device manager makes a new object for every caller, who ends it with `Release`.
+/// The identity may be read on any thread; only the owner calls `attach`, `detach` and `Release`.
 ///
-/// Texts go into a buffer of `length` characters, terminated. DM_RESULT_BUFFER_TOO_SMALL, and the buffer
-/// untouched, when the text does not fit; DM_RESULT_ILLEGAL_ARGUMENT for a negative length, DM_RESULT_FAIL
-/// for a null buffer.
+/// Texts are written, with a terminator, into a buffer of `length` characters. When a text does not fit, the
+/// getter returns DM_RESULT_BUFFER_TOO_SMALL and leaves the buffer unchanged. It returns
+/// DM_RESULT_ILLEGAL_ARGUMENT for a negative length and DM_RESULT_FAIL for a null buffer.
 class IDevice : public IDisposable {
 public:
     enum DeviceType : int32_t {
@@ -28,7 +28,7 @@ public:
         DEVICE_CORDED = 2,
     };
 
-    /// USB ids, 16 bits; -1 when there is no device.
+    /// These return the 16-bit USB ids, or -1 when there is no device.
     virtual int32_t getProductID() = 0;
     virtual int32_t getVendorID() = 0;
     virtual int32_t getVersionNumber() = 0;
@@ -44,14 +44,15 @@ public:
     /// Starts the delivery of input reports. False when that fails, and also when the device is attached
     /// already.
     virtual bool attach() = 0;
-    /// Ends it, and waits for a running delivery, so never call it under a lock that a listener takes.
+    /// Stops the delivery and waits for a running one, so never call it under a lock that a listener takes.
     virtual bool detach() = 0;
 
     /// Whether the device declares this usage on its own vendor page (0xFFA0 or 0xFFA2).
     virtual bool isSupported(unsigned short usage) = 0;
 
-    /// These four belong to the device and live as long as it; null, with DM_RESULT_SUCCESS, when it has
-    /// none. DM_RESULT_ILLEGAL_ARGUMENT for a null `out`.
+    /// These four objects belong to the device and live as long as it. For one that the device lacks, the
+    /// getter stores null and still returns DM_RESULT_SUCCESS. It returns DM_RESULT_ILLEGAL_ARGUMENT for a
+    /// null `out`.
     virtual DMResult getDeviceAttributes(IDeviceAttributes** out) = 0;
     virtual DMResult getHostCommand(IHostCommand** out) = 0;
     virtual DMResult getDeviceEvents(IDeviceEvents** out) = 0;

@@ -20,8 +20,8 @@ public:
     virtual int GetDelayTime() const = 0;
     virtual void SetDelayTime(int milliseconds) = 0;
 
-    /// Whether any report has the usage. Without a page: the device's own, and only when that is 0xFFA0 or
-    /// 0xFFA2.
+    /// Whether any report has the usage. The form without a page uses the device's own page, and only when
+    /// that is one of the two vendor pages (0xFFA0 or 0xFFA2).
     virtual bool HasUsage(uint16_t usage) const = 0;
     virtual bool HasUsage(uint16_t page, uint16_t usage) const = 0;
     virtual bool HasBtnUsage(uint16_t usage, ReportType type) const = 0;

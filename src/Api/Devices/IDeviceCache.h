@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-/// Firmware versions as the device tells them; a version that it does not report is absent.
+/// Firmware versions as the device reports them. A version that it does not report is absent.
 struct DeviceFirmwareVersions {
     std::optional<std::wstring> usbFW;
     std::optional<std::wstring> baseFW;
@@ -41,7 +41,7 @@ class IDeviceCache {
 public:
     virtual std::vector<CachedDeviceInfo> GetCachedDevicesInfo() const = 0;
     virtual std::optional<CachedDeviceInfo> GetCachedDevice(unsigned int productId) const = 0;
-    /// By the exact path text.
+    /// Looks a device up by its exact path.
     virtual std::optional<CachedDeviceInfo> GetCachedDevice(const std::wstring& path) const = 0;
     virtual ~IDeviceCache() = default;
 };

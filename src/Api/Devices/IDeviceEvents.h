@@ -140,7 +140,7 @@ protected:
     virtual ~IDeviceEvents() = default;
 };
 
-/// What a device owns; `Release` destroys the object.
+/// The events object as its device owns it. `Release` destroys the object.
 class IDeviceEventsDisposable : public IDisposable, public IDeviceEvents {};
 
 class IDeviceEventsExt {

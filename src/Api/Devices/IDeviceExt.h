@@ -38,7 +38,8 @@ class IDeviceExt : public IDeviceBaseExt {
 public:
     /// Asks the device to report what is connected behind it; the answers come as `onConnected`.
     virtual DMResult getAllConnectedDevices() = 0;
-    /// A group of the devices known so far, or DM_RESULT_NOT_FOUND and null.
+    /// Hands out a group of the devices known so far. Stores null and returns DM_RESULT_NOT_FOUND when there
+    /// are none.
     virtual DMResult getConnectedDevices(IConnectedDeviceGroup** out) = 0;
     /// The device of this address, made on first request. It stays owned by the extension.
     virtual DMResult getConnectedDevice(IConnectedDeviceAddress* address, IConnectedDevice** out) = 0;
@@ -49,13 +50,13 @@ public:
     virtual DMResult unregisterCallback(IConnectedDeviceCallback* listener) = 0;
 };
 
-/// What the device object and the protocol layers need of it.
+/// The operations that only the device object and the protocol layers call.
 class IDeviceExtInternal : public IDeviceExt {
 public:
     /// From now on connect and disconnect events are refused.
     virtual void PreRelease() = 0;
-    /// Ends all connected devices. True: the device object is still needed, and the connect worker will
-    /// destroy it.
+    /// Ends all connected devices. Returns true when the device object is still needed; the connect worker
+    /// destroys it then.
     virtual bool Release() = 0;
     virtual DMResult getConnectedDeviceFromExternalAddress(IConnectedDeviceExternalAddress* address,
                                                            IConnectedDeviceInternal** out) = 0;
@@ -69,7 +70,7 @@ public:
                                            IConnectedDeviceInternal** out) = 0;
     /// Takes out every device at or behind the address, and releases them when `release` is set.
     virtual DMResult RemoveConnectedDeviceSubtree(IConnectedDeviceExternalAddress* address, bool release) = 0;
-    /// Tells the listeners on the caller's thread.
+    /// Notifies the listeners on the caller's thread.
     virtual DMResult ConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs& args) = 0;
     virtual void InvokeCallbacks(bool connected, IConnectedDeviceAddress* address) = 0;
     virtual IDevice* getDevice() = 0;

@@ -4,7 +4,8 @@
 
 #include <cstdint>
 
-/// Identity of a device and its parts. `length` is the room in `buffer`, then what was written.
+/// The identity of a device and its parts. `length` is the size of `buffer` on entry, and the length written
+/// on return.
 class IDeviceExtendedInfo {
 public:
     virtual DMResult getProductSerialNumber(SerNumDevType type, uint8_t* buffer, int32_t& length) const = 0;

@@ -32,8 +32,8 @@ public:
     virtual DMResult getAudioState(AudioState& state) const = 0;
     virtual DMResult setAudioState(AudioState state) = 0;
     virtual DMResult getMute(bool& mute) const = 0;
-    /// Changes reach the device at most once a second: an earlier one is held back and DM_RESULT_SUCCESS
-    /// answered.
+    /// Changes reach the device at most once a second. A change that comes sooner is held back, and the call
+    /// returns DM_RESULT_SUCCESS.
     virtual DMResult setMute(bool mute) = 0;
     virtual DMResult getDeskrest(bool& on) const = 0; ///< lifting the headset from its rest answers a call
     virtual DMResult setDeskrest(bool on) = 0;
@@ -57,7 +57,7 @@ protected:
     virtual ~IDeviceListener() = default;
 };
 
-/// What a device owns; `Release` destroys the object.
+/// The listener as its device owns it. `Release` destroys the object.
 class IDeviceListenerDisposable : public IDisposable, public IDeviceListener {};
 
 struct DM_DateTime {

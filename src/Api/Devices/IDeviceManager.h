@@ -41,10 +41,9 @@ public:
     virtual int32_t numDevices() = 0;
 };
 
-/// Told of devices that arrive and leave. Calls come on the device manager's notification thread, or on the
-/// thread that ends a hold-back (`IDeviceManagerInternal::cancelAPB`). Keep them short. Never call an
-/// accessor of the runtime (`getConfigManager` and its like) from them: shutting down waits for a running
-/// call.
+/// Receives the arrival and removal of devices. The callbacks run on the device manager's notification
+/// thread, or on the thread that calls `IDeviceManagerInternal::cancelAPB`. Keep them short. Never call an
+/// accessor of the runtime, such as `getConfigManager`, from them: the shutdown waits for a running callback.
 class IDeviceManagerCallback {
 public:
     /// The receiver owns `device` and ends it with `Release`; every listener gets an object of its own.
@@ -58,7 +57,7 @@ protected:
     virtual ~IDeviceManagerCallback() = default;
 };
 
-/// Told of raw USB devices (always without a device object) and of other makers' audio devices.
+/// Receives the events of raw USB devices, which have no device object, and of other makers' audio devices.
 class IGenericDeviceCallback {
 public:
     virtual void onGenericDeviceAdded(IDevice* device, const wchar_t* path) = 0;
@@ -72,16 +71,16 @@ protected:
     virtual ~IGenericDeviceCallback() = default;
 };
 
-/// The one door to the attached devices. All operations may be called from any thread; look-ups build a new
-/// device object on the caller's thread, which may take as long as the device needs to answer. Every
-/// `IDevice` and `IDeviceGroup` that comes out is the caller's and ends with its `Release`.
+/// Gives access to the attached devices. All operations may be called from any thread. A look-up builds a new
+/// device object on the caller's thread, which may take as long as the device needs to answer. The caller
+/// owns every `IDevice` and `IDeviceGroup` that it receives, and ends it with `Release`.
 class IDeviceManager : public IDisposable {
 public:
-    /// The first attached device with these ids, or DM_RESULT_NOT_FOUND and null; DM_RESULT_ILLEGAL_ARGUMENT
-    /// for a null `out`.
+    /// Finds the first attached device with these ids. Stores null and returns DM_RESULT_NOT_FOUND when there
+    /// is none. Returns DM_RESULT_ILLEGAL_ARGUMENT for a null `out`.
     virtual DMResult getDevice(eVendorID vendorId, eProductID productId, IDevice** out) = 0;
     virtual DMResult getDevice(eVendorID vendorId, IDevice** out) = 0;
-    /// DM_RESULT_FAIL and null when the device cannot be opened or is not supported;
+    /// Stores null and returns DM_RESULT_FAIL when the device cannot be opened or is not supported. Returns
     /// DM_RESULT_ILLEGAL_ARGUMENT for a null argument.
     virtual DMResult getDevice(const wchar_t* path, IDevice** out) = 0;
 
@@ -119,7 +118,7 @@ class IDeviceManagerInternal {
 public:
     /// An attached device in its bootloader, with the products whose firmware may bring it back.
     struct NonOperDevice {
-        uint16_t vendorId = 0; ///< 0: no such device
+        uint16_t vendorId = 0; ///< 0 when there is no such device
         uint16_t productId = 0;
         wchar_t serialNumber[65] = {};
         wchar_t devicePath[261] = {};
@@ -140,8 +139,8 @@ public:
     /// From now on arrivals of this device are kept back instead of announced. An empty or null serial number
     /// stands for every device of the product. Always succeeds.
     virtual DMResult issueAPB(int32_t productId, const wchar_t* serialNumber) = 0;
-    /// Ends that, and announces what was kept and is still attached on the caller's thread.
-    /// Always succeeds.
+    /// Stops keeping arrivals back. Those of devices that are still attached are announced on the caller's
+    /// thread. It always succeeds.
     virtual DMResult cancelAPB(int32_t productId, const wchar_t* serialNumber) = 0;
 
     /// The other makers' audio devices, as an array that the caller frees with `delete[]`; `devices` stays

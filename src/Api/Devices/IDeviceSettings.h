@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// The basic settings of a device. Threads and results as with `IHostCommand`; nothing is cached.
+/// The basic settings of a device. Nothing is cached. For threads and results see `IHostCommand`.
 class IDeviceSettings {
 public:
     virtual DMResult getVOIPRing(eDeviceRingTone& value) const = 0;

@@ -24,7 +24,7 @@ enum SignalStrengthType : int32_t {
     SIGNAL_STRENGTH_TYPE_2 = 2,
 };
 
-/// Settings of headsets with voice prompts, sensors and reports. As `IDeviceSettings`.
+/// Settings of headsets with voice prompts, sensors and reports. For threads and results see `IHostCommand`.
 class IDeviceSettingsExt {
 public:
     virtual DMResult getAcousticsReporting(AcousticsReportType kind, bool& on) const = 0;
@@ -55,7 +55,7 @@ public:
     virtual DMResult setMutePromptInterval(uint16_t seconds) = 0;
     virtual DMResult getCallButtonLock(bool& on) const = 0;
     virtual DMResult setCallButtonLock(bool on) = 0;
-    /// `count`: room in `languages`, then the number of codes written.
+    /// `count` is the room in `languages` on entry, and the number of codes written on return.
     virtual DMResult getSupportedLanguages(uint16_t* languages, uint32_t& count) const = 0;
     virtual DMResult setSignalStrengthEvents(SignalStrengthParams params) = 0;
     virtual DMResult getCurrentSignalStrengthEvents(uint8_t selector, uint8_t& answeredSelector,

@@ -43,11 +43,13 @@ public:
     virtual DMResult SetOutputValue(uint16_t page, uint16_t usage) = 0;
     virtual DMResult SetOutputValue(uint16_t page, uint16_t usage, unsigned long value) = 0;
 
-    /// DM_RESULT_NOT_FOUND when no report of this kind carries the usage. Without a page: 0xFFA0.
+    /// Returns DM_RESULT_NOT_FOUND when no report of this kind carries the usage. The form without a page
+    /// uses `kVendorPage`.
     virtual DMResult GetReportID(uint16_t page, uint16_t usage, unsigned char& id) = 0;
     virtual DMResult GetReportID(uint16_t usage, unsigned char& id) = 0;
 
-    /// The buttons of a page that are on. `count`: room in `usages`, then the number found.
+    /// Lists the buttons of a page that are on. `count` is the room in `usages` on entry, and the number
+    /// found on return.
     virtual unsigned GetMaxUsageListLength(uint16_t page) = 0;
     virtual DMResult GetUsages(uint16_t page, USAGE* usages, unsigned& count) = 0;
     virtual DMResult GetUsages(uint16_t page, USAGE* usages, unsigned& count, const uint8_t* report,
@@ -83,10 +85,10 @@ public:
     /// result.
     virtual DMResult WriteReportWithDelay() = 0;
 
-    /// The buffer, prepared; it stays this object's.
+    /// Returns the prepared buffer, which this object owns.
     virtual DMResult GetReport(uint8_t** report, uint32_t* length) = 0;
 
-    /// Ask the device, into the caller's memory or the buffer.
+    /// These read a report from the device, into the caller's memory or into the buffer.
     virtual DMResult ReadFeature(uint8_t* report, int length) = 0;
     virtual DMResult ReadFeature() = 0;
     virtual DMResult ReadInput(uint8_t* report, int length) = 0;

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// The product id and version number that the device itself tells; 0 until it did.
+/// The product id and version number that the device itself reports. Both are 0 until it has done so.
 class IExtendedVersion {
 public:
     virtual int32_t getProductId() const = 0;

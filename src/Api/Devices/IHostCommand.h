@@ -14,10 +14,10 @@
 /// A caller reaches them by a `dynamic_cast` or through `getQuery`. The order of the operations of all of
 /// them is fixed: separately built modules call them.
 ///
-/// All operations may be called from any thread; they wait for the device, so never call them under a lock
-/// that an event of the device takes. None throws. Unless said otherwise they answer DM_RESULT_SUCCESS, or
-/// DM_RESULT_NOT_SUPPORTED when the device does not offer the thing, DM_RESULT_FAIL or the transport's own
-/// result when it did not do it.
+/// All operations may be called from any thread. They wait for the device, so never call them under a lock
+/// that an event of the device takes. None throws. Unless noted otherwise they return DM_RESULT_SUCCESS on
+/// success, DM_RESULT_NOT_SUPPORTED when the device lacks the feature, and DM_RESULT_FAIL or the transport's
+/// own result when the exchange fails.
 class IHostCommand {
 public:
     virtual IHostCommandQuery* getQuery() = 0; ///< lives as long as the host command
@@ -27,8 +27,8 @@ public:
     virtual DMResult getMute(bool& muted) const = 0;
     /// Signs the host on at the device or off. DM_RESULT_FAIL for a type that is no registration of its own.
     virtual DMResult registerCommand(RegistrationType type) = 0;
-    /// Writes the version text, terminated. DM_RESULT_BUFFER_TOO_SMALL when it does not fit into `length`
-    /// characters, DM_RESULT_DATA_NOT_AVAILABLE while the device has not told it.
+    /// Writes the version text with a terminator. Returns DM_RESULT_BUFFER_TOO_SMALL when it does not fit
+    /// into `length` characters, and DM_RESULT_DATA_NOT_AVAILABLE until the device has reported it.
     virtual DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const = 0;
     virtual bool isSupported(FeatureType feature) const = 0;
 
@@ -36,5 +36,5 @@ protected:
     virtual ~IHostCommand() = default;
 };
 
-/// What a device owns; `Release` destroys the object.
+/// The host command as its device owns it. `Release` destroys the object.
 class IHostCommandDisposable : public IDisposable, public IHostCommand {};

@@ -10,7 +10,7 @@ public:
     virtual DMResult getBatteryLevel(BatteryLevel& level) const = 0;
     virtual DMResult getHeadsetsInConference(uint32_t& count) const = 0;
     virtual DMResult setHeadsetMute(bool mute) = 0;
-    /// DM_RESULT_DATA_NOT_AVAILABLE until the device has told it after `sendVersionRequest`.
+    /// Returns DM_RESULT_DATA_NOT_AVAILABLE until the device has answered `sendVersionRequest`.
     virtual DMResult getHeadsetType(HeadsetType& type) const = 0;
     virtual DMResult sendVersionRequest() = 0;
     virtual DMResult setActiveLink(LineType line, bool active) = 0;
@@ -29,7 +29,7 @@ public:
                                     BatteryLevel* level) const = 0;
     virtual DMResult getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging,
                                     BatteryLevel* level, int* levelIndex, int* levelCount) const = 0;
-    /// Asks for the 16 bytes that `getSerialNumber` then has.
+    /// Asks the device for its 16-byte serial number, which `getSerialNumber` returns afterwards.
     virtual DMResult sendSerialNumberReq(SerNumDevType type) = 0;
     virtual DMResult getSerialNumber(SerNumDevType type, uint8_t* buffer, int32_t length) const = 0;
     virtual bool isConstant(uint16_t usage) const = 0; ///< a setting that the device does not let change

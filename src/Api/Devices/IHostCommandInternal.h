@@ -26,7 +26,7 @@ public:
     virtual void setBTFWVersion(const wchar_t* text) = 0;
     virtual void setTuningFileVersion(const wchar_t* text) = 0;
     virtual void setHeadsetID(HeadsetType type) = 0;
-    /// Bits of what the device can do. A first-generation device may need half a second to tell them.
+    /// The capability bits of the device. A first-generation device may need half a second to report them.
     virtual uint32_t getFeatureSupported() const = 0;
     virtual void setFeatureSupported(uint32_t bits) = 0;
     virtual void setCallerId(const wchar_t* text) = 0;

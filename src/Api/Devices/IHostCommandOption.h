@@ -5,7 +5,8 @@
 #include <cstdint>
 
 enum CommandOption : int32_t {
-    /// Set: look for them, they come as connect events. Get: their number.
+    /// Setting it starts a search for connected devices, which arrive as connect events. Getting it returns
+    /// their number.
     COMMAND_OPTION_CONNECTED_DEVICES = 1,
     COMMAND_OPTION_REMOVE_CONNECTED_DEVICES = 2, ///< set only
     COMMAND_OPTION_BUSY = 3,                     ///< get only: 1 while the device has not answered

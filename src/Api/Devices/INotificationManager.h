@@ -2,8 +2,8 @@
 
 #include "Api/Devices/DMResult.h"
 
-/// Told when a firmware update is about to run and when it has ended. Calls come on the thread that runs the
-/// update, which waits for them: let go of the devices before returning.
+/// Is notified before a firmware update runs and after it has ended. The callbacks run on the update's
+/// thread, which waits for them: release the devices before returning.
 class INotificationManagerIntEvents {
 public:
     virtual void onFirmwareUpdateStarting() = 0;

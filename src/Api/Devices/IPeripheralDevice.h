@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// A device that hangs on another one (its host device) and is updated through it.
+/// A device that is connected to another one, its host device, and is updated through it.
 class IPeripheralDevice {
 public:
     virtual bool isPeripheralDevice() const = 0;

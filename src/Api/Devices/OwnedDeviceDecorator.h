@@ -11,8 +11,8 @@
 #include <set>
 #include <string>
 
-/// A device of its own, with the questions that a device answers by an event: settings password and feature
-/// lock.
+/// A wrapper that owns its device, and adds the requests that a device answers with an event: the settings
+/// password and the feature lock.
 ///
 /// A question that cannot be sent is answered at once: "" for the password, 0 for a first-generation lock,
 /// {SETTING_NONE} for a second-generation one. Otherwise wait with a time limit, as the device may never
@@ -20,7 +20,7 @@
 /// Questions and writes throw DevMgrExc when the device hands out no host command.
 class OwnedDeviceDecorator : public DeviceDecorator {
 public:
-    explicit OwnedDeviceDecorator(IDevice* device); ///< takes it over
+    explicit OwnedDeviceDecorator(IDevice* device); ///< takes ownership
     /// Throw DevMgrExc when there is no such device.
     explicit OwnedDeviceDecorator(eProductID productId);
     explicit OwnedDeviceDecorator(const std::wstring& path);

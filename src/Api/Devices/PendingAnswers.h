@@ -12,9 +12,9 @@
 template <typename T>
 class PendingAnswers {
 public:
-    /// `send` asks the device and tells whether it did; if not, the future holds `refused` at once. What
-    /// `send` throws reaches the caller. The caller waits first, because the event may come while `send`
-    /// still runs.
+    /// `send` sends the request and returns whether it succeeded; if not, the future holds `refused` at once.
+    /// What `send` throws reaches the caller. The caller is listed as waiting first, because the event may
+    /// come while `send` still runs.
     template <typename Send>
     std::future<T> ask(T refused, Send send) {
         const auto answer = std::make_shared<std::promise<T>>();

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// What a device's reports can carry, as its report descriptor tells (`hid_parser`).
+/// What a device's reports can carry, according to its report descriptor (see `hid_parser`).
 
 /// The usage pages on which devices speak with the product.
 constexpr uint16_t kVendorPage = 0xFFA0; ///< the first generation

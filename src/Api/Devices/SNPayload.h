@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Portico/Export.h"
+
 #include <string>
 #include <utility>
 
@@ -7,8 +9,9 @@ class DeviceDecorator;
 class IConnectedDevice;
 class IHostCommand;
 
-/// The serial numbers of a device, in upper case; empty where the device has none or does not answer. A quell
-/// number is 32 digits; tattoo numbers and build codes are texts, which only second-generation devices tell.
+/// The serial numbers of a device, in upper case. A text is empty when the device has none or does not
+/// answer. A quell number has 32 digits. Tattoo numbers and build codes are texts, which only
+/// second-generation devices report.
 struct SNPayload {
     std::string baseQuellSN;
     std::string headsetQuellSN;
@@ -18,19 +21,15 @@ struct SNPayload {
     std::string headsetBuildCode;
 };
 
-#pragma GCC visibility push(default)
-
 /// Asks the device, which may take most of a second.
-SNPayload GetSRDIDNumbers(const DeviceDecorator& device);
-/// The headset's numbers only; all empty for null.
-SNPayload GetSRDIDConnectedDevice(IConnectedDevice* device);
+TESSEL_API SNPayload GetSRDIDNumbers(const DeviceDecorator& device);
+/// Reads the headset's numbers only. All are empty when `device` is null.
+TESSEL_API SNPayload GetSRDIDConnectedDevice(IConnectedDevice* device);
 
-#pragma GCC visibility pop
-
-/// Each for base and headset.
+/// Each returns the base's text and the headset's text.
 std::pair<std::string, std::string> getQuellSN(const DeviceDecorator& device);
 std::pair<std::string, std::string> getTattooSN(const DeviceDecorator& device);
 std::pair<std::string, std::string> getBuildCode(const DeviceDecorator& device);
 
-/// Of the attached device through which it is reached; null when there is none.
+/// Returns the host command of the attached device through which `device` is reached, or null.
 IHostCommand* getHostCommandFromConnectedDevice(IConnectedDevice* device);

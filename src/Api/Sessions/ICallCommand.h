@@ -5,8 +5,8 @@
 class ICall;
 class IContact;
 
-/// What a session's client reports of its calls, named by its own ids. See `ICallManager` for threads and
-/// results. The client ends it with `Release`, before the session.
+/// Through this interface a session's client reports its calls, using its own call ids. See `ICallManager`
+/// for threads and results. The client must `Release` it before it releases the session.
 class ICallCommand {
 public:
     virtual void Release() = 0;

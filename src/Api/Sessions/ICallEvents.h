@@ -22,13 +22,13 @@ struct ContactData {
 /// A request to dial this contact. The layout is fixed: plug-ins read it.
 struct CallRequestEventArgs : ContactData {};
 
-/// Copies the contact; each text keeps two characters fewer than its array has.
+/// Copies the contact. Each text is cut to two characters less than the size of its array.
 CallRequestEventArgs makeCallRequestEventArgs(IContact* contact);
 
-/// What a session's client is told of its own calls. Calls come on the thread that made the change, with the
-/// call manager's lock held: queue the event and return. False ends the delivery of that event: later
-/// subscribers and the session manager's listeners do not see it, and a request (answer, hold, resume) counts
-/// as refused.
+/// Receives the events of a session's own calls. The callbacks run on the thread that made the change, with
+/// the call manager's lock held: queue the event and return. Returning false ends the delivery of that event:
+/// later subscribers and the session manager's listeners do not see it, and a request (answer, hold, resume)
+/// counts as refused.
 class ICallEvents {
 public:
     virtual bool OnCallStateChanged(const CallStateEventArgs& args) = 0;

@@ -10,7 +10,7 @@ class ISessionManagerInt;
 /// One entry of a plug-in library. It belongs to its library: the host never deletes it.
 class IPlugin {
 public:
-    /// 0 on success. The plug-in keeps both pointers until `exit`.
+    /// Returns 0 on success. The plug-in keeps both pointers until `exit`.
     virtual int32_t init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) = 0;
     virtual int32_t exit() = 0;
     virtual int32_t getPluginName(wchar_t* buffer, int32_t capacity) = 0;

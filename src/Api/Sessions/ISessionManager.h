@@ -14,12 +14,13 @@ class IUserPreference;
 
 enum eSessionMgrOption : int32_t {
     SM_OPTION_SUPPRESS_DIAL_TONE = 1,
-    SM_OPTION_PLUGINS = 2,               ///< 1: load the plug-ins
-    SM_OPTION_SOUNDSCAPE_PLAY_STATE = 3, ///< a SoundScaping::PlayState, fired to the soundscape listeners
-    SM_OPTION_SOUNDSCAPE_MENU_STATE = 4, ///< a SoundScaping::MenuState, likewise
+    SM_OPTION_PLUGINS = 2,               ///< the value 1 loads the plug-ins
+    SM_OPTION_SOUNDSCAPE_PLAY_STATE = 3, ///< sends a SoundScaping::PlayState to the soundscape listeners
+    SM_OPTION_SOUNDSCAPE_MENU_STATE = 4, ///< sends a SoundScaping::MenuState to the soundscape listeners
 };
 
-/// What plug-ins report of themselves (1 to 5) and what their loader adds (6 to 9).
+/// Plug-ins report the states from PLUGIN_STATE_ATTACHED to PLUGIN_STATE_INACTIVE themselves. Their loader
+/// sets those from PLUGIN_STATE_PROCESSED on.
 enum ePluginState : int32_t {
     PLUGIN_STATE_UNKNOWN = 0,
     PLUGIN_STATE_ATTACHED = 1, ///< the softphone runs
@@ -33,8 +34,8 @@ enum ePluginState : int32_t {
 };
 using PluginState = ePluginState;
 
-/// Told of every change of calls and devices, on the thread that made it and often with the call manager's
-/// lock held: queue and return. Results are ignored.
+/// Receives every change of calls and devices. The callbacks run on the thread that made the change, often
+/// with the call manager's lock held: queue the event and return. Their results are ignored.
 class ISessionManagerEvents {
 public:
     virtual bool OnCallStateChanged(const CallStateEventArgs& args) = 0;
@@ -44,28 +45,33 @@ protected:
     virtual ~ISessionManagerEvents() = default;
 };
 
-/// Where clients of the framework meet call control. Owned by the runtime: never deleted by its users. May be
-/// used from any thread. Null out-pointers answer 2, an exception or a missing call manager 1.
+/// Gives clients of the framework access to call control. The runtime owns it, so never delete it. It may be
+/// used from any thread. Operations return SM_RESULT_INVALID_ARGUMENT for a null out-pointer, and
+/// SM_RESULT_FAIL after an exception or when there is no call manager.
 class TESSEL_API ISessionManager {
 public:
-    /// Registers a program that has no plug-in id of its own; it gets 9300, 9400 … The session is the
-    /// caller's.
+    /// Registers a program that has no plug-in id of its own, and assigns it one (9300, 9400 and so on). The
+    /// caller owns the session.
     virtual SMResult registerSession(const wchar_t* name, ISession** session) = 0;
-    /// Ends the session's calls; the object stays the caller's. 4 when it is not registered.
+    /// Ends the session's calls; the caller still owns the object. Returns SM_RESULT_NOT_FOUND when the
+    /// session is not registered.
     virtual SMResult unregisterSession(ISession* session) = 0;
     virtual SMResult setPluginStatus(int32_t pluginId, PluginState state) = 0;
     virtual SMResult getActive(int32_t pluginId, bool& active) = 0;
     virtual SMResult setOption(eSessionMgrOption option, int32_t value) = 0;
     virtual SMResult getOption(eSessionMgrOption option, int32_t* value, int16_t size, int16_t* count) = 0;
-    /// 0 when the list of listeners changed, else 1. Listeners are not owned; unregistering waits for a
-    /// running call.
+    /// These return SM_RESULT_SUCCESS when the list of listeners changed, and SM_RESULT_FAIL otherwise.
+    /// Listeners are not owned. Unregistering waits for a running callback.
     virtual SMResult registerCallback(ISessionManagerEvents* events) = 0;
     virtual SMResult unregisterCallback(ISessionManagerEvents* events) = 0;
-    virtual SMResult getUserPreference(IUserPreference** preference) = 0; ///< not the caller's
-    virtual SMResult getCallManagerState(ICallManagerState** state) = 0;  ///< a new snapshot, the caller's
-    /// A new object that always stands for the device that is active then; the caller's.
+    /// The caller does not own the preferences.
+    virtual SMResult getUserPreference(IUserPreference** preference) = 0;
+    /// Takes a snapshot of the calls, which the caller owns.
+    virtual SMResult getCallManagerState(ICallManagerState** state) = 0;
+    /// Creates an object that always forwards to whichever device is active. The caller owns it.
     virtual SMResult getActiveDevice(IDevice** device) = 0;
-    /// The same for the device with this path; handed out also when there is none yet, with result 1.
+    /// Creates such an object for the device with this path. When that device is not attached yet, it still
+    /// hands out the object but returns SM_RESULT_FAIL.
     virtual SMResult getDeviceForPath(const wchar_t* path, IDevice** device) = 0;
 
 protected:

@@ -14,7 +14,7 @@ class IContact;
 class IDevice;
 class IDeviceGroup;
 class ISession;
-enum TesselLogLevel : int32_t; // of the logger's front
+enum TesselLogLevel : int32_t; // defined in Utility/Logger.h
 
 struct PluginEventArgs {
     int32_t pluginId = 0;
@@ -49,7 +49,7 @@ struct VDIInfo {
 
 namespace SoundScaping {
 struct PlayState {
-    int32_t value = 0; ///< 0 play, else pause
+    int32_t value = 0; ///< 0 means play, any other value pause
 };
 struct MenuState {
     int32_t value = 0; ///< -1 busy, 0 not playing, 1 playing
@@ -71,8 +71,8 @@ protected:
     virtual ~ISessionManagerEventsExt() = default;
 };
 
-/// Devices that come and go. The session manager implements it too, as its last base: through that the call
-/// manager's receiver tells it arrivals before, and removals after, the call manager.
+/// Receives the arrival and removal of devices. The session manager implements it too, as its last base
+/// class. That is how it learns of an arrival before the call manager does, and of a removal after it.
 class ISessionManagerIntDevEvents {
 public:
     virtual void onDeviceAdded(const wchar_t* path) = 0;
@@ -101,8 +101,9 @@ protected:
     virtual ~ISessionManagerIntSoundscapeEvents() = default;
 };
 
-/// What the framework itself and its plug-ins need beyond `ISessionManager`; the same object, with the same
-/// rules. Subscriptions answer 0 when the list of listeners changed, else 1.
+/// Adds to `ISessionManager` what the framework itself and its plug-ins need. The same object implements
+/// both, under the same rules. Subscribing and unsubscribing return SM_RESULT_SUCCESS when the list of
+/// listeners changed, and SM_RESULT_FAIL otherwise.
 class TESSEL_API ISessionManagerInt {
 public:
     /// A session that has this name already is unregistered first.
@@ -112,11 +113,11 @@ public:
     virtual SMResult GetPluginProperties(int32_t pluginId, PluginMetadata& metadata) = 0;
     virtual SMResult LoadPlugin(int32_t pluginId) = 0;
     virtual SMResult LoadLibfile(const std::string& path) = 0;
-    /// The host's, before it lets the plug-ins load; not while they do.
+    /// Only the host program calls this, before it lets the plug-ins load.
     virtual void SetPluginPaths(const std::vector<std::wstring>& directories) = 0;
     virtual const std::vector<std::wstring>& GetPluginPaths() = 0;
     virtual SMResult UnloadPlugin(int32_t pluginId) = 0;
-    /// Asks the plug-in's session to dial. 4 when there is none.
+    /// Asks the plug-in's session to dial. Returns SM_RESULT_NOT_FOUND when the plug-in has no session.
     virtual SMResult MakeCall(int32_t pluginId, IContact* contact) = 0;
     virtual SMResult getDevices(IDeviceGroup** devices) = 0;
     virtual SMResult getDevice(const wchar_t* path, IDevice** device) = 0;

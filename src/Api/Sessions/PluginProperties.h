@@ -12,14 +12,15 @@ struct PluginProperties {
     wchar_t type[32];       ///< a PluginType
     wchar_t code[32];       ///< kept, not interpreted
     wchar_t executable[64]; ///< the program served, a PluginExecutable
-    uint8_t initOnLoad;     ///< 0 or 1, as the next three: the loader initialises the entry
-    uint8_t active;         ///< counts as active from its initialisation on
-    uint8_t canBeDefault;   ///< may be the default softphone
+    /// Each of these four flags is 0 or 1. With `initOnLoad` the loader initialises the entry.
+    uint8_t initOnLoad;
+    uint8_t active;       ///< counts as active from its initialisation on
+    uint8_t canBeDefault; ///< may be the default softphone
     uint8_t canEscalateToVoice;
 };
 static_assert(sizeof(PluginProperties) == 1032);
 
-/// What the session manager tells of a loaded plug-in. Longer texts are cut; all are terminated.
+/// The session manager's description of a loaded plug-in. Longer texts are cut; all are terminated.
 struct PluginMetadata {
     char fileVersion[24] = {};
     wchar_t libraryPath[254] = {};

@@ -152,9 +152,12 @@ enum SetReturnCode : int32_t {
 
 // The definitions of the settings. May be called from any thread; texts live as long as the library.
 
-int DeviceSettingsDefs_GetType(NDevSettingId id);         ///< DST_UNKNOWN for no setting
-const char* DeviceSettingsDefs_GetName(NDevSettingId id); ///< null for no setting
-/// The texts that a DST_SYMBOL setting takes, up to a null; empty for other types. Null for no setting.
+/// Returns DST_UNKNOWN for an unknown id.
+int DeviceSettingsDefs_GetType(NDevSettingId id);
+/// Returns null for an unknown id.
+const char* DeviceSettingsDefs_GetName(NDevSettingId id);
+/// Returns the null-terminated list of texts that a DST_SYMBOL setting takes. The list is empty for other
+/// types, and null for an unknown id.
 void DeviceSettingsDefs_GetSymbols(NDevSettingId id, const char* const** out);
 NDevSettingId DeviceSettingDefs_GetId(const char* name); ///< SETTING_NONE for an unknown name
 /// Settings that belong together: a parent and what it governs, in display order.

@@ -5,14 +5,15 @@
 
 #include <set>
 
-/// Settings that an administrator locked on a device, between the devices' forms and sets of `NDevSettingId`.
-/// All of these are pure functions.
+/// These pure functions convert the settings that an administrator has locked between the devices' own
+/// formats and sets of `NDevSettingId`.
 
 /// The locked settings of a second-generation device's report; codes that are not known are skipped.
 std::set<unsigned int> hid2_feature_lock_data_to_settings(const FeatureLock* entries, int count);
 
-/// The other way: writes 16-bit codes into `data`, which has room for `length` bytes, and their size into
-/// `length`. False, with both untouched, when there is too little room. Settings without a code are left out.
+/// Writes the settings as 16-bit codes into `data`, which has room for `length` bytes, and their size into
+/// `length`. Returns false and changes neither when there is too little room. Settings without a code are
+/// left out.
 bool hid2_feature_lock_settings_to_data(const std::set<unsigned int>& ids, unsigned char* data, int& length);
 
 /// The lock bit of a first-generation device; 0 for a setting that it cannot lock.

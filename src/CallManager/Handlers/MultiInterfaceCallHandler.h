@@ -88,7 +88,8 @@ private:
     // Calls of a line; null when there is none
     ptCall callOn(::LineType line) const;      ///< any on this device
     ptCall currentCall(::LineType line) const; ///< the one that the base is handling
-    ptCall ringingCall(::LineType line) const; ///< on any device; stays where it is, like the next two
+    /// These three leave the call in its queue. The ringing call may be on any device.
+    ptCall ringingCall(::LineType line) const;
     ptCall waitingCall(::LineType line) const; ///< on any device
     ptCall heldCall(::LineType line) const;    ///< the newest on this device
     ptCall GetCall(::LineType line) const;     ///< the one that a line key means

@@ -32,7 +32,8 @@ struct Plugin {
     SharedLibrary* library = nullptr; ///< null while it is closed
     int32_t state = 0;                ///< ePluginState
     bool initialized = false;
-    bool canBeDefault = false; ///< as its library told at the last initialisation; so is the next
+    /// These two flags are what the library reported at the last initialisation.
+    bool canBeDefault = false;
     bool canEscalateToVoice = false;
 
     bool mayStillRun = false; ///< its last `exit` failed

@@ -20,7 +20,7 @@ namespace SessionDevices {
 
 /// A new ActiveDeviceProxy, the caller's.
 SMResult getActiveDevice(ICallManager* callManager, IDevice** out);
-/// Also hands one out when there is no such device yet, and answers 1 then.
+/// When there is no such device yet, it still hands out an object but returns SM_RESULT_FAIL.
 SMResult getDeviceForPath(ICallManager* callManager, const wchar_t* path, IDevice** out);
 
 SMResult getDevices(IDeviceGroup** out);

@@ -3,8 +3,8 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IHostCommand.h"
 
-/// Runs `call` on the extension interface `Interface` of a host command, inside the exception net; `missing`
-/// is the answer when the host command is null or does not implement it.
+/// Runs `call` on the extension interface `Interface` of a host command, inside `DM_xcptnet`. Returns
+/// `missing` when the host command is null or does not implement the interface.
 template <typename Interface, typename Call>
 DMResult callHostCommand(IHostCommand* command, DMResult missing, Call&& call) {
     return DM_xcptnet([&] {

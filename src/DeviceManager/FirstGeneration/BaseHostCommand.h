@@ -278,8 +278,8 @@ public:
     virtual DMResult setEnableHIDPipeAckBase(bool on);
     virtual DMResult getEnableHIDPipeAckBase(bool& on) const;
 
-    // Usages of page 0xFFA0. DM_RESULT_NOT_SUPPORTED when no report of the kind carries the usage. They let
-    // exceptions through: their callers are inside a net.
+    // These work on usages of `kVendorPage`, and return DM_RESULT_NOT_SUPPORTED when no report of the kind
+    // carries the usage. They let exceptions through, because their callers catch them with `DM_xcptnet`.
 
     /// Output usages keep their state: each write sends the last value of all usages of the same report,
     /// whichever host command of the device has set them. DM_RESULT_FAIL while the host is signed off.

@@ -69,7 +69,7 @@ struct Product_Info {
 
 // --- The layer and its watcher -----------------------------------------------------------------------------
 
-/// 0, also when it runs already; -1 when the watcher cannot start.
+/// Returns 0 on success or when the layer is already running, and -1 when the watcher cannot start.
 TESSEL_API int hidal_init();
 /// Detaches every device and ends the watcher. Devices that callers still hold answer failures until closed.
 TESSEL_API void hidal_deinit();
@@ -157,7 +157,7 @@ TESSEL_API HIDAL_res hidal_set_value(HIDAL_Parser* parser, ReportType type, uint
 TESSEL_API HIDAL_res hidal_get_value_array(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
                                            uint16_t usage, uint8_t* out, uint16_t outLength,
                                            const uint8_t* report, uint32_t length);
-/// 0 when unknown, like the next two.
+/// These three return 0 when the value is unknown.
 TESSEL_API uint32_t hidal_get_value_array_size(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
                                                uint16_t usage);
 TESSEL_API uint32_t hidal_get_max_usage_list_len(HIDAL_Parser* parser, ReportType type, uint16_t usagePage);

@@ -14,13 +14,13 @@ using DeviceNotificationCallback = void (*)(eDeviceNotificationEvent event, cons
 /// own thread, one at a time, and only the newest 64 events wait for them.
 class IDeviceNotification {
 public:
-    /// Starts the delivery. 0, also when it runs already; -1 when it cannot start.
+    /// Starts the delivery. Returns 0 on success or when it is already running, and -1 when it cannot start.
     virtual int Init() = 0;
     /// Whether the device of that path is attached. Always false for raw USB devices.
     virtual bool HasArrived(const wchar_t* path) const = 0;
-    /// 0; 4 for null; 3 when it is registered already.
+    /// Returns 0 on success, 4 for a null callback and 3 for one that is already registered.
     virtual int Register(DeviceNotificationCallback callback) = 0;
-    /// 0; 4 for null; 2 when it is not registered.
+    /// Returns 0 on success, 4 for a null callback and 2 for one that is not registered.
     virtual int Unregister(DeviceNotificationCallback callback) = 0;
     virtual ~IDeviceNotification() = default;
     /// Forgets the callbacks and ends the delivery; waits for a running callback.

@@ -24,7 +24,7 @@ using NonCvxDeviceCallback = std::function<void(eNonCvxDeviceNotificationEvent, 
 /// Tells its callback, on a thread of its own, of other makers' audio devices that arrive and leave.
 class INonCvxDeviceNotification {
 public:
-    /// 0 when it watches, -1 when it cannot.
+    /// Returns 0 when the watch is running, and -1 when it cannot start.
     virtual int Init() = 0;
     /// Appends the devices present now; false when they cannot be listed.
     virtual bool getNonCvxDevices(std::vector<NonCvxDeviceInfo>& devices) = 0;

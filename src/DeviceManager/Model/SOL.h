@@ -40,7 +40,7 @@ public:
     /// Empty for a name that is no entry point, and after unloading.
     std::weak_ptr<Symbol> get(const char* name) const;
 
-    /// 0 when the module agreed and is gone, -1 otherwise.
+    /// Returns 0 when the module agreed and has been unloaded, and -1 otherwise.
     int unload();
 
     /// Lets the module write into this program's log. -1 after unloading.

@@ -17,7 +17,7 @@ public:
                                         : m_modules.emplace(path, std::make_shared<T>(path)).first->second;
     }
 
-    /// 0 when the module is not loaded (any more), -1 when it refuses.
+    /// Returns 0 when the module is not loaded afterwards, and -1 when it refuses.
     int Unload(const std::filesystem::path& path) {
         const std::lock_guard lock(m_mutex);
         const auto known = m_modules.find(path);

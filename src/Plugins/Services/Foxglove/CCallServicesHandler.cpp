@@ -107,7 +107,7 @@ TextSerializablePtr runCallCommand(const CallCommand& command, const Http::Reque
     return makeResponse(REST_TYPE_BOOL, true, command.description);
 }
 
-// What the framework tells
+// Events from the framework
 
 TextSerializablePtr handleCallManagerState(const Http::Request&) {
     ICallManagerState* object = nullptr;

@@ -25,8 +25,9 @@ public:
     void setInConference(bool inConference) override { m_inConference = inConference; }
     // clang-format on
 
-    /// Takes the members that the client's JSON text has. 0, or 2 when it is no object or a member is
-    /// invalid; the valid members count all the same. Throws when a member is neither a text nor a boolean.
+    /// Reads the members that the client's JSON text has. Returns 0 on success, and 2 when the text is not an
+    /// object or a member is invalid; the valid members are taken all the same. Throws when a member is
+    /// neither a text nor a boolean.
     int populateCallFromJsonString(const std::string& text);
 
 private:
