@@ -11,17 +11,13 @@ std::string base64_encode(const unsigned char* bytes, std::uint32_t length) {
 
 std::string base64_decode(const std::string& text) {
     constexpr std::string_view kAlphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    std::string bytes;
-    std::uint32_t bits = 0;
-    int count = 0; // of the bits that are not yet part of a byte
-    for (const char character : text) {
-        const size_t digit = kAlphabet.find(character);
-        if (digit == std::string_view::npos) break;
-        bits = bits << 6 | static_cast<std::uint32_t>(digit);
-        count += 6;
-        if (count < 8) continue;
-        count -= 8;
-        bytes += static_cast<char>(bits >> count);
-    }
+    // OpenSSL takes only whole groups of four digits, so the last group is filled up with zero bits.
+    std::string digits = text.substr(0, text.find_first_not_of(kAlphabet));
+    const size_t length = digits.size() * 3 / 4;
+    digits.resize((digits.size() + 3) / 4 * 4, kAlphabet[0]);
+    std::string bytes(digits.size() / 4 * 3, '\0');
+    EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
+                    reinterpret_cast<const unsigned char*>(digits.data()), static_cast<int>(digits.size()));
+    bytes.resize(length);
     return bytes;
 }

@@ -1,19 +1,20 @@
 #include "Base/TypeConverter.h"
 
+#include <boost/endian/conversion.hpp>
+#include <boost/locale/encoding_utf.hpp>
+#include <charconv>
+#include <locale>
 #include <sstream>
 
 namespace {
 
-constexpr char kUpperDigits[] = "0123456789ABCDEF";
-constexpr char kLowerDigits[] = "0123456789abcdef";
-
+/// Upper-case digits; none for 0.
 std::string digitsOf(std::int64_t value, int numberBase) {
-    std::string digits;
-    std::uint64_t rest = value < 0 ? -static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
-    for (; rest != 0; rest /= numberBase)
-        digits += kUpperDigits[rest % numberBase];
-    if (value < 0) digits += '-';
-    std::ranges::reverse(digits);
+    if (value == 0) return {};
+    char buffer[1 + 64]; // a sign and the digits in base 2
+    std::string digits(buffer, std::to_chars(buffer, std::end(buffer), value, numberBase).ptr);
+    for (char& digit : digits)
+        digit = std::toupper(digit, std::locale::classic());
     return digits;
 }
 
@@ -28,7 +29,9 @@ std::int32_t copyDigits(std::int64_t value, Char* buffer, std::uint32_t length, 
 
 char packedDigit(const unsigned char* bytes, std::uint32_t index) {
     const unsigned char byte = bytes[index / 2];
-    return kLowerDigits[index % 2 == 0 ? byte >> 4 : byte & 0x0F];
+    char digit = 0;
+    std::to_chars(&digit, &digit + 1, index % 2 == 0 ? byte >> 4 : byte & 0x0F, 16);
+    return digit;
 }
 
 template <typename Char>
@@ -39,43 +42,6 @@ std::int32_t copyPackedDigits(const unsigned char* bytes, std::uint32_t count, C
         buffer[index] = packedDigit(bytes, index);
     buffer[written] = 0;
     return 0;
-}
-
-bool isCodePoint(std::uint32_t value) {
-    return value <= 0x10FFFF && (value < 0xD800 || value > 0xDFFF);
-}
-
-/// What a UTF-8 sequence's first byte tells.
-struct Lead {
-    unsigned char mask, value;
-    int followers;
-    std::uint32_t smallest; // a smaller code point would be an overlong form
-};
-// clang-format off
-constexpr Lead kLeads[] = {
-    {0x80, 0x00, 0, 0x0},
-    {0xE0, 0xC0, 1, 0x80},
-    {0xF0, 0xE0, 2, 0x800},
-    {0xF8, 0xF0, 3, 0x10000},
-};
-// clang-format on
-
-/// Reads the code point at `position` and moves behind it; moves one byte on when there is none.
-bool readCodePoint(const std::string& text, size_t& position, std::uint32_t& codePoint) {
-    const auto first = static_cast<unsigned char>(text[position++]);
-    for (const Lead& lead : kLeads) {
-        if ((first & lead.mask) != lead.value) continue;
-        codePoint = first & static_cast<unsigned char>(~lead.mask);
-        size_t next = position;
-        for (int follower = 0; follower < lead.followers; ++follower, ++next) {
-            if (next >= text.size() || (text[next] & 0xC0) != 0x80) return false;
-            codePoint = codePoint << 6 | (text[next] & 0x3F);
-        }
-        if (codePoint < lead.smallest || !isCodePoint(codePoint)) return false;
-        position = next;
-        return true;
-    }
-    return false;
 }
 
 /// A stream for numbers in the given base, whatever the program's locale.
@@ -102,18 +68,7 @@ std::wstring Converter::ConvertToWString(const std::string& text) {
 }
 
 std::string Converter::ConvertToUTF8String(const std::wstring& text) {
-    std::string utf8;
-    for (const wchar_t character : text) {
-        const auto value = static_cast<std::uint32_t>(character);
-        if (!isCodePoint(value)) continue;
-        const Lead* lead = std::end(kLeads) - 1;
-        while (value < lead->smallest)
-            --lead;
-        utf8 += static_cast<char>(lead->value | value >> 6 * lead->followers);
-        for (int follower = lead->followers - 1; follower >= 0; --follower)
-            utf8 += static_cast<char>(0x80 | (value >> 6 * follower & 0x3F));
-    }
-    return utf8;
+    return boost::locale::conv::utf_to_utf<char>(text, boost::locale::conv::skip);
 }
 
 std::string Converter::ConvertAnyToUTF8String(const std::wstring& text) {
@@ -125,10 +80,16 @@ std::string Converter::ConvertAnyToUTF8String(const std::wstring& text) {
 }
 
 std::wstring Converter::ConvertUTF8ToWString(const std::string& text) {
+    // utf_to_utf would also drop the sound character that follows an incomplete sequence.
+    namespace utf = boost::locale::utf;
     std::wstring wide;
-    for (size_t position = 0; position < text.size();) {
-        std::uint32_t codePoint = 0;
-        if (readCodePoint(text, position, codePoint)) wide += static_cast<wchar_t>(codePoint);
+    for (auto position = text.begin(); position != text.end();) {
+        const auto start = position;
+        const utf::code_point codePoint = utf::utf_traits<char>::decode(position, text.end());
+        if (codePoint == utf::illegal || codePoint == utf::incomplete)
+            position = start + 1;
+        else
+            wide += static_cast<wchar_t>(codePoint);
     }
     return wide;
 }
@@ -144,14 +105,11 @@ std::wstring Converter::ConvertToHexFormattedWStr(std::int32_t value) {
 }
 
 std::int16_t BitConverter::ToInt16(const unsigned char* bytes, std::uint32_t position) {
-    return static_cast<std::int16_t>(bytes[position] | bytes[position + 1] << 8);
+    return boost::endian::load_little_s16(bytes + position);
 }
 
 std::int32_t BitConverter::ToInt32(const unsigned char* bytes, std::uint32_t position) {
-    std::uint32_t value = 0;
-    for (int index = 3; index >= 0; --index)
-        value = value << 8 | bytes[position + index];
-    return static_cast<std::int32_t>(value);
+    return boost::endian::load_little_s32(bytes + position);
 }
 
 std::int32_t longtoa(std::int64_t value, char* buffer, std::uint32_t length, int numberBase) {

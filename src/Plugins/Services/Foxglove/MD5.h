@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -18,12 +17,8 @@ public:
     std::string hexdigest() const;
 
 private:
-    void transform(const uint8_t* block);
-
-    std::array<uint32_t, 4> m_state{0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476};
-    std::array<uint8_t, 64> m_block{};
-    uint64_t m_length = 0; ///< in bytes
-    bool m_finalized = false;
+    std::string m_input;
+    std::string m_digest; ///< in digits; empty before `finalize`
 };
 
 std::string md5(const std::string& text);
