@@ -1,56 +1,47 @@
 #include "Platform/IdleInhibition.h"
 
-#include <gio/gio.h>
-#include <gio/gunixfdlist.h>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <systemd/sd-bus.h>
 #include <unistd.h>
 
 namespace Platform {
 namespace {
 
-constexpr int kAnswerMilliseconds = 5000;
+constexpr uint64_t kAnswerMicroseconds = 5'000'000;
 
-struct Unref {
-    void operator()(void* object) const { g_object_unref(object); }
-    void operator()(GVariant* variant) const { g_variant_unref(variant); }
-};
-
-/// A connection of its own: the shared one ends the program when the bus goes away.
-std::unique_ptr<GDBusConnection, Unref> connectToSystemBus(GError** error) {
-    const std::unique_ptr<char, decltype(&g_free)> address(
-        g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SYSTEM, nullptr, error), &g_free);
-    if (!address) return nullptr;
-    constexpr int kFlags =
-        G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION;
-    return std::unique_ptr<GDBusConnection, Unref>(g_dbus_connection_new_for_address_sync(
-        address.get(), static_cast<GDBusConnectionFlags>(kFlags), nullptr, nullptr, error));
-}
-
-/// The descriptor that logind answers, -1 on failure.
-int inhibitIdle(const std::string& program, const std::string& reason, GError** error) {
-    const auto bus = connectToSystemBus(error);
-    if (!bus) return -1;
-    GUnixFDList* received = nullptr;
-    const std::unique_ptr<GVariant, Unref> answer(g_dbus_connection_call_with_unix_fd_list_sync(
-        bus.get(), "org.freedesktop.login1", "/org/freedesktop/login1", "org.freedesktop.login1.Manager",
-        "Inhibit", g_variant_new("(ssss)", "idle", program.c_str(), reason.c_str(), "block"),
-        G_VARIANT_TYPE("(h)"), G_DBUS_CALL_FLAGS_NONE, kAnswerMilliseconds, nullptr, &received, nullptr,
-        error));
-    const std::unique_ptr<GUnixFDList, Unref> descriptors(received);
-    if (!answer || !descriptors) return -1;
-    gint32 index = 0;
-    g_variant_get(answer.get(), "(h)", &index);
-    return g_unix_fd_list_get(descriptors.get(), index, error);
+/// The descriptor that logind answers, or a negative error number.
+int inhibitIdle(const std::string& program, const std::string& reason, sd_bus_error* error) {
+    sd_bus* bus = nullptr;
+    sd_bus_message* answer = nullptr;
+    int descriptor = -1;
+    int result = sd_bus_open_system(&bus);
+    if (result >= 0) result = sd_bus_set_method_call_timeout(bus, kAnswerMicroseconds);
+    if (result >= 0)
+        result = sd_bus_call_method(bus, "org.freedesktop.login1", "/org/freedesktop/login1",
+                                    "org.freedesktop.login1.Manager", "Inhibit", error, &answer, "ssss",
+                                    "idle", program.c_str(), reason.c_str(), "block");
+    if (result >= 0) result = sd_bus_message_read(answer, "h", &descriptor);
+    if (result >= 0) {
+        // The answer closes its own descriptor.
+        result = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
+        if (result < 0) result = -errno;
+    }
+    sd_bus_message_unref(answer);
+    sd_bus_close_unref(bus);
+    return result;
 }
 
 } // namespace
 
 std::unique_ptr<IdleInhibition> IdleInhibition::take(const std::string& program, const std::string& reason,
                                                      std::string& error) {
-    GError* failure = nullptr;
-    const int descriptor = inhibitIdle(program, reason, &failure);
-    if (descriptor >= 0) return std::unique_ptr<IdleInhibition>(new IdleInhibition(descriptor));
-    error = failure ? failure->message : "no answer";
-    g_clear_error(&failure);
+    sd_bus_error failure{};
+    const int result = inhibitIdle(program, reason, &failure);
+    if (result >= 0) return std::unique_ptr<IdleInhibition>(new IdleInhibition(result));
+    error = failure.message ? failure.message : std::strerror(-result);
+    sd_bus_error_free(&failure);
     return nullptr;
 }
 
