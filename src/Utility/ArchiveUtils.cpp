@@ -1,12 +1,11 @@
 #include "Utility/ArchiveUtils.h"
 
 #include "Base/Trace.h"
-#include "Platform/Machine.h"
 #include "Utility/PathUtils.h"
 #include "Utility/Unzipper.h"
 
+#include <../include/zip.h>
 #include <fcntl.h>
-#include <minizip/zip.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
@@ -16,8 +15,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr size_t kNameSize = 1024;
-constexpr size_t kCopyChunk = 10240;
 constexpr size_t kOutputChunk = 32768;
 
 /// A new file below a folder. It refuses every way out of that folder: absolute names, "..", symbolic links.
@@ -81,34 +78,39 @@ bool extract(Unzipper& archive, const Unzipper::Entry& entry, const std::string&
     return false;
 }
 
-zip_fileinfo modificationDate(const struct stat& status) {
-    const std::tm local = Platform::localTime(status.st_mtime);
-    zip_fileinfo info{};
-    const auto field = [](int value) { return static_cast<uInt>(value); };
-    info.tmz_date = {field(local.tm_sec),  field(local.tm_min), field(local.tm_hour),
-                     field(local.tm_mday), field(local.tm_mon), field(local.tm_year + 1900)};
-    return info;
+/// A file that cannot be read gives no data. Opening it at once keeps it from spoiling the whole archive,
+/// which libzip writes only at the end.
+zip_source_t* sourceOf(zip_t* archive, const std::string& path) {
+    if (FILE* const file = std::fopen(path.c_str(), "rbe")) {
+        if (zip_source_t* const source = zip_source_filep(archive, file, 0, -1)) return source;
+        std::fclose(file);
+    }
+    return zip_source_buffer(archive, nullptr, 0, 0);
 }
 
-void addToArchive(zipFile archive, const std::string& path) {
+/// libzip writes no archive without entries. Such an archive is only the record that ends its directory.
+void writeEmptyArchive(const std::string& path) {
+    constexpr char kEndOfDirectory[22] = "PK\5\6";
+    std::ofstream(path, std::ios::binary).write(kEndOfDirectory, sizeof kEndOfDirectory);
+}
+
+void addToArchive(zip_t* archive, const std::string& path) {
     struct stat status {};
     if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) {
         LOG_WARN("File does not exist: " + path);
         return;
     }
-    char name[kNameSize];
-    PathUtils::getPathFilename(name, path);
-    const zip_fileinfo info = modificationDate(status);
-    const int isLarge = status.st_size >= 0xFFFFFFFF;
-    if (zipOpenNewFileInZip64(archive, name, &info, nullptr, 0, nullptr, 0, "", Z_DEFLATED,
-                              Z_DEFAULT_COMPRESSION, isLarge) != ZIP_OK)
+    if (!archive) return;
+    zip_source_t* const source = sourceOf(archive, path);
+    const zip_int64_t index = zip_file_add(archive, PathUtils::getPathFilename(path).c_str(), source, 0);
+    if (index < 0) {
+        LOG_WARN("File is left out of the archive: " + path + ": " + zip_strerror(archive));
+        zip_source_free(source);
         return;
-    std::ifstream file(path, std::ios::binary);
-    std::array<char, kCopyChunk> chunk;
-    while (file.read(chunk.data(), chunk.size()), file.gcount() > 0) {
-        zipWriteInFileInZip(archive, chunk.data(), static_cast<unsigned>(file.gcount()));
     }
-    zipCloseFileInZip(archive);
+    zip_file_set_mtime(archive, static_cast<zip_uint64_t>(index), status.st_mtime, 0);
+    // Without permissions of its own, an extracted file gets the user's usual ones.
+    zip_file_set_external_attributes(archive, static_cast<zip_uint64_t>(index), 0, ZIP_OPSYS_DOS, 0);
 }
 
 /// Compresses with a stream that has just been initialised, and ends it.
@@ -135,12 +137,19 @@ std::string compress(z_stream& stream, const std::string& text) {
 bool ArchiveUtils::zipFiles(std::vector<std::string> files, std::string zipPath) {
     FUNCLOG;
     std::ranges::replace(zipPath, '\\', '/');
-    const zipFile archive = zipOpen64(zipPath.c_str(), APPEND_STATUS_CREATE);
+    zip_t* const archive = zip_open(zipPath.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
     for (std::string& file : files) {
         std::ranges::replace(file, '\\', '/');
         addToArchive(archive, file);
     }
-    zipClose(archive, "");
+    if (!archive) return true;
+    if (zip_get_num_entries(archive, 0) == 0) {
+        zip_discard(archive);
+        writeEmptyArchive(zipPath);
+    } else if (zip_close(archive) != 0) {
+        LOG_WARN("Archive is not written: " + zipPath + ": " + zip_strerror(archive));
+        zip_discard(archive);
+    }
     return true;
 }
 

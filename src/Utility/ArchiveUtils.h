@@ -8,8 +8,9 @@ namespace Corvex {
 /// Zip archives, plain files and compressed texts. Paths are UTF-8. Nothing is kept between calls.
 class ArchiveUtils {
 public:
-    /// Writes a flat archive: entries carry the file names only. Missing files are logged and left out.
-    /// Always true; a caller who cares looks at the archive.
+    /// Writes a flat archive: entries carry the file names only. Missing files, and files whose name is
+    /// taken by an earlier one, are logged and left out. Always true; a caller who cares looks at the
+    /// archive.
     static bool zipFiles(std::vector<std::string> files, std::string zipPath);
 
     /// Extracts every file into `destination` (an empty one stands for a new temporary folder) and appends

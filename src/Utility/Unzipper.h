@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+struct zip;
+
 namespace Corvex {
 
 /// Walks through a zip archive, from its first entry to its last.
@@ -26,7 +28,7 @@ public:
     Unzipper(const Unzipper&) = delete;
     Unzipper& operator=(const Unzipper&) = delete;
 
-    /// False when there is no archive, or nothing in it.
+    /// False when there is no archive, nothing in it, or its directory is damaged.
     bool first();
     bool next();
     std::optional<Entry> entry() const;
@@ -35,10 +37,8 @@ public:
     bool read(const Entry& entry, const std::string& password, const Write& write);
 
 private:
-    bool readPlain(uint64_t size, const Write& write);
-    bool readProtected(const Entry& entry, const std::string& password, const Write& write);
-
-    void* const m_file;
+    zip* const m_archive;
+    uint64_t m_index = 0;
 };
 
 } // namespace Corvex

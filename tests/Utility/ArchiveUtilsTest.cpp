@@ -4,9 +4,9 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <../include/zip.h>
 #include <csignal>
 #include <fcntl.h>
-#include <minizip/zip.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <zlib.h>
@@ -49,15 +49,14 @@ protected:
     }
 
     /// Stored without compression, so that a test can find and damage the data.
-    void writeArchive(const Entries& entries, int method = 0) {
-        const zipFile file = zipOpen(archive.c_str(), APPEND_STATUS_CREATE);
+    void writeArchive(const Entries& entries, int method = ZIP_CM_STORE) {
+        zip_t* const file = zip_open(archive.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
         for (const auto& [name, data] : entries) {
-            zipOpenNewFileInZip(file, name.c_str(), nullptr, nullptr, 0, nullptr, 0, nullptr, method,
-                                Z_DEFAULT_COMPRESSION);
-            zipWriteInFileInZip(file, data.data(), static_cast<unsigned>(data.size()));
-            zipCloseFileInZip(file);
+            const zip_int64_t index =
+                zip_file_add(file, name.c_str(), zip_source_buffer(file, data.data(), data.size(), 0), 0);
+            zip_set_file_compression(file, index, method, 0);
         }
-        zipClose(file, nullptr);
+        ASSERT_EQ(zip_close(file), 0);
     }
 
     bool extract(const std::string& name, const std::string& password = "") {
@@ -125,7 +124,7 @@ TEST_F(ArchiveUtilsTest, LeavesNoFileOfADamagedEntry) {
         {
             {"rules.json", data}
     },
-        Z_DEFLATED);
+        ZIP_CM_DEFLATE);
     patch(archive, littleEndian(50000), littleEndian(90000));
     expectNoFile("short entry");
 
@@ -148,6 +147,46 @@ TEST_F(ArchiveUtilsTest, RefusesWhatIsNoArchive) {
         EXPECT_THAT(names, IsEmpty());
         EXPECT_FALSE(ArchiveUtils::getUnzippedFile("x", path, out, extracted, ""));
     }
+}
+
+TEST_F(ArchiveUtilsTest, ADamagedDirectoryDoesNotPassForAShorterOne) {
+    writeArchive({
+        {"one",   "1"},
+        {"two",   "2"},
+        {"three", "3"}
+    });
+    const std::string sound = contents(archive), signature = "PK\1\2";
+    const size_t second = sound.find(signature, sound.find(signature) + 1);
+    const size_t third = sound.find(signature, second + 1);
+    ASSERT_NE(third, std::string::npos);
+
+    for (size_t bit = 0; bit < (third - second) * 8; ++bit) {
+        std::string damaged = sound;
+        damaged[second + bit / 8] ^= static_cast<char>(1 << bit % 8);
+        std::ofstream(archive, std::ios::binary) << damaged;
+        std::vector<std::string> names, files;
+        const bool isListed = ArchiveUtils::getFilesInArchive(names, archive);
+        EXPECT_EQ(names.size(), isListed ? 3u : 0u) << "bit " << bit;
+        if (bit / 8 >= signature.size()) continue;
+        EXPECT_FALSE(isListed) << "bit " << bit;
+        EXPECT_FALSE(ArchiveUtils::unzipFilesFromArchive(archive, files, out, "")) << "bit " << bit;
+    }
+}
+
+TEST_F(ArchiveUtilsTest, WritesAnArchiveWhateverTheFiles) {
+    std::ofstream(out / "same") << "first";
+    std::ofstream(home.path() / "same") << "second";
+    std::ofstream(out / "empty").close();
+    EXPECT_TRUE(ArchiveUtils::zipFiles({out / "same", home.path() / "same", out / "empty"}, archive));
+    std::vector<std::string> files;
+    ASSERT_TRUE(ArchiveUtils::unzipFilesFromArchive(archive, files, home.path() / "outside", ""));
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(contents(files[0]), "first");
+    EXPECT_EQ(contents(files[1]), "");
+
+    EXPECT_TRUE(ArchiveUtils::zipFiles({}, archive));
+    EXPECT_EQ(contents(archive), "PK\5\6" + std::string(18, '\0'));
+    EXPECT_TRUE(ArchiveUtils::zipFiles({out / "same"}, out / "missing/a.zip"));
 }
 
 TEST_F(ArchiveUtilsTest, ReadsProtectedArchivesIntoANewFolder) {
