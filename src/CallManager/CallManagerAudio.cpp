@@ -3,6 +3,7 @@
 
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/ProductIds.h"
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
@@ -109,7 +110,7 @@ CMResult CallManager::enableAudio(ISession*, bool enable) {
             return CM_RESULT_SUCCESS;
         }
         const int32_t productId = m_activeDevice->m_iDevice->getProductID();
-        if (productId == 0x0413 || productId == 0x0414) {
+        if (isIn(ProductSet::kA2DPAdapters, productId)) {
             LOG_ERROR("enableAudio : A2DP devices brings up audio link");
             return CM_RESULT_DEVICE_OWNS_LINK;
         }

@@ -7,10 +7,13 @@
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ProductIds.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Handlers/GorvathCallHandler.h"
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
+
+#include <span>
 
 namespace Corvex {
 
@@ -24,9 +27,8 @@ std::string narrow(const std::wstring& text) {
     return Converter::ConvertToString(text);
 }
 
-template <size_t N>
-bool hasProductId(IDevice* device, const int32_t (&ids)[N]) {
-    return device && std::ranges::find(ids, device->getProductID()) != std::end(ids);
+bool hasProductId(IDevice* device, std::span<const ProductRange> products) {
+    return device && isIn(products, device->getProductID());
 }
 
 bool supports(IDevice* device, FeatureType feature) {
@@ -347,24 +349,23 @@ std::string CallManager::GetProductName(IDevice* device) {
 // --- Families ----------------------------------------------------------------------------------------------
 
 bool CallManager::isGorvathDevice(IDevice* device) {
-    return hasProductId(device, {0x0411, 0x0412});
+    return hasProductId(device, ProductSet::kGorvath);
 }
 
 bool CallManager::isOstrelDevice(IDevice* device) {
-    return hasProductId(device, {0x0413, 0x0414, 0x0415, 0x0416});
+    return hasProductId(device, ProductSet::kOstrelCallHandling);
 }
 
 bool CallManager::isVt6Device(IDevice* device) {
-    return hasProductId(device, {0x0417, 0x0418});
+    return hasProductId(device, ProductSet::kVt6);
 }
 
 bool CallManager::isOrrinDevice(IDevice* device) {
-    return hasProductId(device, {0xAB01, 0xAB02, 0xAB11, 0xAB12});
+    return hasProductId(device, ProductSet::kOrrin);
 }
 
 bool CallManager::isMarivoDevice(IDevice* device) {
-    return hasProductId(
-        device, {0xAC01, 0xAC11, 0xAC20, 0xAC21, 0xAC22, 0xAC24, 0xAC25, 0xAC26, 0xAC29, 0xAC2A, 0xAC2B});
+    return hasProductId(device, ProductSet::kMarivo);
 }
 
 bool CallManager::isHID2Device(IDevice* device) {

@@ -4,6 +4,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ProductIds.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "CallManager/Handlers/DisplayDeviceCallHandler.h"
@@ -65,11 +66,6 @@ DM_DateTime localTimeNow() {
     time.minute = static_cast<uint8_t>(local.tm_min);
     time.second = static_cast<uint8_t>(local.tm_sec);
     return time;
-}
-
-/// These devices take the registration that they got while they started only when it is repeated.
-bool needsSecondRegistration(int32_t productId) {
-    return productId == 0xAE01 || productId == 0xAE02 || productId == 0xAE04 || productId == 0xAE11;
 }
 
 /// Every display shows it, not only that of the call's device.
@@ -189,7 +185,7 @@ void CallManager::InitDisplayDevice(IDevice* device) {
         }
 
         IHostCommand* const command = hostCommandOf(device);
-        if (!command || !needsSecondRegistration(device->getProductID())) return;
+        if (!command || !isIn(ProductSet::kNeedSecondRegistration, device->getProductID())) return;
         Platform::sleepFor(kBetweenRegistrations);
         check(command->registerCommand(REGISTRATION_SIGNOFF),
               "Failed to unregister from device (even if we don't really need to at this point)");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/EventRecords.h"
+#include "Api/Devices/Usages.h"
 
 #include <cstdint>
 
@@ -12,9 +13,9 @@ struct CallFlag {
 
 // In the order in which devices are asked for them.
 constexpr CallFlag kCallFlags[] = {
-    {0x2A, MOC_STATE_ONLINE },
-    {0x18, MOC_STATE_RING   },
-    {0x1E, MOC_STATE_SPEAKER},
-    {0x09, MOC_STATE_MUTE   },
-    {0x17, MOC_STATE_HOOK   },
+    {VendorUsage::kMOCOnLine,  MOC_STATE_ONLINE },
+    {VendorUsage::kMOCRing,    MOC_STATE_RING   },
+    {VendorUsage::kMOCSpeaker, MOC_STATE_SPEAKER},
+    {VendorUsage::kMOCMute,    MOC_STATE_MUTE   },
+    {VendorUsage::kMOCHook,    MOC_STATE_HOOK   },
 };

@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
@@ -29,13 +30,13 @@ void BaseDeviceEvents::InitReportIDs() {
         if (input->GetReportID(kVendorPage, usage, id) != DM_RESULT_SUCCESS) return std::nullopt;
         return id;
     };
-    m_versionReport = find(0x84);
-    if (!m_versionReport) m_versionReport = find(0xAA);
-    m_dfuReport = find(0x88);
-    m_commandReport = find(0x30);
-    m_mocReport = find(0x8C);
-    m_tavikVersionReport = find(0xE7);
-    m_presenceReport = find(0x71);
+    m_versionReport = find(VendorUsage::kBaseVersion);
+    if (!m_versionReport) m_versionReport = find(VendorUsage::kHeadsetType);
+    m_dfuReport = find(VendorUsage::kDFUReport);
+    m_commandReport = find(VendorUsage::kCommandReport);
+    m_mocReport = find(VendorUsage::kMOCReport);
+    m_tavikVersionReport = find(VendorUsage::kTavikVersion);
+    m_presenceReport = find(VendorUsage::kWearingState);
 }
 
 BaseDeviceEvents::InputUsage BaseDeviceEvents::inputUsage() const {

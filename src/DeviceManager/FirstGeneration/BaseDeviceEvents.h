@@ -131,8 +131,6 @@ protected:
     void fireBase(BaseEventType type);
     void fireHeadsetState(HeadsetState state); ///< a record without texts
 
-    static constexpr USAGE kDockStateValid = 0xDF;
-
     IDevice* const m_device;
     IHostCommand* m_hostCommand = nullptr;
     IDeviceAttributes* m_attributes = nullptr;

@@ -1,5 +1,6 @@
 // The input reports of a first-generation device that have a structure of their own.
 
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
@@ -52,12 +53,12 @@ struct MocReport {
 
 // clang-format off
 constexpr MocReport kMocReports[] = {
-    {0x09, MOC_STATE_MUTE,    " MOC_STATE_MUTE"},
-    {0x17, MOC_STATE_HOOK,    " MOC_STATE_HOOK"},
-    {0x18, MOC_STATE_RING,    " MOC_STATE_RING"},
-    {0x1E, MOC_STATE_SPEAKER, " MOC_STATE_SPEAKER"},
-    {0x20, MOC_STATE_HOLD,    " MOC_STATE_HOLD"},
-    {0x2A, MOC_STATE_ONLINE,  " MOC_STATE_ONLINE"},
+    {VendorUsage::kMOCMute,    MOC_STATE_MUTE,    " MOC_STATE_MUTE"},
+    {VendorUsage::kMOCHook,    MOC_STATE_HOOK,    " MOC_STATE_HOOK"},
+    {VendorUsage::kMOCRing,    MOC_STATE_RING,    " MOC_STATE_RING"},
+    {VendorUsage::kMOCSpeaker, MOC_STATE_SPEAKER, " MOC_STATE_SPEAKER"},
+    {VendorUsage::kMOCHold,    MOC_STATE_HOLD,    " MOC_STATE_HOLD"},
+    {VendorUsage::kMOCOnLine,  MOC_STATE_ONLINE,  " MOC_STATE_ONLINE"},
 };
 // clang-format on
 
@@ -100,12 +101,13 @@ void BaseDeviceEvents::GetVersion(const uint8_t* report, int32_t length) {
         LOG_ERROR("Host command does not implement IHostCommandInternal interface");
         return;
     }
-    const auto pic = readData(0x86, report, length);
-    const uint32_t headset = readData(0xAA, report, length).value_or(0);
-    command->setBaseVersion(versionText(readData(0x84, report, length).value_or(0)).c_str());
-    command->setRemoteVersion(versionText(readData(0x85, report, length)).c_str());
+    const auto pic = readData(VendorUsage::kPICVersion, report, length);
+    const uint32_t headset = readData(VendorUsage::kHeadsetType, report, length).value_or(0);
+    command->setBaseVersion(
+        versionText(readData(VendorUsage::kBaseVersion, report, length).value_or(0)).c_str());
+    command->setRemoteVersion(versionText(readData(VendorUsage::kRemoteVersion, report, length)).c_str());
     command->setPICVersion(pic ? std::to_wstring(*pic).c_str() : L"");
-    command->setBTFWVersion(btVersionText(readData(0x91, report, length)).c_str());
+    command->setBTFWVersion(btVersionText(readData(VendorUsage::kBluetoothVersion, report, length)).c_str());
     command->setHeadsetID(static_cast<HeadsetType>(headset & 0xFF));
     command->setFeatureSupported(headset >> 8 & 0xFF);
 }
@@ -124,7 +126,7 @@ void BaseDeviceEvents::GetTavikVersion(const uint8_t* report, int32_t length) {
 
 void BaseDeviceEvents::HandlePresence(const uint8_t* report, int32_t length) {
     FUNCLOG;
-    const uint32_t worn = readData(0x71, report, length).value_or(0);
+    const uint32_t worn = readData(VendorUsage::kWearingState, report, length).value_or(0);
     switch (worn) {
     case 0:
         return;

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
@@ -40,11 +41,11 @@ std::wstring BaseDeviceEvents::devicePath() const {
 // ---- Mute
 
 bool BaseDeviceEvents::IsConexantDevice() const {
-    return m_attributes && m_attributes->HasUsage(0xAB);
+    return m_attributes && m_attributes->HasUsage(VendorUsage::kConexant);
 }
 
 bool BaseDeviceEvents::HasMuteChangedUsage() const {
-    return m_attributes && m_attributes->HasBtnUsage(0x9C, ReportTypeInput);
+    return m_attributes && m_attributes->HasBtnUsage(VendorUsage::kMuteChanged, ReportTypeInput);
 }
 
 void BaseDeviceEvents::MuteButtonPressed() {
@@ -115,7 +116,8 @@ void BaseDeviceEvents::HeadsetStateChanged(HeadsetState state) {
 
 void BaseDeviceEvents::HeadsetDockChanged(HeadsetState state) {
     FUNCLOG;
-    const bool tellsValidity = m_attributes && m_attributes->HasBtnUsage(kDockStateValid, ReportTypeInput);
+    const bool tellsValidity =
+        m_attributes && m_attributes->HasBtnUsage(VendorUsage::kDockStateValid, ReportTypeInput);
     if (tellsValidity && !GetDockStateValid()) {
         LOG_DEBUG("GetDockStateValid() returned false; will not notify listeners that headset state changed");
         return;
@@ -130,11 +132,11 @@ bool BaseDeviceEvents::GetDockStateValid() const {
     uint8_t* report = nullptr;
     uint32_t length = 0;
     unsigned value = 0;
-    return input && input->AddUsage(kVendorPage, kDockStateValid) == DM_RESULT_SUCCESS &&
+    return input && input->AddUsage(kVendorPage, VendorUsage::kDockStateValid) == DM_RESULT_SUCCESS &&
            input->GetReport(&report, &length) == DM_RESULT_SUCCESS &&
            input->ReadInput() == DM_RESULT_SUCCESS &&
-           input->GetData(kVendorPage, kDockStateValid, report, static_cast<int>(length), value) ==
-               DM_RESULT_SUCCESS &&
+           input->GetData(kVendorPage, VendorUsage::kDockStateValid, report, static_cast<int>(length),
+                          value) == DM_RESULT_SUCCESS &&
            value == 1;
 }
 
@@ -142,7 +144,8 @@ bool BaseDeviceEvents::GetDockStateValid() const {
 
 void BaseDeviceEvents::MobilePresenceChanged(const uint8_t* report, int32_t length) {
     FUNCLOG;
-    const auto state = static_cast<MobileCallState>(readData(0x33, report, length).value_or(0));
+    const auto state =
+        static_cast<MobileCallState>(readData(VendorUsage::kMobileCallState, report, length).value_or(0));
     LOG_DEBUG("%s notifying listeners that presence changed; state: %s", __PRETTY_FUNCTION__,
               MobileCallStateToString(state).c_str());
     m_mobilePresence.fire(&IMobilePresenceEventsCallback::onPresenceChanged,

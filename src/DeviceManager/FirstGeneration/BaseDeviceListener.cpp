@@ -3,16 +3,9 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
 #include "DeviceManager/Common/HostCommandCall.h"
-
-namespace {
-
-constexpr uint16_t kDeskrest = 0xA3;
-constexpr uint16_t kAudioLinkState = 0xA5;
-constexpr uint16_t kMute = 0xB5;
-
-} // namespace
 
 BaseDeviceListener::BaseDeviceListener(IDevice* device)
     : HostCommandListener(device, {}), m_mute(
@@ -42,8 +35,8 @@ DMResult BaseDeviceListener::SetDeviceMute(bool mute) {
         LOG_ERROR("Can't set mute, no IHostCommandExt interface");
         return DM_RESULT_NOT_SUPPORTED;
     }
-    if (!m_attributes->HasBtnUsage(kMute, ReportTypeOutput) &&
-        !m_attributes->HasBtnUsage(kMute, ReportTypeFeature)) {
+    if (!m_attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeOutput) &&
+        !m_attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeFeature)) {
         LOG_ERROR("Can't set mute, device doesn't have Mute usage");
         return DM_RESULT_NOT_SUPPORTED;
     }
@@ -52,19 +45,21 @@ DMResult BaseDeviceListener::SetDeviceMute(bool mute) {
 
 DMResult BaseDeviceListener::getDeskrest(bool& on) const {
     FUNCLOG;
-    const bool hasDeskrest = m_attributes && m_attributes->HasBtnUsage(kDeskrest, ReportTypeFeature);
+    const bool hasDeskrest =
+        m_attributes && m_attributes->HasBtnUsage(VendorUsage::kDeskrest, ReportTypeFeature);
     return hasDeskrest ? HostCommandListener::getDeskrest(on) : DM_RESULT_NOT_SUPPORTED;
 }
 
 DMResult BaseDeviceListener::setDeskrest(bool on) {
     FUNCLOG;
-    const bool hasDeskrest = m_attributes && m_attributes->HasBtnUsage(kDeskrest, ReportTypeFeature);
+    const bool hasDeskrest =
+        m_attributes && m_attributes->HasBtnUsage(VendorUsage::kDeskrest, ReportTypeFeature);
     return hasDeskrest ? HostCommandListener::setDeskrest(on) : DM_RESULT_NOT_SUPPORTED;
 }
 
 DMResult BaseDeviceListener::getAudioLinkState(AudioLinkState& state) const {
     FUNCLOG;
-    if (!m_attributes || !m_attributes->HasValUsage(kAudioLinkState, ReportTypeFeature))
+    if (!m_attributes || !m_attributes->HasValUsage(VendorUsage::kAudioLinkState, ReportTypeFeature))
         return DM_RESULT_NOT_SUPPORTED;
     return callHostCommand<IHostCommandExt>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
                                             [&](auto& command) { return command.getAudioLinkState(state); });

@@ -6,6 +6,7 @@
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/IHostCommandInternal.h"
 #include "Api/Devices/IVOIPCall.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
 #include "DeviceManager/Common/DialKeyHandler.h"
@@ -17,9 +18,6 @@
 
 namespace {
 
-constexpr uint16_t kHidPipe = 0x30;
-constexpr uint16_t kMute = 0xB5;
-
 int32_t outputReportSize(IDeviceAttributes* attributes) {
     return attributes ? attributes->GetDeviceCaps()->OutputReportByteLength : 0;
 }
@@ -29,7 +27,7 @@ uint8_t hidPipeReportId(IDeviceAttributes* attributes) {
     if (!attributes) return id;
     const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
         attributes->GetDeviceUsage(ReportTypeInput));
-    if (input) input->GetReportID(kVendorPage, kHidPipe, id);
+    if (input) input->GetReportID(kVendorPage, VendorUsage::kCommandReport, id);
     return id;
 }
 
@@ -67,8 +65,8 @@ DMResult BaseDisplayDeviceListener::SetDeviceMute(bool mute) {
     IDeviceAttributes* const attributes = m_device.getDeviceAttributes();
     if (!attributes) return DM_RESULT_FAIL;
     IHostCommandExt* const command = dynamic_cast<IHostCommandExt*>(m_hostCommand);
-    const bool canMute =
-        attributes->HasBtnUsage(kMute, ReportTypeFeature) || attributes->HasBtnUsage(kMute, ReportTypeOutput);
+    const bool canMute = attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeFeature) ||
+                         attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeOutput);
     return command && canMute ? command->setHeadsetMute(mute) : DM_RESULT_NOT_SUPPORTED;
 }
 

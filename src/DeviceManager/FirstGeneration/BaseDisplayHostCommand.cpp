@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/VersionText.h"
 
@@ -23,4 +24,12 @@ DMResult BaseDisplayHostCommand::getVersion(VersionType type, wchar_t* text, uin
     if (type != VERSION_TYPE_USB && type != VERSION_TYPE_BASE) return DM_RESULT_NOT_SUPPORTED;
     return DM_xcptnet(
         [&] { return copyText(longtowstr(m_device->getVersionNumber(), 16), text, length, DM_RESULT_FAIL); });
+}
+
+DMResult BaseDisplayHostCommand::setEnableDisplay(bool on) {
+    return writeButton(VendorUsage::kDisplay, on);
+}
+
+DMResult BaseDisplayHostCommand::getEnableDisplay(bool& on) const {
+    return readButton(VendorUsage::kDisplay, on);
 }

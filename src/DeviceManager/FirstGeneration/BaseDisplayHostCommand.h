@@ -16,13 +16,10 @@ public:
     DMResult setHIDPipeMode(HIDPipeMode mode) override { return setHIDPipeModeBase(mode); }
     DMResult setEnableHIDPipeAck(bool on) override { return setEnableHIDPipeAckBase(on); }
     DMResult getEnableHIDPipeAck(bool& on) const override { return getEnableHIDPipeAckBase(on); }
-    DMResult setEnableDisplay(bool on) override { return writeButton(kDisplay, on); }
-    DMResult getEnableDisplay(bool& on) const override { return readButton(kDisplay, on); }
+    DMResult setEnableDisplay(bool on) override;
+    DMResult getEnableDisplay(bool& on) const override;
 
 protected:
     /// After a successful sign-on; its result is that of the registration.
     virtual DMResult startDisplay() = 0;
-
-private:
-    static constexpr uint16_t kDisplay = 0xCE;
 };

@@ -3,6 +3,8 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
 
 #include <algorithm>
 #include <iterator>
@@ -10,16 +12,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr int kNoDFUProduct = 0xC003;
-constexpr int kDongles[] = {0xAB01, 0xAB02, 0xAB11, 0xAB12};
-constexpr int kBTHeadsets[] = {0x0006, 0x0100, 0x0101, 0x0104, 0x0106, 0x0107, 0x0108, 0x0109,
-                               0x010E, 0x0113, 0x0114, 0x0115, 0x0122, 0x0123, 0xCA03};
-
-template <typename Products>
-bool contains(const Products& products, int product) {
-    return std::find(std::begin(products), std::end(products), product) != std::end(products);
-}
 
 /// Bits of what a device reports to support.
 enum FeatureBit : uint32_t { AntiStartle = 1, G616 = 2, AudioLimiting = 4, TWAPeriods = 8 };
@@ -93,7 +85,7 @@ DMResult BaseHostCommand::registerWithPauses(RegistrationType type) {
 
 DMResult BaseHostCommand::initSignOnExclusive(bool claim) {
     FUNCLOG;
-    const DMResult result = setOutputUsages({0x8D, 0x8F}, claim);
+    const DMResult result = setOutputUsages({VendorUsage::kSignOn, VendorUsage::kExclusive}, claim);
     if (!claim) forgetOutputUsages();
     if (result != DM_RESULT_SUCCESS || !claim) return result;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_SUCCESS;
@@ -129,49 +121,50 @@ bool BaseHostCommand::isSupported(FeatureType feature) const {
 
 bool BaseHostCommand::isDongle() const {
     FUNCLOG;
-    return contains(kDongles, productId());
+    return isIn(ProductSet::kDongles, productId());
 }
 
 bool BaseHostCommand::isDFUSupported() const {
     FUNCLOG;
-    return m_device && !isPeripheralDevice() && productId() != kNoDFUProduct;
+    return m_device && !isPeripheralDevice() && productId() != ProductId::kWithoutDfu;
 }
 
 bool BaseHostCommand::isBTHeadset() const {
     FUNCLOG;
-    return hasAttributes(__PRETTY_FUNCTION__) && contains(kBTHeadsets, productId());
+    return hasAttributes(__PRETTY_FUNCTION__) && isIn(ProductSet::kBluetoothHeadsets, productId());
 }
 
 bool BaseHostCommand::isMultipleInterfaceSupported() const {
     FUNCLOG;
-    return hasAttributes(__PRETTY_FUNCTION__) && hasButton(0xA1, ReportTypeOutput) &&
-           hasButton(0xAC, ReportTypeOutput) && hasValue(0xAD, ReportTypeOutput);
+    return hasAttributes(__PRETTY_FUNCTION__) && hasButton(VendorUsage::kAudioLink, ReportTypeOutput) &&
+           hasButton(VendorUsage::kPSTNAudio, ReportTypeOutput) &&
+           hasValue(VendorUsage::kMobileAudio, ReportTypeOutput);
 }
 
 bool BaseHostCommand::isPeripheralDevice() const {
     FUNCLOG;
     bool on = false;
-    return readCheckedButton(0x13, on, __PRETTY_FUNCTION__) == DM_RESULT_SUCCESS && on;
+    return readCheckedButton(VendorUsage::kPeripheral, on, __PRETTY_FUNCTION__) == DM_RESULT_SUCCESS && on;
 }
 
 bool BaseHostCommand::isOCMuteLocal() const {
     FUNCLOG;
     uint32_t value = 0;
-    return hasAttributes(__PRETTY_FUNCTION__) && hasButton(0xDB, ReportTypeInput) &&
-           readInputData(0xDB, value) == DM_RESULT_SUCCESS && value == 1;
+    return hasAttributes(__PRETTY_FUNCTION__) && hasButton(VendorUsage::kWireless, ReportTypeInput) &&
+           readInputData(VendorUsage::kWireless, value) == DM_RESULT_SUCCESS && value == 1;
 }
 
 bool BaseHostCommand::isBTDFUSupported() const {
     FUNCLOG;
-    return hasButton(0x08, ReportTypeFeature);
+    return hasButton(VendorUsage::kBTDFUSupported, ReportTypeFeature);
 }
 
 bool BaseHostCommand::isDisplayDevice() const {
-    return hasButton(0xCE, ReportTypeFeature);
+    return hasButton(VendorUsage::kDisplay, ReportTypeFeature);
 }
 bool BaseHostCommand::isAnswerOnDonSupported() const {
-    return hasButton(0x70, ReportTypeFeature);
+    return hasButton(VendorUsage::kAnswerOnDon, ReportTypeFeature);
 }
 bool BaseHostCommand::isMOCHoldSupported() const {
-    return hasButton(0x20, ReportTypeFeature);
+    return hasButton(VendorUsage::kMOCHold, ReportTypeFeature);
 }

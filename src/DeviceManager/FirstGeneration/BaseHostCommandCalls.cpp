@@ -1,6 +1,8 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/CallFlags.h"
 
 using namespace std::chrono_literals;
@@ -8,28 +10,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kMOCMuteInterval = 1s;
-
-enum CallUsage : uint16_t {
-    MOCMute = 0x09,
-    MOCHook = 0x17,
-    MOCRing = 0x18,
-    MOCSpeaker = 0x1E,
-    MOCHold = 0x20,
-    MOCOnLine = 0x2A,
-    LyncRunning = 0x3F,
-    AudioEnabled = 0xA1,
-    HeadsetMute = 0xB5,
-    HookSwitch = 0xD2,
-    FlashKey = 0xD9,
-    MOCMuteChanged = 0xDA,
-    RedialKey = 0xDB,
-    RejectKey = 0xDD,
-    DeviceHookEnabled = 0xDE,
-    ISOData = 0xF2,
-    ISORumble = 0xF5,
-    ISONull = 0xF6,
-    WindowsSpeaker = 0xF8,
-};
 
 } // namespace
 
@@ -50,22 +30,22 @@ bool BaseHostCommand::readInputFlag(uint16_t usage) const {
 }
 
 // clang-format off
-bool BaseHostCommand::getMOCHook() const                { FUNCLOG; return readFlag(MOCHook); }
-DMResult BaseHostCommand::setMOCHook(bool on)           { FUNCLOG; return writeButton(MOCHook, on); }
-bool BaseHostCommand::getMOCMute() const                { FUNCLOG; return readFlag(MOCMute); }
-bool BaseHostCommand::getMOCRing() const                { FUNCLOG; return readFlag(MOCRing); }
-DMResult BaseHostCommand::setMOCRing(bool on)           { FUNCLOG; return writeButton(MOCRing, on); }
-bool BaseHostCommand::getMOCSpeaker() const             { FUNCLOG; return readFlag(MOCSpeaker); }
-DMResult BaseHostCommand::setMOCSpeaker(bool on)        { FUNCLOG; return writeButton(MOCSpeaker, on); }
-bool BaseHostCommand::getMOCOnLine() const              { FUNCLOG; return readFlag(MOCOnLine); }
-DMResult BaseHostCommand::setMOCOnLine(bool on)         { FUNCLOG; return writeButton(MOCOnLine, on); }
-bool BaseHostCommand::getMOCHold() const                { FUNCLOG; return isMOCHoldSupported() && readFlag(MOCHold); }
-DMResult BaseHostCommand::setMOCHold(bool on)           { FUNCLOG; return isMOCHoldSupported() ? writeButton(MOCHold, on) : DM_RESULT_NOT_SUPPORTED; }
-bool BaseHostCommand::getMOCWindowsSpeaker() const      { FUNCLOG; return readFlag(WindowsSpeaker); }
-bool BaseHostCommand::isLyncRunning() const             { FUNCLOG; return readInputFlag(LyncRunning); }
-bool BaseHostCommand::getISONull() const                { FUNCLOG; return readInputFlag(ISONull); }
-bool BaseHostCommand::getISOData() const                { FUNCLOG; return readInputFlag(ISOData); }
-bool BaseHostCommand::getISORumble() const              { FUNCLOG; return readInputFlag(ISORumble); }
+bool BaseHostCommand::getMOCHook() const                { FUNCLOG; return readFlag(VendorUsage::kMOCHook); }
+DMResult BaseHostCommand::setMOCHook(bool on)           { FUNCLOG; return writeButton(VendorUsage::kMOCHook, on); }
+bool BaseHostCommand::getMOCMute() const                { FUNCLOG; return readFlag(VendorUsage::kMOCMute); }
+bool BaseHostCommand::getMOCRing() const                { FUNCLOG; return readFlag(VendorUsage::kMOCRing); }
+DMResult BaseHostCommand::setMOCRing(bool on)           { FUNCLOG; return writeButton(VendorUsage::kMOCRing, on); }
+bool BaseHostCommand::getMOCSpeaker() const             { FUNCLOG; return readFlag(VendorUsage::kMOCSpeaker); }
+DMResult BaseHostCommand::setMOCSpeaker(bool on)        { FUNCLOG; return writeButton(VendorUsage::kMOCSpeaker, on); }
+bool BaseHostCommand::getMOCOnLine() const              { FUNCLOG; return readFlag(VendorUsage::kMOCOnLine); }
+DMResult BaseHostCommand::setMOCOnLine(bool on)         { FUNCLOG; return writeButton(VendorUsage::kMOCOnLine, on); }
+bool BaseHostCommand::getMOCHold() const                { FUNCLOG; return isMOCHoldSupported() && readFlag(VendorUsage::kMOCHold); }
+DMResult BaseHostCommand::setMOCHold(bool on)           { FUNCLOG; return isMOCHoldSupported() ? writeButton(VendorUsage::kMOCHold, on) : DM_RESULT_NOT_SUPPORTED; }
+bool BaseHostCommand::getMOCWindowsSpeaker() const      { FUNCLOG; return readFlag(VendorUsage::kWindowsSpeaker); }
+bool BaseHostCommand::isLyncRunning() const             { FUNCLOG; return readInputFlag(VendorUsage::kLyncRunning); }
+bool BaseHostCommand::getISONull() const                { FUNCLOG; return readInputFlag(VendorUsage::kISONull); }
+bool BaseHostCommand::getISOData() const                { FUNCLOG; return readInputFlag(VendorUsage::kISOData); }
+bool BaseHostCommand::getISORumble() const              { FUNCLOG; return readInputFlag(VendorUsage::kISORumble); }
 // clang-format on
 
 bool BaseHostCommand::hasInputUsage(uint16_t usage) const {
@@ -73,7 +53,8 @@ bool BaseHostCommand::hasInputUsage(uint16_t usage) const {
 }
 
 bool BaseHostCommand::isMOCDeviceHookEnabled() const {
-    return hasButton(DeviceHookEnabled, ReportTypeFeature) && readFlag(DeviceHookEnabled);
+    return hasButton(VendorUsage::kDeviceHookEnabled, ReportTypeFeature) &&
+           readFlag(VendorUsage::kDeviceHookEnabled);
 }
 
 int32_t BaseHostCommand::getMOCStates() const {
@@ -88,7 +69,7 @@ DMResult BaseHostCommand::setMOCMute(bool on) {
     FUNCLOG;
     return DM_xcptnet([&] {
         bool current = false;
-        if (const DMResult result = getFeatureUsage(MOCMute, current)) return result;
+        if (const DMResult result = getFeatureUsage(VendorUsage::kMOCMute, current)) return result;
         {
             std::lock_guard lock(m_mocMuteMutex);
             const Platform::TimePoint now = Platform::now();
@@ -96,8 +77,8 @@ DMResult BaseHostCommand::setMOCMute(bool on) {
             m_lastMOCMute = now;
         }
         if (on == current) return DM_RESULT_SUCCESS;
-        if (const DMResult result = setFeatureUsage(MOCMute, on)) return result;
-        return pulseOutput(MOCMuteChanged);
+        if (const DMResult result = setFeatureUsage(VendorUsage::kMOCMute, on)) return result;
+        return pulseOutput(VendorUsage::kMOCMuteChanged);
     });
 }
 
@@ -107,8 +88,8 @@ DMResult BaseHostCommand::Hook(bool offHook) {
     FUNCLOG;
     return DM_xcptnet([&] {
         std::lock_guard lock(m_audioMutex);
-        if (const DMResult result = setFeatureUsage(MOCHook, offHook)) return result;
-        return isMOCDeviceHookEnabled() ? DM_RESULT_NOT_SUPPORTED : pulseOutput(HookSwitch);
+        if (const DMResult result = setFeatureUsage(VendorUsage::kMOCHook, offHook)) return result;
+        return isMOCDeviceHookEnabled() ? DM_RESULT_NOT_SUPPORTED : pulseOutput(VendorUsage::kHookSwitch);
     });
 }
 
@@ -116,14 +97,14 @@ DMResult BaseHostCommand::ForceHook(bool offHook) {
     FUNCLOG;
     return DM_xcptnet([&] {
         std::lock_guard lock(m_audioMutex);
-        if (const DMResult result = setFeatureUsage(MOCHook, offHook)) return result;
-        return pulseOutput(HookSwitch);
+        if (const DMResult result = setFeatureUsage(VendorUsage::kMOCHook, offHook)) return result;
+        return pulseOutput(VendorUsage::kHookSwitch);
     });
 }
 
 DMResult BaseHostCommand::Flash() {
     FUNCLOG;
-    return DM_xcptnet([&] { return pulseOutput(FlashKey); });
+    return DM_xcptnet([&] { return pulseOutput(VendorUsage::kFlashKey); });
 }
 
 DMResult BaseHostCommand::SendDTMFKey(int key) {
@@ -133,30 +114,30 @@ DMResult BaseHostCommand::SendDTMFKey(int key) {
 
 DMResult BaseHostCommand::Reject() {
     FUNCLOG;
-    if (!hasButton(RejectKey, ReportTypeOutput)) return DM_RESULT_FAIL;
-    return DM_xcptnet([&] { return pulseOutput(RejectKey); });
+    if (!hasButton(VendorUsage::kRejectKey, ReportTypeOutput)) return DM_RESULT_FAIL;
+    return DM_xcptnet([&] { return pulseOutput(VendorUsage::kRejectKey); });
 }
 
 DMResult BaseHostCommand::CallRedial() {
     FUNCLOG;
     if (!m_attributes) return DM_RESULT_FAIL;
-    if (!hasButton(RedialKey, ReportTypeOutput)) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return pulseOutput(RedialKey); });
+    if (!hasButton(VendorUsage::kRedialKey, ReportTypeOutput)) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] { return pulseOutput(VendorUsage::kRedialKey); });
 }
 
 DMResult BaseHostCommand::SetHeadsetMute(bool mute) {
     FUNCLOG;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_NOT_SUPPORTED;
-    if (hasButton(HeadsetMute, ReportTypeOutput))
-        return DM_xcptnet([&] { return setOutputUsage(HeadsetMute, mute); });
-    if (hasButton(HeadsetMute, ReportTypeFeature)) return writeButton(HeadsetMute, mute);
+    if (hasButton(VendorUsage::kMute, ReportTypeOutput))
+        return DM_xcptnet([&] { return setOutputUsage(VendorUsage::kMute, mute); });
+    if (hasButton(VendorUsage::kMute, ReportTypeFeature)) return writeButton(VendorUsage::kMute, mute);
     LOG_DEBUG("Mute usage not found!");
     return DM_RESULT_NOT_SUPPORTED;
 }
 
 DMResult BaseHostCommand::sendOCMuteSwitch() {
     FUNCLOG;
-    return DM_xcptnet([&] { return pulseOutput(MOCMuteChanged); });
+    return DM_xcptnet([&] { return pulseOutput(VendorUsage::kMOCMuteChanged); });
 }
 
 // ---- Audio
@@ -165,33 +146,31 @@ bool BaseHostCommand::isCorded() const {
     FUNCLOG;
     const int32_t product = productId();
     if (product < 0) return false;
-    if (product == 0xC034 || (product >= 0xAA00 && product <= 0xAA15) ||
-        (product >= 0xAA18 && product <= 0xAA1B))
-        return true;
+    if (isIn(ProductSet::kAlwaysCorded, product)) return true;
     return !isWireless();
 }
 
 bool BaseHostCommand::isWireless() const {
     FUNCLOG;
-    return hasAttributes(__PRETTY_FUNCTION__) &&
-           (hasButton(AudioEnabled, ReportTypeFeature) || hasButton(AudioEnabled, ReportTypeOutput));
+    return hasAttributes(__PRETTY_FUNCTION__) && (hasButton(VendorUsage::kAudioLink, ReportTypeFeature) ||
+                                                  hasButton(VendorUsage::kAudioLink, ReportTypeOutput));
 }
 
 bool BaseHostCommand::getAudioEnabled() const {
     FUNCLOG;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return false;
-    return !hasButton(AudioEnabled, ReportTypeFeature) || readFlag(AudioEnabled);
+    return !hasButton(VendorUsage::kAudioLink, ReportTypeFeature) || readFlag(VendorUsage::kAudioLink);
 }
 
 DMResult BaseHostCommand::setAudioEnabled(bool on) {
     FUNCLOG;
     if (isCorded()) return DM_RESULT_NOT_SUPPORTED;
     std::lock_guard lock(m_audioMutex);
-    return hasButton(AudioEnabled, ReportTypeFeature) ? writeButton(AudioEnabled, on)
-                                                      : DM_RESULT_NOT_SUPPORTED;
+    return hasButton(VendorUsage::kAudioLink, ReportTypeFeature) ? writeButton(VendorUsage::kAudioLink, on)
+                                                                 : DM_RESULT_NOT_SUPPORTED;
 }
 
 DMResult BaseHostCommand::writeAudioState(AudioState state) {
     if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return setOutputUsage(AudioEnabled, state == AUDIO_STATE_MONOON); });
+    return DM_xcptnet([&] { return setOutputUsage(VendorUsage::kAudioLink, state == AUDIO_STATE_MONOON); });
 }

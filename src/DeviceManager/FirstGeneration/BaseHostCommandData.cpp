@@ -1,6 +1,7 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 
 #include <algorithm>
 
@@ -8,8 +9,6 @@
 /// id, a command code and the data.
 
 namespace {
-
-constexpr uint16_t kCommandUsage = 0x30;
 
 enum CommandCode : uint8_t {
     SetPassword = 0x10,
@@ -94,7 +93,7 @@ DMResult BaseHostCommand::sendCommand(uint8_t code, const uint8_t* data, int32_t
     if (size < 2) return DM_RESULT_FAIL;
     // These commands go out under the id of the input report that brings the answer; without one it is 0.
     uint8_t id = 0;
-    getReportIdForUsage(kCommandUsage, ReportTypeInput, id);
+    getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeInput, id);
     if (!data) return writeOutput(makeReport(size, {id, code}));
     return writeOutput(makeReport(size, {id, code, static_cast<uint8_t>(length)}, data, length));
 }
@@ -102,7 +101,7 @@ DMResult BaseHostCommand::sendCommand(uint8_t code, const uint8_t* data, int32_t
 DMResult BaseHostCommand::requestSerialNumber(SerNumDevType type) {
     FUNCLOG;
     uint8_t id = 0;
-    const DMResult found = getReportIdForUsage(kCommandUsage, ReportTypeOutput, id);
+    const DMResult found = getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeOutput, id);
     if (found != DM_RESULT_SUCCESS) return found == DM_RESULT_NOT_FOUND ? DM_RESULT_NOT_SUPPORTED : found;
     const int32_t size = getOutputReportSize();
     if (size < 2) return DM_RESULT_SUCCESS;
@@ -120,7 +119,8 @@ DMResult BaseHostCommand::setSerialNumber(SerNumDevType type, const uint8_t* dat
         return DM_RESULT_FAIL;
     }
     uint8_t id = 0;
-    if (getReportIdForUsage(kCommandUsage, ReportTypeOutput, id) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+    if (getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeOutput, id) != DM_RESULT_SUCCESS)
+        return DM_RESULT_FAIL;
     const int32_t size = getOutputReportSize();
     if (length > size - 2) {
         LOG_ERROR("Buffer too large to fit into report. Max allowed is %d", size - 2);
@@ -150,7 +150,8 @@ DMResult BaseHostCommand::writeRawHidPipeData(const uint8_t* data, int32_t lengt
         return DM_RESULT_BUFFER_TOO_SMALL;
     }
     uint8_t id = 0;
-    if (const DMResult result = getReportIdForUsage(kCommandUsage, ReportTypeOutput, id)) return result;
+    if (const DMResult result = getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeOutput, id))
+        return result;
     return writeOutput(makeReport(size, {id}, data, length));
 }
 
@@ -172,5 +173,5 @@ DMResult BaseHostCommand::readRawData(const uint8_t* data, int32_t length) {
 
 DMResult BaseHostCommand::corruptDevice() {
     FUNCLOG;
-    return DM_xcptnet([&] { return sendOnce(0x98); });
+    return DM_xcptnet([&] { return sendOnce(VendorUsage::kCorruptDevice); });
 }

@@ -1,6 +1,7 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 
 #include <algorithm>
 #include <iterator>
@@ -23,25 +24,23 @@ struct Line {
 
 // clang-format off
 constexpr Line kLines[] = { // by LineType
-    {0xA7, 0x01, 0x3C},
-    {0xA8, 0x04, 0x33},
-    {0xA7, 0x10, 0x0F},
+    {VendorUsage::kPSTNToneControl, 0x01, 0x3C},
+    {VendorUsage::kVOIPToneControl, 0x04, 0x33},
+    {VendorUsage::kPSTNToneControl, 0x10, 0x0F},
 };
 
-constexpr PackedSetting kPSTNRing         = {0xC8, 0, 0x0FC, false};
-constexpr PackedSetting kVOIPRing         = {0xC8, 2, 0x0F3, true};
-constexpr PackedSetting kMobileRing       = {0xC8, 4, 0x0CF, true};
-constexpr PackedSetting kMuteTone         = {0xC8, 6, 0x03F, false};
-constexpr PackedSetting kToneVolume       = {0xC2, 0, 0x3FC, true};
-constexpr PackedSetting kPSTNRingVolume   = {0xC2, 2, 0x3F3, true};
-constexpr PackedSetting kVOIPRingVolume   = {0xC2, 4, 0x3CF, true};
-constexpr PackedSetting kMuteToneVolume   = {0xC2, 6, 0x33F, true};
-constexpr PackedSetting kMobileRingVolume = {0xC2, 8, 0x0FF, true};
-constexpr PackedSetting kAudioLimit       = {0xAA, 2, 0x0F3, false};
-constexpr PackedSetting kTWAPeriod        = {0xAA, 4, 0x00F, false}; // three bits, read by getTWAPeriod
+constexpr PackedSetting kPSTNRing         = {VendorUsage::kRingTones, 0, 0x0FC, false};
+constexpr PackedSetting kVOIPRing         = {VendorUsage::kRingTones, 2, 0x0F3, true};
+constexpr PackedSetting kMobileRing       = {VendorUsage::kRingTones, 4, 0x0CF, true};
+constexpr PackedSetting kMuteTone         = {VendorUsage::kRingTones, 6, 0x03F, false};
+constexpr PackedSetting kToneVolume       = {VendorUsage::kVolumes, 0, 0x3FC, true};
+constexpr PackedSetting kPSTNRingVolume   = {VendorUsage::kVolumes, 2, 0x3F3, true};
+constexpr PackedSetting kVOIPRingVolume   = {VendorUsage::kVolumes, 4, 0x3CF, true};
+constexpr PackedSetting kMuteToneVolume   = {VendorUsage::kVolumes, 6, 0x33F, true};
+constexpr PackedSetting kMobileRingVolume = {VendorUsage::kVolumes, 8, 0x0FF, true};
+constexpr PackedSetting kAudioLimit       = {VendorUsage::kHearingProtection, 2, 0x0F3, false};
+constexpr PackedSetting kTWAPeriod        = {VendorUsage::kHearingProtection, 4, 0x00F, false}; // three bits, read by getTWAPeriod
 // clang-format on
-
-constexpr uint16_t kBandwidthUsage = 0xA2;
 
 constexpr HeadsetType kTurnableHeadsets[] = {
     HEADSET_TYPE_TAVRIN_480,       HEADSET_TYPE_TAVRIN_LITE,          HEADSET_TYPE_TAVRIN_4804MM,
@@ -86,7 +85,6 @@ DMResult BaseHostCommand::readEnum(uint16_t usage, E& value) const {
 }
 
 // clang-format off
-
 // ---- Plain settings: one usage, or some bits of one
 
 DMResult BaseHostCommand::getVOIPRing(eDeviceRingTone& value) const           { FUNCLOG; value = {}; return readPacked(kVOIPRing, value); }
@@ -108,44 +106,44 @@ DMResult BaseHostCommand::setToneVolume(VolumeLevel value)                    { 
 DMResult BaseHostCommand::getMuteToneVolume(VolumeLevel& value) const         { FUNCLOG; return readPacked(kMuteToneVolume, value); }
 DMResult BaseHostCommand::setMuteToneVolume(VolumeLevel value)                { FUNCLOG; return writePacked(kMuteToneVolume, value); }
 
-DMResult BaseHostCommand::getActiveCallRing(ActiveCallRing& value) const      { FUNCLOG; return DM_xcptnet([&] { return readEnum(0x9F, value); }); }
-DMResult BaseHostCommand::setActiveCallRing(ActiveCallRing value)             { FUNCLOG; return writeValue(0x9F, value); }
-DMResult BaseHostCommand::getPowerMode(PowerLevel& value) const               { FUNCLOG; return DM_xcptnet([&] { return readEnum(0xA6, value); }); }
-DMResult BaseHostCommand::setPowerMode(PowerLevel value)                      { FUNCLOG; return writeValue(0xA6, value); }
+DMResult BaseHostCommand::getActiveCallRing(ActiveCallRing& value) const      { FUNCLOG; return DM_xcptnet([&] { return readEnum(VendorUsage::kActiveCallRing, value); }); }
+DMResult BaseHostCommand::setActiveCallRing(ActiveCallRing value)             { FUNCLOG; return writeValue(VendorUsage::kActiveCallRing, value); }
+DMResult BaseHostCommand::getPowerMode(PowerLevel& value) const               { FUNCLOG; return DM_xcptnet([&] { return readEnum(VendorUsage::kPowerMode, value); }); }
+DMResult BaseHostCommand::setPowerMode(PowerLevel value)                      { FUNCLOG; return writeValue(VendorUsage::kPowerMode, value); }
 
-DMResult BaseHostCommand::getOTAEnabled(bool& on) const                       { FUNCLOG; return readButton(0xA4, on); }
-DMResult BaseHostCommand::setOTAEnabled(bool on)                              { FUNCLOG; return writeButton(0xA4, on); }
-DMResult BaseHostCommand::getDeskrestEnabled(bool& on) const                  { FUNCLOG; return readButton(0xA3, on); }
-DMResult BaseHostCommand::setDeskrestEnabled(bool on)                         { FUNCLOG; return writeButton(0xA3, on); }
-DMResult BaseHostCommand::isPasswordProtected(bool& on) const                 { FUNCLOG; return readButton(0x66, on); }
-DMResult BaseHostCommand::getBTInterfaceEnabled(bool& on) const               { FUNCLOG; return readButton(0xCB, on); }
-DMResult BaseHostCommand::setBTInterfaceEnabled(bool on)                      { FUNCLOG; return writeButton(0xCB, on); }
-DMResult BaseHostCommand::getBTAutoConnectEnabled(bool& on) const             { FUNCLOG; return readButton(0xCC, on); }
-DMResult BaseHostCommand::setBTAutoConnectEnabled(bool on)                    { FUNCLOG; return writeButton(0xCC, on); }
-DMResult BaseHostCommand::getA2DPEnabled(bool& on) const                      { FUNCLOG; return readButton(0x41, on); }
-DMResult BaseHostCommand::setA2DPEnabled(bool on)                             { FUNCLOG; return writeButton(0x41, on); }
-DMResult BaseHostCommand::getAudioSensing(bool& on) const                     { FUNCLOG; return readButton(0xD7, on); }
-DMResult BaseHostCommand::setAudioSensing(bool on)                            { FUNCLOG; return writeButton(0xD7, on); }
-DMResult BaseHostCommand::getDialToneActive(bool& on) const                   { FUNCLOG; return readButton(0x3A, on); }
+DMResult BaseHostCommand::getOTAEnabled(bool& on) const                       { FUNCLOG; return readButton(VendorUsage::kOTA, on); }
+DMResult BaseHostCommand::setOTAEnabled(bool on)                              { FUNCLOG; return writeButton(VendorUsage::kOTA, on); }
+DMResult BaseHostCommand::getDeskrestEnabled(bool& on) const                  { FUNCLOG; return readButton(VendorUsage::kDeskrest, on); }
+DMResult BaseHostCommand::setDeskrestEnabled(bool on)                         { FUNCLOG; return writeButton(VendorUsage::kDeskrest, on); }
+DMResult BaseHostCommand::isPasswordProtected(bool& on) const                 { FUNCLOG; return readButton(VendorUsage::kPasswordProtected, on); }
+DMResult BaseHostCommand::getBTInterfaceEnabled(bool& on) const               { FUNCLOG; return readButton(VendorUsage::kBTInterface, on); }
+DMResult BaseHostCommand::setBTInterfaceEnabled(bool on)                      { FUNCLOG; return writeButton(VendorUsage::kBTInterface, on); }
+DMResult BaseHostCommand::getBTAutoConnectEnabled(bool& on) const             { FUNCLOG; return readButton(VendorUsage::kBTAutoConnect, on); }
+DMResult BaseHostCommand::setBTAutoConnectEnabled(bool on)                    { FUNCLOG; return writeButton(VendorUsage::kBTAutoConnect, on); }
+DMResult BaseHostCommand::getA2DPEnabled(bool& on) const                      { FUNCLOG; return readButton(VendorUsage::kA2DP, on); }
+DMResult BaseHostCommand::setA2DPEnabled(bool on)                             { FUNCLOG; return writeButton(VendorUsage::kA2DP, on); }
+DMResult BaseHostCommand::getAudioSensing(bool& on) const                     { FUNCLOG; return readButton(VendorUsage::kAudioSensing, on); }
+DMResult BaseHostCommand::setAudioSensing(bool on)                            { FUNCLOG; return writeButton(VendorUsage::kAudioSensing, on); }
+DMResult BaseHostCommand::getDialToneActive(bool& on) const                   { FUNCLOG; return readButton(VendorUsage::kDialToneActive, on); }
 
 // ---- The same, after a look whether the device declares the usage
 
-DMResult BaseHostCommand::getACLPollingEnabled(bool& on) const                { FUNCLOG; return readCheckedButton(0x97, on, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::setACLPollingEnabled(bool on)                       { FUNCLOG; return writeCheckedButton(0x97, on, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getBTVoiceCommandEnabled(bool& on) const            { FUNCLOG; return readCheckedButton(0xCD, on, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::setBTVoiceCommandEnabled(bool on)                   { FUNCLOG; return writeCheckedButton(0xCD, on, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getMuteTone(MuteTone& value) const                  { FUNCLOG; value = {}; return readCheckedValue(0xAF, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::setMuteTone(MuteTone value)                         { FUNCLOG; return writeCheckedValue(0xAF, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getVolumeTone(VolumeTone& value) const              { FUNCLOG; value = {}; return readCheckedValue(0xAE, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::setVolumeTone(VolumeTone value)                     { FUNCLOG; return writeCheckedValue(0xAE, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getMuteReminder(MuteReminder& value) const          { FUNCLOG; value = {}; return readCheckedValue(0x5A, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::setMuteReminder(MuteReminder value)                 { FUNCLOG; return writeCheckedValue(0x5A, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getVoiceMuteReminder(VoiceMuteReminder& value) const { FUNCLOG; value = {}; return readCheckedValue(0x58, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::setVoiceMuteReminder(VoiceMuteReminder value)       { FUNCLOG; return writeCheckedValue(0x58, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getMuteReminderInterval(uint16_t& value) const      { FUNCLOG; return readCheckedValue(0x27, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::setMuteReminderInterval(uint16_t value)             { FUNCLOG; return writeCheckedValue(0x27, value, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getModelID(int32_t& id) const                       { FUNCLOG; id = 0; return readCheckedValue(0x7D, id, __PRETTY_FUNCTION__); }
-DMResult BaseHostCommand::getPhoneLine(LineType& value) const                 { FUNCLOG; return readCheckedValue(0xC3, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getACLPollingEnabled(bool& on) const                { FUNCLOG; return readCheckedButton(VendorUsage::kACLPolling, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setACLPollingEnabled(bool on)                       { FUNCLOG; return writeCheckedButton(VendorUsage::kACLPolling, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getBTVoiceCommandEnabled(bool& on) const            { FUNCLOG; return readCheckedButton(VendorUsage::kBTVoiceCommand, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setBTVoiceCommandEnabled(bool on)                   { FUNCLOG; return writeCheckedButton(VendorUsage::kBTVoiceCommand, on, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getMuteTone(MuteTone& value) const                  { FUNCLOG; value = {}; return readCheckedValue(VendorUsage::kMuteTone, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setMuteTone(MuteTone value)                         { FUNCLOG; return writeCheckedValue(VendorUsage::kMuteTone, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getVolumeTone(VolumeTone& value) const              { FUNCLOG; value = {}; return readCheckedValue(VendorUsage::kVolumeTone, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setVolumeTone(VolumeTone value)                     { FUNCLOG; return writeCheckedValue(VendorUsage::kVolumeTone, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getMuteReminder(MuteReminder& value) const          { FUNCLOG; value = {}; return readCheckedValue(VendorUsage::kMuteReminder, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setMuteReminder(MuteReminder value)                 { FUNCLOG; return writeCheckedValue(VendorUsage::kMuteReminder, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getVoiceMuteReminder(VoiceMuteReminder& value) const { FUNCLOG; value = {}; return readCheckedValue(VendorUsage::kVoiceMuteReminder, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setVoiceMuteReminder(VoiceMuteReminder value)       { FUNCLOG; return writeCheckedValue(VendorUsage::kVoiceMuteReminder, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getMuteReminderInterval(uint16_t& value) const      { FUNCLOG; return readCheckedValue(VendorUsage::kMuteReminderInterval, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::setMuteReminderInterval(uint16_t value)             { FUNCLOG; return writeCheckedValue(VendorUsage::kMuteReminderInterval, value, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getModelID(int32_t& id) const                       { FUNCLOG; id = 0; return readCheckedValue(VendorUsage::kModelId, id, __PRETTY_FUNCTION__); }
+DMResult BaseHostCommand::getPhoneLine(LineType& value) const                 { FUNCLOG; return readCheckedValue(VendorUsage::kPhoneLine, value, __PRETTY_FUNCTION__); }
 
 // ---- Per line
 
@@ -188,7 +186,7 @@ DMResult BaseHostCommand::getAudioBandwidth(LineType line, AudioBandwidth& bandw
 
 DMResult BaseHostCommand::readBandwidth(uint32_t wideBandFlag, AudioBandwidth& bandwidth) const {
     uint32_t flags = 0;
-    if (const DMResult result = getFeatureValue(kBandwidthUsage, flags)) return result;
+    if (const DMResult result = getFeatureValue(VendorUsage::kBandwidth, flags)) return result;
     bandwidth = flags & wideBandFlag ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
     return DM_RESULT_SUCCESS;
 }
@@ -197,7 +195,7 @@ DMResult BaseHostCommand::setAudioBandwidth(LineType line, AudioBandwidth bandwi
     FUNCLOG;
     const Line* const found = findLine(line);
     if (!found) return DM_RESULT_ILLEGAL_ARGUMENT;
-    return m_features.changeValue(kBandwidthUsage, [&](uint32_t flags) {
+    return m_features.changeValue(VendorUsage::kBandwidth, [&](uint32_t flags) {
         return bandwidth == AUDIO_BANDWIDTH_WIDE_BAND ? flags | found->wideBand : flags & found->kept;
     });
 }
@@ -250,7 +248,7 @@ DMResult BaseHostCommand::setPhoneLine(LineType value) {
         LOG_ERROR("Unknown value is not supported for phone line");
         return DM_RESULT_ILLEGAL_ARGUMENT;
     }
-    return writeCheckedValue(0xC3, value, __PRETTY_FUNCTION__);
+    return writeCheckedValue(VendorUsage::kPhoneLine, value, __PRETTY_FUNCTION__);
 }
 
 DMResult BaseHostCommand::getAudioLimit(AudioLimit& value) const {
@@ -290,8 +288,10 @@ DMResult BaseHostCommand::writeTWAPeriod(TWAPeriod value) {
 
 DMResult BaseHostCommand::restoreDefaultSettings() {
     FUNCLOG;
-    if (const DMResult result = checkButton(0xDF, ReportTypeOutput, __PRETTY_FUNCTION__)) return result;
-    return DM_xcptnet([&] { return sendOnce(0xDF); });
+    if (const DMResult result =
+            checkButton(VendorUsage::kRestoreDefaults, ReportTypeOutput, __PRETTY_FUNCTION__))
+        return result;
+    return DM_xcptnet([&] { return sendOnce(VendorUsage::kRestoreDefaults); });
 }
 
 DMResult BaseHostCommand::getVolumeControlOrientation(VolumeControlOrientation& value) const {
@@ -300,51 +300,59 @@ DMResult BaseHostCommand::getVolumeControlOrientation(VolumeControlOrientation& 
     HeadsetType type = HEADSET_TYPE_UNKNOWN;
     if (const DMResult result = getHeadsetType(type)) return result;
     const auto end = std::end(kTurnableHeadsets);
-    const bool supported =
-        std::find(std::begin(kTurnableHeadsets), end, type) != end && hasButton(0x42, ReportTypeOutput);
+    const bool supported = std::find(std::begin(kTurnableHeadsets), end, type) != end &&
+                           hasButton(VendorUsage::kVolumeControlLeft, ReportTypeOutput);
     return supported ? DM_RESULT_SUCCESS : DM_RESULT_NOT_SUPPORTED;
 }
 
 DMResult BaseHostCommand::setVolumeControlOrientation(VolumeControlOrientation value) {
     FUNCLOG;
     if (static_cast<uint32_t>(value) > VOLUME_CONTROL_ORIENTATION_LEFT) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return pulseOutput(value == VOLUME_CONTROL_ORIENTATION_RIGHT ? 0x43 : 0x42); });
+    return DM_xcptnet([&] {
+        return pulseOutput(value == VOLUME_CONTROL_ORIENTATION_RIGHT ? VendorUsage::kVolumeControlRight
+                                                                     : VendorUsage::kVolumeControlLeft);
+    });
 }
 
 DMResult BaseHostCommand::getDialTone(bool& on) const {
     FUNCLOG;
-    if (const DMResult result = checkButton(0xD8, ReportTypeFeature, __PRETTY_FUNCTION__)) return result;
-    return isConstant(0xD8) ? DM_RESULT_NOT_SUPPORTED : readButton(0xD8, on);
+    if (const DMResult result = checkButton(VendorUsage::kDialTone, ReportTypeFeature, __PRETTY_FUNCTION__))
+        return result;
+    return isConstant(VendorUsage::kDialTone) ? DM_RESULT_NOT_SUPPORTED
+                                              : readButton(VendorUsage::kDialTone, on);
 }
 
 DMResult BaseHostCommand::setDialTone(bool on) {
     FUNCLOG;
-    if (const DMResult result = checkButton(0xD8, ReportTypeFeature, __PRETTY_FUNCTION__)) return result;
-    return isConstant(0xD8) ? DM_RESULT_NOT_SUPPORTED : writeButton(0xD8, on);
+    if (const DMResult result = checkButton(VendorUsage::kDialTone, ReportTypeFeature, __PRETTY_FUNCTION__))
+        return result;
+    return isConstant(VendorUsage::kDialTone) ? DM_RESULT_NOT_SUPPORTED
+                                              : writeButton(VendorUsage::kDialTone, on);
 }
 
 DMResult BaseHostCommand::getAnswerOnDon(bool& on) const {
     FUNCLOG;
-    return isAnswerOnDonSupported() ? readButton(0x70, on) : DM_RESULT_NOT_SUPPORTED;
+    return isAnswerOnDonSupported() ? readButton(VendorUsage::kAnswerOnDon, on) : DM_RESULT_NOT_SUPPORTED;
 }
 
 DMResult BaseHostCommand::setAnswerOnDon(bool on) {
     FUNCLOG;
-    return isAnswerOnDonSupported() ? writeButton(0x70, on) : DM_RESULT_NOT_SUPPORTED;
+    return isAnswerOnDonSupported() ? writeButton(VendorUsage::kAnswerOnDon, on) : DM_RESULT_NOT_SUPPORTED;
 }
 
 // ---- HID pipe
 
 DMResult BaseHostCommand::setHIDPipeModeBase(HIDPipeMode mode) {
     FUNCLOG;
-    if (!hasValue(0x31, ReportTypeOutput)) return DM_RESULT_FAIL;
-    return DM_xcptnet([&] { return setOutputValue(0x31, mode); });
+    if (!hasValue(VendorUsage::kHidPipeMode, ReportTypeOutput)) return DM_RESULT_FAIL;
+    return DM_xcptnet([&] { return setOutputValue(VendorUsage::kHidPipeMode, mode); });
 }
 
 DMResult BaseHostCommand::setEnableHIDPipeAckBase(bool on) {
-    return hasButton(0xC9, ReportTypeFeature) ? writeButton(0xC9, on) : DM_RESULT_FAIL;
+    return hasButton(VendorUsage::kHidPipeAck, ReportTypeFeature) ? writeButton(VendorUsage::kHidPipeAck, on)
+                                                                  : DM_RESULT_FAIL;
 }
 
 DMResult BaseHostCommand::getEnableHIDPipeAckBase(bool& on) const {
-    return readButton(0xC9, on);
+    return readButton(VendorUsage::kHidPipeAck, on);
 }

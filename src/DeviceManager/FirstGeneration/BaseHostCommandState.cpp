@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/VersionText.h"
 
@@ -18,11 +19,11 @@ constexpr HeadsetType kHeadsetTypeNotKnown = static_cast<HeadsetType>(255);
 uint16_t holdUsage(LineType line) {
     switch (line) {
     case LINE_TYPE_PSTN:
-        return 0x23;
+        return VendorUsage::kPSTNHold;
     case LINE_TYPE_VOIP:
-        return 0x22;
+        return VendorUsage::kVOIPHold;
     case LINE_TYPE_MOBILE:
-        return 0x24;
+        return VendorUsage::kMobileHold;
     default:
         return 0;
     }
@@ -40,7 +41,7 @@ bool hasSerialNumber(SerNumDevType type) {
 
 DMResult BaseHostCommand::setRing(bool on) {
     FUNCLOG;
-    return DM_xcptnet([&] { return setOutputUsage(0x9E, on); });
+    return DM_xcptnet([&] { return setOutputUsage(VendorUsage::kRinger, on); });
 }
 
 DMResult BaseHostCommand::getAudioState(AudioState& state) const {
@@ -63,7 +64,8 @@ DMResult BaseHostCommand::getMute(bool& muted) const {
     muted = false;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_SUCCESS;
     return DM_xcptnet([&] {
-        if (hasButton(0xB5, ReportTypeFeature)) return getFeatureUsage(0xB5, muted);
+        if (hasButton(VendorUsage::kMute, ReportTypeFeature))
+            return getFeatureUsage(VendorUsage::kMute, muted);
         muted = m_muted;
         return DM_RESULT_SUCCESS;
     });
@@ -78,7 +80,7 @@ DMResult BaseHostCommand::setVOIPCallActive(bool active) {
     std::lock_guard lock(m_voipMutex); // flag and device change together
     LOG_DEBUG("setVOIPCallActive value=%d", active);
     m_voipCallActive = active;
-    return DM_xcptnet([&] { return setOutputUsage(0xDC, active); });
+    return DM_xcptnet([&] { return setOutputUsage(VendorUsage::kVOIPCallActive, active); });
 }
 
 bool BaseHostCommand::checkCallActive() const {
@@ -92,13 +94,13 @@ bool BaseHostCommand::checkCallActive() const {
 DMResult BaseHostCommand::getBatteryLevel(BatteryLevel& level) const {
     FUNCLOG;
     level = BATTERY_LEVEL_EMPTY;
-    return readCheckedValue(0x80, level, __PRETTY_FUNCTION__);
+    return readCheckedValue(VendorUsage::kBatteryLevel, level, __PRETTY_FUNCTION__);
 }
 
 DMResult BaseHostCommand::getHeadsetsInConference(uint32_t& count) const {
     FUNCLOG;
     count = 0xFFFFFFFF;
-    return DM_xcptnet([&] { return getFeatureValue(0x81, count); });
+    return DM_xcptnet([&] { return getFeatureValue(VendorUsage::kHeadsetsInConference, count); });
 }
 
 DMResult BaseHostCommand::getHeadsetState(HeadsetState& state) const {
@@ -108,10 +110,10 @@ DMResult BaseHostCommand::getHeadsetState(HeadsetState& state) const {
     return DM_xcptnet([&] {
         uint32_t value = 0;
         DMResult result = DM_RESULT_NOT_SUPPORTED;
-        if (hasValue(0x71, ReportTypeFeature))
-            result = getFeatureValue(0x71, value);
-        else if (hasValue(0x71, ReportTypeInput))
-            result = getInputValue(0x71, value);
+        if (hasValue(VendorUsage::kWearingState, ReportTypeFeature))
+            result = getFeatureValue(VendorUsage::kWearingState, value);
+        else if (hasValue(VendorUsage::kWearingState, ReportTypeInput))
+            result = getInputValue(VendorUsage::kWearingState, value);
         if (result != DM_RESULT_SUCCESS) return result;
         if (value == 1) state = HEADSET_STATE_DON;
         if (value == 2) state = HEADSET_STATE_DOFF;
@@ -123,7 +125,7 @@ DMResult BaseHostCommand::isHeadsetDocked(bool& docked) const {
     FUNCLOG;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
     uint32_t value = 0;
-    const DMResult result = DM_xcptnet([&] { return readInputData(0xD0, value); });
+    const DMResult result = DM_xcptnet([&] { return readInputData(VendorUsage::kDockState, value); });
     if (result != DM_RESULT_SUCCESS) return result;
     docked = value != 1;
     LOG_DEBUG("Headsed docked: %s", docked ? "Yes" : "No");
@@ -209,10 +211,10 @@ DMResult BaseHostCommand::getHoldState(LineType line, bool& held) const {
 DMResult BaseHostCommand::getAudioLinkState(AudioLinkState& state) const {
     FUNCLOG;
     state = AUDIO_LINK_STATE_IDLE;
-    if (const DMResult result = checkValue(0xA5, __PRETTY_FUNCTION__)) return result;
+    if (const DMResult result = checkValue(VendorUsage::kAudioLinkState, __PRETTY_FUNCTION__)) return result;
     return DM_xcptnet([&] {
         uint32_t value = 0;
-        const DMResult result = getFeatureValue(0xA5, value);
+        const DMResult result = getFeatureValue(VendorUsage::kAudioLinkState, value);
         return IntToEnum(static_cast<int>(value), state) ? result : DM_RESULT_FAIL;
     });
 }
@@ -220,9 +222,11 @@ DMResult BaseHostCommand::getAudioLinkState(AudioLinkState& state) const {
 DMResult BaseHostCommand::getAudioLocation(AudioLocation& location) const {
     FUNCLOG;
     location = AUDIO_LOCATION_HEADSET;
-    if (const DMResult result = checkButton(0xC6, ReportTypeFeature, __PRETTY_FUNCTION__)) return result;
+    if (const DMResult result =
+            checkButton(VendorUsage::kAudioLocation, ReportTypeFeature, __PRETTY_FUNCTION__))
+        return result;
     bool handset = false;
-    const DMResult result = readButton(0xC6, handset);
+    const DMResult result = readButton(VendorUsage::kAudioLocation, handset);
     if (handset) location = AUDIO_LOCATION_HANDSET;
     return result;
 }
@@ -233,11 +237,11 @@ DMResult BaseHostCommand::retrieveDialedKey(uint32_t& key) {
     FUNCLOG;
     key = 0;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
-    if (!hasValue(0x9B, ReportTypeFeature)) {
+    if (!hasValue(VendorUsage::kDialPadKey, ReportTypeFeature)) {
         LOG_DEBUG("DialPadKey usage not found");
         return DM_RESULT_NOT_SUPPORTED;
     }
-    const DMResult result = DM_xcptnet([&] { return getFeatureValue(0x9B, key); });
+    const DMResult result = DM_xcptnet([&] { return getFeatureValue(VendorUsage::kDialPadKey, key); });
     LOG_DEBUG("DialPadKey returned key: %u object: %p", key, static_cast<void*>(this));
     return result;
 }
@@ -245,7 +249,8 @@ DMResult BaseHostCommand::retrieveDialedKey(uint32_t& key) {
 DMResult BaseHostCommand::setDialedKey(int32_t key) {
     FUNCLOG;
     if (!m_attributes) return DM_RESULT_FAIL;
-    return hasValue(0x9B, ReportTypeFeature) ? writeValue(0x9B, key) : DM_RESULT_NOT_SUPPORTED;
+    return hasValue(VendorUsage::kDialPadKey, ReportTypeFeature) ? writeValue(VendorUsage::kDialPadKey, key)
+                                                                 : DM_RESULT_NOT_SUPPORTED;
 }
 
 void BaseHostCommand::setCallerId(const wchar_t* text) {
@@ -310,14 +315,14 @@ DMResult BaseHostCommand::sendDevVerReq() {
         std::lock_guard lock(m_versionMutex);
         m_versions = {};
     }
-    return pulseOutput(0xF2);
+    return pulseOutput(VendorUsage::kVersionRequest);
 }
 
 DMResult BaseHostCommand::setTavikVersion() {
     FUNCLOG;
-    if (!hasValue(0xE7, ReportTypeOutput)) return DM_RESULT_NOT_SUPPORTED;
+    if (!hasValue(VendorUsage::kTavikVersion, ReportTypeOutput)) return DM_RESULT_NOT_SUPPORTED;
     uint8_t id = 0;
-    if (getReportIdForUsage(0xE7, ReportTypeOutput, id) != DM_RESULT_SUCCESS || id == 0)
+    if (getReportIdForUsage(VendorUsage::kTavikVersion, ReportTypeOutput, id) != DM_RESULT_SUCCESS || id == 0)
         return DM_RESULT_FAIL;
     std::vector<uint8_t> report(getOutputReportSize());
     if (report.size() < 2) return DM_RESULT_FAIL;
@@ -330,10 +335,12 @@ DMResult BaseHostCommand::setTavikVersion() {
 
 std::wstring BaseHostCommand::getFirmwareVersion(VersionType type) const {
     FUNCLOG;
-    if (!hasValue(0x09, ReportTypeFeature)) return {}; // as a button it is the mute state of a call
+    if (!hasValue(VendorUsage::kPackedVersions, ReportTypeFeature))
+        return {}; // as a button it is the mute state of a call
     std::vector<uint8_t> bytes;
-    return m_features.readArray(0x09, bytes) == DM_RESULT_SUCCESS ? packedVersion(bytes, type)
-                                                                  : std::wstring();
+    return m_features.readArray(VendorUsage::kPackedVersions, bytes) == DM_RESULT_SUCCESS
+               ? packedVersion(bytes, type)
+               : std::wstring();
 }
 
 DMResult BaseHostCommand::getStoredVersion(std::optional<std::wstring> Versions::*which, wchar_t* text,
@@ -371,7 +378,7 @@ DMResult BaseHostCommand::getHeadsetType(HeadsetType& type) const {
     FUNCLOG;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
     return DM_xcptnet([&] {
-        if (!m_attributes->HasUsage(0xF2)) return DM_RESULT_NOT_SUPPORTED;
+        if (!m_attributes->HasUsage(VendorUsage::kVersionRequest)) return DM_RESULT_NOT_SUPPORTED;
         std::lock_guard lock(m_versionMutex);
         if (!m_versions.headsetType) return DM_RESULT_DATA_NOT_AVAILABLE;
         type = *m_versions.headsetType;

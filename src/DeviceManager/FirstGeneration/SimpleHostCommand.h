@@ -28,8 +28,6 @@ protected:
     /// "1.2.3" of the base or the remote.
     DMResult readVersion(VersionType type, std::wstring& version) const;
 
-    static constexpr uint16_t kAudioOn = 0xA1; ///< the feature button of the audio link
-
     IDevice* const m_device;
     const FeatureUsages m_features;
 

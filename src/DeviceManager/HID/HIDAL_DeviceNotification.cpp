@@ -1,5 +1,6 @@
 #include "DeviceManager/HID/HIDAL_DeviceNotification.h"
 
+#include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/HID/DeviceNotification.h"
@@ -15,11 +16,11 @@ namespace {
 /// The vendors whose devices the product serves. Which interfaces of them, the device manager decides.
 // clang-format off
 constexpr Platform::HidMatch kServed[] = {
-    {0x04CC, 0xACED}, // the PNX device
-    {0x047F, 0},      // Corvex
-    {0x0D9A, 0},
-    {0x095D, 0},      // Orvanecom
-    {0x413C, 0},      // Dell
+    {kPnxVendorId,             ProductId::kPnxBootloader},
+    {kCorvexVendorId,          0},
+    {kVenloBootloaderVendorId, 0},
+    {kOrvanecomVendorId,       0},
+    {kDellVendorId,            0},
 };
 // clang-format on
 

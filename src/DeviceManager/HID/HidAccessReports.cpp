@@ -1,3 +1,4 @@
+#include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HIDAL_Device.h"
@@ -14,7 +15,7 @@ namespace {
 
 using PlatformDevice = std::shared_ptr<Platform::HidDevice>;
 
-constexpr uint32_t kPnxDevice = 0xACED'04CC; // product and vendor
+constexpr uint32_t kPnxDevice = uint32_t{ProductId::kPnxBootloader} << 16 | kPnxVendorId;
 /// First-generation command reports that carry the settings password.
 constexpr uint8_t kSetPassword = 0x10;
 constexpr uint8_t kPasswordAnswer = 0x11;

@@ -1,6 +1,6 @@
 #include "DeviceManager/Manager/BatteryCorrection.h"
 
-#include "Api/Devices/ProductRange.h"
+#include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
 
 namespace {
@@ -8,21 +8,6 @@ namespace {
 constexpr int kUnknownTalkTime = 0xFFFF;
 
 // clang-format off
-constexpr ProductRange kBluetoothAdapters[] = {
-    {0x2E6, 0x2EF}, {0x2F2, 0x2F7}, {0x2FA, 0x2FC}, {0x8201, 0x8203},
-};
-
-constexpr ProductRange kReportBatteryInformation[] = {
-    {0x117, 0x119}, {0x11E, 0x121}, {0x127}, {0x12E}, {0x130}, {0x132, 0x135}, {0x140, 0x143},
-    {0x146, 0x147}, {0x14B}, {0x14D, 0x14E}, {0x151, 0x152}, {0x154, 0x16D}, {0x413, 0x418},
-    {0xA511, 0xA512}, {0xB01A},
-};
-
-/// Their data comes from the battery information although their full talk time is not known.
-constexpr ProductRange kFromInformation[] = {
-    {0x15C, 0x161}, {0x163, 0x166}, {0x16D},
-};
-
 struct FullTalkTime {
     ProductRange products;
     int minutes;
@@ -76,15 +61,15 @@ int percentOfSteps(int index, int count) {
 } // namespace
 
 bool isBluetoothAdapter(int productId) {
-    return isIn(kBluetoothAdapters, productId);
+    return isIn(ProductSet::kBluetoothAdapters, productId);
 }
 
 bool checkPids(int productId) {
-    return isIn(kReportBatteryInformation, productId);
+    return isIn(ProductSet::kReportBatteryInformation, productId);
 }
 
 bool hasBatteryToShow(int productId) {
-    return productId != 0x160 && productId != 0x161;
+    return !isIn(ProductSet::kNoBatteryToShow, productId);
 }
 
 void getBatteryCorrectedData(BatteryWatcherData& data, int productId) {
@@ -94,7 +79,7 @@ void getBatteryCorrectedData(BatteryWatcherData& data, int productId) {
     data.batteryLevelSpecific = data.batteryLevel * 25;
     LOG_DEBUG("Battery Status: %d hours, %d minutes", data.talkTimeH, data.talkTimeMin);
 
-    if (productId == 0x417 || productId == 0x418) data.batteryPercent = data.batteryLevel * 50;
+    if (isIn(ProductSet::kThreeBatteryLevels, productId)) data.batteryPercent = data.batteryLevel * 50;
 
     const int full = maxTalkTime(productId);
     LOG_DEBUG(full != 0 ? "isDeviceWithTalkTime: true" : "isDeviceWithTalkTime: false");
@@ -103,7 +88,7 @@ void getBatteryCorrectedData(BatteryWatcherData& data, int productId) {
         data.btFromInfo = true;
         data.batteryPercent = static_cast<int>(std::min(left, static_cast<unsigned>(full))) * 100 / full;
     } else {
-        data.btFromInfo = isIn(kFromInformation, productId);
+        data.btFromInfo = isIn(ProductSet::kBatteryFromInformation, productId);
         if (data.batteryLife == kUnknownTalkTime)
             data.batteryPercent = percentOfSteps(data.levelIndex, data.levelCount);
     }

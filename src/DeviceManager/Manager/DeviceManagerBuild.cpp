@@ -1,4 +1,6 @@
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
@@ -9,19 +11,6 @@
 #include "DeviceManager/Model/DeviceAttributes.h"
 
 namespace {
-
-constexpr uint16_t kConsumerPage = 0x000C;
-constexpr int kVideoDevice = 0x3001;
-constexpr int kTwoInterfaces = 0x0410; ///< both of its interfaces have this product id
-
-bool mustStayOpen(int productId) {
-    return productId == 0xAD02 || productId == 0xAD03 || productId == 0xAD05 || productId == 0x4303;
-}
-
-bool ExplicitlyUnsupportedDevice(int productId) {
-    return productId == 0x0620 || productId == 0x4254 || productId == 0xAE00 || productId == 0xC030 ||
-           productId == 0xDA45;
-}
 
 /// As the log calls it.
 const char* vendorName(int vendorId) {
@@ -35,13 +24,15 @@ uint16_t topLevelPage(Device& device) {
 /// The product id of the device's installed-devices entry; nothing for an interface that is not served.
 std::optional<int> configuredProductId(Device& device) {
     const int productId = device.getProductID();
-    if (productId != kTwoInterfaces) return productId;
+    if (productId != ProductId::kChimehall) return productId;
     switch (topLevelPage(device)) {
     case kConsumerPage:
-        if (!device.getDeviceAttributes()->HasBtnUsage(kVendorPage, 0xB4, ReportTypeInput)) return {};
-        return kTwoInterfaces;
+        if (!device.getDeviceAttributes()->HasBtnUsage(kVendorPage, VendorUsage::kVolumeDownHeld,
+                                                       ReportTypeInput))
+            return {};
+        return ProductId::kChimehall;
     case kSecondGenerationPage:
-        return 0xAF0A;
+        return ProductId::kThalor;
     default:
         return {};
     }
@@ -86,11 +77,12 @@ DeviceManager::BuiltDevice DeviceManager::getDeviceImp(const wchar_t* path) {
 
     const int vendorId = device->getVendorID();
     const int productId = device->getProductID();
-    if (vendorId == kCorvexVendorId && mustStayOpen(productId)) keepOpen(path);
+    if (vendorId == kCorvexVendorId && isIn(ProductSet::kMustStayOpen, productId)) keepOpen(path);
 
     const bool isFiltered = vendorId == kCorvexVendorId || vendorId == kDellVendorId;
-    const bool isSupported =
-        isFiltered ? isSupportedDevice(*device) : vendorId != kOrvanecomVendorId || productId == kVideoDevice;
+    const bool isSupported = isFiltered
+                                 ? isSupportedDevice(*device)
+                                 : vendorId != kOrvanecomVendorId || productId == ProductId::kVideoDevice;
     if (!isSupported) {
         LOG_INFO("%s Found %s device HID usage page which is NOT supported, PID: %x UsagePage: %x",
                  __PRETTY_FUNCTION__, vendorName(vendorId), productId, topLevelPage(*device));
@@ -131,7 +123,7 @@ void DeviceManager::keepOpen(const wchar_t* path) {
 
 bool DeviceManager::isSupportedDevice(Device& device) {
     if (!m_filterEnabled) return true;
-    if (ExplicitlyUnsupportedDevice(device.getProductID())) return false;
+    if (isIn(ProductSet::kUnsupported, device.getProductID())) return false;
     const IDeviceAttributes* const attributes = device.getDeviceAttributes();
     if (!attributes) {
         LOG_ERROR("%s Device IDeviceAttributes is nullptr", __PRETTY_FUNCTION__);
@@ -165,12 +157,12 @@ int DeviceManager::setDeviceBehavior(Device& device) {
             if (!entry->HostCommandDelay.empty())
                 attributes.SetDelayTime(
                     static_cast<int>(std::wcstol(entry->HostCommandDelay.c_str(), nullptr, 10)));
-        } else if (attributes.HasUsage(kSecondGenerationPage, 0x8F)) {
-            const bool display = attributes.HasUsage(kSecondGenerationPage, 0xCE);
+        } else if (attributes.HasUsage(kSecondGenerationPage, SecondGenerationUsage::kProtocol)) {
+            const bool display = attributes.HasUsage(kSecondGenerationPage, SecondGenerationUsage::kDisplay);
             device.setInternalName(L"BaseDevice2");
             setHandlers(device, L"BaseHostCommand2", L"BaseDeviceEvents2",
                         display ? L"BaseDisplayDeviceListener2" : L"BaseDeviceListener2");
-        } else if (device.getProductID() == kVideoDevice) {
+        } else if (device.getProductID() == ProductId::kVideoDevice) {
             device.setInternalName(L"VideoBaseDevice");
             setHandlers(device, L"VideoBaseHostCommand", L"VideoBaseDeviceEvents",
                         L"VideoBaseDeviceListener");

@@ -1,6 +1,8 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/Device.h"
@@ -8,17 +10,18 @@
 namespace {
 
 bool isAnnouncedCorvexDevice(Device& device) {
-    return device.getVendorID() != kCorvexVendorId || device.getProductID() != 0xAEFF;
+    return device.getVendorID() != kCorvexVendorId || device.getProductID() != ProductId::kCardamoBootloader;
 }
 
 bool isSupportedVideoDevice(Device& device) {
-    return device.getVendorID() == kOrvanecomVendorId && device.getProductID() == 0x3001;
+    return device.getVendorID() == kOrvanecomVendorId && device.getProductID() == ProductId::kVideoDevice;
 }
 
 bool isSupportedDellSKU(Device& device) {
     IDeviceAttributes* const attributes = device.getDeviceAttributes();
     return attributes && device.getVendorID() == kDellVendorId &&
-           (attributes->HasUsage(kSecondGenerationPage, 0x8F) || device.getProductID() == 0xA511);
+           (attributes->HasUsage(kSecondGenerationPage, SecondGenerationUsage::kProtocol) ||
+            device.getProductID() == ProductId::kDellHeadset);
 }
 
 struct Vendor {

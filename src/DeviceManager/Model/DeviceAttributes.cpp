@@ -1,6 +1,7 @@
 #include "DeviceManager/Model/DeviceAttributes.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 #include "DeviceManager/Model/DeviceUsage.h"
 
@@ -135,12 +136,13 @@ uint16_t DeviceAttributes::GetReportBufferSizeForUsage(uint16_t page, uint16_t u
 bool DeviceAttributes::isCvxHid1UsagePageSupportedDevice(const IDeviceAttributes* attributes) {
     FUNCLOG;
     if (!attributes) return false;
-    const bool signsOn = attributes->HasBtnUsage(kVendorPage, 0x8D, ReportTypeOutput);
-    const bool hasFeature = attributes->HasBtnUsage(kVendorPage, 0x08, ReportTypeFeature);
+    const bool signsOn = attributes->HasBtnUsage(kVendorPage, VendorUsage::kSignOn, ReportTypeOutput);
+    const bool hasFeature =
+        attributes->HasBtnUsage(kVendorPage, VendorUsage::kBTDFUSupported, ReportTypeFeature);
     return signsOn || hasFeature;
 }
 
 bool DeviceAttributes::isCvxHid2UsagePageSupportedDevice(const IDeviceAttributes* attributes) {
     FUNCLOG;
-    return attributes && attributes->HasUsage(kSecondGenerationPage, 0x8F);
+    return attributes && attributes->HasUsage(kSecondGenerationPage, SecondGenerationUsage::kProtocol);
 }

@@ -1,6 +1,7 @@
 #include "DeviceManager/Families/Brevo/BrevoCommand.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 
 DMResult BrevoCommand::startDisplay() {
     if (const DMResult result = setHIDPipeMode(HID_PIPE_MODE_DISPLAY)) return result;
@@ -17,7 +18,10 @@ bool BrevoCommand::isSupported(FeatureType feature) const {
 DMResult BrevoCommand::SendDTMFKey(int key) {
     FUNCLOG;
     return DM_xcptnet([&] {
-        if (hasValue(0x9C, ReportTypeOutput)) return setOutputValue(0x9C, key);
-        return hasValue(0x9B, ReportTypeFeature) ? setFeatureValue(0x9B, key) : DM_RESULT_FAIL;
+        if (hasValue(VendorUsage::kDTMFKey, ReportTypeOutput))
+            return setOutputValue(VendorUsage::kDTMFKey, key);
+        return hasValue(VendorUsage::kDialPadKey, ReportTypeFeature)
+                   ? setFeatureValue(VendorUsage::kDialPadKey, key)
+                   : DM_RESULT_FAIL;
     });
 }

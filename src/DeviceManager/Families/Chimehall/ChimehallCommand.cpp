@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "Portico/Clock.h"
@@ -29,7 +30,7 @@ DMResult ChimehallCommand::getAudioState(AudioState& state) const {
     FUNCLOG;
     return DM_xcptnet([&] {
         bool on = false;
-        const DMResult result = m_features.readButton(kAudioOn, on);
+        const DMResult result = m_features.readButton(VendorUsage::kAudioLink, on);
         if (result == DM_RESULT_SUCCESS) state = on ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF;
         return result;
     });
@@ -38,7 +39,8 @@ DMResult ChimehallCommand::getAudioState(AudioState& state) const {
 DMResult ChimehallCommand::setAudioState(AudioState state) {
     FUNCLOG;
     if (state != AUDIO_STATE_MONOON && state != AUDIO_STATE_MONOOFF) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return m_features.writeButton(kAudioOn, state == AUDIO_STATE_MONOON); });
+    return DM_xcptnet(
+        [&] { return m_features.writeButton(VendorUsage::kAudioLink, state == AUDIO_STATE_MONOON); });
 }
 
 DMResult ChimehallCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {

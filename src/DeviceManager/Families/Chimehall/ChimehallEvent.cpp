@@ -1,5 +1,6 @@
 #include "DeviceManager/Families/Chimehall/ChimehallEvent.h"
 
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
 
 #include <algorithm>
@@ -19,14 +20,14 @@ struct Row {
 
 // clang-format off
 constexpr Row kRows[] = {
-    {0xA1, " RFLink up",      HEADSET_BUTTON_AUDIO,            nullptr},
-    {0xB1, " VolumeUp",       HEADSET_BUTTON_VOLUME_UP,        nullptr},
-    {0xB2, " VolumeDown",     HEADSET_BUTTON_VOLUME_DOWN,      nullptr},
-    {0xB3, " VolumeUpHeld",   HEADSET_BUTTON_VOLUME_UP_HELD,   &IDeviceEventsCallback::onFlashButtonPressed},
-    {0xB4, " VolumeDownHeld", HEADSET_BUTTON_VOLUME_DOWN_HELD, nullptr},
-    {0xB5, " Mute",           HEADSET_BUTTON_MUTE,             nullptr},
-    {0xB6, " MuteHeld",       HEADSET_BUTTON_MUTE_HELD,        &IDeviceEventsCallback::onSmartButtonPressed},
-    {0xB7, " Talk",           HEADSET_BUTTON_TALK,             &IDeviceEventsCallback::onTalkButtonPressed},
+    {VendorUsage::kAudioLink,      " RFLink up",      HEADSET_BUTTON_AUDIO,            nullptr},
+    {VendorUsage::kVolumeUp,       " VolumeUp",       HEADSET_BUTTON_VOLUME_UP,        nullptr},
+    {VendorUsage::kVolumeDown,     " VolumeDown",     HEADSET_BUTTON_VOLUME_DOWN,      nullptr},
+    {VendorUsage::kVolumeUpHeld,   " VolumeUpHeld",   HEADSET_BUTTON_VOLUME_UP_HELD,   &IDeviceEventsCallback::onFlashButtonPressed},
+    {VendorUsage::kVolumeDownHeld, " VolumeDownHeld", HEADSET_BUTTON_VOLUME_DOWN_HELD, nullptr},
+    {VendorUsage::kMute,           " Mute",           HEADSET_BUTTON_MUTE,             nullptr},
+    {VendorUsage::kMuteHeld,       " MuteHeld",       HEADSET_BUTTON_MUTE_HELD,        &IDeviceEventsCallback::onSmartButtonPressed},
+    {VendorUsage::kTalk,           " Talk",           HEADSET_BUTTON_TALK,             &IDeviceEventsCallback::onTalkButtonPressed},
 };
 constexpr Row kOther = {0, " default", HEADSET_BUTTON_UNKNOWN, nullptr};
 // clang-format on
@@ -56,7 +57,7 @@ void ChimehallEvent::usageMade(USAGE usage) {
 }
 
 void ChimehallEvent::usageBroken(USAGE usage) {
-    if (usage != 0xA1) return;
+    if (usage != VendorUsage::kAudioLink) return;
     LOG_INFO("%s RFLink down", kOperation);
     RFLinkChanged(false);
 }

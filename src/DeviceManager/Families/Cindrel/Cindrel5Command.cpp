@@ -2,18 +2,12 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/OffOrLow.h"
 #include "DeviceManager/Common/VersionText.h"
 
 namespace {
-
-enum Setting : uint16_t {
-    BaseVersion = 0x10,
-    Bandwidth = 0xA2,
-    Volumes = 0xC2,
-    RingTones = 0xC8,
-};
 
 constexpr uint32_t kVOIPWideBand = 0x02;
 
@@ -24,11 +18,11 @@ DMResult Cindrel5Command::writeBits(uint16_t usage, uint32_t kept, uint32_t bits
 }
 
 // clang-format off
-DMResult Cindrel5Command::setVOIPRing(eDeviceRingTone value)                { FUNCLOG; return writeBits(RingTones, 0x0F3, value << 2); }
-DMResult Cindrel5Command::setMobileRing(eDeviceRingTone value)              { FUNCLOG; return writeBits(RingTones, 0x0CF, value << 4); }
-DMResult Cindrel5Command::setVOIPRingVolume(VolumeLevel value)              { FUNCLOG; return writeBits(Volumes, 0x3CF, offOrLow(value) << 4); }
-DMResult Cindrel5Command::setMuteToneVolume(VolumeLevel value)              { FUNCLOG; return writeBits(Volumes, 0x33F, offOrLow(value) << 6); }
-DMResult Cindrel5Command::setMobileRingVolume(VolumeLevel value)            { FUNCLOG; return writeBits(Volumes, 0x0FF, offOrLow(value) << 8); }
+DMResult Cindrel5Command::setVOIPRing(eDeviceRingTone value)                { FUNCLOG; return writeBits(VendorUsage::kRingTones, 0x0F3, value << 2); }
+DMResult Cindrel5Command::setMobileRing(eDeviceRingTone value)              { FUNCLOG; return writeBits(VendorUsage::kRingTones, 0x0CF, value << 4); }
+DMResult Cindrel5Command::setVOIPRingVolume(VolumeLevel value)              { FUNCLOG; return writeBits(VendorUsage::kVolumes, 0x3CF, offOrLow(value) << 4); }
+DMResult Cindrel5Command::setMuteToneVolume(VolumeLevel value)              { FUNCLOG; return writeBits(VendorUsage::kVolumes, 0x33F, offOrLow(value) << 6); }
+DMResult Cindrel5Command::setMobileRingVolume(VolumeLevel value)            { FUNCLOG; return writeBits(VendorUsage::kVolumes, 0x0FF, offOrLow(value) << 8); }
 DMResult Cindrel5Command::getVOIPRingVolume(VolumeLevel& value) const       { return offOrLow(BaseHostCommand::getVOIPRingVolume(value), value); }
 DMResult Cindrel5Command::getMuteToneVolume(VolumeLevel& value) const       { return offOrLow(BaseHostCommand::getMuteToneVolume(value), value); }
 // clang-format on
@@ -38,7 +32,7 @@ DMResult Cindrel5Command::getMobileRingVolume(VolumeLevel& value) const {
     FUNCLOG;
     return DM_xcptnet([&] {
         uint32_t volumes = 0;
-        if (const DMResult result = getFeatureValue(Volumes, volumes)) return result;
+        if (const DMResult result = getFeatureValue(VendorUsage::kVolumes, volumes)) return result;
         value = offOrLow(static_cast<VolumeLevel>(volumes >> 8 & 3));
         return DM_RESULT_SUCCESS;
     });
@@ -51,8 +45,8 @@ DMResult Cindrel5Command::getVOIPBandwidth(AudioBandwidth& value) const {
 
 DMResult Cindrel5Command::setVOIPBandwidth(AudioBandwidth value) {
     FUNCLOG;
-    return value == AUDIO_BANDWIDTH_WIDE_BAND ? writeBits(Bandwidth, ~0U, kVOIPWideBand)
-                                              : writeBits(Bandwidth, 0xFF ^ kVOIPWideBand, 0);
+    return value == AUDIO_BANDWIDTH_WIDE_BAND ? writeBits(VendorUsage::kBandwidth, ~0U, kVOIPWideBand)
+                                              : writeBits(VendorUsage::kBandwidth, 0xFF ^ kVOIPWideBand, 0);
 }
 
 DMResult Cindrel5Command::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
@@ -63,7 +57,7 @@ DMResult Cindrel5Command::getVersion(VersionType type, wchar_t* text, uint32_t l
             version = m_device->getVersionNumber();
         else if (type != VERSION_TYPE_BASE)
             return DM_RESULT_NOT_SUPPORTED;
-        else if (getFeatureValue(BaseVersion, version) != DM_RESULT_SUCCESS)
+        else if (getFeatureValue(VendorUsage::kBaseVersionFeature, version) != DM_RESULT_SUCCESS)
             return DM_RESULT_FAIL;
         return copyText(longtowstr(version, 16), text, length);
     });

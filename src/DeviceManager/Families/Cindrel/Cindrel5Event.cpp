@@ -1,6 +1,7 @@
 #include "DeviceManager/Families/Cindrel/Cindrel5Event.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Families/Cindrel/CindrelButtons.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
@@ -33,9 +34,8 @@ void Cindrel5Event::callStateReceived(const uint8_t* report, int32_t length) {
 }
 
 void Cindrel5Event::process_Events(const UsageChanges& changes, const BaseHostCommand& command) {
-    constexpr USAGE kTalk = 0xB7;
     for (const USAGE usage : changes.made) {
-        if (usage != kTalk)
+        if (usage != VendorUsage::kTalk)
             usageMade(usage);
         else if (!talkPressed(command))
             return;
@@ -57,34 +57,34 @@ bool Cindrel5Event::talkPressed(const BaseHostCommand& command) {
 
 void Cindrel5Event::usageMade(USAGE usage) {
     if (usageChanged(usage, true)) return;
-    if (usage == 0xF9) return MOCMicrophoneChange(true);
+    if (usage == VendorUsage::kWindowsMicrophone) return MOCMicrophoneChange(true);
     fireButton(cindrelButton(usage));
 }
 
 bool Cindrel5Event::usageChanged(USAGE usage, bool on) {
     switch (usage) {
-    case 0x80:
+    case VendorUsage::kBatteryLevel:
         BatteryPowerChanged();
         return true;
-    case 0x81:
+    case VendorUsage::kHeadsetsInConference:
         conferenceChanged();
         return true;
-    case 0x82:
+    case VendorUsage::kInRange:
         fireHeadsetState(on ? HEADSET_STATE_IN_RANGE : HEADSET_STATE_OUT_OF_RANGE);
         return true;
-    case 0x8A:
+    case VendorUsage::kMOCStateChanged:
         MOCStateChange();
         return true;
-    case 0x8B:
+    case VendorUsage::kMOCHookChanged:
         MOCHookChange();
         return true;
-    case 0xA1:
+    case VendorUsage::kAudioLink:
         RFLinkChanged(on);
         return true;
-    case 0xB5:
+    case VendorUsage::kMute:
         muteStateChanged(on);
         return true;
-    case 0xF8:
+    case VendorUsage::kWindowsSpeaker:
         MOCWindowsSpeakerChange();
         return true;
     default:

@@ -1,5 +1,7 @@
 #include "DeviceManager/Families/Cindrel/CindrelButtons.h"
 
+#include "Api/Devices/Usages.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -8,18 +10,18 @@ HeadsetButton cindrelButton(uint16_t usage) {
         uint16_t usage;
         HeadsetButton button;
     } kButtons[] = {
-        {0xB1, HEADSET_BUTTON_VOLUME_UP       },
-        {0xB2, HEADSET_BUTTON_VOLUME_DOWN     },
-        {0xB3, HEADSET_BUTTON_VOLUME_UP_HELD  },
-        {0xB4, HEADSET_BUTTON_VOLUME_DOWN_HELD},
-        {0xB6, HEADSET_BUTTON_MUTE_HELD       },
-        {0xB9, HEADSET_BUTTON_PLAY            },
-        {0xBA, HEADSET_BUTTON_PAUSE           },
-        {0xBB, HEADSET_BUTTON_FAST_FORWARD    },
-        {0xBC, HEADSET_BUTTON_REWIND          },
-        {0xBD, HEADSET_BUTTON_NEXT            },
-        {0xBE, HEADSET_BUTTON_PREVIOUS        },
-        {0xBF, HEADSET_BUTTON_STOP            },
+        {VendorUsage::kVolumeUp,       HEADSET_BUTTON_VOLUME_UP       },
+        {VendorUsage::kVolumeDown,     HEADSET_BUTTON_VOLUME_DOWN     },
+        {VendorUsage::kVolumeUpHeld,   HEADSET_BUTTON_VOLUME_UP_HELD  },
+        {VendorUsage::kVolumeDownHeld, HEADSET_BUTTON_VOLUME_DOWN_HELD},
+        {VendorUsage::kMuteHeld,       HEADSET_BUTTON_MUTE_HELD       },
+        {VendorUsage::kPlay,           HEADSET_BUTTON_PLAY            },
+        {VendorUsage::kPause,          HEADSET_BUTTON_PAUSE           },
+        {VendorUsage::kFastForward,    HEADSET_BUTTON_FAST_FORWARD    },
+        {VendorUsage::kRewind,         HEADSET_BUTTON_REWIND          },
+        {VendorUsage::kNext,           HEADSET_BUTTON_NEXT            },
+        {VendorUsage::kPrevious,       HEADSET_BUTTON_PREVIOUS        },
+        {VendorUsage::kStop,           HEADSET_BUTTON_STOP            },
     };
     const Row* const row = std::ranges::find(kButtons, usage, &Row::usage);
     return row == std::end(kButtons) ? HEADSET_BUTTON_UNKNOWN : row->button;

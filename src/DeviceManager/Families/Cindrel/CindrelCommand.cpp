@@ -1,13 +1,8 @@
 #include "DeviceManager/Families/Cindrel/CindrelCommand.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
-
-namespace {
-
-constexpr uint16_t kSignOn = 0x01;
-
-} // namespace
 
 DMResult CindrelCommand::setRing(bool on) {
     FUNCLOG;
@@ -20,7 +15,7 @@ DMResult CindrelCommand::getAudioState(AudioState& state) const {
     state = AUDIO_STATE_MONOOFF;
     return DM_xcptnet([&] {
         bool on = false;
-        if (const DMResult result = m_features.readButton(kAudioOn, on)) return result;
+        if (const DMResult result = m_features.readButton(VendorUsage::kAudioLink, on)) return result;
         if (on) state = AUDIO_STATE_MONOON;
         m_audioState = state;
         return DM_RESULT_SUCCESS;
@@ -31,7 +26,7 @@ DMResult CindrelCommand::setAudioState(AudioState state) {
     FUNCLOG;
     if (state == m_audioState) return DM_RESULT_FAIL;
     return DM_xcptnet([&] {
-        const DMResult result = m_features.writeButton(kAudioOn, state == AUDIO_STATE_MONOON);
+        const DMResult result = m_features.writeButton(VendorUsage::kAudioLink, state == AUDIO_STATE_MONOON);
         if (result == DM_RESULT_SUCCESS) m_audioState = state;
         return result;
     });
@@ -41,7 +36,7 @@ DMResult CindrelCommand::registerCommand(RegistrationType type) {
     FUNCLOG;
     const bool on =
         type == REGISTRATION_SIGNON || type == REGISTRATION_EXSIGN || type == REGISTRATION_EXSIGNCM;
-    return DM_xcptnet([&] { return m_features.writeButton(kSignOn, on); });
+    return DM_xcptnet([&] { return m_features.writeButton(VendorUsage::kSimpleSignOn, on); });
 }
 
 DMResult CindrelCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {

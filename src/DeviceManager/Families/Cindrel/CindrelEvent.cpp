@@ -1,24 +1,25 @@
 #include "DeviceManager/Families/Cindrel/CindrelEvent.h"
 
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Families/Cindrel/CindrelButtons.h"
 #include "DeviceManager/Families/Cindrel/CindrelCommand.h"
 
 void CindrelEvent::usageMade(USAGE usage) {
     switch (usage) {
-    case 0x32:
+    case VendorUsage::kMobilePresence:
         return;
-    case 0xA1:
+    case VendorUsage::kAudioLink:
         return RFLinkChanged(true);
-    case 0xB1:
+    case VendorUsage::kVolumeUp:
         m_mixer.increaseVolume();
         break;
-    case 0xB2:
+    case VendorUsage::kVolumeDown:
         m_mixer.decreaseVolume();
         break;
-    case 0xB5:
+    case VendorUsage::kMute:
         if (bool muted = false; readMuteState(muted)) fireMuteState(muted);
         return;
-    case 0xB7:
+    case VendorUsage::kTalk:
         m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed,
                             DeviceEventArgs{.button = HEADSET_BUTTON_TALK});
         return fireButton(HEADSET_BUTTON_TALK);
@@ -29,7 +30,7 @@ void CindrelEvent::usageMade(USAGE usage) {
 }
 
 void CindrelEvent::usageBroken(USAGE usage) {
-    if (usage == 0xA1) RFLinkChanged(false);
+    if (usage == VendorUsage::kAudioLink) RFLinkChanged(false);
 }
 
 void CindrelEvent::RFLinkChanged(bool up) {

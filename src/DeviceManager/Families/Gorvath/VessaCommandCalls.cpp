@@ -3,6 +3,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/CallFlags.h"
 #include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
@@ -15,32 +16,6 @@ constexpr auto kMuteSwitchDelay = 50ms; ///< what the base needs after its call 
 constexpr auto kHookDelay = 100ms;
 constexpr uint32_t kAllMuteBits = 0x3F;
 
-enum CallUsage : uint16_t {
-    MOCMute = 0x09,
-    MOCHook = 0x17,
-    MOCRing = 0x18,
-    MOCSpeaker = 0x1E,
-    MOCOnLine = 0x2A,
-    MOCHookDropped = 0x38,
-    MOCHookPending = 0x39,
-    CallMute = 0x90,
-    Ring = 0x9E,
-    AudioOn = 0xA1,
-    LinkDown = 0xAE,
-    LinkUp = 0xAF,
-    Mute = 0xB5,
-    Source = 0xC5,
-    HookSwitch = 0xD2,
-    PSTNActive = 0xD3,
-    VOIPActive = 0xD4,
-    FlashKey = 0xD9,
-    MuteSwitch = 0xDA,
-    RejectKey = 0xDD,
-    DeviceHookEnabled = 0xDE,
-    WindowsSpeaker = 0xF8,
-    WindowsMicrophone = 0xF9,
-};
-
 } // namespace
 
 // ---- Ring and audio
@@ -48,15 +23,15 @@ enum CallUsage : uint16_t {
 DMResult VessaCommand::setRing(bool on) {
     FUNCLOG;
     return DM_xcptnet([&] {
-        const DMResult off = setOutputUsage(Ring, false);
-        return on ? setOutputUsage(Ring, true) : off;
+        const DMResult off = setOutputUsage(VendorUsage::kRinger, false);
+        return on ? setOutputUsage(VendorUsage::kRinger, true) : off;
     });
 }
 
 DMResult VessaCommand::getAudioState(AudioState& state) const {
     FUNCLOG;
     uint32_t value = 0;
-    const DMResult result = readBits(AudioOn, value);
+    const DMResult result = readBits(VendorUsage::kAudioLink, value);
     state = value == 1 ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF;
     return result;
 }
@@ -70,19 +45,20 @@ DMResult VessaCommand::setAudioState(AudioState state) {
 DMResult VessaCommand::setAudioEnable(bool on) {
     FUNCLOG;
     const std::lock_guard lock(m_commandMutex);
-    if (const DMResult result = m_features.writeButton(AudioOn, on)) return result;
-    return pulse(on ? LinkUp : LinkDown);
+    if (const DMResult result = m_features.writeButton(VendorUsage::kAudioLink, on)) return result;
+    return pulse(on ? VendorUsage::kVessaLinkUp : VendorUsage::kVessaLinkDown);
 }
 
 bool VessaCommand::VOIPLink(bool up) {
     FUNCLOG;
-    return DM_xcptnet([&] { return pulse(up ? LinkUp : LinkDown); }) == DM_RESULT_SUCCESS;
+    return DM_xcptnet([&] { return pulse(up ? VendorUsage::kVessaLinkUp : VendorUsage::kVessaLinkDown); }) ==
+           DM_RESULT_SUCCESS;
 }
 
 DMResult VessaCommand::setAudioSource(AudioSource source) {
     FUNCLOG;
     m_audioSource = source;
-    return DM_xcptnet([&] { return setOutputValue(Source, source); });
+    return DM_xcptnet([&] { return setOutputValue(VendorUsage::kVessaAudioSource, source); });
 }
 
 // ---- Mute
@@ -90,19 +66,19 @@ DMResult VessaCommand::setAudioSource(AudioSource source) {
 DMResult VessaCommand::getMute(bool& muted) const {
     FUNCLOG;
     muted = false;
-    return readButton(Mute, muted);
+    return readButton(VendorUsage::kMute, muted);
 }
 
 int32_t VessaCommand::getCallMuteState() const {
     FUNCLOG;
     uint32_t word = 0;
-    readBits(CallMute, word);
+    readBits(VendorUsage::kVessaCallMute, word);
     return static_cast<int32_t>(word);
 }
 
 DMResult VessaCommand::setCallMuteState(int32_t state) {
     FUNCLOG;
-    return writeSetting(CallMute, state);
+    return writeSetting(VendorUsage::kVessaCallMute, state);
 }
 
 bool VessaCommand::getMuteState(MuteState mask) const {
@@ -118,21 +94,21 @@ bool VessaCommand::setMuteState(MuteState mask, bool on) {
 DMResult VessaCommand::changeMuteState(MuteState mask, bool on) {
     const auto bits = static_cast<uint32_t>(mask);
     const auto change = [&](uint32_t word) { return on ? word | bits : word & ~bits; };
-    if (const DMResult result = m_features.changeValue(CallMute, change)) return result;
+    if (const DMResult result = m_features.changeValue(VendorUsage::kVessaCallMute, change)) return result;
     return SendOCMuteSwitch();
 }
 
 DMResult VessaCommand::SendOCMuteSwitch() {
     FUNCLOG;
     Platform::sleepFor(kMuteSwitchDelay);
-    return pulse(MuteSwitch);
+    return pulse(VendorUsage::kMOCMuteChanged);
 }
 
 DMResult VessaCommand::setHeadsetMute(bool mute) {
     FUNCLOG;
     return DM_xcptnet([&] {
         uint32_t word = 0;
-        if (const DMResult result = m_features.readValue(CallMute, word)) return result;
+        if (const DMResult result = m_features.readValue(VendorUsage::kVessaCallMute, word)) return result;
         if (word == kAllMuteBits) return mute ? setMOCMute(false) : DM_RESULT_SUCCESS;
 
         DMResult failure = DM_RESULT_SUCCESS;
@@ -155,7 +131,7 @@ DMResult VessaCommand::SetHeadsetMute(bool mute) {
 DMResult VessaCommand::setMOCMute(bool on) {
     FUNCLOG;
     return DM_xcptnet([&] {
-        const bool current = readFlag(MOCMute);
+        const bool current = readFlag(VendorUsage::kMOCMute);
         {
             const std::lock_guard lock(m_mocMuteMutex);
             const Platform::TimePoint now = Platform::now();
@@ -164,7 +140,7 @@ DMResult VessaCommand::setMOCMute(bool on) {
         }
         if (on == current) return DM_RESULT_SUCCESS;
         // The switch changes the state; the flag stays as the device has it.
-        m_features.writeButton(MOCMute, current);
+        m_features.writeButton(VendorUsage::kMOCMute, current);
         return SendOCMuteSwitch();
     });
 }
@@ -172,18 +148,18 @@ DMResult VessaCommand::setMOCMute(bool on) {
 // ---- Hook and keys
 
 bool VessaCommand::IsMOCDeviceHookEnabled() const {
-    return m_attributes && m_attributes->HasBtnUsage(DeviceHookEnabled, ReportTypeFeature) &&
-           readFlag(DeviceHookEnabled);
+    return m_attributes && m_attributes->HasBtnUsage(VendorUsage::kDeviceHookEnabled, ReportTypeFeature) &&
+           readFlag(VendorUsage::kDeviceHookEnabled);
 }
 
 DMResult VessaCommand::Hook(bool offHook) {
     FUNCLOG;
     return DM_xcptnet([&] {
         const std::lock_guard lock(m_commandMutex);
-        const DMResult result = m_features.writeButton(MOCHook, offHook);
+        const DMResult result = m_features.writeButton(VendorUsage::kMOCHook, offHook);
         Platform::sleepFor(kHookDelay);
         if (result != DM_RESULT_SUCCESS) return result;
-        return IsMOCDeviceHookEnabled() ? DM_RESULT_NOT_SUPPORTED : pulse(HookSwitch);
+        return IsMOCDeviceHookEnabled() ? DM_RESULT_NOT_SUPPORTED : pulse(VendorUsage::kHookSwitch);
     });
 }
 
@@ -191,41 +167,41 @@ DMResult VessaCommand::ForceHook(bool offHook) {
     FUNCLOG;
     return DM_xcptnet([&] {
         const std::lock_guard lock(m_commandMutex);
-        const DMResult result = m_features.writeButton(MOCHook, offHook);
-        return result == DM_RESULT_SUCCESS ? pulse(HookSwitch) : result;
+        const DMResult result = m_features.writeButton(VendorUsage::kMOCHook, offHook);
+        return result == DM_RESULT_SUCCESS ? pulse(VendorUsage::kHookSwitch) : result;
     });
 }
 
 DMResult VessaCommand::Flash() {
     FUNCLOG;
-    return DM_xcptnet([&] { return pulse(FlashKey); });
+    return DM_xcptnet([&] { return pulse(VendorUsage::kFlashKey); });
 }
 
 DMResult VessaCommand::Reject() {
     FUNCLOG;
     if (!m_attributes) return DM_RESULT_FAIL;
-    if (!m_attributes->HasBtnUsage(RejectKey, ReportTypeOutput)) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return pulse(RejectKey); });
+    if (!m_attributes->HasBtnUsage(VendorUsage::kRejectKey, ReportTypeOutput)) return DM_RESULT_NOT_SUPPORTED;
+    return DM_xcptnet([&] { return pulse(VendorUsage::kRejectKey); });
 }
 
 // ---- Flags
 
 // clang-format off
-bool VessaCommand::getMOCHook() const               { FUNCLOG; return readFlag(MOCHook); }
-DMResult VessaCommand::setMOCHook(bool on)          { FUNCLOG; return writeButton(MOCHook, on); }
-bool VessaCommand::getMOCMute() const               { FUNCLOG; return readFlag(MOCMute); }
-bool VessaCommand::getMOCRing() const               { FUNCLOG; return readFlag(MOCRing); }
-DMResult VessaCommand::setMOCRing(bool on)          { FUNCLOG; return writeButton(MOCRing, on); }
-bool VessaCommand::getMOCSpeaker() const            { FUNCLOG; return readFlag(MOCSpeaker); }
-DMResult VessaCommand::setMOCSpeaker(bool on)       { FUNCLOG; return writeButton(MOCSpeaker, on); }
-bool VessaCommand::getMOCOnLine() const             { FUNCLOG; return readFlag(MOCOnLine); }
-DMResult VessaCommand::setMOCOnLine(bool on)        { FUNCLOG; return writeButton(MOCOnLine, on); }
-bool VessaCommand::getMOCHookDropped() const        { FUNCLOG; return readFlag(MOCHookDropped); }
-DMResult VessaCommand::setMOCHookDropped(bool on)   { FUNCLOG; return writeButton(MOCHookDropped, on); }
-bool VessaCommand::getMOCHookPending() const        { FUNCLOG; return readFlag(MOCHookPending); }
-DMResult VessaCommand::setMOCHookPending(bool on)   { FUNCLOG; return writeButton(MOCHookPending, on); }
-bool VessaCommand::getMOCWindowsSpeaker() const     { FUNCLOG; return readFlag(WindowsSpeaker); }
-bool VessaCommand::getMOCWindowsMicrophone() const  { FUNCLOG; return readFlag(WindowsMicrophone); }
+bool VessaCommand::getMOCHook() const               { FUNCLOG; return readFlag(VendorUsage::kMOCHook); }
+DMResult VessaCommand::setMOCHook(bool on)          { FUNCLOG; return writeButton(VendorUsage::kMOCHook, on); }
+bool VessaCommand::getMOCMute() const               { FUNCLOG; return readFlag(VendorUsage::kMOCMute); }
+bool VessaCommand::getMOCRing() const               { FUNCLOG; return readFlag(VendorUsage::kMOCRing); }
+DMResult VessaCommand::setMOCRing(bool on)          { FUNCLOG; return writeButton(VendorUsage::kMOCRing, on); }
+bool VessaCommand::getMOCSpeaker() const            { FUNCLOG; return readFlag(VendorUsage::kMOCSpeaker); }
+DMResult VessaCommand::setMOCSpeaker(bool on)       { FUNCLOG; return writeButton(VendorUsage::kMOCSpeaker, on); }
+bool VessaCommand::getMOCOnLine() const             { FUNCLOG; return readFlag(VendorUsage::kMOCOnLine); }
+DMResult VessaCommand::setMOCOnLine(bool on)        { FUNCLOG; return writeButton(VendorUsage::kMOCOnLine, on); }
+bool VessaCommand::getMOCHookDropped() const        { FUNCLOG; return readFlag(VendorUsage::kMOCHookDropped); }
+DMResult VessaCommand::setMOCHookDropped(bool on)   { FUNCLOG; return writeButton(VendorUsage::kMOCHookDropped, on); }
+bool VessaCommand::getMOCHookPending() const        { FUNCLOG; return readFlag(VendorUsage::kMOCHookPending); }
+DMResult VessaCommand::setMOCHookPending(bool on)   { FUNCLOG; return writeButton(VendorUsage::kMOCHookPending, on); }
+bool VessaCommand::getMOCWindowsSpeaker() const     { FUNCLOG; return readFlag(VendorUsage::kWindowsSpeaker); }
+bool VessaCommand::getMOCWindowsMicrophone() const  { FUNCLOG; return readFlag(VendorUsage::kWindowsMicrophone); }
 // clang-format on
 
 uint32_t VessaCommand::getMOCStates() const {
@@ -243,9 +219,9 @@ DMResult VessaCommand::isLineActive(LineType line, bool& active) const {
     return DM_xcptnet([&] {
         switch (line) {
         case LINE_TYPE_PSTN:
-            return getInputUsage(PSTNActive, active);
+            return getInputUsage(VendorUsage::kPSTNLink, active);
         case LINE_TYPE_VOIP:
-            return getInputUsage(VOIPActive, active);
+            return getInputUsage(VendorUsage::kVOIPLink, active);
         case LINE_TYPE_MOBILE:
             return DM_RESULT_NOT_SUPPORTED;
         default:

@@ -1,6 +1,7 @@
 // The sign-on at the base, and what makes it answer with a report of its own.
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
 using namespace std::chrono_literals;
@@ -10,16 +11,6 @@ namespace {
 constexpr auto kReadyTimeout = 5s;
 constexpr uint8_t kSettingsReport = 0x03;
 constexpr uint8_t kI2CReport = 0x0A;
-
-enum ExchangeUsage : uint16_t {
-    PasswordState = 0x66,
-    DeviceStateRequest = 0x89,
-    SignOn = 0x8D,
-    Exclusive = 0x8F,
-    Ready = 0xCF,
-    VersionRequest = 0xF2,
-    CustomPulse = 0xF3,
-};
 
 enum SettingsCode : uint8_t {
     SetPassword = 0x10,
@@ -69,10 +60,10 @@ DMResult VessaCommand::registerCommand(RegistrationType type) {
 DMResult VessaCommand::SetSignOn(bool on) {
     FUNCLOG;
     if (m_dfuMode) return DM_RESULT_FAIL;
-    if (const DMResult result = m_features.writeButton(Ready, false)) return result;
+    if (const DMResult result = m_features.writeButton(VendorUsage::kVessaReady, false)) return result;
     if (!on) return DM_RESULT_SUCCESS;
     if (const DMResult result = waitUntilReady()) return result;
-    if (const DMResult result = setOutputUsage(SignOn, true)) return result;
+    if (const DMResult result = setOutputUsage(VendorUsage::kSignOn, true)) return result;
     sendDevVerReq();
     return DM_RESULT_SUCCESS;
 }
@@ -82,7 +73,7 @@ DMResult VessaCommand::waitUntilReady() {
     const Platform::TimePoint deadline = Platform::now() + kReadyTimeout;
     while (Platform::now() < deadline) {
         bool ready = false;
-        if (const DMResult result = m_features.readButton(Ready, ready)) return result;
+        if (const DMResult result = m_features.readButton(VendorUsage::kVessaReady, ready)) return result;
         if (ready) return DM_RESULT_SUCCESS;
     }
     return DM_RESULT_FAIL;
@@ -91,20 +82,20 @@ DMResult VessaCommand::waitUntilReady() {
 DMResult VessaCommand::SetSignOnExclusive(bool on) {
     FUNCLOG;
     const DMResult result = SetSignOn(on);
-    return result == DM_RESULT_SUCCESS ? setOutputUsage(Exclusive, on) : result;
+    return result == DM_RESULT_SUCCESS ? setOutputUsage(VendorUsage::kExclusive, on) : result;
 }
 
 DMResult VessaCommand::InitSignOnExclusive(bool on) {
     FUNCLOG;
-    const DMResult result = setOutputUsage(SignOn, on);
-    return result == DM_RESULT_SUCCESS ? setOutputUsage(Exclusive, on) : result;
+    const DMResult result = setOutputUsage(VendorUsage::kSignOn, on);
+    return result == DM_RESULT_SUCCESS ? setOutputUsage(VendorUsage::kExclusive, on) : result;
 }
 
 // ---- Requests; the answers come as events
 
 DMResult VessaCommand::sendDevVerReq() {
     FUNCLOG;
-    return pulse(VersionRequest);
+    return pulse(VendorUsage::kVersionRequest);
 }
 
 DMResult VessaCommand::sendVersionRequest() {
@@ -114,12 +105,12 @@ DMResult VessaCommand::sendVersionRequest() {
 
 void VessaCommand::getDeviceState() {
     FUNCLOG;
-    DM_xcptnet([&] { return setOutputUsage(DeviceStateRequest, true); });
+    DM_xcptnet([&] { return setOutputUsage(VendorUsage::kDeviceState, true); });
 }
 
 void VessaCommand::ResetDeviceStateRequest() {
     FUNCLOG;
-    DM_xcptnet([&] { return setOutputUsage(DeviceStateRequest, false); });
+    DM_xcptnet([&] { return setOutputUsage(VendorUsage::kDeviceState, false); });
 }
 
 DMResult VessaCommand::getData(CustomData kind) {
@@ -139,7 +130,7 @@ DMResult VessaCommand::getData(CustomData kind) {
 DMResult VessaCommand::setData(CustomData kind, const uint8_t* data, int32_t length) {
     FUNCLOG;
     return DM_xcptnet([&] {
-        if (kind == CUSTOM_DATA_CUSTOM_PULSE) return pulse(CustomPulse);
+        if (kind == CUSTOM_DATA_CUSTOM_PULSE) return pulse(VendorUsage::kVessaCustomPulse);
         if (!data || length < 0) return DM_RESULT_ILLEGAL_ARGUMENT;
         // clang-format off
         switch (kind) {
@@ -167,12 +158,12 @@ DMResult VessaCommand::ReadRawData(const uint8_t* data, int32_t length) {
 
 void VessaCommand::SetPasswordState(bool isProtected) {
     FUNCLOG;
-    writeButton(PasswordState, isProtected);
+    writeButton(VendorUsage::kPasswordProtected, isProtected);
 }
 
 DMResult VessaCommand::isPasswordProtected(bool& on) const {
     FUNCLOG;
-    return readButton(PasswordState, on);
+    return readButton(VendorUsage::kPasswordProtected, on);
 }
 
 DMResult VessaCommand::setI2CEnabled(bool on) {

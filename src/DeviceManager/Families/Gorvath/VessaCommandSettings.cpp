@@ -1,6 +1,7 @@
 // The settings of the base, each in a feature usage; several share one value.
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
 /// Two bits of a feature value.
@@ -12,31 +13,13 @@ struct SharedSetting {
 
 namespace {
 
-enum SettingUsage : uint16_t {
-    DialToneActive = 0x3A,
-    ActiveRing = 0x9F,
-    Bandwidth = 0xA2,
-    Deskrest = 0xA3,
-    OTA = 0xA4,
-    Power = 0xA6,
-    PSTNTone = 0xA7,
-    VOIPTone = 0xA8,
-    Protection = 0xAA,
-    Volumes = 0xC2,
-    PhoneLine = 0xC3,
-    PSTNRingTone = 0xC6,
-    VOIPRingTone = 0xC7,
-    AudioSensing = 0xD7,
-    DialTone = 0xD8,
-};
-
 // clang-format off
-constexpr SharedSetting kToneVolume     = {Volumes,    0, 0xFC};
-constexpr SharedSetting kPSTNRingVolume = {Volumes,    2, 0xF3};
-constexpr SharedSetting kVOIPRingVolume = {Volumes,    4, 0xCF};
-constexpr SharedSetting kMuteToneVolume = {Volumes,    6, 0x3F};
-constexpr SharedSetting kAudioLimit     = {Protection, 2, 0xF3};
-constexpr SharedSetting kTWAPeriod      = {Protection, 4, 0x0F}; // three bits, read by getTWAPeriod
+constexpr SharedSetting kToneVolume     = {VendorUsage::kVolumes,    0, 0xFC};
+constexpr SharedSetting kPSTNRingVolume = {VendorUsage::kVolumes,    2, 0xF3};
+constexpr SharedSetting kVOIPRingVolume = {VendorUsage::kVolumes,    4, 0xCF};
+constexpr SharedSetting kMuteToneVolume = {VendorUsage::kVolumes,    6, 0x3F};
+constexpr SharedSetting kAudioLimit     = {VendorUsage::kHearingProtection, 2, 0xF3};
+constexpr SharedSetting kTWAPeriod      = {VendorUsage::kHearingProtection, 4, 0x0F}; // three bits, read by getTWAPeriod
 // clang-format on
 
 constexpr uint32_t kAntiStartle = 0x1;
@@ -79,22 +62,22 @@ DMResult VessaCommand::writeField(const SharedSetting& field, int32_t value) {
 }
 
 // clang-format off
-DMResult VessaCommand::getVOIPRing(eDeviceRingTone& value) const       { FUNCLOG; return readSetting(VOIPRingTone, value); }
-DMResult VessaCommand::setVOIPRing(eDeviceRingTone value)              { FUNCLOG; return writeSetting(VOIPRingTone, value); }
-DMResult VessaCommand::getPSTNRing(eDeviceRingTone& value) const       { FUNCLOG; return readSetting(PSTNRingTone, value); }
-DMResult VessaCommand::setPSTNRing(eDeviceRingTone value)              { FUNCLOG; return writeSetting(PSTNRingTone, value); }
-DMResult VessaCommand::getVOIPToneControl(ToneLevel& value) const      { FUNCLOG; return readSetting(VOIPTone, value); }
-DMResult VessaCommand::setVOIPToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(VOIPTone, value); }
-DMResult VessaCommand::getPSTNToneControl(ToneLevel& value) const      { FUNCLOG; return readSetting(PSTNTone, value); }
-DMResult VessaCommand::setPSTNToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(PSTNTone, value); }
+DMResult VessaCommand::getVOIPRing(eDeviceRingTone& value) const       { FUNCLOG; return readSetting(VendorUsage::kVOIPRingTone, value); }
+DMResult VessaCommand::setVOIPRing(eDeviceRingTone value)              { FUNCLOG; return writeSetting(VendorUsage::kVOIPRingTone, value); }
+DMResult VessaCommand::getPSTNRing(eDeviceRingTone& value) const       { FUNCLOG; return readSetting(VendorUsage::kVessaPSTNRingTone, value); }
+DMResult VessaCommand::setPSTNRing(eDeviceRingTone value)              { FUNCLOG; return writeSetting(VendorUsage::kVessaPSTNRingTone, value); }
+DMResult VessaCommand::getVOIPToneControl(ToneLevel& value) const      { FUNCLOG; return readSetting(VendorUsage::kVOIPToneControl, value); }
+DMResult VessaCommand::setVOIPToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(VendorUsage::kVOIPToneControl, value); }
+DMResult VessaCommand::getPSTNToneControl(ToneLevel& value) const      { FUNCLOG; return readSetting(VendorUsage::kPSTNToneControl, value); }
+DMResult VessaCommand::setPSTNToneControl(ToneLevel value)             { FUNCLOG; return writeSetting(VendorUsage::kPSTNToneControl, value); }
 DMResult VessaCommand::getVOIPBandwidth(AudioBandwidth& value) const   { FUNCLOG; return readBandwidth(kVOIPWideBand, value); }
 DMResult VessaCommand::setVOIPBandwidth(AudioBandwidth value)          { FUNCLOG; return writeBandwidth(kVOIPWideBand, kPSTNWideBand, value); }
 DMResult VessaCommand::getPSTNBandwidth(AudioBandwidth& value) const   { FUNCLOG; return readBandwidth(kPSTNWideBand, value); }
 DMResult VessaCommand::setPSTNBandwidth(AudioBandwidth value)          { FUNCLOG; return writeBandwidth(kPSTNWideBand, kVOIPWideBand, value); }
-DMResult VessaCommand::getActiveCallRing(ActiveCallRing& value) const  { FUNCLOG; return readSetting(ActiveRing, value); }
-DMResult VessaCommand::setActiveCallRing(ActiveCallRing value)         { FUNCLOG; return writeSetting(ActiveRing, value); }
-DMResult VessaCommand::getPowerMode(PowerLevel& value) const           { FUNCLOG; return readSetting(Power, value); }
-DMResult VessaCommand::setPowerMode(PowerLevel value)                  { FUNCLOG; return writeSetting(Power, value); }
+DMResult VessaCommand::getActiveCallRing(ActiveCallRing& value) const  { FUNCLOG; return readSetting(VendorUsage::kActiveCallRing, value); }
+DMResult VessaCommand::setActiveCallRing(ActiveCallRing value)         { FUNCLOG; return writeSetting(VendorUsage::kActiveCallRing, value); }
+DMResult VessaCommand::getPowerMode(PowerLevel& value) const           { FUNCLOG; return readSetting(VendorUsage::kPowerMode, value); }
+DMResult VessaCommand::setPowerMode(PowerLevel value)                  { FUNCLOG; return writeSetting(VendorUsage::kPowerMode, value); }
 
 DMResult VessaCommand::getToneVolume(VolumeLevel& value) const         { FUNCLOG; return readField(kToneVolume, value); }
 DMResult VessaCommand::setToneVolume(VolumeLevel value)                { FUNCLOG; return writeField(kToneVolume, value); }
@@ -108,40 +91,42 @@ DMResult VessaCommand::getAudioLimit(AudioLimit& value) const          { FUNCLOG
 DMResult VessaCommand::setAudioLimit(AudioLimit value)                 { FUNCLOG; return writeField(kAudioLimit, value); }
 DMResult VessaCommand::setTWAPeriod(TWAPeriod value)                   { FUNCLOG; return writeField(kTWAPeriod, value); }
 
-DMResult VessaCommand::getAntiStartleEnabled(bool& on) const           { FUNCLOG; return readBit(Protection, kAntiStartle, on); }
-DMResult VessaCommand::getG616Enabled(bool& on) const                  { FUNCLOG; return readBit(Protection, kG616, on); }
+DMResult VessaCommand::getAntiStartleEnabled(bool& on) const           { FUNCLOG; return readBit(VendorUsage::kHearingProtection, kAntiStartle, on); }
+DMResult VessaCommand::getG616Enabled(bool& on) const                  { FUNCLOG; return readBit(VendorUsage::kHearingProtection, kG616, on); }
 
-DMResult VessaCommand::getOTAEnabled(bool& on) const                   { FUNCLOG; return readButton(OTA, on); }
-DMResult VessaCommand::setOTAEnabled(bool on)                          { FUNCLOG; return writeButton(OTA, on); }
-DMResult VessaCommand::getDeskrestEnabled(bool& on) const              { FUNCLOG; return readButton(Deskrest, on); }
-DMResult VessaCommand::setDeskrestEnabled(bool on)                     { FUNCLOG; return writeButton(Deskrest, on); }
-DMResult VessaCommand::getDialTone(bool& on) const                     { FUNCLOG; return readButton(DialTone, on); }
-DMResult VessaCommand::setDialTone(bool on)                            { FUNCLOG; return writeButton(DialTone, on); }
-DMResult VessaCommand::getAudioSensing(bool& on) const                 { FUNCLOG; return readButton(AudioSensing, on); }
-DMResult VessaCommand::setAudioSensing(bool on)                        { FUNCLOG; return writeButton(AudioSensing, on); }
-DMResult VessaCommand::getDialToneActive(bool& on) const               { FUNCLOG; return readButton(DialToneActive, on); }
+DMResult VessaCommand::getOTAEnabled(bool& on) const                   { FUNCLOG; return readButton(VendorUsage::kOTA, on); }
+DMResult VessaCommand::setOTAEnabled(bool on)                          { FUNCLOG; return writeButton(VendorUsage::kOTA, on); }
+DMResult VessaCommand::getDeskrestEnabled(bool& on) const              { FUNCLOG; return readButton(VendorUsage::kDeskrest, on); }
+DMResult VessaCommand::setDeskrestEnabled(bool on)                     { FUNCLOG; return writeButton(VendorUsage::kDeskrest, on); }
+DMResult VessaCommand::getDialTone(bool& on) const                     { FUNCLOG; return readButton(VendorUsage::kDialTone, on); }
+DMResult VessaCommand::setDialTone(bool on)                            { FUNCLOG; return writeButton(VendorUsage::kDialTone, on); }
+DMResult VessaCommand::getAudioSensing(bool& on) const                 { FUNCLOG; return readButton(VendorUsage::kAudioSensing, on); }
+DMResult VessaCommand::setAudioSensing(bool on)                        { FUNCLOG; return writeButton(VendorUsage::kAudioSensing, on); }
+DMResult VessaCommand::getDialToneActive(bool& on) const               { FUNCLOG; return readButton(VendorUsage::kDialToneActive, on); }
 // clang-format on
 
 DMResult VessaCommand::setAntiStartleEnabled(bool on) {
     FUNCLOG;
-    return changeBits(Protection, [&](uint32_t bits) { return withProtection(bits, kAntiStartle, on); });
+    return changeBits(VendorUsage::kHearingProtection,
+                      [&](uint32_t bits) { return withProtection(bits, kAntiStartle, on); });
 }
 
 DMResult VessaCommand::setG616Enabled(bool on) {
     FUNCLOG;
-    return changeBits(Protection, [&](uint32_t bits) { return withProtection(bits, kG616, on); });
+    return changeBits(VendorUsage::kHearingProtection,
+                      [&](uint32_t bits) { return withProtection(bits, kG616, on); });
 }
 
 DMResult VessaCommand::readBandwidth(uint32_t flag, AudioBandwidth& value) const {
     bool wide = false;
-    const DMResult result = readBit(Bandwidth, flag, wide);
+    const DMResult result = readBit(VendorUsage::kBandwidth, flag, wide);
     value = wide ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND;
     return result;
 }
 
 /// The other line's flag stays only when this line gets a known band.
 DMResult VessaCommand::writeBandwidth(uint32_t flag, uint32_t otherFlag, AudioBandwidth value) {
-    return changeBits(Bandwidth, [&](uint32_t flags) -> uint32_t {
+    return changeBits(VendorUsage::kBandwidth, [&](uint32_t flags) -> uint32_t {
         if (value == AUDIO_BANDWIDTH_WIDE_BAND) return flags | flag;
         return value == AUDIO_BANDWIDTH_NARROW_BAND ? flags & otherFlag : 0;
     });
@@ -150,7 +135,7 @@ DMResult VessaCommand::writeBandwidth(uint32_t flag, uint32_t otherFlag, AudioBa
 DMResult VessaCommand::getTWAPeriod(TWAPeriod& value) const {
     FUNCLOG;
     uint32_t bits = 0;
-    const DMResult result = readBits(Protection, bits);
+    const DMResult result = readBits(VendorUsage::kHearingProtection, bits);
     const uint32_t period = bits >> kTWAPeriod.shift & 7;
     value = period <= TWA_PERIOD_EIGHT_HOURS ? static_cast<TWAPeriod>(period) : TWA_PERIOD_UNKNOWN;
     return result;
@@ -159,10 +144,10 @@ DMResult VessaCommand::getTWAPeriod(TWAPeriod& value) const {
 DMResult VessaCommand::getPhoneLine(LineType& value) const {
     FUNCLOG;
     uint32_t line = 0;
-    const DMResult result = readBits(PhoneLine, line);
+    const DMResult result = readBits(VendorUsage::kPhoneLine, line);
     if (line >= LINE_TYPE_MOBILE) {
         line = LINE_TYPE_PSTN;
-        DM_xcptnet([&] { return m_features.writeValue(PhoneLine, line); });
+        DM_xcptnet([&] { return m_features.writeValue(VendorUsage::kPhoneLine, line); });
     }
     value = static_cast<LineType>(line);
     return result;
@@ -170,7 +155,7 @@ DMResult VessaCommand::getPhoneLine(LineType& value) const {
 
 DMResult VessaCommand::setPhoneLine(LineType value) {
     FUNCLOG;
-    if (value != kUnknownLine) return writeSetting(PhoneLine, value);
+    if (value != kUnknownLine) return writeSetting(VendorUsage::kPhoneLine, value);
     LOG_ERROR("Unknown value is not supported for phone line");
     return DM_RESULT_ILLEGAL_ARGUMENT;
 }

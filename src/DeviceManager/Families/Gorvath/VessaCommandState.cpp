@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
@@ -10,13 +11,6 @@
 #include <iterator>
 
 namespace {
-
-enum StateUsage : uint16_t {
-    Battery = 0x80,
-    HeadsetsInConference = 0x81,
-    DockState = 0xD0,
-    DECTMode = 0xD6,
-};
 
 constexpr FeatureType kFeatures[] = {FEATURE_TYPE_ANTI_STARTLE,
                                      FEATURE_TYPE_G616,
@@ -103,13 +97,13 @@ DMResult VessaCommand::getBatteryLevel(BatteryLevel& level) const {
     FUNCLOG;
     level = BATTERY_LEVEL_EMPTY;
     uint32_t value = 0;
-    const DMResult result = readBits(Battery, value);
+    const DMResult result = readBits(VendorUsage::kBatteryLevel, value);
     return IntToEnum(static_cast<int>(value), level) ? result : DM_RESULT_FAIL;
 }
 
 DMResult VessaCommand::getHeadsetsInConference(uint32_t& count) const {
     FUNCLOG;
-    return DM_xcptnet([&] { return m_features.readValue(HeadsetsInConference, count); });
+    return DM_xcptnet([&] { return m_features.readValue(VendorUsage::kHeadsetsInConference, count); });
 }
 
 DMResult VessaCommand::isHeadsetDocked(bool& docked) const {
@@ -117,7 +111,7 @@ DMResult VessaCommand::isHeadsetDocked(bool& docked) const {
     return DM_xcptnet([&] {
         const UsagePtr input = deviceUsage(ReportTypeInput);
         if (!input) return DM_RESULT_FAIL;
-        input->AddUsage(kVendorPage, DockState);
+        input->AddUsage(kVendorPage, VendorUsage::kDockState);
         uint8_t* report = nullptr;
         uint32_t size = 0;
         if (const DMResult result = input->GetReport(&report, &size))
@@ -125,7 +119,8 @@ DMResult VessaCommand::isHeadsetDocked(bool& docked) const {
         const auto length = static_cast<int>(size);
         if (input->ReadInput(report, length) != DM_RESULT_SUCCESS) return DM_RESULT_DATA_NOT_AVAILABLE;
         uint32_t undocked = 0;
-        if (input->GetData(kVendorPage, DockState, report, length, undocked) != DM_RESULT_SUCCESS)
+        if (input->GetData(kVendorPage, VendorUsage::kDockState, report, length, undocked) !=
+            DM_RESULT_SUCCESS)
             return DM_RESULT_NOT_SUPPORTED;
         docked = undocked != 1;
         return DM_RESULT_SUCCESS;
@@ -134,12 +129,12 @@ DMResult VessaCommand::isHeadsetDocked(bool& docked) const {
 
 bool VessaCommand::getDECTMode() const {
     FUNCLOG;
-    return readFlag(DECTMode);
+    return readFlag(VendorUsage::kDECTMode);
 }
 
 DMResult VessaCommand::getDECTMode(bool& on) const {
     FUNCLOG;
-    return readButton(DECTMode, on);
+    return readButton(VendorUsage::kDECTMode, on);
 }
 
 DMResult VessaCommand::getHeadsetState(HeadsetState& state) const {

@@ -5,6 +5,7 @@
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/CallFlags.h"
 #include "DeviceManager/Common/UsageChanges.h"
@@ -111,8 +112,8 @@ void VessaEvent::PasswordReceived(const Report& report) {
 void VessaEvent::VersionReceived(const Report& report) {
     FUNCLOG;
     uint32_t base = 0, headset = 0, processor = 0, type = 0;
-    if (!report.read(0x84, base) || !report.read(0x85, headset) || !report.read(0x86, processor) ||
-        !report.read(0xAA, type))
+    if (!report.read(VendorUsage::kBaseVersion, base) || !report.read(VendorUsage::kRemoteVersion, headset) ||
+        !report.read(VendorUsage::kPICVersion, processor) || !report.read(VendorUsage::kHeadsetType, type))
         return;
     const auto headsetType = static_cast<HeadsetType>(type & 0xFF);
     m_vessaEvents.fire(
@@ -149,18 +150,19 @@ void VessaEvent::DeviceStateReceived(const Report& report) {
     BatteryLevel battery{};
     ext->getBatteryLevel(battery);
     uint32_t headsets = 0;
-    report.read(0x81, headsets);
+    report.read(VendorUsage::kHeadsetsInConference, headsets);
     const auto link = [&](USAGE usage) { return report.isOn(usage) ? LINK_STATE_UP : LINK_STATE_DOWN; };
     m_vessaEvents.fire(
         &IVessaEventsCallback::onDeviceConfigReceived,
-        DeviceConfigEventArgs(base, headset, processor, battery, internal->getMuteState(),
-                              report.isOn(0xD0) ? HEADSET_STATE_UNDOCKED : HEADSET_STATE_DOCKED,
-                              report.isOn(0x82) ? HEADSET_STATE_IN_RANGE : HEADSET_STATE_OUT_OF_RANGE,
-                              static_cast<int32_t>(headsets),
-                              report.isOn(0xA2) ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND,
-                              link(0xA1), link(0xD4), link(0xD3),
-                              report.isOn(0xD1) ? PSTN_LINE_STATE_RINGING : PSTN_LINE_STATE_IDLE,
-                              internal->getDECTMode()));
+        DeviceConfigEventArgs(
+            base, headset, processor, battery, internal->getMuteState(),
+            report.isOn(VendorUsage::kDockState) ? HEADSET_STATE_UNDOCKED : HEADSET_STATE_DOCKED,
+            report.isOn(VendorUsage::kInRange) ? HEADSET_STATE_IN_RANGE : HEADSET_STATE_OUT_OF_RANGE,
+            static_cast<int32_t>(headsets),
+            report.isOn(VendorUsage::kBandwidth) ? AUDIO_BANDWIDTH_WIDE_BAND : AUDIO_BANDWIDTH_NARROW_BAND,
+            link(VendorUsage::kAudioLink), link(VendorUsage::kVOIPLink), link(VendorUsage::kPSTNLink),
+            report.isOn(VendorUsage::kPSTNIncomingCall) ? PSTN_LINE_STATE_RINGING : PSTN_LINE_STATE_IDLE,
+            internal->getDECTMode()));
 }
 
 // clang-format off

@@ -3,13 +3,12 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
 
 namespace {
-
-constexpr uint16_t kPhoneCommand = 0x30;
 
 struct Line {
     uint16_t active; ///< input button
@@ -18,9 +17,9 @@ struct Line {
 
 /// By LineType.
 constexpr Line kLines[] = {
-    {0xD3, 0x23},
-    {0xD4, 0x22},
-    {0xD2, 0x24},
+    {VendorUsage::kPSTNLink,   VendorUsage::kPSTNHold  },
+    {VendorUsage::kVOIPLink,   VendorUsage::kVOIPHold  },
+    {VendorUsage::kMobileLink, VendorUsage::kMobileHold},
 };
 
 const Line* findLine(LineType line) {
@@ -45,7 +44,7 @@ DMResult MarivoCommand::getAudioState(AudioState& state) const {
     state = AUDIO_STATE_UNKNOWN;
     return DM_xcptnet([&] {
         uint32_t link = 0;
-        if (const DMResult result = getFeatureValue(0xA5, link)) return result;
+        if (const DMResult result = getFeatureValue(VendorUsage::kAudioLinkState, link)) return result;
         if (link != 0 && link != 2) return DM_RESULT_FAIL;
         state = link == 2 ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF;
         return DM_RESULT_SUCCESS;
@@ -59,8 +58,8 @@ DMResult MarivoCommand::setAudioState(AudioState state) {
 
 DMResult MarivoCommand::setHeadsetMute(bool mute) {
     FUNCLOG;
-    if (!hasButton(0xB5, ReportTypeOutput)) return DM_RESULT_FAIL;
-    return DM_xcptnet([&] { return setOutputUsage(0xB5, mute); });
+    if (!hasButton(VendorUsage::kMute, ReportTypeOutput)) return DM_RESULT_FAIL;
+    return DM_xcptnet([&] { return setOutputUsage(VendorUsage::kMute, mute); });
 }
 
 DMResult MarivoCommand::setActiveLink(LineType line, bool active) {
@@ -68,11 +67,11 @@ DMResult MarivoCommand::setActiveLink(LineType line, bool active) {
     return DM_xcptnet([&] {
         switch (line) {
         case LINE_TYPE_PSTN:
-            return setOutputUsage(0xAC, active);
+            return setOutputUsage(VendorUsage::kPSTNAudio, active);
         case LINE_TYPE_VOIP:
-            return setOutputUsage(0xA1, active);
+            return setOutputUsage(VendorUsage::kAudioLink, active);
         case LINE_TYPE_MOBILE:
-            return setOutputValue(0xAD, active);
+            return setOutputValue(VendorUsage::kMobileAudio, active);
         default:
             return DM_RESULT_FAIL;
         }
@@ -90,7 +89,7 @@ DMResult MarivoCommand::isLineConnected(LineType line, bool& connected) const {
     FUNCLOG;
     if (!findLine(line)) return DM_RESULT_ILLEGAL_ARGUMENT;
     if (line != LINE_TYPE_MOBILE) return DM_RESULT_NOT_SUPPORTED;
-    return DM_xcptnet([&] { return getInputUsage(0x34, connected); });
+    return DM_xcptnet([&] { return getInputUsage(VendorUsage::kMobileConnected, connected); });
 }
 
 DMResult MarivoCommand::hold(LineType line, bool on) {
@@ -107,10 +106,10 @@ DMResult MarivoCommand::getHoldState(LineType line, bool& held) const {
 
 DMResult MarivoCommand::getAudioLocation(AudioLocation& location) const {
     FUNCLOG;
-    if (!hasButton(0xC6, ReportTypeInput)) return DM_RESULT_NOT_SUPPORTED;
+    if (!hasButton(VendorUsage::kAudioLocation, ReportTypeInput)) return DM_RESULT_NOT_SUPPORTED;
     return DM_xcptnet([&] {
         bool handset = false;
-        const DMResult result = getInputUsage(0xC6, handset);
+        const DMResult result = getInputUsage(VendorUsage::kAudioLocation, handset);
         if (result == DM_RESULT_SUCCESS) location = handset ? AUDIO_LOCATION_HANDSET : AUDIO_LOCATION_HEADSET;
         return result;
     });
@@ -135,7 +134,7 @@ bool MarivoCommand::isSupported(FeatureType feature) const {
 
 DMResult MarivoCommand::getDECTMode(bool& on) const {
     FUNCLOG;
-    return DM_xcptnet([&] { return getInputUsage(0xD6, on); });
+    return DM_xcptnet([&] { return getInputUsage(VendorUsage::kDECTMode, on); });
 }
 
 // clang-format off
@@ -170,7 +169,8 @@ DMResult MarivoCommand::sendHidPipeData(uint8_t command, uint8_t subCode, const 
     return DM_xcptnet([&] {
         // The base takes these commands under the id of the input report that brings their answers.
         uint8_t id = 0;
-        if (const DMResult result = getReportIdForUsage(kPhoneCommand, ReportTypeInput, id)) return result;
+        if (const DMResult result = getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeInput, id))
+            return result;
         std::vector<uint8_t> report(getOutputReportSize());
         if (report.size() < kHeader) return DM_RESULT_FAIL;
         if (number.size() > report.size() - kHeader) return DM_RESULT_BUFFER_TOO_SMALL;
@@ -196,7 +196,9 @@ DMResult MarivoCommand::getVersion(VersionType type, wchar_t* text, uint32_t len
 
 /// For the types from VERSION_TYPE_BASE on.
 DMResult MarivoCommand::GetFirmwareVersion(VersionType type, std::wstring& version) const {
-    static constexpr uint16_t usages[] = {0x84, 0x85, 0x91, 0x8D, 0x86};
+    static constexpr uint16_t usages[] = {VendorUsage::kBaseVersion, VendorUsage::kRemoteVersion,
+                                          VendorUsage::kBluetoothVersion, VendorUsage::kTuningVersion,
+                                          VendorUsage::kPICVersion};
     const uint16_t usage = usages[type - VERSION_TYPE_BASE];
 
     const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(

@@ -3,14 +3,12 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
 
 namespace {
-
-constexpr uint16_t kOwnRingTone = 0xC7; ///< of devices without the next one
-constexpr uint16_t kBaseRingTones = 0xC8;
 
 /// A part of the base station that is not there.
 constexpr uint32_t kNone = 0xFFFF;
@@ -39,7 +37,7 @@ bool OrrinCommand::isSupported(FeatureType feature) const {
     case FEATURE_TYPE_DONGLE:
         return true;
     case FEATURE_TYPE_AUTO_ANSWER:
-        return hasButton(0xA3, ReportTypeFeature);
+        return hasButton(VendorUsage::kDeskrest, ReportTypeFeature);
     default:
         return BaseHostCommand::isSupported(feature);
     }
@@ -64,7 +62,9 @@ DMResult OrrinCommand::getVersion(VersionType type, wchar_t* text, uint32_t leng
 }
 
 std::wstring OrrinCommand::getFirmwareVersion(VersionType type) const {
-    const uint16_t usage = type == VERSION_TYPE_BASE ? 0x84 : type == VERSION_TYPE_REMOTE ? 0x85 : 0x8D;
+    const uint16_t usage = type == VERSION_TYPE_BASE     ? VendorUsage::kBaseVersion
+                           : type == VERSION_TYPE_REMOTE ? VendorUsage::kRemoteVersion
+                                                         : VendorUsage::kTuningVersion;
     uint32_t version = 0;
     if (readInputData(usage, version) != DM_RESULT_SUCCESS) return {};
     if (type != VERSION_TYPE_BASE && version == kNone) return L"0";
@@ -77,18 +77,20 @@ std::wstring OrrinCommand::getFirmwareVersion(VersionType type) const {
 
 DMResult OrrinCommand::getVOIPRing(eDeviceRingTone& value) const {
     FUNCLOG;
-    if (m_attributes && m_attributes->HasUsage(kBaseRingTones)) return BaseHostCommand::getVOIPRing(value);
+    if (m_attributes && m_attributes->HasUsage(VendorUsage::kRingTones))
+        return BaseHostCommand::getVOIPRing(value);
     return DM_xcptnet([&] {
         uint32_t tone = 0;
-        const DMResult result = getFeatureValue(kOwnRingTone, tone);
+        const DMResult result = getFeatureValue(VendorUsage::kVOIPRingTone, tone);
         return IntToEnum(static_cast<int>(tone), value) ? result : DM_RESULT_FAIL;
     });
 }
 
 DMResult OrrinCommand::setVOIPRing(eDeviceRingTone value) {
     FUNCLOG;
-    if (m_attributes && m_attributes->HasUsage(kBaseRingTones)) return BaseHostCommand::setVOIPRing(value);
-    return writeValue(kOwnRingTone, value);
+    if (m_attributes && m_attributes->HasUsage(VendorUsage::kRingTones))
+        return BaseHostCommand::setVOIPRing(value);
+    return writeValue(VendorUsage::kVOIPRingTone, value);
 }
 
 DMResult OrrinCommand::setData(CustomData kind, const uint8_t* data, int32_t length) {

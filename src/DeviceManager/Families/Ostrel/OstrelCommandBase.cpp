@@ -2,32 +2,13 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Ostrel/OLMPCommand.h"
 
 using namespace std::chrono_literals;
-
-namespace {
-
-enum HeadsetUsage : uint16_t {
-    CallHandOffTarget = 0x83,
-    VolumeStep = 0x87,
-    AlertHeadset = 0x91,
-    PairHeadset = 0x92,
-    TellInterface = 0x93,
-    TellProducts = 0x94,
-    PhoneMute = 0x99,
-    PhoneVolume = 0x9A,
-    RejectPhoneCall = 0x9B,
-    Wearable = 0x9C,
-    Corded = 0x9D,
-    Ringer = 0x9E,
-    RadioPower = 0xA9,
-    TakesTexts = 0xCF,
-};
-
-} // namespace
 
 // ---- Usages
 
@@ -41,26 +22,26 @@ bool OstrelCommandBase::featureUsage(uint16_t usage) const {
 }
 
 bool OstrelCommandBase::CheckDeviceReady() const {
-    return featureUsage(TakesTexts);
+    return featureUsage(VendorUsage::kOstrelTakesTexts);
 }
 
 // clang-format off
-DMResult OstrelCommandBase::Alert(bool on)                   { FUNCLOG; return switchOutput(AlertHeadset, on); }
-DMResult OstrelCommandBase::HeadsetPairing(bool on)          { FUNCLOG; return switchOutput(PairHeadset, on); }
-DMResult OstrelCommandBase::GetDeviceInterface()             { FUNCLOG; return switchOutput(TellInterface, true); }
-DMResult OstrelCommandBase::GetProducts()                    { FUNCLOG; return switchOutput(TellProducts, true); }
-DMResult OstrelCommandBase::ATDRejectCall(bool on)           { FUNCLOG; return switchOutput(RejectPhoneCall, on); }
-DMResult OstrelCommandBase::getATDMute(bool& muted) const    { FUNCLOG; return readButton(PhoneMute, muted); }
-DMResult OstrelCommandBase::setATDMute(bool mute)            { FUNCLOG; return writeButton(PhoneMute, mute); }
-DMResult OstrelCommandBase::setATDVolumeLevel(int level)     { FUNCLOG; return writeValue(PhoneVolume, level); }
-DMResult OstrelCommandBase::setVolumeStepLevel(int level)    { FUNCLOG; return writeValue(VolumeStep, level); }
+DMResult OstrelCommandBase::Alert(bool on)                   { FUNCLOG; return switchOutput(VendorUsage::kOstrelAlertHeadset, on); }
+DMResult OstrelCommandBase::HeadsetPairing(bool on)          { FUNCLOG; return switchOutput(VendorUsage::kOstrelPairHeadset, on); }
+DMResult OstrelCommandBase::GetDeviceInterface()             { FUNCLOG; return switchOutput(VendorUsage::kOstrelTellInterface, true); }
+DMResult OstrelCommandBase::GetProducts()                    { FUNCLOG; return switchOutput(VendorUsage::kOstrelTellProducts, true); }
+DMResult OstrelCommandBase::ATDRejectCall(bool on)           { FUNCLOG; return switchOutput(VendorUsage::kOstrelRejectPhoneCall, on); }
+DMResult OstrelCommandBase::getATDMute(bool& muted) const    { FUNCLOG; return readButton(VendorUsage::kOstrelPhoneMute, muted); }
+DMResult OstrelCommandBase::setATDMute(bool mute)            { FUNCLOG; return writeButton(VendorUsage::kOstrelPhoneMute, mute); }
+DMResult OstrelCommandBase::setATDVolumeLevel(int level)     { FUNCLOG; return writeValue(VendorUsage::kOstrelPhoneVolume, level); }
+DMResult OstrelCommandBase::setVolumeStepLevel(int level)    { FUNCLOG; return writeValue(VendorUsage::kOstrelVolumeStep, level); }
 DMResult OstrelCommandBase::setHIDPipeMode(HIDPipeMode mode) { FUNCLOG; return setHIDPipeModeBase(mode); }
 DMResult OstrelCommandBase::SetData(uint8_t* data, int length) { FUNCLOG; return setData(CUSTOM_DATA_HID_PIPE, data, length); }
 // clang-format on
 
 DMResult OstrelCommandBase::CallHandOff(bool on, int index) {
     FUNCLOG;
-    return DM_xcptnet([&] { return setOutputValue(CallHandOffTarget, on + 2 * index); });
+    return DM_xcptnet([&] { return setOutputValue(VendorUsage::kOstrelCallHandOffTarget, on + 2 * index); });
 }
 
 bool OstrelCommandBase::getHeadsetMute() const {
@@ -73,7 +54,7 @@ int32_t OstrelCommandBase::getVolumeStepLevel() const {
     FUNCLOG;
     return xcptnet(0, [&] {
         uint32_t level = 0;
-        getFeatureValue(VolumeStep, level);
+        getFeatureValue(VendorUsage::kOstrelVolumeStep, level);
         return static_cast<int32_t>(level);
     });
 }
@@ -82,7 +63,7 @@ int32_t OstrelCommandBase::getATDVolumeLevel() const {
     FUNCLOG;
     return xcptnet(-1, [&] {
         uint32_t level = 0;
-        getFeatureValue(PhoneVolume, level);
+        getFeatureValue(VendorUsage::kOstrelPhoneVolume, level);
         return static_cast<int32_t>(level);
     });
 }
@@ -91,14 +72,17 @@ BTPowerLevel OstrelCommandBase::getBTPowerLevel() const {
     FUNCLOG;
     return xcptnet(BT_POWER_LEVEL_UNKNOWN, [&] {
         uint32_t power = 0;
-        const bool known = getFeatureValue(RadioPower, power) == DM_RESULT_SUCCESS && power <= 2;
+        const bool known =
+            getFeatureValue(VendorUsage::kOstrelRadioPower, power) == DM_RESULT_SUCCESS && power <= 2;
         return known ? static_cast<BTPowerLevel>(power + 1) : BT_POWER_LEVEL_UNKNOWN;
     });
 }
 
 DMResult OstrelCommandBase::setBTPowerMode(BTPowerLevel level) {
     FUNCLOG;
-    return writeValue(RadioPower, level == BT_POWER_LEVEL_3 ? 2 : level == BT_POWER_LEVEL_2 ? 1 : 0);
+    return writeValue(VendorUsage::kOstrelRadioPower, level == BT_POWER_LEVEL_3   ? 2
+                                                      : level == BT_POWER_LEVEL_2 ? 1
+                                                                                  : 0);
 }
 
 // ---- Calls and audio
@@ -109,7 +93,7 @@ DMResult OstrelCommandBase::setRing(bool on) {
     getAudioLinkState(link);
     if (link == AUDIO_LINK_STATE_PENDING || link == AUDIO_LINK_STATE_RELEASE_PENDING)
         Platform::sleepFor(100ms);
-    return switchOutput(Ringer, on);
+    return switchOutput(VendorUsage::kRinger, on);
 }
 
 DMResult OstrelCommandBase::setAudioState(AudioState state) {
@@ -145,10 +129,12 @@ DMResult OstrelCommandBase::getVersion(VersionType type, wchar_t* text, uint32_t
             version = m_device->getVersionNumber();
             break;
         case VERSION_TYPE_BASE:
-            if (getFeatureValue(0x10, version) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+            if (getFeatureValue(VendorUsage::kBaseVersionFeature, version) != DM_RESULT_SUCCESS)
+                return DM_RESULT_FAIL;
             break;
         case VERSION_TYPE_REMOTE:
-            if (getFeatureValue(0x11, version) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+            if (getFeatureValue(VendorUsage::kRemoteVersionFeature, version) != DM_RESULT_SUCCESS)
+                return DM_RESULT_FAIL;
             break;
         default:
             return DM_RESULT_NOT_SUPPORTED;
@@ -169,11 +155,11 @@ bool OstrelCommandBase::isSupported(FeatureType feature) const {
     case FEATURE_TYPE_PERIPHERAL_DEVICE:
         return BaseHostCommand::isSupported(feature);
     case FEATURE_TYPE_CORDED:
-        return featureUsage(Corded);
+        return featureUsage(VendorUsage::kOstrelCorded);
     case FEATURE_TYPE_WEARABLE:
-        return featureUsage(Wearable);
+        return featureUsage(VendorUsage::kOstrelWearable);
     case FEATURE_TYPE_BT_DFU:
-        return productId() >= 0x413 && productId() <= 0x416;
+        return isIn(ProductSet::kOstrelBluetoothDfu, productId());
     default:
         return false;
     }

@@ -1,19 +1,16 @@
 #include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/OffOrLow.h"
 
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint16_t kBandwidth = 0xA2;
 constexpr uint32_t kVOIPWideBand = 0x02;
 
-constexpr uint16_t kAnswerOnDon = 0x70;
-
 /// Six controls of two bits each.
-constexpr uint16_t kSensorControls = 0x25;
 constexpr uint32_t kSensorControlBits = 0xFFF;
 
 enum SensorControlShift {
@@ -37,13 +34,13 @@ DMResult OstrelCommandBase::setVOIPBandwidth(AudioBandwidth value) {
     const auto change = [&](uint32_t flags) {
         return value == AUDIO_BANDWIDTH_WIDE_BAND ? flags | kVOIPWideBand : flags & ~kVOIPWideBand;
     };
-    return DM_xcptnet([&] { return m_features.changeValue(kBandwidth, change); });
+    return DM_xcptnet([&] { return m_features.changeValue(VendorUsage::kBandwidth, change); });
 }
 
 DMResult OstrelCommandBase::getSensorControl(int shift, SensorControl& value) const {
     return DM_xcptnet([&] {
         uint32_t controls = 0;
-        if (const DMResult result = getFeatureValue(kSensorControls, controls)) return result;
+        if (const DMResult result = getFeatureValue(VendorUsage::kSensors, controls)) return result;
         value = static_cast<SensorControl>(controls >> shift & 3);
         return DM_RESULT_SUCCESS;
     });
@@ -52,7 +49,7 @@ DMResult OstrelCommandBase::getSensorControl(int shift, SensorControl& value) co
 DMResult OstrelCommandBase::setSensorControl(int shift, SensorControl value) {
     if (value != SENSOR_CONTROL_DISABLED && value != SENSOR_CONTROL_ENABLED)
         return DM_RESULT_ILLEGAL_ARGUMENT;
-    return changeValueOr(DM_RESULT_FAIL, kSensorControls, [&](uint32_t controls) {
+    return changeValueOr(DM_RESULT_FAIL, VendorUsage::kSensors, [&](uint32_t controls) {
         return (controls & kSensorControlBits & ~(3U << shift)) | static_cast<uint32_t>(value) << shift;
     });
 }
@@ -65,8 +62,8 @@ DMResult OstrelCommandBase::setVOIPRingVolume(VolumeLevel value)                
 DMResult OstrelCommandBase::setMobileRingVolume(VolumeLevel value)                { return BaseHostCommand::setMobileRingVolume(offOrLow(value)); }
 DMResult OstrelCommandBase::setMuteToneVolume(VolumeLevel value)                  { return BaseHostCommand::setMuteToneVolume(offOrLow(value)); }
 
-DMResult OstrelCommandBase::getAnswerOnDon(bool& on) const                        { FUNCLOG; return readButton(kAnswerOnDon, on); }
-DMResult OstrelCommandBase::setAnswerOnDon(bool on)                               { FUNCLOG; return writeButton(kAnswerOnDon, on); }
+DMResult OstrelCommandBase::getAnswerOnDon(bool& on) const                        { FUNCLOG; return readButton(VendorUsage::kAnswerOnDon, on); }
+DMResult OstrelCommandBase::setAnswerOnDon(bool on)                               { FUNCLOG; return writeButton(VendorUsage::kAnswerOnDon, on); }
 DMResult OstrelCommandBase::getAutoTransfer(SensorControl& value) const           { FUNCLOG; return getSensorControl(AutoTransfer, value); }
 DMResult OstrelCommandBase::setAutoTransfer(SensorControl value)                  { FUNCLOG; return setSensorControl(AutoTransfer, value); }
 DMResult OstrelCommandBase::getAutoDisconnect(SensorControl& value) const         { FUNCLOG; return getSensorControl(AutoDisconnect, value); }

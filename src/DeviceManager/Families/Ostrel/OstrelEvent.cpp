@@ -1,6 +1,8 @@
 #include "DeviceManager/Families/Ostrel/OstrelEvent.h"
 
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
@@ -12,16 +14,13 @@ namespace {
 constexpr char kFailure[] =
     "virtual DMResult OstrelEvent::setInputReport(const uint8_t *, int32_t) Exception";
 
-/// Their mute button also unmutes the computer's microphone.
-constexpr int32_t kProductsWithMicrophone[] = {0x417, 0x418, 0x10A, 0x10B, 0x10C, 0x10D, 0x124,
-                                               0x125, 0x129, 0x12A, 0x139, 0x13A, 0x13B, 0x13C};
-
 } // namespace
 
 OstrelEvent::OstrelEvent(IDevice* device) : BaseDeviceEvents(device) {
     uint8_t id = 0;
     const InputUsage input = inputUsage();
-    if (input && input->GetReportID(kVendorPage, 0x31, id) == DM_RESULT_SUCCESS) m_pipeModeReport = id;
+    if (input && input->GetReportID(kVendorPage, VendorUsage::kHidPipeMode, id) == DM_RESULT_SUCCESS)
+        m_pipeModeReport = id;
 }
 
 OstrelCommandBase* OstrelEvent::ostrelCommand() const {
@@ -59,7 +58,7 @@ bool OstrelEvent::handleReportId(const uint8_t* report, int32_t length) {
 }
 
 void OstrelEvent::wearingStateReceived(const uint8_t* report, int32_t length) {
-    if (const auto worn = readData(0x71, report, length))
+    if (const auto worn = readData(VendorUsage::kWearingState, report, length))
         fireHeadsetState(*worn == 2 || *worn == 5 ? HEADSET_STATE_DOFF : HEADSET_STATE_DON);
 }
 
@@ -77,38 +76,38 @@ void OstrelEvent::usagesReceived(const uint8_t* report, int32_t length) {
 
 void OstrelEvent::usageMade(USAGE usage, const uint8_t* report, int32_t length) {
     switch (usage) {
-    case 0x32:
-    case 0x81:
-    case 0x82:
-    case 0x8A:
-    case 0x8B:
-    case 0xA1:
-    case 0xB1:
-    case 0xB2:
-    case 0xB3:
-    case 0xB4:
-    case 0xB6:
-    case 0xB7:
-    case 0xB9:
-    case 0xBA:
-    case 0xBB:
-    case 0xBC:
-    case 0xBD:
-    case 0xBE:
-    case 0xBF:
-    case 0xDD:
-    case 0xF8:
-    case 0xF9:
+    case VendorUsage::kMobilePresence:
+    case VendorUsage::kHeadsetsInConference:
+    case VendorUsage::kInRange:
+    case VendorUsage::kMOCStateChanged:
+    case VendorUsage::kMOCHookChanged:
+    case VendorUsage::kAudioLink:
+    case VendorUsage::kVolumeUp:
+    case VendorUsage::kVolumeDown:
+    case VendorUsage::kVolumeUpHeld:
+    case VendorUsage::kVolumeDownHeld:
+    case VendorUsage::kMuteHeld:
+    case VendorUsage::kTalk:
+    case VendorUsage::kPlay:
+    case VendorUsage::kPause:
+    case VendorUsage::kFastForward:
+    case VendorUsage::kRewind:
+    case VendorUsage::kNext:
+    case VendorUsage::kPrevious:
+    case VendorUsage::kStop:
+    case VendorUsage::kRejectKey:
+    case VendorUsage::kWindowsSpeaker:
+    case VendorUsage::kWindowsMicrophone:
         return ProcessMakeUsage(usage, report, length);
-    case 0x80:
+    case VendorUsage::kBatteryLevel:
         BatteryPowerChanged();
         return dockStateReceived(report, length);
-    case 0x89:
+    case VendorUsage::kOstrelMobilePresence:
         return MobilePresenceChanged(report, length);
-    case 0x9C:
-    case 0xB5:
+    case VendorUsage::kMuteChanged:
+    case VendorUsage::kMute:
         return muteStateChanged();
-    case 0xA9:
+    case VendorUsage::kOstrelRadioPower:
         return fireHeadsetState(HEADSET_STATE_BTRF_POWER_MODE);
     default:
         return fireButton(HEADSET_BUTTON_UNKNOWN);
@@ -117,19 +116,19 @@ void OstrelEvent::usageMade(USAGE usage, const uint8_t* report, int32_t length) 
 
 void OstrelEvent::usageBroken(USAGE usage, const uint8_t* report, int32_t length) {
     switch (usage) {
-    case 0x32:
-    case 0x81:
-    case 0x8A:
-    case 0x8B:
-    case 0xA1:
-    case 0xF9:
+    case VendorUsage::kMobilePresence:
+    case VendorUsage::kHeadsetsInConference:
+    case VendorUsage::kMOCStateChanged:
+    case VendorUsage::kMOCHookChanged:
+    case VendorUsage::kAudioLink:
+    case VendorUsage::kWindowsMicrophone:
         return ProcessBreakUsage(usage, report, length);
-    case 0x80:
+    case VendorUsage::kBatteryLevel:
         BatteryPowerChanged();
         return dockStateReceived(report, length);
-    case 0x89:
+    case VendorUsage::kOstrelMobilePresence:
         return MobilePresenceChanged(report, length);
-    case 0x82:
+    case VendorUsage::kInRange:
         return headsetOutOfRange();
     default:
         return;
@@ -139,15 +138,14 @@ void OstrelEvent::usageBroken(USAGE usage, const uint8_t* report, int32_t length
 void OstrelEvent::dockStateReceived(const uint8_t* report, int32_t length) {
     constexpr HeadsetState kStates[] = {HEADSET_STATE_DOCKED, HEADSET_STATE_UNDOCKED,
                                         HEADSET_STATE_DOCKED_CHARGING};
-    if (const auto state = readData(0xD0, report, length))
+    if (const auto state = readData(VendorUsage::kDockState, report, length))
         fireHeadsetState(*state < std::size(kStates) ? kStates[*state] : HEADSET_STATE_UNKNOWN);
 }
 
 void OstrelEvent::muteStateChanged() {
     bool muted = false;
     if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS) return;
-    const auto* const end = std::end(kProductsWithMicrophone);
-    MuteChanged(muted, std::find(std::begin(kProductsWithMicrophone), end, m_device->getProductID()) != end);
+    MuteChanged(muted, isIn(ProductSet::kUnmuteComputerMicrophone, m_device->getProductID()));
 }
 
 void OstrelEvent::headsetOutOfRange() {

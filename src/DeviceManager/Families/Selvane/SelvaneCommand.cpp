@@ -1,17 +1,9 @@
 #include "DeviceManager/Families/Selvane/SelvaneCommand.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
 
 namespace {
-
-enum Setting : uint16_t {
-    Sensors = 0x25,
-    SCOTone = 0x26,
-    MutePromptMinutes = 0x27,
-    Language = 0x45,
-    WearingSensorOff = 0x72, ///< set while the sensor is off
-    MuteOffPrompt = 0xC1,
-};
 
 // Auto-pause in the value of the sensors.
 constexpr uint32_t kAutoPauseOn = 0x300;
@@ -25,16 +17,16 @@ DMResult SelvaneCommand::writeDeclared(uint16_t usage, bool on) {
 }
 
 // clang-format off
-DMResult SelvaneCommand::getMuteOffVoicePrompt(bool& on) const { FUNCLOG; return readButton(MuteOffPrompt, on); }
-DMResult SelvaneCommand::setMuteOffVoicePrompt(bool on)        { FUNCLOG; return writeDeclared(MuteOffPrompt, on); }
-DMResult SelvaneCommand::getSCOTone(bool& on) const            { FUNCLOG; return readButton(SCOTone, on); }
-DMResult SelvaneCommand::setSCOTone(bool on)                   { FUNCLOG; return writeDeclared(SCOTone, on); }
-DMResult SelvaneCommand::setWearingSensorEnabled(bool on)      { FUNCLOG; return writeDeclared(WearingSensorOff, !on); }
+DMResult SelvaneCommand::getMuteOffVoicePrompt(bool& on) const { FUNCLOG; return readButton(VendorUsage::kMuteOffPrompt, on); }
+DMResult SelvaneCommand::setMuteOffVoicePrompt(bool on)        { FUNCLOG; return writeDeclared(VendorUsage::kMuteOffPrompt, on); }
+DMResult SelvaneCommand::getSCOTone(bool& on) const            { FUNCLOG; return readButton(VendorUsage::kSCOTone, on); }
+DMResult SelvaneCommand::setSCOTone(bool on)                   { FUNCLOG; return writeDeclared(VendorUsage::kSCOTone, on); }
+DMResult SelvaneCommand::setWearingSensorEnabled(bool on)      { FUNCLOG; return writeDeclared(VendorUsage::kWearingSensorOff, !on); }
 // clang-format on
 
 DMResult SelvaneCommand::getWearingSensorEnabled(bool& on) const {
     FUNCLOG;
-    const DMResult result = readButton(WearingSensorOff, on);
+    const DMResult result = readButton(VendorUsage::kWearingSensorOff, on);
     on = !on;
     return result;
 }
@@ -42,21 +34,22 @@ DMResult SelvaneCommand::getWearingSensorEnabled(bool& on) const {
 DMResult SelvaneCommand::getMutePromptInterval(uint16_t& seconds) const {
     FUNCLOG;
     uint32_t minutes = 0;
-    const DMResult result = DM_xcptnet([&] { return getFeatureValue(MutePromptMinutes, minutes); });
+    const DMResult result =
+        DM_xcptnet([&] { return getFeatureValue(VendorUsage::kMuteReminderInterval, minutes); });
     seconds = static_cast<uint16_t>(minutes * 60);
     return result;
 }
 
 DMResult SelvaneCommand::setMutePromptInterval(uint16_t seconds) {
     FUNCLOG;
-    if (!hasValue(MutePromptMinutes, ReportTypeFeature)) return DM_RESULT_NOT_SUPPORTED;
-    return writeValue(MutePromptMinutes, seconds / 60);
+    if (!hasValue(VendorUsage::kMuteReminderInterval, ReportTypeFeature)) return DM_RESULT_NOT_SUPPORTED;
+    return writeValue(VendorUsage::kMuteReminderInterval, seconds / 60);
 }
 
 DMResult SelvaneCommand::getLanguage(uint16_t& languageId) const {
     FUNCLOG;
     uint32_t language = 0;
-    const DMResult result = DM_xcptnet([&] { return getFeatureValue(Language, language); });
+    const DMResult result = DM_xcptnet([&] { return getFeatureValue(VendorUsage::kLanguage, language); });
     languageId = static_cast<uint16_t>(language);
     return result;
 }
@@ -66,7 +59,7 @@ DMResult SelvaneCommand::getAutoPause(SensorControl& value) const {
     value = SENSOR_CONTROL_UNDEFINED;
     return DM_xcptnet([&] {
         uint32_t sensors = 0;
-        if (const DMResult result = getFeatureValue(Sensors, sensors)) return result;
+        if (const DMResult result = getFeatureValue(VendorUsage::kSensors, sensors)) return result;
         if ((sensors & kAutoPauseOn) == kAutoPauseOn) value = SENSOR_CONTROL_ENABLED;
         if ((sensors & kAutoPauseOn) == kAutoPauseOff) value = SENSOR_CONTROL_DISABLED;
         return DM_RESULT_SUCCESS;
@@ -76,6 +69,6 @@ DMResult SelvaneCommand::getAutoPause(SensorControl& value) const {
 DMResult SelvaneCommand::setAutoPause(SensorControl value) {
     FUNCLOG;
     const uint32_t bits = value == SENSOR_CONTROL_ENABLED ? kAutoPauseOn : kAutoPauseOff;
-    return changeValueOr(DM_RESULT_NOT_SUPPORTED, Sensors,
+    return changeValueOr(DM_RESULT_NOT_SUPPORTED, VendorUsage::kSensors,
                          [&](uint32_t sensors) { return (sensors & kOtherSensors) | bits; });
 }

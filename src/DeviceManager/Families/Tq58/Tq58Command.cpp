@@ -4,17 +4,13 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceUsage.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "Portico/Clock.h"
 
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr uint16_t kSignOn = 0x01;
-constexpr uint16_t kPeripheral = 0x13;
-constexpr uint16_t kExclusive = 0x8F;
-constexpr uint16_t kVersionRequest = 0xE7;
 
 using UsagePtr = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
 
@@ -47,8 +43,10 @@ DMResult Tq58Command::getMute(bool& muted) const {
 }
 
 DMResult Tq58Command::SetTq58Usages() {
-    return m_audio ? writeFeatures({kSignOn, kExclusive, kAudioOn}, m_ring)
-                   : writeFeatures({kSignOn, kExclusive}, m_ring);
+    return m_audio
+               ? writeFeatures({VendorUsage::kSimpleSignOn, VendorUsage::kExclusive, VendorUsage::kAudioLink},
+                               m_ring)
+               : writeFeatures({VendorUsage::kSimpleSignOn, VendorUsage::kExclusive}, m_ring);
 }
 
 DMResult Tq58Command::writeFeatures(std::initializer_list<uint16_t> buttons, bool ring) {
@@ -75,13 +73,13 @@ DMResult Tq58Command::registerCommand(RegistrationType type) {
     FUNCLOG;
     switch (type) {
     case REGISTRATION_SIGNON:
-        return signOn({kSignOn});
+        return signOn({VendorUsage::kSimpleSignOn});
     case REGISTRATION_SIGNOFF:
-        return writeFeatures({kSignOn});
+        return writeFeatures({VendorUsage::kSimpleSignOn});
     case REGISTRATION_EXCLUSIVE:
     case REGISTRATION_EXSIGN:
     case REGISTRATION_EXSIGNCM:
-        return signOn({kSignOn, kExclusive});
+        return signOn({VendorUsage::kSimpleSignOn, VendorUsage::kExclusive});
     case REGISTRATION_ATTACH:
         GetTavikVersion();
         return DM_RESULT_FAIL;
@@ -100,11 +98,13 @@ DMResult Tq58Command::GetTavikVersion() {
     return DM_xcptnet([&] {
         IDeviceAttributes* attributes = nullptr;
         m_device->getDeviceAttributes(&attributes);
-        if (!attributes || !attributes->HasValUsage(kVersionRequest, ReportTypeOutput)) return DM_RESULT_FAIL;
+        if (!attributes || !attributes->HasValUsage(VendorUsage::kTavikVersion, ReportTypeOutput))
+            return DM_RESULT_FAIL;
         const UsagePtr output(attributes->GetDeviceUsage(ReportTypeOutput));
         std::vector<uint8_t> report(attributes->GetDeviceCaps()->OutputReportByteLength);
         if (!output || report.size() < 2) return DM_RESULT_FAIL;
-        if (output->GetReportID(kVersionRequest, report[0]) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+        if (output->GetReportID(VendorUsage::kTavikVersion, report[0]) != DM_RESULT_SUCCESS)
+            return DM_RESULT_FAIL;
         report[1] = 0x34;
         const DMResult result = output->WriteReport(report.data(), static_cast<int>(report.size()));
         Platform::sleepFor(100ms);
@@ -129,6 +129,6 @@ bool Tq58Command::isPeripheralDevice() const {
     FUNCLOG;
     return xcptnet(false, [&] {
         bool on = false;
-        return m_features.readButton(kPeripheral, on) == DM_RESULT_SUCCESS && on;
+        return m_features.readButton(VendorUsage::kPeripheral, on) == DM_RESULT_SUCCESS && on;
     });
 }

@@ -1,5 +1,6 @@
 #include "DeviceManager/Families/Tq58/Tq58Event.h"
 
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Families/Tq58/Tq58Command.h"
 
 namespace {
@@ -7,19 +8,12 @@ namespace {
 constexpr uint8_t kButtonReport = 3;
 constexpr char kOperation[] = "virtual DMResult Tq58Event::setInputReport(const uint8_t *, int32_t)";
 
-enum ButtonUsage : USAGE {
-    RFLink = 0xA1,
-    VolumeUp = 0xB1,
-    VolumeDown = 0xB2,
-    Mute = 0xB5,
-    Talk = 0xB7,
-};
-
 } // namespace
 
 Tq58Event::Tq58Event(IDevice* device) : SimpleDeviceEvents(device) {
     uint8_t id = 0;
-    if (const auto input = inputUsage(); input && input->GetReportID(0xE7, id) == DM_RESULT_SUCCESS)
+    if (const auto input = inputUsage();
+        input && input->GetReportID(VendorUsage::kTavikVersion, id) == DM_RESULT_SUCCESS)
         m_versionReport = id;
 }
 
@@ -44,21 +38,21 @@ void Tq58Event::GetTavikVersion(const uint8_t* report, int32_t length) {
 
 void Tq58Event::usageMade(USAGE usage) {
     switch (usage) {
-    case VolumeUp:
+    case VendorUsage::kVolumeUp:
         LOG_DEBUG("%s Volume Up", kOperation);
         m_mixer.increaseVolume();
         return fireButton(HEADSET_BUTTON_VOLUME_UP);
-    case VolumeDown:
+    case VendorUsage::kVolumeDown:
         LOG_DEBUG("%s Volume Down", kOperation);
         m_mixer.decreaseVolume();
         return fireButton(HEADSET_BUTTON_VOLUME_DOWN);
-    case Mute:
+    case VendorUsage::kMute:
         LOG_DEBUG("%s Mute", kOperation);
         return MuteChanged({.button = HEADSET_BUTTON_MUTE, .mute = true});
-    case Talk:
+    case VendorUsage::kTalk:
         LOG_DEBUG("%s Talk", kOperation);
         return talkChanged();
-    case RFLink:
+    case VendorUsage::kAudioLink:
         LOG_DEBUG("%s RFLink", kOperation);
         return fireAudioState(false);
     default:
@@ -68,10 +62,10 @@ void Tq58Event::usageMade(USAGE usage) {
 
 void Tq58Event::usageBroken(USAGE usage) {
     switch (usage) {
-    case Mute:
+    case VendorUsage::kMute:
         LOG_DEBUG("%s Mute", kOperation);
         return MuteChanged({.button = HEADSET_BUTTON_AUDIO, .audioState = AUDIO_STATE_MONOOFF});
-    case Talk:
+    case VendorUsage::kTalk:
         LOG_DEBUG("%s Talk", kOperation);
         return talkChanged();
     default:

@@ -1,0 +1,186 @@
+#pragma once
+
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/ProductRange.h"
+
+#include <cstdint>
+#include <utility>
+
+/// The product ids that the code treats specially. Which classes drive a product is not here but in
+/// Resources/CorvexDevices.xml. Include this header from source files, so that a new id rebuilds little.
+
+// clang-format off
+
+/// Vendor ids that only bootloaders show. Those of working devices are in IDeviceManager.h.
+constexpr eVendorID kPnxVendorId             = 0x04CC;
+constexpr eVendorID kVenloBootloaderVendorId = 0x0D9A;
+
+/// Single products, of kCorvexVendorId unless a comment names another vendor.
+namespace ProductId {
+
+constexpr eProductID kChimehall         = 0x0410; ///< both of its interfaces have this id
+constexpr eProductID kThalor            = 0xAF0A; ///< also the entry for a Chimehall's second-generation interface
+constexpr eProductID kVideoDevice       = 0x3001; ///< of kOrvanecomVendorId
+constexpr eProductID kDellHeadset       = 0xA511; ///< of kDellVendorId; served whatever usages it declares
+constexpr eProductID kWithoutDfu        = 0xC003; ///< its firmware cannot be updated
+constexpr eProductID kCsrBootloader     = 0x00FF;
+constexpr eProductID kHidCsrBootloader  = 0xFFFE;
+constexpr eProductID kTavikBootloader   = 0xAD02;
+constexpr eProductID kMirrowBootloader  = 0xFF75;
+constexpr eProductID kCardamoBootloader = 0xAEFF;
+constexpr eProductID kPnxBootloader     = 0xACED; ///< of kPnxVendorId
+constexpr eProductID kVenloBootloader   = 0x005D; ///< of kVenloBootloaderVendorId
+
+} // namespace ProductId
+
+/// Sets of products, for `isIn`. A set answers one question: two sets with the same or nearly the same ids are
+/// kept apart on purpose.
+namespace ProductSet {
+
+// ---- Families and series
+
+constexpr ProductRange kGorvath[] = {{0x0411, 0x0412}};
+constexpr ProductRange kOstrel[] = {{0x0413, 0x0416}, {0x0717}, {0x0718}};
+constexpr ProductRange kVt6[] = {{0x0417, 0x0418}};
+constexpr ProductRange kOrrin[] = {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}};
+constexpr ProductRange kMarivo[] = {{0xAC01}, {0xAC11}, {0xAC20, 0xAC22}, {0xAC24, 0xAC26}, {0xAC29, 0xAC2B}};
+constexpr ProductRange kChimehallOrThalor[] = {{0x0410}, {0xAF08}, {0xAF0A, 0xAF0D}};
+
+/// The part of kOstrel that the call manager treats as Ostrel devices.
+constexpr ProductRange kOstrelCallHandling[] = {{0x0413, 0x0416}};
+
+/// A series of USB Bluetooth adapters.
+constexpr ProductRange kRX640[] = {{0x02ED, 0x02EF}, {0x02F6}, {0x02F7}, {0x02FA, 0x02FC}, {0x8201, 0x8203}};
+
+/// A series of corded USB headsets.
+constexpr ProductRange kKJ1xx[] = {
+    {0x4304}, {0x430A, 0x430F}, {0x4311, 0x4315}, {0x4317}, {0x4319, 0x431F}, {0xA513}, {0xC059},
+};
+
+/// A corded family related to kKJ1xx.
+constexpr ProductRange kSiVOR[] = {
+    {0x4302, 0x4304}, {0x430A, 0x430F}, {0x4311, 0x4315}, {0x4317}, {0x4319}, {0x431A}, {0x43FE}, {0x43FF},
+    {0xA513},
+};
+
+/// They have a Conexant audio chip.
+constexpr ProductRange kConexant[] = {
+    {0xC00E}, {0xC00F}, {0xC015, 0xC020}, {0xC022, 0xC029}, {0xC02F}, {0xC032, 0xC03A}, {0xC03C, 0xC03F},
+    {0xC04A, 0xC050}, {0xC052, 0xC059},
+};
+
+// ---- What products are and do
+
+constexpr ProductRange kBluetoothAdapters[] = {
+    {0x02E6, 0x02EF}, {0x02F2, 0x02F7}, {0x02FA, 0x02FC}, {0x8201, 0x8203},
+};
+
+constexpr ProductRange kBluetoothHeadsets[] = {
+    {0x0006}, {0x0100, 0x0101}, {0x0104}, {0x0106, 0x0109}, {0x010E}, {0x0113, 0x0115}, {0x0122, 0x0123},
+    {0xCA03},
+};
+
+/// First-generation products whose host command calls them a dongle.
+constexpr ProductRange kDongles[] = {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}};
+
+/// They count as corded whatever they report.
+constexpr ProductRange kAlwaysCorded[] = {{0xAA00, 0xAA15}, {0xAA18, 0xAA1B}, {0xC034}};
+
+/// They report the devices connected behind them.
+constexpr ProductRange kReportConnectedDevices[] = {
+    {0x0127}, {0x0130}, {0x0132, 0x0135}, {0x0140, 0x0143}, {0x0146}, {0x0147}, {0x014D}, {0x014E}, {0x0151},
+    {0x0152}, {0x0154}, {0x0156, 0x016D}, {0xA511}, {0xA512}, {0xB01A},
+};
+
+/// The device manager does not serve them.
+constexpr ProductRange kUnsupported[] = {{0x0620}, {0x4254}, {0xAE00}, {0xC030}, {0xDA45}};
+
+/// The device manager keeps a handle of its own open on them.
+constexpr ProductRange kMustStayOpen[] = {{0x4303}, {0xAD02, 0xAD03}, {0xAD05}};
+
+/// They take the registration that they got while they started only when it is repeated.
+constexpr ProductRange kNeedSecondRegistration[] = {{0xAE01, 0xAE02}, {0xAE04}, {0xAE11}};
+
+/// They bring the audio link up by themselves.
+constexpr ProductRange kA2DPAdapters[] = {{0x0413, 0x0414}};
+
+/// Their mute button also unmutes the computer's microphone.
+constexpr ProductRange kUnmuteComputerMicrophone[] = {
+    {0x010A, 0x010D}, {0x0124, 0x0125}, {0x0129, 0x012A}, {0x0139, 0x013C}, {0x0417, 0x0418},
+};
+
+// ---- Batteries
+
+constexpr ProductRange kReportBatteryInformation[] = {
+    {0x0117, 0x0119}, {0x011E, 0x0121}, {0x0127}, {0x012E}, {0x0130}, {0x0132, 0x0135}, {0x0140, 0x0143},
+    {0x0146, 0x0147}, {0x014B}, {0x014D, 0x014E}, {0x0151, 0x0152}, {0x0154, 0x016D}, {0x0413, 0x0418},
+    {0xA511, 0xA512}, {0xB01A},
+};
+
+/// Their data comes from the battery information although their full talk time is not known.
+constexpr ProductRange kBatteryFromInformation[] = {{0x015C, 0x0161}, {0x0163, 0x0166}, {0x016D}};
+
+/// Their battery level counts in steps of 50 percent.
+constexpr ProductRange kThreeBatteryLevels[] = {{0x0417, 0x0418}};
+
+constexpr ProductRange kNoBatteryToShow[] = {{0x0160, 0x0161}};
+
+// ---- Firmware updates
+
+/// They update the headset's firmware over the air.
+constexpr ProductRange kOTADfu[] = {
+    {0x0130}, {0x0132, 0x0135}, {0x0140, 0x0143}, {0x0146}, {0x0147}, {0x014D}, {0x014E}, {0x0151}, {0x0152},
+    {0x0154}, {0x0156, 0x0159}, {0x015C, 0x016D}, {0xA512}, {0xB01A},
+};
+
+/// A firmware update also needs an update of the voice prompts, as it does for kKJ1xx.
+constexpr ProductRange kLanguageDfuDependent[] = {
+    {0x0106, 0x010D}, {0x0113, 0x0115}, {0x011A, 0x011D}, {0x0122, 0x0125}, {0x0127}, {0x0129}, {0x012A},
+    {0x0130}, {0x0132, 0x0135}, {0x0137, 0x013C}, {0x0140, 0x0143}, {0x0146}, {0x0147}, {0x014B, 0x014E},
+    {0x0151}, {0x0152}, {0x0154, 0x016D}, {0xA511, 0xA513}, {0xAB03, 0xAB05}, {0xAC20, 0xAC22},
+    {0xAC24, 0xAC2B}, {0xACFE}, {0xACFF}, {0xB01A}, {0xC04C}, {0xC04D}, {0xC053}, {0xC054},
+};
+
+/// The part of kOstrel that supports FEATURE_TYPE_BT_DFU.
+constexpr ProductRange kOstrelBluetoothDfu[] = {{0x0413, 0x0416}};
+
+/// They keep their id in the bootloader, where they show only the consumer page.
+constexpr ProductRange kKtl[] = {{0xC02F}, {0xC034}, {0xC03C}};
+
+/// They keep their id in the bootloader, where they show kBootloaderPage.
+constexpr ProductRange kJ2[] = {
+    {0x0C23}, {0xC00E, 0xC00F}, {0xC015, 0xC01C}, {0xC01E, 0xC01F}, {0xC022, 0xC029}, {0xC032, 0xC033},
+    {0xC035, 0xC03A}, {0xC03D, 0xC03F}, {0xC04A, 0xC050}, {0xC052, 0xC059},
+};
+
+} // namespace ProductSet
+
+/// The products that a device in each bootloader may be, in the order in which callers get them.
+namespace BootloaderCandidates {
+
+constexpr uint16_t kTavik[] = {0xAD03, 0xAD04, 0xAD05};
+constexpr uint16_t kMirrow[] = {0x1200};
+constexpr uint16_t kCardamo[] = {0xAE02};
+constexpr uint16_t kVenlo[] = {0xCA01};
+constexpr uint16_t kPnx[] = {
+    0xAC01, 0xAC11, 0xAA00, 0xAA01, 0xAA02, 0xAA03, 0xAA04, 0xAA05, 0xAA06, 0xAA07, 0xAA08, 0xAA09, 0xAA12,
+    0xAA13, 0xAA14, 0xAA15, 0xAB01, 0xAB11,
+};
+constexpr uint16_t kHidCsr[] = {
+    0x0117, 0x0118, 0x0119, 0x011E, 0x011F, 0x0120, 0x0121, 0x012E, 0x011A, 0x011C, 0x0127, 0x02FA, 0x02FB,
+    0x02FC, 0x02F7, 0x02F6, 0x011B, 0x011D, 0x0130, 0x0132, 0x0133, 0x0134, 0x0135, 0x0137, 0x0138, 0x0140,
+    0x0141, 0x0142, 0x0143, 0x0147, 0x02F2, 0x02F3, 0x02F4, 0x02F5, 0x0146, 0x0151, 0x0152, 0x014B, 0x02ED,
+    0x02EE, 0x02EF, 0x02EA, 0x02EB, 0x02EC, 0x0159, 0x0155, 0xB01A, 0x0154, 0x015A, 0x015B, 0x0162, 0xA511,
+    0xA512, 0xA513, 0x8201, 0x8202, 0x8203, 0x0167, 0x0168, 0x0169, 0x016A, 0x016B, 0x016C,
+};
+constexpr uint16_t kCsr[] = {
+    0x0413, 0x0414, 0x0415, 0x0416, 0x0417, 0x0418, 0x0419, 0x0100, 0x0101, 0x0104, 0x0106, 0x0107, 0x0108,
+    0x010A, 0x010B, 0x010C, 0x010D, 0x010E, 0x0113, 0x0114, 0x0115, 0x0122, 0x0123, 0x0124, 0x0125, 0x0717,
+    0x0718, 0x0139, 0x013A, 0x013B, 0x013C,
+};
+
+/// A device of ProductSet::kJ2 that shows the first id in its bootloader may also be the second product.
+constexpr std::pair<uint16_t, uint16_t> kJ2Alternatives[] = {{0xC01B, 0xC017}, {0xC03A, 0xC037}};
+
+} // namespace BootloaderCandidates
+// clang-format on
