@@ -3,6 +3,7 @@
 # circle.
 
 include_directories(${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
+include_directories(SYSTEM ${JSONCPP_INCLUDE_DIRS})
 
 set(empty_source ${CMAKE_BINARY_DIR}/Empty.cpp)
 file(CONFIGURE OUTPUT ${empty_source} CONTENT "// A library needs at least one source.\n")
@@ -21,7 +22,8 @@ function(tessel_library name folder)
         target_sources(${name} PRIVATE ${empty_source})
     endif()
     target_precompile_headers(${name} REUSE_FROM PrecompiledProduct)
-    target_link_libraries(${name} PUBLIC ${the_LINKS})
+    # Private, so that a new dependency changes the compiler flags of this library alone.
+    target_link_libraries(${name} PRIVATE ${the_LINKS})
 endfunction()
 
 # A static library that is also part of Tesselkit.
@@ -51,7 +53,6 @@ function(tessel_framework)
     list(TRANSFORM components REPLACE "(.+)" "$<TARGET_OBJECTS:\\1>" OUTPUT_VARIABLE objects)
     add_library(Tesselkit SHARED ${module_version} ${objects})
     target_link_libraries(Tesselkit PRIVATE Components)
-    target_link_options(Tesselkit PRIVATE -Wl,--no-undefined)
     set_target_properties(Tesselkit PROPERTIES PREFIX "" SUFFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_FRAMEWORK}")
     add_dependencies(Tesselkit Resources)
     add_dependencies(product Tesselkit)
@@ -69,7 +70,7 @@ function(tessel_plugin name folder)
         target_link_libraries(${name} PRIVATE Tesselkit)
     endif()
     target_link_libraries(${name} PRIVATE ${name}Logic Portico)
-    target_link_options(${name} PRIVATE -Wl,--as-needed -Wl,--no-undefined)
+    target_link_options(${name} PRIVATE -Wl,--as-needed)
     set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_BUNDLE}/${the_INTO}")
     add_dependencies(product ${name})
 endfunction()

@@ -1,17 +1,12 @@
 enable_testing()
 include(GoogleTest)
 
-# Tests are compiled without optimisation, which takes far less time than it adds to running them.
-set(test_options -O0)
-
 add_library(PrecompiledTests STATIC ${empty_source})
-target_compile_options(PrecompiledTests PRIVATE ${test_options})
 target_link_libraries(PrecompiledTests PRIVATE GTest::gmock)
 target_precompile_headers(PrecompiledTests PRIVATE
     ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h <gtest/gtest.h> <gmock/gmock.h>)
 
 function(tessel_compile_as_test target)
-    target_compile_options(${target} PRIVATE ${test_options})
     target_precompile_headers(${target} REUSE_FROM PrecompiledTests)
     target_link_libraries(${target} PRIVATE GTest::gmock)
 endfunction()

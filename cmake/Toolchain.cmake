@@ -11,29 +11,42 @@ endif()
 set(TESSEL_SANITIZE "" CACHE STRING "address or thread: build with that sanitizer")
 
 # Position-independent objects go into libraries and programs alike.
-add_compile_options(-fPIC -fvisibility=hidden -fvisibility-inlines-hidden -fno-gnu-unique -pthread)
+add_compile_options(-fPIC -fvisibility=hidden -fvisibility-inlines-hidden -pthread)
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
 add_link_options(-pthread)
 
-# Optimised and instrumented code makes g++ 12 warn of values that it cannot follow.
-add_compile_options(-Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-array-bounds
-                    -Wno-stringop-overread)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    # A module with unique symbols can never be unloaded.
+    add_compile_options(-fno-gnu-unique)
+    # g++ 12 raises these two inside the standard library's strings and optionals, for code that is correct.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-restrict)
+else()
+    # These are matters of style, which g++ does not report either.
+    add_compile_options(-Wno-overloaded-virtual -Wno-missing-braces -Wno-return-type-c-linkage
+                        -Wno-delete-non-abstract-non-virtual-dtor)
+endif()
+
+# A missing symbol fails the link and not the loading. Sanitized libraries get the sanitizer's from the program.
+if(NOT TESSEL_SANITIZE)
+    add_link_options(-Wl,--no-undefined)
+endif()
 
 if(TESSEL_SANITIZE STREQUAL "address")
-    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize=function -fno-sanitize-recover=all -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 elseif(TESSEL_SANITIZE STREQUAL "thread")
-    add_compile_options(-fsanitize=thread -fno-omit-frame-pointer -Wno-tsan)
+    add_compile_options(-fsanitize=thread -fno-omit-frame-pointer)
     add_link_options(-fsanitize=thread)
 endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
     # ccache must be told that precompiled headers do not depend on file times.
-    set(launcher ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+    set(launcher env CCACHE_DEPEND=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
     set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
-    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
+    add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess>
+                        "$<$<COMPILE_LANG_AND_ID:CXX,Clang>:SHELL:-Xclang -fno-pch-timestamp>")
 endif()
 find_program(LLD ld.lld)
 if(LLD)

@@ -4,10 +4,10 @@
 #include "Utility/PathUtils.h"
 #include "Utility/Unzipper.h"
 
-#include <../include/zip.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <zip.h>
 #include <zlib.h>
 
 namespace Corvex {

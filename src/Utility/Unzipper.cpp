@@ -1,8 +1,8 @@
 #include "Utility/Unzipper.h"
 
-#include <../include/zip.h>
 #include <array>
 #include <memory>
+#include <zip.h>
 
 namespace Corvex {
 namespace {

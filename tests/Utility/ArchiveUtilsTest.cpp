@@ -4,11 +4,11 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
-#include <../include/zip.h>
 #include <csignal>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <zip.h>
 #include <zlib.h>
 
 namespace fs = std::filesystem;
