@@ -7,6 +7,7 @@
 #include "Api/Settings/DeviceSettingDefs.h"
 #include "Portico/Clock.h"
 #include "tests/Support/AttachedDevice.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/UnsupportedConnectedDeviceSettings.h"
@@ -94,11 +95,10 @@ TEST(DeviceDecoratorTest, FindsItsDeviceByProductOrPath) {
     VirtualDevice unit(description);
     unit.plug();
     IDevice* device = nullptr;
-    for (int attempt = 0; attempt < 500 && !device; ++attempt) {
+    ASSERT_TRUE(eventually([&] {
         managed.manager->getDevice(unit.path().c_str(), &device);
-        std::this_thread::sleep_for(10ms);
-    }
-    ASSERT_TRUE(device);
+        return device != nullptr;
+    }));
     device->Release();
     EXPECT_EQ(OwnedDeviceDecorator(eProductID{0x0ABC}).getDevicePath(), unit.path());
     EXPECT_EQ(OwnedDeviceDecorator(unit.path()).getDevicePath(), unit.path());

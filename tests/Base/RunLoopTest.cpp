@@ -1,5 +1,6 @@
 // labels: threads
 #include "Base/CvxRLConcurrentQueue.h"
+#include "tests/Support/Eventually.h"
 
 #include <future>
 
@@ -51,12 +52,7 @@ TEST(RunLoop, AWorkerTakesOneBlockAtATime) {
     }));
     EXPECT_FALSE(worker.scheduleBlock([] {}));
     gate.set_value();
-    bool isAccepted = false;
-    for (int i = 0; i < 1000 && !isAccepted; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        isAccepted = worker.scheduleBlock([] {});
-    }
-    EXPECT_TRUE(isAccepted);
+    EXPECT_TRUE(eventually([&] { return worker.scheduleBlock([] {}); }));
     worker.join();
     EXPECT_FALSE(worker.scheduleBlock([] {}));
 }

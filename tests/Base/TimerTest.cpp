@@ -2,6 +2,7 @@
 #include "Base/Timer.h"
 
 #include "Portico/Clock.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 
 #include <future>
@@ -29,8 +30,7 @@ struct Ticks {
 };
 
 void waitForEnd(const Timer& timer) {
-    while (timer.IsRunning())
-        std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return !timer.IsRunning(); }));
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "Platform/SleepWatch.h"
 
 #include "Platform/ChildProcess.h"
+#include "tests/Support/Eventually.h"
 
 #include <csignal>
 #include <future>
@@ -17,9 +18,8 @@ public:
         : m_daemon(Platform::ChildProcess::start(
               "dbus-daemon", {"--session", "--nofork", "--nopidfile", "--address=unix:path=" + socket})) {
         ::setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + socket).c_str(), 1);
-        for (int i = 0; i < 500 && sd_bus_open_system(&m_bus) < 0; ++i)
-            std::this_thread::sleep_for(10ms);
-        if (sd_bus_request_name(m_bus, "org.freedesktop.login1", 0) < 0)
+        if (!eventually([&] { return sd_bus_open_system(&m_bus) >= 0; }) ||
+            sd_bus_request_name(m_bus, "org.freedesktop.login1", 0) < 0)
             throw std::runtime_error("no message bus");
     }
     ~LoginService() {

@@ -1,4 +1,5 @@
 #include "Platform/HidBus.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/VirtualDevice.h"
 
 #include <future>
@@ -24,13 +25,11 @@ public:
         std::fflush(m_input);
     }
     bool says(const std::string& sentence) const {
-        for (int i = 0; i < 1000; ++i) {
+        return eventually([&] {
             std::stringstream text;
             text << std::ifstream(m_output).rdbuf();
-            if (text.str().find(sentence) != std::string::npos) return true;
-            std::this_thread::sleep_for(10ms);
-        }
-        return false;
+            return text.str().find(sentence) != std::string::npos;
+        });
     }
 
 private:

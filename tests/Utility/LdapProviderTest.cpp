@@ -7,6 +7,7 @@
 #include "Platform/Directory.h"
 #include "Platform/Users.h"
 #include "Portico/Clock.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
@@ -82,9 +83,7 @@ protected:
         ASSERT_TRUE(run("/usr/sbin/slapadd", {"-f", configuration, "-l", home.path() / "content"}));
         server = Platform::ChildProcess::start("/usr/sbin/slapd",
                                                {"-f", configuration, "-h", "ldap:/// ldaps:///", "-d", "0"});
-        for (int attempt = 0; attempt < 500 && !answers(); ++attempt)
-            std::this_thread::sleep_for(10ms);
-        ASSERT_TRUE(answers());
+        ASSERT_TRUE(eventually([&] { return answers(); }));
     }
     void TearDown() override {
         if (!server) return;

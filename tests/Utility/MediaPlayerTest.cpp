@@ -3,6 +3,7 @@
 
 #include "Platform/ChildProcess.h"
 #include "Portico/Clock.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
@@ -19,8 +20,7 @@ public:
               "dbus-daemon", {"--session", "--nofork", "--nopidfile", "--address=unix:path=" + socket})) {
         setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + socket).c_str(), true);
         sd_bus* bus = nullptr;
-        for (int i = 0; i < 500 && sd_bus_open_user(&bus) < 0; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_TRUE(eventually([&] { return sd_bus_open_user(&bus) >= 0; }));
         sd_bus_flush_close_unref(bus);
     }
     ~SessionBus() {
@@ -62,18 +62,18 @@ public:
     FakePlayer(const FakePlayer&) = delete;
     FakePlayer& operator=(const FakePlayer&) = delete;
 
-    /// Waits until the volume is this one, 10 seconds at most.
+    /// Waits until the volume is this one.
     bool reaches(double expected) const {
         double volume = -1;
         sd_bus* bus = nullptr;
         sd_bus_open_user(&bus);
-        for (int i = 0; i < 1000 && volume != expected; ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        const bool isReached = eventually([&] {
             sd_bus_get_property_trivial(bus, m_name.c_str(), "/org/mpris/MediaPlayer2",
                                         "org.mpris.MediaPlayer2.Player", "Volume", nullptr, 'd', &volume);
-        }
+            return volume == expected;
+        });
         sd_bus_flush_close_unref(bus);
-        return volume == expected;
+        return isReached;
     }
 
 private:

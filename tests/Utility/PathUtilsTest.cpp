@@ -239,7 +239,7 @@ TEST(PathUtils, TrustsNoSharedFolderAndFindsTheFirstUsersUpdates) {
     std::ofstream("/tmp/passwd") << "ann:x:1001:1001::/tmp/ann:/bin/sh\nbob:x:1002:1002::/tmp/bob:/bin/sh\n"
                                  << "cid:x:1003:1003::/tmp/cid:/bin/sh\n";
     ASSERT_EQ(mount("/tmp/passwd", "/etc/passwd", nullptr, MS_BIND, nullptr), 0);
-    const fs::path own = home.path() / "Library/Application Support/Corvex/PathUtilsTest/Corvex";
+    const fs::path own = home.path() / "Library/Application Support/Corvex/Utility.Tests/Corvex";
     EXPECT_EQ(PathUtils::getScheduledUpdatesJsonFilePath(), own / "ScheduledUpdates.json");
     EXPECT_EQ(PathUtils::getUpdatesStatusJsonFilePath(), own / "UpdatesStatus.json");
 

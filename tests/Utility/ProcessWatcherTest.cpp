@@ -3,6 +3,7 @@
 
 #include "Platform/ChildProcess.h"
 #include "Portico/Clock.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
@@ -153,9 +154,7 @@ TEST_F(ProcessWatcherTest, NeverLeavesAWatchWithoutItsThread) {
         ProcWatch_Add(name.c_str(), &First::callback);
         remover.join();
         // A new thread takes a moment to name itself.
-        for (int i = 0; i < 5000 && !watcherThreadRuns(); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        ASSERT_TRUE(watcherThreadRuns());
+        ASSERT_TRUE(eventually([&] { return watcherThreadRuns(); }));
         ProcWatch_Remove(name.c_str(), &First::callback);
     }
     EXPECT_FALSE(watcherThreadRuns());

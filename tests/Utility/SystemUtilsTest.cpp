@@ -3,6 +3,7 @@
 
 #include "Platform/ChildProcess.h"
 #include "Portico/Clock.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
@@ -178,8 +179,7 @@ TEST(Process, KeepsTheExitCode) {
     const Owned<Process> process(
         Process::StartNewProcess("/bin/sh", {"-c", "exit $#", "sh", "a b", "$HOME"}));
     ASSERT_TRUE(process);
-    while (process->IsRunning())
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ASSERT_TRUE(eventually([&] { return !process->IsRunning(); }));
     EXPECT_EQ(process->GetExitCode(), 2);
     EXPECT_FALSE(process->IsRunning());
     EXPECT_EQ(process->GetExitCode(), 2);
@@ -254,7 +254,7 @@ TEST(SystemUtils, KeepsValuesForTheUserAndProgram) {
         EXPECT_FALSE(GetRegValueForKey(type, key, value));
         EXPECT_FALSE(RemoveRegValueForKey(type, key));
     }
-    EXPECT_TRUE(fs::exists(home.path() / ".config/Corvex/SystemUtilsTest.json"));
+    EXPECT_TRUE(fs::exists(home.path() / ".config/Corvex/Utility.Tests.json"));
 }
 
 } // namespace
