@@ -94,7 +94,7 @@ private:
 
     const std::string m_name;
     std::string m_status;
-    double m_volume = 0.6;
+    [[maybe_unused]] double m_volume = 0.6; ///< sd-bus reads and writes it by its offset.
     sd_bus* m_bus = nullptr;
     std::atomic<bool> m_isEnding = false;
     std::thread m_thread;
