@@ -19,7 +19,7 @@ time_t s_setBack = 0;
 } // namespace
 
 /// Takes the place of the system's function in this program and its libraries.
-extern "C" [[gnu::visibility("default"), gnu::no_sanitize("thread", "address", "undefined")]] int
+extern "C" __attribute__((visibility("default"), no_sanitize("thread", "address", "undefined"))) int
 clock_gettime(clockid_t clock, timespec* time) noexcept {
     const long result = ::syscall(SYS_clock_gettime, clock, time);
     if (result == 0 && clock == CLOCK_REALTIME) time->tv_sec -= __atomic_load_n(&s_setBack, __ATOMIC_RELAXED);
