@@ -2,7 +2,8 @@
 
 #include "tests/Support/LogCapture.h"
 
-namespace {
+// Compilers spell an anonymous namespace differently in the names of functions.
+namespace Traced {
 
 void inner(bool fail) {
     FUNCLOG;
@@ -17,9 +18,13 @@ void outer(bool fail) {
     }
 }
 
+} // namespace Traced
+
+namespace {
+
 std::vector<std::string> trace(bool fail) {
     const LogCapture log(LogLevelDebug);
-    outer(fail);
+    Traced::outer(fail);
     std::vector<std::string> texts;
     for (const LogCapture::Line& line : log.lines()) {
         EXPECT_EQ(line.component, "<>");
@@ -32,7 +37,7 @@ std::vector<std::string> trace(bool fail) {
 } // namespace
 
 TEST(Trace, ShowsTheWayInAndOut) {
-    const std::string in = "void {anonymous}::inner(bool)", out = "void {anonymous}::outer(bool)";
+    const std::string in = "void Traced::inner(bool)", out = "void Traced::outer(bool)";
     EXPECT_EQ(trace(false), (std::vector{"entry|" + out, "entry|" + in, "exit |" + in, "exit |" + out}));
     EXPECT_EQ(trace(true),
               (std::vector{"entry|" + out, "entry|" + in, "exit on exception|" + in, "exit |" + out}));

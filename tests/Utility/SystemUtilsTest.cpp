@@ -30,7 +30,14 @@ Owned<NamedEvent> named(const char* name) {
     return Owned<NamedEvent>(NamedEvent::CreateNamedSystemEvent(name));
 }
 
-/// The FIFO's path is fixed, so each program of the tests has its own /tmp where the system allows it.
+/// Whether this thread of the process is blocked in a wait.
+bool isAsleep(pid_t thread) {
+    std::string status;
+    std::getline(std::ifstream("/proc/self/task/" + std::to_string(thread) + "/stat"), status);
+    return status.find(") S ") != std::string::npos;
+}
+
+/// The FIFO's path is fixed, so each case has its own /tmp where the system allows it.
 class NamedEventTest : public testing::Test {
 protected:
     static void SetUpTestSuite() {
@@ -72,14 +79,12 @@ TEST(UnnamedEvent, CountsItsSignalsAndAnswersTrueOnTimeOut) {
 TEST(UnnamedEvent, MayBeReleasedRightAfterItsLastSet) {
     for (int round = 0; round < 50; ++round) {
         UnnamedEvent* const event = UnnamedEvent::CreateSystemEvent();
-        std::atomic<bool> waits{false};
+        std::atomic<pid_t> waiterId{0};
         std::thread waiter([&] {
-            waits = true;
+            waiterId = gettid();
             EXPECT_FALSE(event->Wait(0));
         });
-        while (!waits)
-            std::this_thread::yield();
-        std::this_thread::sleep_for(std::chrono::microseconds(200));
+        EXPECT_TRUE(eventually([&] { return isAsleep(waiterId); }));
         event->Set();
         event->Release();
         waiter.join();
