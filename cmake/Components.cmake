@@ -54,6 +54,8 @@ function(tessel_framework)
     add_library(Tesselkit SHARED ${module_version} ${objects})
     target_link_libraries(Tesselkit PRIVATE Components)
     set_target_properties(Tesselkit PROPERTIES PREFIX "" SUFFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_FRAMEWORK}")
+    # It holds objects that live as long as the process, so it stays when the last module that needs it is unloaded.
+    target_link_options(Tesselkit PRIVATE -Wl,-z,nodelete)
     add_dependencies(Tesselkit Resources)
     add_dependencies(product Tesselkit)
 endfunction()

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "Portico/Export.h"
+
 #include <map>
 #include <string>
 
 namespace Corvex {
 
-class UriTools {
+class TESSEL_API UriTools {
 public:
     /// Percent-encodes all but letters, digits and "-._~". The wide forms drop characters above 127 first.
     static std::string UriEncode(const std::string& text);

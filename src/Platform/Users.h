@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Portico/Export.h"
+
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -7,16 +9,16 @@
 namespace Platform {
 
 /// The login name of the process's user; empty when the system knows none.
-std::string userName();
+TESSEL_API std::string userName();
 /// The name of the person; empty when the system knows none.
-std::string fullUserName();
+TESSEL_API std::string fullUserName();
 /// $HOME, otherwise the folder that the system knows; empty when there is none.
-std::filesystem::path homeFolder();
+TESSEL_API std::filesystem::path homeFolder();
 /// The one that the system knows, whatever $HOME says.
-std::filesystem::path accountHomeFolder();
+TESSEL_API std::filesystem::path accountHomeFolder();
 /// The home folders of all local users, in the system's order.
-std::vector<std::filesystem::path> homesOfAllUsers();
+TESSEL_API std::vector<std::filesystem::path> homesOfAllUsers();
 /// Whether the user is root or listed as a member of this group.
-bool isRootOrInGroup(const std::string& group);
+TESSEL_API bool isRootOrInGroup(const std::string& group);
 
 } // namespace Platform

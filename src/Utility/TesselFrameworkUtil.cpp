@@ -26,7 +26,7 @@ std::atomic<const TesselFrameworkUtil*> installedProgram{nullptr};
 
 fs::path thisLibrary() {
     Dl_info info{};
-    const void* const code = reinterpret_cast<const void*>(&TesselFrameworkUtil::instance);
+    const void* const code = reinterpret_cast<const void*>(&thisLibrary);
     if (dladdr(code, &info) == 0 || !info.dli_fname) return {};
     std::error_code error;
     return fs::canonical(info.dli_fname, error);
@@ -64,7 +64,8 @@ TesselFrameworkUtil::TesselFrameworkUtil(const fs::path& library, const fs::path
         return false;
     });
     m_contents = folderAbove(program, [](const std::string& name) { return name == "Contents"; });
-    // A plug-in has a copy of this class of its own, but no framework around it: it takes the program's.
+    // A module that is built without the framework has a copy of this class, and takes the program's
+    // framework.
     if (m_frameworkPath.empty() && !m_contents.empty()) {
         const fs::path framework = m_contents / "Frameworks" / kFrameworkNames[0].ending;
         if (fs::exists(framework)) m_frameworkPath = framework;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Portico/Export.h"
+
 #include <filesystem>
 #include <string>
 
@@ -13,7 +15,7 @@ namespace Corvex {
 ///                           /Frameworks/Tesselkit.framework/Resources    what the framework ships
 ///
 /// The programs and libraries themselves may lie anywhere below Contents and their framework.
-class TesselFrameworkUtil {
+class TESSEL_API TesselFrameworkUtil {
 public:
     /// Those of this process.
     static const TesselFrameworkUtil& instance();
@@ -46,7 +48,7 @@ private:
 
 /// For tests: while this object lives, the process takes itself for the program installed in `bundle`
 /// (".../Corvex Atrium"). One at a time; create it before threads that ask for paths.
-class InstalledProgram {
+class TESSEL_API InstalledProgram {
 public:
     explicit InstalledProgram(const std::filesystem::path& bundle);
     ~InstalledProgram();
