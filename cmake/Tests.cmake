@@ -48,6 +48,11 @@ function(tessel_tests folder)
     # copy, and with them all that this component needs.
     target_link_libraries(${name} PRIVATE stdc++ TestSupport ${the_LINKS} Components GTest::gtest_main)
     tessel_compile_as_test(${name})
+    if(folder MATCHES "^Plugins/")
+        # A loaded plug-in calls the framework that runs in the test program, not the idle one in Tesselkit.
+        set_target_properties(${name} PROPERTIES ENABLE_EXPORTS ON)
+        target_sources(${name} PRIVATE Plugins/SanitizerOptions.cpp)
+    endif()
     add_dependencies(${name} Resources)
     foreach(needed IN LISTS the_NEEDS)
         string(REGEX REPLACE "([a-z])-?([A-Z])" "\\1_\\2" macro ${needed})

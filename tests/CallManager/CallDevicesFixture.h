@@ -2,6 +2,7 @@
 
 #include "Api/Sessions/SoftphoneTable.h"
 #include "tests/CallManager/CallManagerFixture.h"
+#include "tests/Support/Eventually.h"
 
 /// A call manager whose headsets V and W are plugged in; V is the active device.
 class CallDevicesTest : public CallManagerTest {
@@ -44,9 +45,7 @@ protected:
         ASSERT_TRUE(eventuallyRings());
     }
     bool eventuallyRings() {
-        for (int attempt = 0; attempt < 1000 && !manager->incomingCall(); ++attempt)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return manager->incomingCall();
+        return eventually([&] { return bool(manager->incomingCall()); });
     }
     Corvex::ptCall activeCall() { return manager->TestAndGetActiveCall(); }
 

@@ -12,7 +12,7 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
-#include "tests/CallManager/FakeSessionManager.h"
+#include "tests/Support/FakeSessionManager.h"
 
 #include <ranges>
 

@@ -1,12 +1,14 @@
 // labels: threads
+#include "Api/Calls/CallID.h"
 #include "Api/Calls/Contact.h"
 #include "Api/Calls/ICallManagerState.h"
 #include "Api/Calls/IUserPreference.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "DeviceManager/Manager/NotificationManager.h"
-#include "tests/CallManager/CallHeadset.h"
-#include "tests/CallManager/Sessions/SessionClient.h"
+#include "tests/Support/CallHeadset.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
+#include "tests/Support/SessionClient.h"
 
 using namespace std::chrono_literals;
 

@@ -2,8 +2,9 @@
 // Desk-phone calls on a virtual base, through the device manager and the HID bus.
 #include "Api/Sessions/SoftphoneTable.h"
 #include "DeviceManager/Manager/NotificationManager.h"
-#include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"
+#include "tests/Support/CallHeadset.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
 
 namespace {

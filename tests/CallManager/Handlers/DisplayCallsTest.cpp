@@ -2,6 +2,7 @@
 // What devices with a screen are shown.
 #include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 #include "tests/CallManager/CallDevicesFixture.h"
+#include "tests/Support/Eventually.h"
 
 using ::testing::Contains;
 using ::testing::ElementsAre;
@@ -18,8 +19,7 @@ protected:
     }
     bool ring(Softphone& phone, int32_t id) {
         phone.incoming(id);
-        for (int attempt = 0; attempt < 1000 && !manager->incomingCall(); ++attempt)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (!eventually([&] { return bool(manager->incomingCall()); })) return false;
         manager->IsIdle();
         return manager->incomingCall();
     }

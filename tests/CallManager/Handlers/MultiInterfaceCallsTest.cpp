@@ -1,6 +1,7 @@
 // labels: threads
 // A base that joins a desk phone, this computer and a mobile phone.
 #include "tests/CallManager/CallDevicesFixture.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/SoundRecorder.h"
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
@@ -47,10 +48,8 @@ protected:
         b->forget();
     }
     /// The ringing thread takes its time.
-    bool eventually(const std::string& expected) {
-        for (int attempt = 0; attempt < 1000 && calls() != expected; ++attempt)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return calls() == expected;
+    bool callsBecome(const std::string& expected) {
+        return eventually([&] { return calls() == expected; });
     }
 
     const std::shared_ptr<FakeHeadset> b = plug(L"B", 0xAC20);
@@ -58,7 +57,7 @@ protected:
 
 TEST_F(MultiInterfaceCalls, SecondDeskPhoneCallEndsToo) {
     after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
-    ASSERT_TRUE(eventually("Dr"));
+    ASSERT_TRUE(callsBecome("Dr"));
     EXPECT_EQ(option(listener.last(CALL_RINGING), "LineType"), "LINE_TYPE_PSTN");
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
     EXPECT_EQ(b->count("link0 1"), 1);
@@ -66,7 +65,7 @@ TEST_F(MultiInterfaceCalls, SecondDeskPhoneCallEndsToo) {
     EXPECT_EQ(after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF), "Dc");
 
     after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
-    ASSERT_TRUE(eventually("Dc Dr"));
+    ASSERT_TRUE(callsBecome("Dc Dr"));
     EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "Dr");
     forget();
     EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "Dr");
@@ -124,7 +123,7 @@ TEST_F(MultiInterfaceCalls, PlaceholderGivesWayToASoftphonesCall) {
 
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
     phone.incoming(2);
-    EXPECT_TRUE(eventually("Cr"));
+    EXPECT_TRUE(callsBecome("Cr"));
     phone.report(&ICallManager::terminateCall, 2);
 
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
@@ -188,7 +187,7 @@ TEST_F(MultiInterfaceCalls, Undocking) {
     EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "");
 
     phone.incoming(1);
-    ASSERT_TRUE(eventually("Cr"));
+    ASSERT_TRUE(callsBecome("Cr"));
     EXPECT_EQ(after(HS_STATE_CHANGE_UNDOCKED), "Cc");
 
     Corvex::CallID id(1);
@@ -248,7 +247,7 @@ TEST_F(MultiInterfaceCalls, UnpluggingLeavesNobodyInAConference) {
 
 TEST_F(MultiInterfaceCalls, MobileCallFollowsItsSound) {
     after(ATD_STATE_CHANGE_MOBILE_INCOMING);
-    ASSERT_TRUE(eventually("Mr"));
+    ASSERT_TRUE(callsBecome("Mr"));
     EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_ON_CALL), "Mc");
     b->audioLocation = AUDIO_LOCATION_HANDSET;
     forget();
@@ -264,17 +263,17 @@ TEST_F(MultiInterfaceCalls, MobileCallFollowsItsSound) {
 
 TEST_F(MultiInterfaceCalls, SecondMobileCallEndsWithTheFirst) {
     after(ATD_STATE_CHANGE_MOBILE_INCOMING);
-    ASSERT_TRUE(eventually("Mr"));
+    ASSERT_TRUE(callsBecome("Mr"));
     EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_ON_CALL), "Mc");
     after(ATD_STATE_CHANGE_MOBILE_INCOMING);
-    ASSERT_TRUE(eventually("Mc Mr"));
+    ASSERT_TRUE(callsBecome("Mc Mr"));
     EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_CALL_ENDED), "");
     ring(1);
 }
 
 TEST_F(MultiInterfaceCalls, SoftphoneThatGoesWhileItsCallWaitsLeavesTheBaseQuiet) {
     after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
-    ASSERT_TRUE(eventually("Dr"));
+    ASSERT_TRUE(callsBecome("Dr"));
     phone.incoming(1);
     ASSERT_EQ(b->count("ring 1"), 1);
     manager->sessionRemoved(&phone.session);
@@ -283,7 +282,7 @@ TEST_F(MultiInterfaceCalls, SoftphoneThatGoesWhileItsCallWaitsLeavesTheBaseQuiet
 
 TEST_F(MultiInterfaceCalls, BaseThatIsLetGoDoesNotRingOnForAWaitingCall) {
     after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
-    ASSERT_TRUE(eventually("Dr"));
+    ASSERT_TRUE(callsBecome("Dr"));
     phone.incoming(1);
     ASSERT_EQ(b->count("ring 1"), 1);
     manager->setCallControl(false);
@@ -301,7 +300,7 @@ TEST_F(MultiInterfaceCalls, KeyLeavesTheCallOfAnotherBaseWaiting) {
     ASSERT_EQ(calls(), "Ch Cr Dh Dw");
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Ch Cr Dh Dw");
     phone.report(&ICallManager::terminateCall, 2);
-    EXPECT_TRUE(eventually("Ch Dh Dr"));
+    EXPECT_TRUE(callsBecome("Ch Dh Dr"));
     other->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
 }
 
@@ -333,7 +332,7 @@ TEST_F(MultiInterfaceCalls, GreetingLeavesNothingOnABaseThatIsLetGo) {
     manager->getUserPreference()->setPlayGreeting(true);
     manager->getUserPreference()->setPlayGreetingFile(L"greeting.wav");
     after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
-    ASSERT_TRUE(eventually("Dr"));
+    ASSERT_TRUE(callsBecome("Dr"));
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
     EXPECT_EQ(b->count("greeting 1"), 1);
     manager->setCallControl(false);
@@ -353,7 +352,7 @@ TEST_F(MultiInterfaceCalls, GreetingSoundsOnceTheBaseIsReady) {
     const auto answer = [&] {
         forget();
         after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
-        ASSERT_TRUE(eventually("Dr"));
+        ASSERT_TRUE(callsBecome("Dr"));
         EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
     };
     answer();

@@ -1,5 +1,6 @@
 // labels: threads
 // Whoever calls whom at the same time: nobody ever waits for good.
+#include "Api/Calls/CallID.h"
 #include "CallManager/Sessions/SessionManager.h"
 
 #include "Api/Calls/Contact.h"
@@ -8,7 +9,7 @@
 #include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
-#include "tests/CallManager/Sessions/SessionClient.h"
+#include "tests/Support/SessionClient.h"
 #include "tests/Support/TemporaryHome.h"
 
 using namespace std::chrono_literals;

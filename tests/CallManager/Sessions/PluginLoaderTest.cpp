@@ -11,6 +11,7 @@
 #include "Platform/ChildProcess.h"
 #include "Portico/Clock.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
@@ -407,10 +408,10 @@ TEST_F(PluginLoaderTest, KnowsTheVersionOfASoftphoneThatRan) {
     EXPECT_EQ(manager->AddProcWatch(L"iTunes", watch), 0);
     const auto softphone = Platform::ChildProcess::start(program, {"60"});
     PluginMetadata metadata;
-    for (int attempt = 0; attempt < 1000 && metadata.softphoneVersion.empty(); ++attempt) {
-        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(eventually([&] {
         manager->GetPluginProperties(2500, metadata);
-    }
+        return !metadata.softphoneVersion.empty();
+    }));
     EXPECT_EQ(metadata.softphoneVersion, L"12.8");
     kill(softphone->pid(), SIGKILL);
     softphone->wait();

@@ -1,12 +1,13 @@
 // labels: threads
 // Sessions, calls and events at the session manager, without plug-ins.
 #include "CallManager/Sessions/SessionManager.h"
+#include "Api/Calls/CallID.h"
 
 #include "Api/Calls/Contact.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
-#include "tests/CallManager/Sessions/SessionClient.h"
+#include "tests/Support/SessionClient.h"
 
 using ::testing::ElementsAre;
 

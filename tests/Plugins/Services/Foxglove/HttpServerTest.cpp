@@ -1,7 +1,7 @@
 // labels: threads
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
-#include "tests/Plugins/Services/Foxglove/RestClient.h"
+#include "tests/Support/RestClient.h"
 
 #include <boost/asio/connect.hpp>
 #include <boost/asio/io_context.hpp>

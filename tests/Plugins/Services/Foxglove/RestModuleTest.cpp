@@ -5,8 +5,10 @@
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/TesselRuntime.h"
 #include "Platform/ChildProcess.h"
-#include "tests/CallManager/CallHeadset.h"
-#include "tests/Plugins/Services/Foxglove/RestClient.h"
+#include "Portico/Clock.h"
+#include "tests/Support/CallHeadset.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/RestClient.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <csignal>
@@ -71,6 +73,35 @@ TEST(RestModule, ClosesWhileFirmwareIsUpdated) {
         client.join();
     ShutDownTesselRuntime();
     EXPECT_EQ(dlopen(FOXGLOVE, RTLD_NOW | RTLD_NOLOAD), nullptr) << "it cannot be unloaded";
+}
+
+TEST(RestModule, RunsOnTheFasterClockOfItsHost) {
+    const TemporaryHome home;
+    const VirtualBus bus;
+    SetAtriumRunningMode();
+    ASSERT_EQ(InitTesselRuntime(), 0);
+    InitTesselSupportModules();
+    ISessionManagerInt* sessions = nullptr;
+    ASSERT_EQ(getSessionManagerInt(&sessions), SM_RESULT_SUCCESS);
+    ASSERT_EQ(sessions->LoadLibfile(FOXGLOVE), SM_RESULT_SUCCESS);
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    const RestClient client;
+    std::string id;
+    ASSERT_TRUE(
+        eventually([&] { return (id = client.result("DeviceServices/Attach?uid=any")).starts_with('"'); }));
+    const auto hasExpired = [&, command = "EventManager/GetRegistry?sess=" + id.substr(1, id.size() - 2)] {
+        return client.ask(command).find("Invalid session id") != std::string::npos;
+    };
+    EXPECT_FALSE(hasExpired());
+
+    // The module drops a session that was idle for a minute, which is longer than `eventually` really waits.
+    const Platform::FasterClock fast(100);
+    EXPECT_TRUE(eventually([&] {
+        Platform::sleepFor(90s);
+        return hasExpired();
+    }));
+    ShutDownTesselRuntime();
 }
 
 TEST(HeadlessHost, ServesUntilItIsToldToStop) {

@@ -5,9 +5,10 @@
 #include "Api/TesselRuntime.h"
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "tests/CallManager/CallHeadset.h"
-#include "tests/Plugins/Services/Foxglove/RestClient.h"
+#include "tests/Support/CallHeadset.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/RestClient.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <regex>
@@ -25,7 +26,7 @@ protected:
     RestService() {
         makeCertificate(certificate);
         std::filesystem::copy_file(std::filesystem::path(__FILE__).parent_path() /
-                                       "../../../Resources/CorvexDevices.xml",
+                                       "../../../../Resources/CorvexDevices.xml",
                                    certificate.parent_path() / "CorvexDevices.xml");
         std::ofstream(certificate.parent_path() / "Tessel.config") << R"({"clientMode": "XQ"})";
         SetAtriumRunningMode();

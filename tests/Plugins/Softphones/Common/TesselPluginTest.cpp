@@ -6,7 +6,7 @@
 #include "CallManager/Sessions/SessionManager.h"
 #include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
-#include "tests/CallManager/FakeSessionManager.h"
+#include "tests/Support/FakeSessionManager.h"
 
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;

@@ -20,7 +20,7 @@
 #include <vector>
 
 /// Test helper: gives the process's user another home folder in the system's list of users, for as long as
-/// the process runs. Create it before threads. The path is longer than a socket's address can be.
+/// it lives. Create it before threads. The path is longer than a socket's address can be.
 class AccountHome {
 public:
     AccountHome() {
@@ -31,6 +31,9 @@ public:
                              << ":0::" << (m_home.path() / std::string(60, 'h')).string() << ":/bin/sh\n";
         m_mounted = mount(users.c_str(), "/etc/passwd", nullptr, MS_BIND, nullptr) == 0;
         if (m_mounted) std::filesystem::create_directories(CClientPipe::getSocketPath().parent_path());
+    }
+    ~AccountHome() {
+        if (m_mounted) umount2("/etc/passwd", MNT_DETACH);
     }
     /// False where the system does not allow it; then nothing of it may be used.
     bool isThere() const { return m_mounted; }

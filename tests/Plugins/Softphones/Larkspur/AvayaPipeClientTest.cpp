@@ -45,7 +45,7 @@ protected:
         return eventsUntil(AVAYA_REGISTERED);
     }
 
-    static inline const AccountHome account;
+    const AccountHome account;
     const Platform::FasterClock fast{20};
     std::optional<AvayaClient> softphone;
 

@@ -5,9 +5,10 @@
 #include "Api/Calls/ICall.h"
 #include "Api/Calls/IContact.h"
 #include "Portico/Clock.h"
-#include "tests/CallManager/CallHeadset.h"
-#include "tests/CallManager/FakeSessionManager.h"
 #include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
+#include "tests/Support/CallHeadset.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FakeSessionManager.h"
 
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
@@ -121,11 +122,11 @@ protected:
     std::vector<std::string> reportsOf(const std::string& messages, size_t count) {
         softphone->send(messages);
         std::vector<std::string> reports;
-        eventually([&] {
+        EXPECT_TRUE(eventually([&] {
             for (const std::string& report : host.reports.take())
                 reports.push_back(report);
             return reports.size() >= count;
-        });
+        }));
         return reports;
     }
 
@@ -138,7 +139,7 @@ protected:
         return softphone->waitForRequest("call.");
     }
 
-    static inline const AccountHome account;
+    const AccountHome account;
     const Platform::FasterClock fast{20};
     Host host;
     std::optional<AvayaClient> softphone;

@@ -6,9 +6,10 @@
 #include "Api/TesselRuntime.h"
 #include "Platform/ChildProcess.h"
 #include "Utility/TesselFrameworkUtil.h"
-#include "tests/CallManager/CallHeadset.h"
 #include "tests/CallManager/CallManagerFixture.h"
 #include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
+#include "tests/Support/CallHeadset.h"
+#include "tests/Support/Eventually.h"
 
 #include <csignal>
 #include <dlfcn.h>
@@ -96,7 +97,7 @@ protected:
         if (!account.isThere()) GTEST_SKIP() << "needs the right to mount";
         const fs::path resources = bundle / "Contents/Frameworks/Tesselkit.framework/Resources";
         fs::create_directories(resources);
-        fs::copy_file(fs::path(__FILE__).parent_path() / "../../../Resources/CorvexDevices.xml",
+        fs::copy_file(fs::path(__FILE__).parent_path() / "../../../../Resources/CorvexDevices.xml",
                       resources / "CorvexDevices.xml");
         std::ofstream(resources / "Tessel.config") << R"({"clientMode": "XQ"})";
 
@@ -116,15 +117,12 @@ protected:
         bool active = false;
         return sessions->getActive(3600, active) == SM_RESULT_SUCCESS && active;
     }
-    /// Answers the softphone's side of the registration, within the time that a user is told.
+    /// Answers the softphone's side of the registration.
     void registerWith(Equinox& softphone) {
-        const auto start = std::chrono::steady_clock::now();
         EXPECT_THAT(softphone.socket.waitForRequest("RegisterRequest"),
                     HasSubstr(R"("applicationId":"Corvex")"));
         softphone.socket.send(kRegisterResponse);
-        while (!isActive() && std::chrono::steady_clock::now() < start + 15s)
-            std::this_thread::sleep_for(10ms);
-        ASSERT_TRUE(isActive());
+        ASSERT_TRUE(eventually([&] { return isActive(); }));
     }
 
     void ringAndAnswer(Equinox& softphone) {
@@ -135,7 +133,7 @@ protected:
         EXPECT_EQ(sessionsInt->numOfCallsActive(), 1);
     }
 
-    static inline const AccountHome account;
+    const AccountHome account;
     const fs::path bundle = account.path() / "Corvex Atrium";
     const Corvex::InstalledProgram program{bundle};
     const VirtualBus bus;

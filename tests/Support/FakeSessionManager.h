@@ -11,31 +11,11 @@
 /// dialling. Sessions join and leave while others dial; no lock is held while a softphone is called.
 class FakeSessionManager : public ISessionManager, public ISessionManagerInt {
 public:
-    void add(int32_t pluginId, const Session& session) {
-        const std::lock_guard lock(m_mutex);
-        m_sessions[pluginId] = std::make_shared<Session>(session);
-    }
-    void remove(int32_t pluginId) {
-        const std::lock_guard lock(m_mutex);
-        m_sessions.erase(pluginId);
-    }
+    void add(int32_t pluginId, const Session& session);
+    void remove(int32_t pluginId);
 
-    SMResult getActive(int32_t pluginId, bool& active) override {
-        const std::lock_guard lock(m_mutex);
-        active = m_sessions.contains(pluginId);
-        return SM_RESULT_SUCCESS;
-    }
-    SMResult MakeCall(int32_t pluginId, IContact* contact) override {
-        std::shared_ptr<Session> session;
-        {
-            const std::lock_guard lock(m_mutex);
-            const auto found = m_sessions.find(pluginId);
-            if (found == m_sessions.end()) return SM_RESULT_NOT_FOUND;
-            session = found->second;
-        }
-        return session->fireCallRequest(makeCallRequestEventArgs(contact)) ? SM_RESULT_SUCCESS
-                                                                           : SM_RESULT_FAIL;
-    }
+    SMResult getActive(int32_t pluginId, bool& active) override;
+    SMResult MakeCall(int32_t pluginId, IContact* contact) override;
 
     // clang-format off
     // The call manager asks for nothing of this.

@@ -1,0 +1,38 @@
+#include "tests/Support/CallHeadset.h"
+
+#include <algorithm>
+
+CallHeadset::CallHeadset(uint16_t productId) : VirtualDevice(describe(productId)) {
+    setFeature({3, kDeskrest});
+}
+
+CallHeadset::Description CallHeadset::describe(uint16_t productId) {
+    using B = DescriptorBuilder;
+    Description device;
+    device.productId = productId;
+    device.product = "Virtual headset";
+    device.descriptor = B(0xFFA0, 3)
+                            .buttons(B::Input, 1, {0xB7, 0xD0})
+                            .buttons(B::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
+                            .buttons(B::Feature, 3, {0xA1, 0xA3})
+                            .build();
+    return device;
+}
+
+void CallHeadset::talk() {
+    send({1, 0x01});
+    send({1, 0x00});
+}
+
+bool CallHeadset::audioWasWritten() const {
+    return std::ranges::any_of(written(), [](const Written& one) {
+        return one.kind == HidSocketDevice::SetFeature && one.report[0] == 3;
+    });
+}
+
+uint8_t CallHeadset::last(Request kind, uint8_t id) const {
+    uint8_t value = 0;
+    for (const Written& one : written())
+        if (one.kind == kind && one.report[0] == id) value = one.report[1];
+    return value;
+}
