@@ -49,8 +49,19 @@ constexpr Meaning kMeanings[] = {
 
 } // namespace
 
-Headset::Headset(std::string socketPath, uint16_t productId, std::function<void(const std::string&)> say)
-    : m_socketPath(std::move(socketPath)), m_productId(productId), m_say(std::move(say)) {}
+Headset::Headset(PlayOptions options)
+    : m_socketPath(std::move(options.socketPath)), m_productId(options.productId),
+      m_say(std::move(options.say)) {}
+
+std::vector<PlayedDevice::Command> Headset::commands() {
+    return {
+        plain("talk", "press the call button", [this] { talk(); }),
+        plain("mute", "press the mute button", [this] { mute(); }),
+        plain("dock", "put the headset into its stand", [this] { dock(true); }),
+        plain("undock", "take it out", [this] { dock(false); }),
+        battery([this](uint8_t level) { charge(level); }),
+    };
+}
 
 void Headset::plug() {
     unplug();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tools/virtual-headset/HidSocketDevice.h"
+#include "tools/virtual-headset/PlayedDevice.h"
 
 #include <functional>
 #include <memory>
@@ -9,14 +10,13 @@
 
 /// A first-generation headset with a charging stand. Its buttons are pressed by calls; what the product asks
 /// of it comes back as sentences.
-class Headset {
+class Headset : public PlayedDevice {
 public:
-    /// `say` runs on any thread.
-    Headset(std::string socketPath, uint16_t productId, std::function<void(const std::string&)> say);
+    explicit Headset(PlayOptions options);
 
-    /// Throws when the product does not run.
-    void plug();
-    void unplug();
+    void plug() override;
+    void unplug() override;
+    std::vector<Command> commands() override;
 
     void talk();
     /// Mutes or unmutes the microphone, as the button does.

@@ -1,33 +1,21 @@
-#include "tools/virtual-headset/Headset.h"
+#include "tools/virtual-headset/Kinds.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <iomanip>
 #include <iostream>
 #include <mutex>
 #include <sstream>
-#include <string>
 #include <thread>
-#include <vector>
 
 namespace {
 
-constexpr uint16_t kDefaultProduct = 0x0C10;
+constexpr const char* kUsage = R"(Usage: virtual-headset [--kind KIND] [--product ID]
 
-constexpr const char* kUsage = R"(Usage: virtual-headset [--product ID]
+Plays a device for the product, without hardware. Both need the environment variable TESSEL_HID_SOCKET to name the
+same socket. --product takes another product id, in hexadecimal. The kinds, of which the first is the default:
 
-Plays a headset for the product, without hardware. Both need the environment variable TESSEL_HID_SOCKET to name the
-same socket. --product takes another product id, in hexadecimal.
-)";
-
-constexpr const char* kCommands = R"(talk        press the call button
-mute        press the mute button
-dock        put the headset into its stand
-undock      take it out
-battery N   0 empty, 1 low, 2 medium, 3 high, 4 full
-unplug      pull the plug
-plug        put it in again
-help        list the commands
-quit        unplug and end
 )";
 
 void say(const std::string& sentence) {
@@ -36,12 +24,38 @@ void say(const std::string& sentence) {
     std::cout << sentence << std::endl;
 }
 
+std::string helpLine(const std::string& subject, const std::string& text) {
+    std::ostringstream line;
+    line << std::left << std::setw(19) << subject << ' ' << text << '\n';
+    return line.str();
+}
+
+/// The kind that the arguments name, or null when they make no sense. Fills in the product id.
+const Kind* parse(const std::vector<std::string>& arguments, PlayOptions& options) {
+    if (arguments.size() % 2 != 0) return nullptr;
+    auto kind = kinds().begin();
+    for (size_t i = 0; i < arguments.size(); i += 2) {
+        const std::string& value = arguments[i + 1];
+        if (arguments[i] == "--kind") {
+            kind = std::ranges::find_if(kinds(), [&](const Kind& each) { return value == each.name; });
+            if (kind == kinds().end()) return nullptr;
+        } else if (arguments[i] == "--product") {
+            options.productId = static_cast<uint16_t>(std::strtoul(value.c_str(), nullptr, 16));
+            if (options.productId == 0) return nullptr;
+        } else {
+            return nullptr;
+        }
+    }
+    if (options.productId == 0) options.productId = kind->productId;
+    return &*kind;
+}
+
 /// The product may still be starting.
-void waitAndPlug(Headset& headset) {
+void waitAndPlug(PlayedDevice& device) {
     using namespace std::chrono_literals;
     for (bool isFirst = true;; isFirst = false) {
         try {
-            headset.plug();
+            device.plug();
             return;
         } catch (const std::exception& error) {
             if (isFirst) say(std::string(error.what()) + "; waiting for the product");
@@ -50,48 +64,39 @@ void waitAndPlug(Headset& headset) {
     }
 }
 
-void obey(Headset& headset, const std::string& line) {
-    std::istringstream words(line);
-    std::string command;
-    words >> command;
-    int level = -1;
-    if (command == "talk")
-        headset.talk();
-    else if (command == "mute")
-        headset.mute();
-    else if (command == "dock")
-        headset.dock(true);
-    else if (command == "undock")
-        headset.dock(false);
-    else if (command == "battery" && words >> level && level >= 0 && level <= 4)
-        headset.charge(static_cast<uint8_t>(level));
-    else if (command == "unplug")
-        headset.unplug();
-    else if (command == "plug")
-        waitAndPlug(headset);
-    else if (command == "help")
-        say(kCommands);
-    else if (!command.empty())
-        say("unknown: " + line + "; help lists the commands");
+void play(PlayedDevice& device) {
+    bool isOver = false;
+    std::vector<PlayedDevice::Command> commands = device.commands();
+    commands.push_back(PlayedDevice::plain("unplug", "pull the plug", [&] { device.unplug(); }));
+    commands.push_back(PlayedDevice::plain("plug", "put it in again", [&] { waitAndPlug(device); }));
+    commands.push_back(PlayedDevice::plain("help", "list the commands", [&] {
+        std::string list;
+        for (const PlayedDevice::Command& command : commands)
+            list += helpLine(command.form, command.help);
+        say(list);
+    }));
+    commands.push_back(PlayedDevice::plain("quit", "unplug and end", [&] { isOver = true; }));
+
+    waitAndPlug(device);
+    say("help lists the commands");
+    for (std::string line; !isOver && std::getline(std::cin, line);)
+        if (line.find_first_not_of(" \t") != std::string::npos && !obey(commands, line))
+            say("unknown: " + line + "; help lists the commands");
+    device.unplug();
 }
 
 } // namespace
 
 int main(int count, char** arguments) {
-    uint16_t product = kDefaultProduct;
-    const std::vector<std::string> options(arguments + 1, arguments + count);
     const char* const socket = std::getenv("TESSEL_HID_SOCKET");
-    const bool hasProduct = options.size() == 2 && options[0] == "--product";
-    if (hasProduct) product = static_cast<uint16_t>(std::strtoul(options[1].c_str(), nullptr, 16));
-    if (!socket || product == 0 || (!options.empty() && !hasProduct)) {
+    PlayOptions options{socket ? socket : "", 0, say};
+    const Kind* const kind = parse({arguments + 1, arguments + count}, options);
+    if (!socket || !kind) {
         std::cerr << kUsage;
+        for (const Kind& each : kinds())
+            std::cerr << helpLine(each.name, each.description);
         return 1;
     }
-
-    Headset headset(socket, product, say);
-    waitAndPlug(headset);
-    say("help lists the commands");
-    for (std::string line; std::getline(std::cin, line) && line != "quit";)
-        obey(headset, line);
+    play(*kind->make(options));
     return 0;
 }
