@@ -132,7 +132,12 @@ enum HeadsetState : int32_t {
     HEADSET_STATE_BATTERY_INFO = 11,
     HEADSET_STATE_SERIAL_NUMBER = 12,
     HEADSET_STATE_PROXIMITY = 13,
-    HEADSET_STATE_VOICE_MUTE_ALERT = 16,
+    HEADSET_STATE_CONNECTED = 14,
+    HEADSET_STATE_DISCONNECTED = 15,
+    HEADSET_STATE_VOICE_MUTE_ALERT = 16,    ///< the user speaks while muted
+    HEADSET_STATE_SILENCE_DETECTED = 17,    ///< the user has stopped speaking
+    HEADSET_STATE_MUTE_ALERT_ENABLED = 18,  ///< the mute alert is now voice-activated and visible
+    HEADSET_STATE_MUTE_ALERT_DISABLED = 19, ///< the mute alert is now set to anything else
     HEADSET_STATE_QD_CONNECTED = 20,
     HEADSET_STATE_QD_DISCONNECTED = 21,
     HEADSET_STATE_MOC_MUTE_OFF = 22,

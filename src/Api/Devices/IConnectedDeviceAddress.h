@@ -32,6 +32,6 @@ public:
     virtual IConnectedDeviceInternal* createConnectedDevice() = 0;
     /// The port of the parent to which the device is connected.
     virtual uint8_t getUpStreamPort() = 0;
-    /// Returns the parent's address, or null when the parent is the attached device itself.
+    /// Returns the parent's address. For a child of the attached device that is the root address.
     virtual IConnectedDeviceExternalAddress* getUpStreamParentAddress() = 0;
 };
