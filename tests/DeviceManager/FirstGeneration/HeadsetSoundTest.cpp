@@ -10,6 +10,8 @@
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <list>
+
 using Platform::SoundDirection;
 
 namespace {
@@ -29,8 +31,8 @@ protected:
     }
     /// Presses and releases the button and answers the device events.
     template <typename Headset>
-    static std::string press(Headset& headset, uint8_t usage) {
-        DeviceEventsRecorder recorder(headset.events());
+    std::string press(Headset& headset, uint8_t usage) {
+        DeviceEventsRecorder& recorder = m_recorders.emplace_back(headset.events());
         for (const Family::Bytes& report : {Family::buttons({usage}), Family::buttons({})})
             headset.events().setInputReport(report.data(), static_cast<int32_t>(report.size()));
         return recorder.log.take();
@@ -39,6 +41,7 @@ protected:
     template <typename Command, typename Events>
     void testMuteButton(uint8_t usage);
 
+    std::list<DeviceEventsRecorder> m_recorders; ///< They stay subscribed, so they outlive the devices.
     const TemporaryHome m_home;
     const SoundServer m_server{
         {"module-null-sink sink_name=out sink_properties=\"device.description='Virtual device'\"",

@@ -398,8 +398,10 @@ TEST(HostCommand, withoutAttributesNothingIsSent) {
     EXPECT_EQ(command->setRing(true), DM_RESULT_NOT_SUPPORTED);
     EXPECT_EQ(command->getDeskrestEnabled(on), DM_RESULT_FAIL);
     ASSERT_GE(log.count("DeviceAttributes are not initialized"), 2);
-    EXPECT_EQ(log.lines()[0].origin,
-              "virtual DMResult BaseHostCommand::getBatteryLevel(BatteryLevel&) const");
+    // Compilers differ in the blank before the ampersand.
+    EXPECT_THAT(log.lines()[0].origin,
+                testing::MatchesRegex(
+                    R"(virtual DMResult BaseHostCommand::getBatteryLevel\(BatteryLevel ?&\) const)"));
 }
 
 TEST(HostCommand, theQueryHandsOutWhatTheObjectImplements) {
