@@ -3,11 +3,13 @@
 #include "Api/Sessions/SMResult.h"
 #include "Portico/Export.h"
 
+class EnterpriseConnector;
 class IConfigurationManager;
 class IDeviceCache;
 class INotificationManagerInt;
 class ISessionManager;
 class ISessionManagerInt;
+class ISilentUpdater;
 
 /// Starts and stops the framework. A host program chooses a running mode, starts the framework in two steps,
 /// reaches the services through the accessors and shuts it down. The runtime owns every object that it hands
@@ -37,9 +39,11 @@ TESSEL_API void ShutDownTesselRuntime();
 TESSEL_API SMResult getSessionManager(ISessionManager** out);
 /// Works like `getSessionManager`, but leaves `*out` unchanged when there is no session manager.
 TESSEL_API SMResult getSessionManagerInt(ISessionManagerInt** out);
-/// Each of these three stores its service in `*out` and returns 0. It returns -1 and stores nothing when
+/// Each of these stores its service in `*out` and returns 0. It returns -1 and stores nothing when
 /// `out` is null or the service does not exist.
 TESSEL_API int getConfigManager(IConfigurationManager** out);
 TESSEL_API int getNotificationManager(INotificationManagerInt** out);
 TESSEL_API int getDeviceCache(IDeviceCache** out);
+TESSEL_API int getEnterpriseConnector(EnterpriseConnector** out);
+TESSEL_API int getSilentUpdater(ISilentUpdater** out);
 }

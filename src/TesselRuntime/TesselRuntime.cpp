@@ -1,5 +1,7 @@
 #include "Api/TesselRuntime.h"
 
+#include "Api/Firmware/IUpdateRequester.h"
+#include "Api/ITesselRestAPI.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -9,7 +11,10 @@
 #include "DeviceManager/Manager/DeviceCache.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Manager/NotificationManager.h"
+#include "TesselRuntime/CVXTaskManager.h"
+#include "TesselRuntime/CorvexAtriumAPI.h"
 #include "Utility/Logger.h"
+#include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
 
 #include <atomic>
@@ -36,6 +41,8 @@ struct Services {
     // The second step
     bool hasSupportModules = false;
     std::unique_ptr<DeviceCache> deviceCache;
+    std::unique_ptr<CorvexAtriumAPI> cvxAtriumAPI;
+    std::unique_ptr<CVXTaskManager> cvxTaskManager;
 };
 
 std::atomic<Role> runtimeMode = Role::None;
@@ -100,8 +107,30 @@ void logClientInfo(const Services& made) {
     LogWriter_info(line.c_str(), "void logClientInfo()", "<>");
 }
 
+/// Hands a service of the second step to the accessors.
+template <typename Service>
+void publish(std::unique_ptr<Service>& place, std::unique_ptr<Service> service) {
+    const std::lock_guard lock(m_initMutex);
+    place = std::move(service);
+}
+
+void startDesktopServices(Services& running) {
+    publish(running.deviceCache, makeDeviceCache(running.deviceManager.get()));
+    publish(running.cvxAtriumAPI,
+            std::make_unique<CorvexAtriumAPI>(running.deviceManager.get(), std::weak_ptr<IUpdateNotifier>(),
+                                              running.notificationManager.get(), running.sessionManager.get(),
+                                              running.configurationManager.get()));
+    running.cvxAtriumAPI->Init();
+
+    running.cvxTaskManager = std::make_unique<CVXTaskManager>();
+    running.cvxTaskManager->AddTask(std::make_unique<Task<0>>(
+        "TempFolderCleanup", std::vector{TaskType::StartUp}, Corvex::PathUtils::deleteCorvexTemporaryFolder));
+    running.cvxTaskManager->ExecuteTasks({TaskType::StartUp});
+}
+
 /// Ends all services, in the order that `Services` defines, when it returns.
 void end(Services ending) {
+    if (ending.cvxTaskManager) ending.cvxTaskManager->ExecuteTasks({TaskType::ShutDown});
     if (!ending.configurationManager) return;
     // Plug-ins may ask it for settings until they have ended, but it must not call them any more.
     ending.configurationManager->Exit();
@@ -181,13 +210,9 @@ void InitTesselSupportModules() {
         LOG_ERROR("The support modules start once, after the runtime and in a role with a configuration");
         return;
     }
-    std::unique_ptr<DeviceCache> deviceCache;
-    if (runtimeMode == Role::Desktop) deviceCache = makeDeviceCache(running.deviceManager.get());
-    running.configurationManager->Activate(running.sessionManager.get(), running.sessionManager.get());
-
-    const std::lock_guard lock(m_initMutex);
-    running.deviceCache = std::move(deviceCache);
     running.hasSupportModules = true;
+    if (runtimeMode == Role::Desktop) startDesktopServices(running);
+    running.configurationManager->Activate(running.sessionManager.get(), running.sessionManager.get());
 }
 
 void ShutDownTesselRuntime() {
@@ -227,4 +252,28 @@ int getNotificationManager(INotificationManagerInt** out) {
 int getDeviceCache(IDeviceCache** out) {
     FUNCLOG;
     return out && handOut(&Services::deviceCache, out) ? 0 : -1;
+}
+
+ICorvexAtriumAPI* getCorvexAtriumAPI() {
+    ICorvexAtriumAPI* api = nullptr;
+    handOut(&Services::cvxAtriumAPI, &api);
+    return api;
+}
+
+// The framework has none of the following services.
+
+int getEnterpriseConnector(EnterpriseConnector**) {
+    return -1;
+}
+
+int getSilentUpdater(ISilentUpdater**) {
+    return -1;
+}
+
+int getUpdateRequester(IUpdateRequester**) {
+    return -1;
+}
+
+ITesselRestAPI* getTesselRestAPI() {
+    return nullptr;
 }
