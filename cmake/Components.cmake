@@ -11,12 +11,12 @@ file(CONFIGURE OUTPUT ${empty_source} CONTENT "// A library needs at least one s
 add_library(PrecompiledProduct STATIC ${empty_source})
 target_precompile_headers(PrecompiledProduct PRIVATE ${CMAKE_SOURCE_DIR}/cmake/Precompiled.h)
 
-# A static library. It leaves out "main.cpp" and the folder "Module", the entry points of a program or a plug-in, so
-# that tests can link all the rest.
+# A static library. It leaves out "main.cpp" and the folder "Module", the entry points of a program or a plug-in, and
+# the folder "Qt", so that tests can link all the rest.
 function(tessel_library name folder)
     cmake_parse_arguments(PARSE_ARGV 2 the "" "" LINKS)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
-    list(FILTER sources EXCLUDE REGEX "/(Module/[^/]*|main\\.cpp)$")
+    list(FILTER sources EXCLUDE REGEX "/((Module|Qt)/[^/]*|main\\.cpp)$")
     add_library(${name} STATIC ${sources})
     if(NOT sources)
         target_sources(${name} PRIVATE ${empty_source})
