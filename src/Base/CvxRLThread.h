@@ -2,6 +2,8 @@
 
 #include "Base/SerialQueue.h"
 
+#include <atomic>
+
 /// A thread that runs blocks, one at a time in the order in which they came, until it is joined.
 class CvxRLThread {
 public:
@@ -14,11 +16,15 @@ public:
     CvxRLThread(const CvxRLThread&) = delete;
     CvxRLThread& operator=(const CvxRLThread&) = delete;
 
-    /// Null after `join`.
+    /// Null once `join` has returned; the blocks that it waits for still get it.
     RunLoop* getRunLoop() const { return m_runLoop.get(); }
     /// Ends the thread after the blocks that it was given. From inside a block it returns at once. Nobody may
     /// use the run loop any more.
-    void join() { Platform::endQueue(std::move(m_runLoop)); }
+    void join() {
+        if (m_joining.exchange(true)) return;
+        m_runLoop->stop();
+        Platform::endQueue(std::move(m_runLoop));
+    }
 
     /// Hands the block over and returns; on the run loop's own thread the block runs at once.
     static void asyncRunBlock(const Block& block, RunLoop& runLoop) {
@@ -32,4 +38,5 @@ public:
 
 private:
     std::unique_ptr<RunLoop> m_runLoop;
+    std::atomic<bool> m_joining = false;
 };

@@ -17,6 +17,11 @@ void ListenerCalls::end() {
     m_ended.notify_all();
 }
 
+bool ListenerCalls::anyRunning() {
+    const std::lock_guard lock(m_mutex);
+    return !m_threads.empty();
+}
+
 void ListenerCalls::waitForEnd() {
     // Only guards against a deadlock, so it is real time also where a test lets the clock run faster.
     constexpr std::chrono::seconds kLongestWait{2};

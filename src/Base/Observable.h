@@ -19,6 +19,7 @@ public:
     /// Marks a call of this thread as running, or answers false when the subscription has been cancelled.
     bool begin(const std::atomic<bool>& cancelled);
     void end();
+    bool anyRunning();
     /// After a cancellation: waits for the running calls, 2 seconds at most. Returns at once when one of them
     /// runs on this thread.
     void waitForEnd();
@@ -129,14 +130,14 @@ public:
         });
     }
 
-    /// The same for an operation without arguments, but a listener that throws is logged and the next one
-    /// called.
-    template <typename U, typename Interface>
-    void fire_to_all(U (Interface::*operation)()) {
+    /// The same, but a listener that throws is logged and the next one called.
+    template <typename U, typename Interface, typename... Args, typename... Values>
+    void fire_to_all(U (Interface::*operation)(Args...), Values&&... values) {
         FUNCLOG;
+        const std::tuple<std::decay_t<Args>...> arguments(std::forward<Values>(values)...);
         visit([&](auto& listener) {
             try {
-                (listener.*operation)();
+                std::apply([&](const auto&... argument) { (listener.*operation)(argument...); }, arguments);
             } catch (const std::exception& exception) {
                 LOG_ERROR("a listener failed: %s", exception.what());
             } catch (...) {
@@ -152,11 +153,13 @@ public:
         fire(operation, std::forward<Values>(values)...);
     }
 
-    /// Removes the cancelled entries; every fire ends with it.
+    /// Removes the cancelled entries; every fire ends with it. One whose listener still runs stays, so that a
+    /// further cancellation finds it and waits.
     void cleanup() {
         FUNCLOG;
         const std::lock_guard lock(m_mutex);
-        std::erase_if(m_callbacks, [](const Entry& entry) { return entry.cancelled->load(); });
+        std::erase_if(m_callbacks,
+                      [](const Entry& entry) { return *entry.cancelled && !entry.calls->anyRunning(); });
     }
 
 private:

@@ -150,6 +150,28 @@ TEST(Observable, CancellingWaitsForTheCallOnAnotherThread) {
     firing.join();
 }
 
+TEST(Observable, CancellingWaitsForAListenerThatHasCancelledItself) {
+    Events events;
+    TestListener listener;
+    std::promise<void> cancelled, leave;
+    std::atomic<bool> left = false;
+    listener.onCall = [&] {
+        events.cancel_subscription(&listener);
+        cancelled.set_value();
+        leave.get_future().wait();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        left = true;
+    };
+    events.subscribe(&listener);
+    std::thread firing([&] { events.fire(&Listener::handled); });
+    cancelled.get_future().wait();
+    events.fire(&Listener::handled); // which cleans the list
+    leave.set_value();
+    EXPECT_EQ(events.cancel_subscription(&listener), Events::RESULT_NOT_SUBSCRIBED);
+    EXPECT_TRUE(left);
+    firing.join();
+}
+
 TEST(Observable, CancellingGivesUpOnACallThatDoesNotEnd) {
     const LogCapture log(LogLevelError);
     Events events;

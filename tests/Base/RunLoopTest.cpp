@@ -43,6 +43,17 @@ TEST(RunLoop, RunsBlocksOnItsThread) {
     EXPECT_EQ(unnamed, currentThreadName());
 }
 
+TEST(RunLoop, IsThereForBlocksThatRunDuringTheJoin) {
+    CvxRLThread thread("");
+    CvxRLThread::RunLoop& loop = *thread.getRunLoop();
+    const auto block = [&] {
+        EXPECT_TRUE(eventually([&] { return !loop.post([] {}); })) << "the join has begun";
+        EXPECT_EQ(thread.getRunLoop(), &loop);
+    };
+    CvxRLThread::asyncRunBlock(block, loop);
+    thread.join();
+}
+
 TEST(RunLoop, AWorkerTakesOneBlockAtATime) {
     CvxRLWorker worker;
     std::promise<void> gate;

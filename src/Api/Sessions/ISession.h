@@ -23,8 +23,8 @@ public:
     /// Adds a subscriber, which the session does not own. It gets no events of calls that already exist.
     /// Returns SM_RESULT_ALREADY_REGISTERED when it is already subscribed.
     virtual SMResult registerCallback(ICallEvents* events) = 0;
-    /// Removes a subscriber and waits for a callback that is running on another thread; none begins
-    /// afterwards. Returns SM_RESULT_NOT_FOUND when it is not subscribed.
+    /// Removes a subscriber and waits for a callback that is running on another thread, for 2 seconds at
+    /// most; none begins afterwards. Returns SM_RESULT_NOT_FOUND when it is not subscribed.
     virtual SMResult unregisterCallback(ICallEvents* events) = 0;
     /// Creates a command object, which the caller owns.
     virtual SMResult getCallCommand(ICallCommand** command) = 0;
