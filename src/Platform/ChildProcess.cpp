@@ -57,6 +57,21 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
+/// Children get our input and outputs only. A browser that kept the web service's sockets would keep the next
+/// start of the product from its ports.
+class SpawnFiles {
+public:
+    SpawnFiles() {
+        posix_spawn_file_actions_init(&m_actions);
+        posix_spawn_file_actions_addclosefrom_np(&m_actions, STDERR_FILENO + 1);
+    }
+    ~SpawnFiles() { posix_spawn_file_actions_destroy(&m_actions); }
+    const posix_spawn_file_actions_t* get() const { return &m_actions; }
+
+private:
+    posix_spawn_file_actions_t m_actions;
+};
+
 } // namespace
 
 std::unique_ptr<ChildProcess> ChildProcess::start(const std::string& program,
@@ -69,7 +84,8 @@ std::unique_ptr<ChildProcess> ChildProcess::start(const std::string& program,
 
     pid_t pid = 0;
     const SpawnAttributes attributes;
-    if (posix_spawnp(&pid, program.c_str(), nullptr, attributes.get(), argv.data(), environ) != 0)
+    const SpawnFiles files;
+    if (posix_spawnp(&pid, program.c_str(), files.get(), attributes.get(), argv.data(), environ) != 0)
         return nullptr;
     return std::unique_ptr<ChildProcess>(new ChildProcess(pid));
 }

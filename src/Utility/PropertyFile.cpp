@@ -7,9 +7,7 @@ namespace Corvex {
 PropertyFile::PropertyFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     for (std::string line; std::getline(file, line);) {
-        const std::vector<std::string> texts = Tokenize(line, "#;");
-        if (texts.empty()) continue;
-        const std::vector<std::string> pair = Tokenize(texts.front(), "=");
+        const std::vector<std::string> pair = Tokenize(line.substr(0, line.find_first_of("#;")), "=");
         if (pair.size() == 1) m_values[pair[0]].clear();
         if (pair.size() == 2) m_values[pair[0]] = pair[1];
     }

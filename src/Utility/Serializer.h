@@ -32,7 +32,7 @@ void serializeText(Archive& archive, const char* name, std::wstring& text) {
 template <typename T, bool Cached = false>
 class Serializer {
 public:
-    explicit Serializer(const std::wstring& path) : m_path(Converter::ConvertToUTF8String(path)) {}
+    explicit Serializer(const std::wstring& path) : m_path(Converter::ConvertAnyToUTF8String(path)) {}
 
     /// False when the file cannot be opened, or after an error line when it cannot be read; `object` then
     /// holds what was read before the error.

@@ -97,8 +97,9 @@ bool isUsable(RegType type, const std::wstring& key) {
 
 } // namespace
 
-SystemObject* SystemObject::CreateFromStdThread(std::thread&&) {
+SystemObject* SystemObject::CreateFromStdThread(std::thread&& thread) {
     FUNCLOG;
+    if (thread.joinable()) thread.detach();
     LOG_WARN("SystemObject::CreateFromNativeHandle NOT IMPLEMENTED FOR MAC");
     return nullptr;
 }

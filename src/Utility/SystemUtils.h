@@ -17,7 +17,7 @@ public:
     virtual SystemObject* GetNativeHandle() = 0;
     virtual void Release() = 0;
 
-    /// Not available on this platform: logs and gives null.
+    /// Not available on this platform: logs and gives null. The thread runs on by itself.
     static SystemObject* CreateFromStdThread(std::thread&& thread);
 
 protected:

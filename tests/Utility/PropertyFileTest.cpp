@@ -33,8 +33,8 @@ TEST_F(PropertyFileTest, ReadsBooleansAndLists) {
 
 TEST_F(PropertyFileTest, TrimsNothingAndSkipsMalformedLines) {
     const PropertyFile file =
-        written("localdfu = true\na=b # note\n# x=1\n\n;;\nn=1\nn=\nm=1=2\r\nlast=1\r\n");
-    EXPECT_THAT(file.properties(), UnorderedElementsAre("localdfu ", "a", " x", "n", "last"));
+        written("localdfu = true\na=b # note\n# x=1\n;y=1\n\n;;\nn=1\nn=\nm=1=2\r\nlast=1\r\n");
+    EXPECT_THAT(file.properties(), UnorderedElementsAre("localdfu ", "a", "n", "last"));
     EXPECT_FALSE(file.read("localdfu", false));
     std::string text = "before";
     EXPECT_EQ(file.parse("localdfu", text), -1);
@@ -42,8 +42,8 @@ TEST_F(PropertyFileTest, TrimsNothingAndSkipsMalformedLines) {
     // The result tells whether anything is left behind the word.
     EXPECT_EQ(file.parse("a", text), 0);
     EXPECT_EQ(text, "b");
-    EXPECT_EQ(file.parse(" x", text), -1);
-    EXPECT_EQ(text, "1");
+    EXPECT_EQ(file.parse("localdfu ", text), -1);
+    EXPECT_EQ(text, "true");
     EXPECT_EQ(file.parse("n", text), -1);
     EXPECT_EQ(text, "");
     EXPECT_THAT(PropertyFile(path + ".missing").properties(), IsEmpty());

@@ -26,6 +26,16 @@ TEST(Serializer, KeepsTheFileWhenAWriteFails) {
     EXPECT_EQ(read.text, L"first");
 }
 
+TEST(Serializer, TakesAPathOfLettersOrOfWidenedBytes) {
+    const TemporaryHome home;
+    const std::string path = home.path() / "jürgen/note.xml";
+    for (const std::wstring& wide :
+         {Converter::ConvertUTF8ToWString(path), Converter::ConvertToWString(path)}) {
+        EXPECT_TRUE(Corvex::Serializer<Note>(wide).Serialize({L"text"}));
+        EXPECT_TRUE(std::filesystem::remove(path));
+    }
+}
+
 TEST(Serializer, ReadsWhatACutFileStillHolds) {
     const TemporaryHome home;
     const std::filesystem::path path = home.path() / "note.xml";

@@ -191,6 +191,17 @@ TEST(Process, KeepsTheExitCode) {
     EXPECT_EQ(Process::StartNewProcess("/no/such/program", {}), nullptr);
 }
 
+TEST(Process, InheritsOnlyTheFirstThreeDescriptors) {
+    const int inheritable = open("/dev/null", O_RDONLY);
+    for (const auto& [descriptor, exitCode] : {std::pair(STDERR_FILENO, 0), std::pair(inheritable, 1)}) {
+        const auto child =
+            Platform::ChildProcess::start("test", {"-e", "/proc/self/fd/" + std::to_string(descriptor)});
+        ASSERT_TRUE(child && child->wait());
+        EXPECT_EQ(child->exitCode(), exitCode) << descriptor;
+    }
+    close(inheritable);
+}
+
 TEST(Waits, TellWhatCompleted) {
     const Platform::FasterClock fast(50);
     const Owned<UnnamedEvent> event(UnnamedEvent::CreateSystemEvent()),
@@ -226,7 +237,7 @@ TEST(Waits, TellWhatCompleted) {
 TEST(SystemUtils, RefusesWhatThisPlatformLacks) {
     const LogCapture log;
     EXPECT_EQ(Process::OpenProcess(1), nullptr);
-    EXPECT_EQ(SystemObject::CreateFromStdThread(std::thread()), nullptr);
+    EXPECT_EQ(SystemObject::CreateFromStdThread(std::thread([] {})), nullptr);
     EXPECT_THAT(log.messages(),
                 testing::ElementsAre("Process::OpenProcess NOT IMPLEMENTED FOR MAC",
                                      "SystemObject::CreateFromNativeHandle NOT IMPLEMENTED FOR MAC"));
