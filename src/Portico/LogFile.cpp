@@ -33,6 +33,22 @@ private:
     const int m_descriptor;
 };
 
+/// Adds up what goes into the file, with the time, the level and the thread of each line.
+class CountingLayout : public log4cxx::PatternLayout {
+public:
+    CountingLayout(const std::string& pattern, size_t& size) : PatternLayout(pattern), m_size(size) {}
+
+    void format(log4cxx::LogString& output, const log4cxx::spi::LoggingEventPtr& event,
+                log4cxx::helpers::Pool& pool) const override {
+        const size_t before = output.size();
+        PatternLayout::format(output, event, pool);
+        m_size += output.size() - before;
+    }
+
+private:
+    size_t& m_size;
+};
+
 log4cxx::LevelPtr levelOf(LogLevel level) {
     switch (level) {
     case LogLevelFatal:
@@ -90,7 +106,7 @@ void LogFile::openFile() {
     if (!std::ofstream(path, std::ios::app)) // log4cxx would tell of the descriptor instead of the path
         throw std::system_error(errno, std::generic_category(), "cannot write " + path.string());
     m_appender = std::make_shared<log4cxx::FileAppender>();
-    m_appender->setLayout(std::make_shared<log4cxx::PatternLayout>(m_settings.layout));
+    m_appender->setLayout(std::make_shared<CountingLayout>(m_settings.layout, m_size));
     m_appender->setEncoding("UTF-8");
     const SafeName name(directory, O_PATH | O_DIRECTORY);
     m_appender->setFile(name.text() + "/" + m_settings.name + ".log");
@@ -118,7 +134,6 @@ void LogFile::write(LogLevel level, const std::string& line) {
         openFile(); // tried again with the next line when it fails
     }
     if (m_hierarchy->getRootLogger()->getAllAppenders().empty()) return;
-    m_size += line.size();
     m_hierarchy->getRootLogger()->forcedLogLS(levelOf(level), line,
                                               log4cxx::spi::LocationInfo::getLocationUnavailable());
 }

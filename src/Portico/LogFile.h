@@ -34,5 +34,5 @@ private:
     const Settings m_settings;
     const log4cxx::HierarchyPtr m_hierarchy = log4cxx::Hierarchy::create();
     log4cxx::FileAppenderPtr m_appender;
-    size_t m_size = 0; // of the file, roughly
+    size_t m_size = 0; // of the file
 };

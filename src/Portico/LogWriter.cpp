@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <mutex>
 #include <stdexcept>
+#include <string_view>
 
 // Constant-initialised, so that static initialisers of any module may log.
 constinit std::atomic<int> Portico_activeLevel{LogLevelOff};
@@ -14,6 +15,7 @@ namespace {
 
 constexpr const char* kLineLayout = "%d{yyyy-MM-dd HH:mm:ss.SSS} %-5p [%t] %m%n";
 constexpr const char* kUpdateLineLayout = "%d{yyyy-MM-dd HH:mm:ss.SSS}\t%m%n";
+constexpr size_t kLongestMessage = 16 * 1024;
 
 // Plain pointers: other modules still log while the statics of the process are destroyed.
 constinit std::mutex g_mutex;
@@ -25,6 +27,28 @@ std::string textOf(const char* text) {
     return text ? text : "";
 }
 
+/// Messages quote what clients and devices sent, so none may pass for a line of its own, steer a terminal or
+/// fill the files.
+void appendSafely(std::string& line, std::string_view text) {
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    constexpr size_t kLongestLetter = 4;
+    const size_t start = line.size();
+    for (const char character : text) {
+        const auto byte = static_cast<unsigned char>(character);
+        const bool continuesLetter = (byte & 0xC0) == 0x80;
+        if (line.size() - start >= kLongestMessage + (continuesLetter ? kLongestLetter : 0)) {
+            line += " [cut]";
+            return;
+        }
+        if (character == '\n')
+            line += "\n    ";
+        else if ((byte < ' ' && character != '\t') || byte == 0x7F)
+            line += {'\\', 'x', kDigits[byte >> 4], kDigits[byte & 0xF]};
+        else
+            line += character;
+    }
+}
+
 /// Joins the texts to one line of a log that may be closed. Whatever fails here must not reach the caller.
 void writeLine(LogFile* const& log, LogLevel level, std::initializer_list<const char*> texts) {
     const std::lock_guard lock(g_mutex);
@@ -32,7 +56,7 @@ void writeLine(LogFile* const& log, LogLevel level, std::initializer_list<const 
     try {
         std::string line;
         for (const char* text : texts)
-            line += textOf(text);
+            if (text) appendSafely(line, text);
         log->write(level, line);
     } catch (const std::exception&) {
     }

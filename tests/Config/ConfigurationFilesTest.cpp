@@ -235,6 +235,8 @@ TEST_F(ConfigurationFilesTest, ShippedDefaultFile) {
     const auto manager = load(files.read(resources / "Tessel.config"), "");
     EXPECT_EQ(manager->GetClientMode(), CLIENT_MODE_XQ);
     EXPECT_TRUE(manager->GetPluginConfig().at(3600).enabled);
+    EXPECT_EQ(manager->GetUserPreferences().logLevel.value, "medium");
+    EXPECT_FALSE(manager->GetUserPreferences().logLevel.locked);
 }
 
 TEST(ConfigurationTexts, NamesOfValues) {

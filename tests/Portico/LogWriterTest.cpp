@@ -7,6 +7,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr size_t kLargestFile = 10 * 1024 * 1024;
+constexpr size_t kLongMessage = 8000;
+
 /// Logs while the statics of the process are made and destroyed.
 struct EarlyAndLate {
     EarlyAndLate() { log(); }
@@ -81,27 +84,43 @@ TEST_F(LogWriterTest, ContinuesOrSetsAsideTheNewestFile) {
 
 TEST_F(LogWriterTest, KeepsAFewOlderPartsOfLimitedSize) {
     start();
-    const std::string message(1024 * 1024, 'x');
-    for (int i = 0; i < 75; ++i)
+    const std::string message(kLongMessage, 'x');
+    for (size_t size = 0; size < 7 * kLargestFile; size += kLongMessage)
         LogWriter_info(message.c_str(), "", "");
     LogWriter_stop();
-    uintmax_t size = 0;
     int files = 0;
     for (const auto& entry : fs::directory_iterator(directory)) {
         EXPECT_TRUE(entry.path().filename().string().starts_with("Tessel.log"));
-        size += entry.file_size();
+        EXPECT_LE(entry.file_size(), kLargestFile + kLongMessage + 100)
+            << "one line beyond the limit at most";
         ++files;
     }
     EXPECT_EQ(files, 6);
-    EXPECT_LT(size, 70u * 1024 * 1024);
+}
+
+TEST_F(LogWriterTest, AMessageForgesNoLineAndFloodsNoFile) {
+    start();
+    LogWriter_info("name\n2026-01-01 forged\r\x1B[2J\x7F\tend", "", "");
+    std::string flood = "x";
+    while (flood.size() < 100000)
+        flood += "ü";
+    LogWriter_info(flood.c_str(), "", "");
+    LogWriter_info(std::string(100000, '\x01').c_str(), "", "");
+    LogWriter_stop();
+    const std::vector<std::string> lines = linesOf(file);
+    ASSERT_EQ(lines.size(), 4u);
+    EXPECT_EQ(lines[1], "    2026-01-01 forged\\x0D\\x1B[2J\\x7F\tend");
+    EXPECT_TRUE(lines[2].ends_with("ü [cut]")) << "between two letters";
+    for (const std::string& line : {lines[2], lines[3]})
+        EXPECT_NEAR(static_cast<double>(line.size()), 16 * 1024, 100);
 }
 
 TEST_F(LogWriterTest, GoesOnWhenItsFolderIsBack) {
     start();
     fs::remove_all(directory);
     std::ofstream(directory) << "in the way";
-    const std::string message(1024 * 1024, 'x');
-    for (int i = 0; i < 12; ++i) // it tries a new part, which fails
+    const std::string message(kLongMessage, 'x');
+    for (size_t size = 0; size < kLargestFile + kLongMessage; size += kLongMessage) // a new part fails
         LogWriter_error(message.c_str(), "", "");
     fs::remove(directory);
     LogWriter_error("back", "", "");
