@@ -1,0 +1,68 @@
+import { onChange } from './changes.js';
+import { button, placeholder, present } from './dom.js';
+import { picture } from './drawings.js';
+
+/**
+ * A part of the page that shows what the API answers and follows its changes. A view defines:
+ *  - `follows`, the kinds of change after which it reads again;
+ *  - `read()`, which resolves to plain data;
+ *  - `draw(data)`, which returns the elements that show it.
+ * It is drawn anew only when the data differs, so an open list or a half-typed number survives other changes.
+ */
+export class View extends HTMLElement {
+  follows = [];
+  #shown = null;
+  #latestRead = 0;
+  #stopFollowing = null;
+
+  connectedCallback() {
+    this.#stopFollowing = onChange((change) => {
+      this.changed(change);
+      if (change.kind === 'all' || this.follows.includes(change.kind)) this.refresh();
+    });
+    this.refresh();
+  }
+
+  disconnectedCallback() {
+    this.#stopFollowing();
+  }
+
+  /** Hears every change, for those that are news in themselves. */
+  changed() {}
+
+  async refresh() {
+    const thisRead = ++this.#latestRead;
+    const data = await this.read().catch(() => null);
+    const asText = JSON.stringify(data ?? false);
+    if (thisRead !== this.#latestRead || asText === this.#shown) return;
+    this.#shown = asText;
+
+    const focused = this.contains(document.activeElement) && document.activeElement.id;
+    this.replaceChildren(...present([data ? this.draw(data) : this.#drawFailure()]));
+    if (focused) document.getElementById(focused)?.focus({ preventScroll: true });
+  }
+
+  /** Draws again even when the data is the same, which puts a control back that the user has moved. */
+  redraw() {
+    this.#shown = null;
+    return this.refresh();
+  }
+
+  /** Waits for a request and then shows what is true, whether it was carried out or refused. */
+  async after(request) {
+    try {
+      return await request;
+    } finally {
+      await this.redraw();
+    }
+  }
+
+  #drawFailure() {
+    return placeholder(picture('trouble'), 'unreadable', button('tryAgain', () => this.redraw()));
+  }
+}
+
+/** Shows another view. `options` become members of it. */
+export function navigate(view, options = {}) {
+  document.dispatchEvent(new CustomEvent('show-view', { detail: { view, options } }));
+}

@@ -1,0 +1,46 @@
+// Where each device setting stands and how it is edited. Its label and help are in the language files. A setting
+// without a row here is shown by its name, in the last group.
+
+/** The groups in the order in which they are shown, each with its settings. */
+export const GROUPS = {
+  general: ['language', 'defaultLineType', 'secondInboundCall', 'configSmartButton', 'enableOLI', 'deskrest',
+    'audioSensing', 'htopConfiguration', 'lyncDialTone'],
+  ringing: ['ringToneVoip', 'ringToneVolumeVoip', 'ringtoneModeVoip', 'ringTonePstn', 'ringToneVolumePstn',
+    'ringToneMobile', 'ringToneVolumeMobile', 'ringtoneModeMobile', 'baseRingerVolume', 'incomingCallVibration',
+    'chargerPluginVibration'],
+  sound: ['sideToneLevel', 'EQ', 'toneControlVoip', 'toneControlPstn', 'audioBandwidthVoip', 'audioBandwidthPstn',
+    'audioBandwidthMobile', 'mbex', 'noiseBlock', 'ancTimerDuration', 'volumeControlOrientation',
+    'independentVolumeControl', 'audioPersistenceMode', 'speakerTracking', 'speakerTrackingMode', 'txAudioLevelMeter',
+    'daisyChainAudio', 'autoReconnectDaisyChain'],
+  mute: ['muteAlertMode', 'muteAlert', 'muteReminderFrequency', 'muteAlertMode2', 'muteAlert2', 'muteReminderFrequency2',
+    'mutePromptInterval', 'muteReminderSpeakerPhone', 'muteTone', 'muteEarcon', 'muteToneEnabled', 'muteToneBehavior',
+    'muteToneVolume', 'muteOffVP'],
+  sensors: ['wearingStateSensorEnabled', 'autoAnswerOnDon', 'activeCallAudioOnDoff', 'autoMuteCall', 'autoPauseMedia',
+    'autoLockCallButton', 'autoTransferCall'],
+  prompts: ['systemToneVolume', 'notificationTonesMode', 'callerID', 'callAnnouncement', 'allCallAnnouncement',
+    'answeringCallVP', 'spokenAnswerIgnore', 'callOnHold', 'volumeLevelTone', 'volumeChangePromptMode',
+    'batteryLevelPrompt', 'btConnectionIndicator', 'scoTone'],
+  wireless: ['powerLevel', 'extendedRangeMode', 'dectDensity', 'otaSubscription', 'bluetoothEnabled', 'A2DP',
+    'autoConnectToMobile', 'stopAutoConnectOnDock', 'mobileVoiceCommands', 'reconnectDistance',
+    'standbyDisconnectBluetooth', 'enablePairing', 'secureBluetooth', 'bluetoothPermissions', 'bluetoothPermissionMode',
+    'clearTrustedDeviceList'],
+  protection: ['antiStartle', 'G616', 'twa', 'twaPeriod'],
+  reports: ['acousticIncidentReporting', 'aalReportingThreshold', 'aalTwaReporting', 'aalTwaReportingTimePeriod',
+    'conversationDynamicsReporting', 'conversationDynamicsReportingTimePeriod', 'linkQualityReporting',
+    'linkQualityReportingTimePeriod'],
+  other: [],
+};
+
+/** The locale ids of the voice prompts, with the language tags that name them. */
+const LOCALES = {
+  0x0409: 'en-US', 0x0809: 'en-GB', 0x0407: 'de', 0x040C: 'fr', 0x0C0A: 'es', 0x080A: 'es-MX', 0x0410: 'it',
+  0x0413: 'nl', 0x0816: 'pt-PT', 0x0416: 'pt-BR', 0x0406: 'da', 0x041D: 'sv', 0x0414: 'nb', 0x040B: 'fi',
+  0x0415: 'pl', 0x0419: 'ru', 0x041F: 'tr', 0x0411: 'ja', 0x0412: 'ko', 0x0804: 'zh-CN', 0x0C04: 'yue',
+};
+
+/** Returns [locale id, name] for each of `ids`, or for every known language, sorted by name. */
+export function languageOptions(ids = Object.keys(LOCALES)) {
+  const names = new Intl.DisplayNames([document.documentElement.lang], { type: 'language' });
+  return ids.map((id) => [id, LOCALES[id] ? names.of(LOCALES[id]) : String(id)])
+    .sort((one, other) => one[1].localeCompare(other[1]));
+}

@@ -1,0 +1,112 @@
+import { api } from '../js/api.js';
+import {
+  button, choice, confirmed, element, field, group, heading, notify, placeholder, row, spinner, toggle,
+} from '../js/dom.js';
+import { picture } from '../js/drawings.js';
+import { GROUPS, languageOptions } from '../js/settingsTable.js';
+import { lookUp, text } from '../js/texts.js';
+import { View } from '../js/View.js';
+
+const LARGEST_NUMBER = 0xFFFF;
+
+function wordsOf(name) {
+  const [label, help, symbols] = lookUp('settings', name) ?? [name];
+  return { label, help, symbols };
+}
+
+function drawControl(setting, common) {
+  if (setting.name === 'language') return choice({ ...common, options: languageOptions(setting.symbols) });
+  const labelOf = (symbol) => wordsOf(setting.name).symbols?.[symbol] ?? lookUp('symbols', symbol) ?? symbol;
+  switch (setting.type) {
+    case 'bool': return toggle(common);
+    case 'symbol': return choice({ ...common, options: setting.symbols.map((symbol) => [symbol, labelOf(symbol)]) });
+    case 'int': return field({ ...common, min: 0, max: LARGEST_NUMBER });
+    default: return field({ ...common, type: 'text' });
+  }
+}
+
+/** The settings of one device, which the user picks when there are several. */
+export class DeviceSettingsView extends View {
+  follows = ['devices', 'settings'];
+  path = null;
+
+  async read() {
+    const { devices, updating } = await api('devices/list');
+    const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone');
+    const device = all.find(({ path }) => path === this.path) ?? all.find(({ active }) => active) ?? all[0];
+    if (!device) return { updating };
+    this.path = device.path;
+    // The device may leave between the two questions; the change that tells of it brings another read.
+    const gone = () => ({ state: 'reading', settings: [] });
+    return {
+      name: device.name,
+      options: all.map(({ path, name }) => [path, name]),
+      ...await api('devices/getallsettings', { path: device.path }).catch(gone),
+      module: device.hasModuleSettings && await api('devices/getmodulesettings', { path: device.path }).catch(gone),
+    };
+  }
+
+  changed({ kind, name }) {
+    if (kind === 'settingRefused') notify(text('settingRefused', { name: wordsOf(name).label }), 'bad');
+    else if (kind === 'restoreRefused') notify(text('restoreRefused'), 'bad');
+    else if (kind === 'restored') notify(text('restored'));
+    else return;
+    this.redraw();
+  }
+
+  draw({ updating, name, options, state, settings, module }) {
+    if (!options) {
+      return [heading('settings'),
+        updating ? placeholder(picture('plug'), 'busyUpdating') : placeholder(picture('headset'), 'noHeadset')];
+    }
+    const picker = options.length === 1 ? element('span.subject', {}, name) : [
+      element('label.unseen', { for: 'device' }, text('device')),
+      choice({ id: 'device', value: this.path, options, onInput: (path) => this.#pick(path) })];
+    return [heading('settings', picker), this.#drawSettings(state, settings, name), module && this.#drawModule(module)];
+  }
+
+  #pick(path) {
+    this.path = path;
+    return this.redraw();
+  }
+
+  #drawSettings(state, settings, deviceName) {
+    if (state === 'reading') return placeholder(spinner(), 'readingSettings');
+    if (!settings.length) {
+      return placeholder(picture('trouble'), 'noSettings',
+        button('tryAgain', () => this.after(api('devices/readsettings', { path: this.path }))));
+    }
+    const byName = new Map(settings.map((setting) => [setting.name, setting]));
+    const listed = new Set(Object.values(GROUPS).flat());
+    const groups = { ...GROUPS, other: [...byName.keys()].filter((name) => !listed.has(name)) };
+    return [
+      Object.entries(groups).map(([key, names]) => group(text(`group.${key}`),
+        names.filter((name) => byName.has(name)).map((name) =>
+          this.#drawSetting(byName.get(name), byName.get(byName.get(name).parent), 'devices/setsetting')))),
+      group(text('group.reset'), row({ label: text('restore'), help: text('restoreRowHelp') },
+        button('restoreAsk', () => this.#restore(deviceName)))),
+    ];
+  }
+
+  #drawSetting(setting, parent, command) {
+    const id = `${command === 'devices/setsetting' ? 'setting' : 'module'}-${setting.name}`;
+    const dimmed = parent !== undefined && [false, 'off'].includes(parent.value);
+    const onInput = (value) => this.after(api(command, { path: this.path, name: setting.name, value }));
+    return row({ id, ...wordsOf(setting.name), locked: setting.locked, dimmed, indented: parent !== undefined },
+      drawControl(setting, { id, value: setting.value, disabled: setting.locked || dimmed, onInput }));
+  }
+
+  /** Reading these settings restarts the device, so it happens only when the user asks. */
+  #drawModule({ state, settings }) {
+    const read = () => this.after(api('devices/readmodulesettings', { path: this.path }));
+    return group(text('group.module'), state === 'ready'
+      ? settings.map((setting) => this.#drawSetting(setting, undefined, 'devices/setmodulesetting'))
+      : row({ label: text('moduleSettings'), help: text(state === 'failed' ? 'moduleFailed' : 'moduleSettingsHelp') },
+        state === 'reading' ? spinner() : button('readModule', read)));
+  }
+
+  async #restore(name) {
+    const { path } = this;
+    if (await confirmed('restore', { name })) await api('devices/restoredefaults', { path });
+  }
+}

@@ -1,0 +1,71 @@
+import { api, engineWithJson } from '../js/api.js';
+import { badge, button, element, heading, notify, placeholder } from '../js/dom.js';
+import { batteryGauge, icon, picture } from '../js/drawings.js';
+import { text } from '../js/texts.js';
+import { navigate, View } from '../js/View.js';
+
+const UNKNOWN_TALK_TIME = 0xFFFF;
+
+function drawBattery({ batteryPercent, isCharging, fromInfo, batteryLife, talkTimeH, talkTimeMin }) {
+  const hasTalkTime = fromInfo && batteryLife > 0 && batteryLife !== UNKNOWN_TALK_TIME;
+  return element('p.battery', {}, batteryGauge(batteryPercent),
+    element('strong', {}, text('percent', { percent: batteryPercent })),
+    hasTalkTime && element('span', {}, text('talkTime', { hours: talkTimeH, minutes: talkTimeMin })),
+    isCharging && badge(text('charging'), 'good', 'charging'));
+}
+
+async function copy(value) {
+  const copied = (await engineWithJson('copyToClipboard', { data: value })).status === 'OK';
+  notify(text(copied ? 'copied' : 'notCopied'), copied ? 'good' : 'bad');
+}
+
+function drawFact(device, key, value) {
+  return value && element('div', {}, element('dt', {}, text(key)),
+    element('dd', {}, element('button.copy', {
+      type: 'button', id: `${key}-${device.path}`, title: text('copy'), onclick: () => copy(value),
+    }, value, icon('copy'))));
+}
+
+/** Every attached device, with the devices behind it. */
+export class HeadsetsView extends View {
+  follows = ['devices'];
+  highlightedPid = 0;
+
+  read() {
+    return api('devices/list');
+  }
+
+  draw({ devices, updating }) {
+    if (updating) {
+      return [heading('headsets'),
+        placeholder(picture('plug'), 'busyUpdating', button('showProgress', () => navigate('updates')))];
+    }
+    if (!devices.length) return [heading('headsets'), placeholder(picture('headset'), 'noHeadset')];
+    const isAsked = (device) => [device, ...device.children].some(({ pid }) => pid && pid === this.highlightedPid);
+    const askedFirst = [...devices].sort((one, other) => isAsked(other) - isAsked(one));
+    return [heading('headsets'), askedFirst.map((device) =>
+      element('article.card', {}, this.#drawDevice(device),
+        device.children.map((child) => this.#drawDevice(child, device))))];
+  }
+
+  #drawDevice(device, parent = null) {
+    const { path } = device;
+    return element(parent ? 'div.device.child' : 'div.device', {},
+      element('div.portrait', {}, picture(device.kind)),
+      element('div.details', {},
+        element('div.title', {},
+          element('h2', {}, device.name || text(`kind.${device.kind}`)),
+          device.active && badge(text('active'), 'accent', 'check'),
+          device.muted && badge(text('muted'), 'bad', 'muted')),
+        element('p.help', {}, parent ? text('connectedThrough', { name: parent.name }) : text(`kind.${device.kind}`)),
+        device.battery && drawBattery(device.battery),
+        element('dl.facts', {},
+          Object.entries(device.versions).map(([kind, version]) => drawFact(device, `version.${kind}`, version)),
+          drawFact(device, 'serialNumber', device.serialNumber))),
+      element('div.actions', {},
+        !parent && !device.active &&
+          button('makeActive', () => api('devices/setactive', { path }), { id: `activate-${path}` }),
+        device.kind !== 'phone' &&
+          button('showSettings', () => navigate('settings', { path }), { id: `settings-${path}` })));
+  }
+}

@@ -1,0 +1,83 @@
+import { api, engine } from '../js/api.js';
+import { button, choice, field, group, heading, notify, row, spinner, toggle } from '../js/dom.js';
+import { lookUp, text } from '../js/texts.js';
+import { View } from '../js/View.js';
+
+// A preference is a switch unless its row says otherwise. One with a `parent` is greyed while that is off.
+const GROUPS = {
+  calls: [
+    { name: 'callControl' },
+    { name: 'ringPCAndHeadset' },
+    { name: 'smartHold' },
+    { name: 'keepLinkUp' },
+    { name: 'playGreeting' },
+    { name: 'playGreetingFile', parent: 'playGreeting', editor: 'file' },
+  ],
+  soundscape: [
+    { name: 'enableSoundscaping' },
+    { name: 'activateSoundscaping', parent: 'enableSoundscaping' },
+    { name: 'defaultSoundscapeTheme', parent: 'enableSoundscaping', editor: 'theme' },
+  ],
+  sharedWithPrograms: [
+    { name: 'autoPresence' },
+    { name: 'smartLock' },
+    { name: 'incomingCall', editor: 'symbol', symbols: ['', 'Pause', 'Stop'] },
+    { name: 'callEnded', editor: 'symbol', symbols: ['', 'Play'] },
+  ],
+  program: [
+    { name: 'pollDelay', editor: 'number' },
+    { name: 'kmtp' },
+    { name: 'logLevel', editor: 'symbol', symbols: ['off', 'low', 'medium', 'high', 'verbose'] },
+  ],
+};
+
+/** The user's preferences. Those that an administrator has locked are shown but cannot be changed. */
+export class PreferencesView extends View {
+  follows = ['preferences', 'themes'];
+
+  async read() {
+    return { ...await api('configuration/getpreferences'), ...await api('updates/themes') };
+  }
+
+  changed({ kind }) {
+    if (kind === 'themeFailed') notify(text('themeFailed'), 'bad');
+  }
+
+  draw(data) {
+    return [heading('preferences'), Object.entries(GROUPS).map(([key, entries]) =>
+      group(text(`group.${key}`), entries.map((entry) => this.#drawPreference(entry, data))))];
+  }
+
+  #drawPreference({ name, parent, editor = 'switch', symbols }, { preferences, themes }) {
+    const { value, locked } = preferences[name];
+    const id = `preference-${name}`;
+    const dimmed = parent !== undefined && !preferences[parent].value;
+    const onInput = (chosen) => this.after(api('configuration/setpreference', { name, value: chosen }));
+    const common = { id, value, disabled: locked || dimmed, onInput };
+    const [label, help] = lookUp('preferences', name);
+    const editors = {
+      switch: () => toggle(common),
+      number: () => field({ ...common, min: 0 }),
+      symbol: () => choice({ ...common, options: symbols.map((symbol) => [symbol, lookUp('symbols', symbol)]) }),
+      file: () => button('chooseFile', () => this.#chooseGreeting(onInput), common),
+      theme: () => this.#drawTheme(common, themes),
+    };
+    return row({ id, label, help: (editor === 'file' && value) || help, locked, dimmed, indented: parent !== undefined },
+      editors[editor]());
+  }
+
+  async #chooseGreeting(store) {
+    const { status, path } = await engine('browseLocalPlayGreeting');
+    if (status === 'success') await store(path);
+  }
+
+  #drawTheme(common, themes) {
+    const theme = themes.find(({ fileName }) => fileName === common.value);
+    const download = () => this.after(api('updates/downloadtheme', { name: theme.name }));
+    return [
+      theme?.downloading && spinner(),
+      theme && !theme.downloaded && !theme.downloading && button('download', download, { disabled: common.disabled }),
+      choice({ ...common, options: themes.map(({ fileName, name }) => [fileName, name]) }),
+    ];
+  }
+}

@@ -1,0 +1,54 @@
+import { api } from '../js/api.js';
+import { badge, choice, group, heading, row, toggle } from '../js/dom.js';
+import { text } from '../js/texts.js';
+import { View } from '../js/View.js';
+
+function drawState({ enabled, loaded, active, inCall }) {
+  if (!enabled) return badge(text('switchedOff'));
+  if (!loaded) return badge(text('notLoaded'), 'bad');
+  if (inCall) return badge(text('inCall'), 'accent');
+  return active ? badge(text('connected'), 'good', 'check') : badge(text('notRunning'));
+}
+
+/** The softphone plug-ins, the one that dials, and the other programs that have registered. */
+export class SoftphonesView extends View {
+  follows = ['plugins', 'preferences'];
+
+  async read() {
+    const { preferences } = await api('configuration/getpreferences');
+    return { ...await api('plugins/getsoftphonelist'), preferred: preferences.defaultSoftPhone };
+  }
+
+  draw({ plugins, programs, preferred }) {
+    const softphones = plugins.filter(({ type }) => type !== 'service');
+    return [
+      heading('softphones'),
+      group(text('dialling'), this.#drawDefault(softphones, preferred)),
+      group(text('supportedSoftphones'), softphones.map((plugin) => this.#drawPlugin(plugin))),
+      group(text('otherPrograms'), programs.length
+        ? programs.map(({ name }) => row({ label: name }, badge(text('connected'), 'good', 'check')))
+        : row({ label: text('noPrograms'), help: text('noProgramsHelp') })),
+    ];
+  }
+
+  #drawDefault(softphones, { value, locked }) {
+    const id = 'default-softphone';
+    const candidates = softphones.filter((plugin) => (plugin.canBeDefault && plugin.enabled) || plugin.id === value);
+    return row({ id, label: text('defaultSoftphone'), help: text('defaultSoftphoneHelp'), locked },
+      choice({
+        id, value, disabled: locked,
+        options: [[0, text('none')], ...candidates.map((plugin) => [plugin.id, plugin.name])],
+        onInput: (chosen) => this.after(api('configuration/setpreference', { name: 'defaultSoftPhone', value: chosen })),
+      }));
+  }
+
+  #drawPlugin(plugin) {
+    const id = `plugin-${plugin.id}`;
+    const help = plugin.softphoneVersion && text('versionIs', { version: plugin.softphoneVersion });
+    return row({ id, label: plugin.name, help, locked: plugin.locked }, drawState(plugin),
+      toggle({
+        id, value: plugin.enabled, disabled: plugin.locked,
+        onInput: (enabled) => this.after(api('configuration/setplugin', { id: plugin.id, enabled })),
+      }));
+  }
+}
