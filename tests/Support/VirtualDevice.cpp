@@ -26,6 +26,25 @@ void VirtualBus::power(char event) {
     ::close(socket);
 }
 
+void VirtualBus::whenListening(const std::function<void()>& plug) {
+    for (int attempt = 0;; ++attempt) {
+        try {
+            return plug();
+        } catch (const std::exception&) {
+            if (attempt == 500) throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+}
+
+std::wstring VirtualBus::pathOf(const HidSocketDevice::Description& device, uint16_t usagePage,
+                                uint16_t usage) {
+    char text[128];
+    std::snprintf(text, sizeof(text), "HID_Device:vid_%04x_pid_%04x_lid_%x_pu_%02d_pup_%02d", device.vendorId,
+                  device.productId, device.locationId, usage, usagePage);
+    return {text, text + std::strlen(text)};
+}
+
 VirtualDevice::Description VirtualDevice::standard() {
     using B = DescriptorBuilder;
     Description device;
@@ -45,25 +64,15 @@ VirtualDevice::Description VirtualDevice::standard() {
 }
 
 void VirtualDevice::plug() {
-    for (int attempt = 0;; ++attempt) {
-        try {
-            m_device = std::make_unique<HidSocketDevice>(
-                std::getenv("TESSEL_HID_SOCKET"), m_description,
-                [this](Request request, Report& report) { return answer(request, report); });
-            return;
-        } catch (const std::exception&) {
-            if (attempt == 500) throw;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-    }
+    VirtualBus::whenListening([this] {
+        m_device = std::make_unique<HidSocketDevice>(
+            std::getenv("TESSEL_HID_SOCKET"), m_description,
+            [this](Request request, Report& report) { return answer(request, report); });
+    });
 }
 
 std::wstring VirtualDevice::path(uint16_t usagePage, uint16_t usage) const {
-    char text[128];
-    std::snprintf(text, sizeof(text), "HID_Device:vid_%04x_pid_%04x_lid_%x_pu_%02d_pup_%02d",
-                  m_description.vendorId, m_description.productId, m_description.locationId, usage,
-                  usagePage);
-    return {text, text + std::strlen(text)};
+    return VirtualBus::pathOf(m_description, usagePage, usage);
 }
 
 void VirtualDevice::answerWith(Request kind, Status status) {

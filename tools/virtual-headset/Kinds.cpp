@@ -1,6 +1,7 @@
 #include "tools/virtual-headset/Kinds.h"
 
 #include "tools/virtual-headset/Headset.h"
+#include "tools/virtual-headset/SecondGenerationDevice.h"
 
 namespace {
 
@@ -9,9 +10,20 @@ std::unique_ptr<PlayedDevice> make(const PlayOptions& options) {
     return std::make_unique<Device>(options);
 }
 
+using VirtualWq::Model;
+
+template <Model (*model)()>
+std::unique_ptr<PlayedDevice> makeWq(const PlayOptions& options) {
+    using Device = VirtualWq::SecondGenerationDevice;
+    return std::make_unique<Device>(options, model(), Device::Observer{});
+}
+
 // clang-format off
 constexpr Kind kKinds[] = {
     {"headset",   0x0C10, make<Headset>,             "a first-generation headset with a charging stand"},
+    {"corded2",   0x0C17, makeWq<Model::corded>,     "a second-generation corded headset"},
+    {"base2",     0x0C18, makeWq<Model::base>,       "a wireless base with three lines, a headset and a mobile phone"},
+    {"display2",  0x0C16, makeWq<Model::display>,    "a second-generation speakerphone with display and dial pad"},
 };
 // clang-format on
 
