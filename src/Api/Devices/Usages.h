@@ -208,6 +208,7 @@ constexpr uint16_t kOstrelTakesTexts        = 0xCF;
 namespace SecondGenerationUsage {
 
 constexpr uint16_t kProtocol = 0x8F; ///< declared by every device that speaks the second generation's protocol
+constexpr uint16_t kWQData   = 0xBE; ///< the reports that carry fragments of WQ packets
 constexpr uint16_t kDisplay  = 0xCE;
 
 } // namespace SecondGenerationUsage

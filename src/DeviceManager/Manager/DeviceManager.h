@@ -11,6 +11,7 @@
 #include "DeviceManager/Manager/OrderedListeners.h"
 #include "DeviceManager/Model/SOL.h"
 #include "DeviceManager/Model/SOS.h"
+#include "DeviceManager/SecondGeneration/Session/WQController.h"
 
 #include <atomic>
 #include <memory>
@@ -105,6 +106,7 @@ private:
     HandlerRegistry<IHostCommandDisposable> m_hostCommands;
     HandlerRegistry<IDeviceEventsDisposable> m_deviceEvents;
     HandlerRegistry<IDeviceListenerDisposable> m_deviceListeners;
+    const WQController::Lifetime m_wqController{this};
     HeldDevices m_held;
     std::mutex m_extensionMutex; ///< an extension is made once
     std::mutex m_internalMutex;

@@ -1,0 +1,326 @@
+#include "Api/Devices/IDevice.h"
+#include "Base/Trace.h"
+#include "DeviceManager/SecondGeneration/Session/WQChannel.h"
+#include "DeviceManager/SecondGeneration/Session/WQController.h"
+#include "DeviceManager/SecondGeneration/Session/WQSession.h"
+
+#include <algorithm>
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr milliseconds kSlice{WQSession::RESPONSE_TIMEOUT};
+constexpr int kChildVersionWaits = 8;
+constexpr uint16_t kAnyTuningTag = 0x00FF;
+constexpr uint16_t kFileOutcomeMask = 0xF000;
+constexpr uint16_t kFileSuccess = 0x8000;
+constexpr uint16_t kFileFailure = 0x4000;
+
+constexpr char kRequestDisabled[] = "Request: WQ Device disabled.";
+constexpr char kResponseDisabled[] = "Response: WQ Device disabled.";
+
+thread_local int t_reportDepth = 0;
+
+bool refusedInsideReport() {
+    if (t_reportDepth > 0) LOG_ERROR("A WQ exchange cannot run on the thread that delivers input reports.");
+    return t_reportDepth > 0;
+}
+
+/// Lets a device object that nobody has attached hear the answers. It must outlive the `Inbox`, because
+/// detaching waits for the report thread, which may be waiting for `responseMutex`.
+class Listening {
+public:
+    explicit Listening(IDevice& device)
+        : m_device(device), m_attached(!device.isAttached() && device.attach()) {}
+    ~Listening() {
+        if (m_attached) m_device.detach();
+    }
+
+private:
+    IDevice& m_device;
+    const bool m_attached;
+};
+
+DMResult send(const WQSession& session, const WQPacket& packet) {
+    wq_deque bytes;
+    packet.serialize(bytes);
+    return session.setData(CUSTOM_DATA_WQ_SEND, bytes);
+}
+
+bool isMessage(const WQPacket& packet, WQMessageType type) {
+    return packet.getPacketType() != WQ_PACKET_FILE_TRANSFER && packet.getMessageType() == type;
+}
+
+/// What a received packet means for a request.
+enum class Verdict { Unrelated, Success, Refusal, FailedFileStep };
+
+Verdict judgeById(const WQPacket& request, const WQPacket& packet, WQMessageType success,
+                  WQMessageType refusal) {
+    if (packet.getId() != request.getId()) return Verdict::Unrelated;
+    if (isMessage(packet, success)) return Verdict::Success;
+    return isMessage(packet, refusal) ? Verdict::Refusal : Verdict::Unrelated;
+}
+
+Verdict judgeSetting(const WQPacket& request, const WQPacket& packet) {
+    return judgeById(request, packet, WQ_SETTING_SUCCESS, WQ_SETTING_EXCEPTION);
+}
+
+Verdict judgeCommand(const WQPacket& request, const WQPacket& packet) {
+    return judgeById(request, packet, WQ_COMMAND_SUCCESS, WQ_COMMAND_EXCEPTION);
+}
+
+std::optional<uint16_t> tuningTag(const WQPacket& packet) {
+    const std::vector<uint8_t> bytes = WQConvert::getBArrayValue(packet.getPayloadElement(1));
+    if (bytes.size() < 2) return std::nullopt;
+    return static_cast<uint16_t>(bytes[0] | bytes[1] << 8);
+}
+
+Verdict judgeTuning(const WQPacket& request, const WQPacket& packet) {
+    const Verdict verdict = judgeCommand(request, packet);
+    if (verdict != Verdict::Success) return verdict;
+    const std::optional<uint16_t> tag = tuningTag(packet);
+    return tag == tuningTag(request) || tag == kAnyTuningTag ? Verdict::Success : Verdict::Unrelated;
+}
+
+Verdict judgeFileStep(const WQPacket& request, const WQPacket& packet) {
+    if (packet.getPacketType() != WQ_PACKET_FILE_TRANSFER)
+        return isMessage(request, WQ_GET_SETTING) ? judgeSetting(request, packet) : Verdict::Unrelated;
+    if (packet.getId() == kFileSuccess + request.getId()) return Verdict::Success;
+    return (packet.getId() & kFileOutcomeMask) == kFileFailure ? Verdict::FailedFileStep : Verdict::Unrelated;
+}
+
+std::optional<WQPacket> awaitVersion(WQChannel::Inbox& inbox, bool isChild) {
+    const auto endsWait = [](const WQPacket& packet) {
+        return isMessage(packet, WQ_DEVICE_PROTOCOL_VERSION) || isMessage(packet, WQ_PROTOCOL_REJECTION);
+    };
+    for (int waits = isChild ? kChildVersionWaits : 1; waits > 0; --waits) {
+        if (auto answer = inbox.take(kSlice, endsWait)) return answer;
+        if (!isChild)
+            LOG_ERROR("Init: Protocol response not received. for root address ");
+        else if (inbox.isEmpty())
+            LOG_ERROR("Init: Protocol response vector not found in receivedPacketForAddress");
+        else
+            LOG_ERROR("Init: Protocol response not received in receivedPacketForAddress ");
+    }
+    return std::nullopt;
+}
+
+/// What an exchange logs. The last two are for a child that has sent nothing, or nothing that fits.
+struct ExchangeTexts {
+    const char* disabled;
+    const char* waited;
+    const char* childSilent;
+    const char* childUnrelated;
+};
+
+constexpr ExchangeTexts kRequestTexts = {
+    kRequestDisabled,
+    "Request back from timed wait.",
+    "RequestX: vector not found in receivedPacketForAddress",
+    "RequestX: Response not received in receivedPacketForAddress So far...waiting",
+};
+
+constexpr ExchangeTexts responseTexts(const char* childSilent) {
+    return {kResponseDisabled, "Response back from timed wait.", childSilent,
+            "ResponseX: Response not received in receivedPacketForAddress So far...waiting"};
+}
+
+} // namespace
+
+/// In what the kinds of exchange differ.
+struct WQSession::ExchangeRules {
+    /// Null when the metadata does not list such ids.
+    bool (WQSession::*isListed)(const Target&, uint16_t) const;
+    Verdict (*judge)(const WQPacket& request, const WQPacket& packet);
+    milliseconds timeout;
+    milliseconds slice; ///< a line is logged after each
+    ExchangeTexts texts;
+
+    std::optional<WQPacket> await(WQChannel::Inbox& inbox, const WQPacket& request, bool isChild) const {
+        const auto answers = [&](const WQPacket& packet) {
+            return judge(request, packet) != Verdict::Unrelated;
+        };
+        const Platform::TimePoint deadline = Platform::now() + timeout;
+        do {
+            auto answer =
+                inbox.take(std::min<Platform::Duration>(slice, deadline - Platform::now()), answers);
+            LOG_INFO("%s%d", texts.waited, answer.has_value());
+            if (answer) return answer;
+            if (isChild) LOG_ERROR(inbox.isEmpty() ? texts.childSilent : texts.childUnrelated);
+        } while (Platform::now() < deadline);
+        return std::nullopt;
+    }
+};
+
+std::recursive_mutex WQSession::communicationInProgress;
+
+WQSession::ReportScope::ReportScope() {
+    ++t_reportDepth;
+}
+
+WQSession::ReportScope::~ReportScope() {
+    --t_reportDepth;
+}
+
+bool WQSession::ReportScope::isActive() {
+    return t_reportDepth > 0;
+}
+
+// --- Opening and closing ----------------------------------------------------------------------------------
+
+bool WQSession::isOpen() const {
+    const auto controller = m_controller.lock();
+    return controller && controller->isDeviceInited(m_devicePath.c_str());
+}
+
+bool WQSession::mayTalk(const char* disabledText) const {
+    const auto controller = m_controller.lock();
+    if (controller && controller->isWQEnabled(m_devicePath.c_str())) return true;
+    LOG_INFO(controller ? disabledText : "No WQ traffic without a device manager.");
+    return false;
+}
+
+void WQSession::WQEnable(bool on) {
+    FUNCLOG;
+    const auto controller = m_controller.lock();
+    if (!controller) return;
+    if (on)
+        controller->enableWQCommunication(m_devicePath.c_str());
+    else
+        controller->disableWQCommunication(m_devicePath.c_str());
+}
+
+DMResult WQSession::InitDevice() const {
+    FUNCLOG;
+    // Signing on to an open session must not wait for the exchange of another device.
+    std::unique_lock lock(communicationInProgress, std::defer_lock);
+    if (!isOpen() && isWQSupported()) {
+        if (refusedInsideReport()) return DM_RESULT_FAIL;
+        lock.lock();
+    }
+    if (isOpen()) {
+        LOG_INFO("Init: WQ Device already inited.");
+        return DM_RESULT_SUCCESS;
+    }
+    if (!mayTalk("Init: WQ Device disabled.")) return DM_RESULT_FAIL;
+    LOG_INFO("Init: WQ Device needs init.");
+    if (!isWQSupported()) return DM_RESULT_NOT_SUPPORTED;
+    int version = 0; // the host speaks the same way in all of them
+    return WQHostVersionNegotiation(version, nullptr);
+}
+
+DMResult WQSession::ExitDevice() {
+    FUNCLOG;
+    if (!mayTalk("Exit: WQ Device disabled.")) return DM_RESULT_FAIL;
+    if (!isOpen()) {
+        LOG_WARN("Closing a closed device");
+        return DM_RESULT_FAIL;
+    }
+    if (const auto controller = m_controller.lock()) controller->onDeviceClose(m_devicePath.c_str());
+    return DM_RESULT_SUCCESS;
+}
+
+int WQSession::protocolVersionToUse(uint8_t hostMin, uint8_t hostMax, uint8_t deviceMin, uint8_t deviceMax) {
+    return hostMax < deviceMin || deviceMax < hostMin ? -1 : std::min(hostMax, deviceMax);
+}
+
+DMResult WQSession::WQHostVersionNegotiation(int& version, const std::shared_ptr<WQAddress>& address) const {
+    FUNCLOG;
+    if (refusedInsideReport() || m_controller.expired()) return DM_RESULT_FAIL;
+    WQPacket offer(address);
+    offer.setMessageType(WQ_HOST_PROTOCOL_VERSION);
+    for (const uint8_t value : {MIN_PROTOCOL_VERSION, MAX_PROTOCOL_VERSION, uint8_t{0}})
+        offer.addPayloadElement(pWQUInt8(value));
+
+    const std::lock_guard lock(communicationInProgress);
+    const Listening listening(*m_device);
+    WQChannel::Inbox inbox(*m_channel, offer.getAddress());
+    const bool isChild = address != nullptr;
+    const auto answer = send(*this, offer) == DM_RESULT_SUCCESS ? awaitVersion(inbox, isChild) : std::nullopt;
+    if (!answer) return isChild ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_DATA_NOT_AVAILABLE;
+    if (isMessage(*answer, WQ_PROTOCOL_REJECTION)) return DM_RESULT_DATA_NOT_AVAILABLE;
+
+    version = protocolVersionToUse(MIN_PROTOCOL_VERSION, MAX_PROTOCOL_VERSION,
+                                   WQConvert::getUint8Value(answer->getPayloadElement(0)),
+                                   WQConvert::getUint8Value(answer->getPayloadElement(1)));
+    if (version < 0) return DM_RESULT_NOT_SUPPORTED;
+    if (inbox.take(kSlice, [](const WQPacket& packet) { return isMessage(packet, WQ_METADATA); }))
+        return DM_RESULT_SUCCESS;
+    LOG_ERROR("Init: Metadata not received.");
+    return DM_RESULT_FAIL;
+}
+
+DMResult WQSession::WQCloseSession(const Target& data) const {
+    FUNCLOG;
+    const std::shared_ptr<WQAddress> address = addressOf(data);
+    LOG_INFO("Sending WQ Close session to address.%p", static_cast<void*>(address.get()));
+    WQPacket packet(address);
+    packet.setMessageType(WQ_CLOSE_SESSION);
+    return send(*this, packet);
+}
+
+// --- Exchanges --------------------------------------------------------------------------------------------
+
+DMResult WQSession::exchange(WQPacket& request, const Target& data, const ExchangeRules& rules) const {
+    if (refusedInsideReport() || !mayTalk(rules.texts.disabled)) return DM_RESULT_FAIL;
+    if (!isWQSupported()) return InitDevice();
+
+    const std::lock_guard lock(communicationInProgress);
+    // A firmware update may have disabled the device while this thread waited for its turn.
+    if (!mayTalk(rules.texts.disabled)) return DM_RESULT_FAIL;
+    const Listening listening(*m_device);
+    if (const DMResult opened = isOpen() ? DM_RESULT_SUCCESS : InitDevice()) return opened;
+    if (rules.isListed && !(this->*rules.isListed)(data, request.getId())) return DM_RESULT_NOT_SUPPORTED;
+
+    WQChannel::Inbox inbox(*m_channel, addressOf(data));
+    if (send(*this, request) != DM_RESULT_SUCCESS) {
+        LOG_ERROR("setData failed.");
+        return DM_RESULT_FAIL;
+    }
+    const std::optional<WQPacket> answer = rules.await(inbox, request, data != nullptr);
+    if (!answer) return DM_RESULT_FAIL;
+    if (answer->getPacketType() == WQ_PACKET_FILE_TRANSFER)
+        LOG_INFO("Received some kind of file transfer packet.");
+    const Verdict verdict = rules.judge(request, *answer);
+    if (verdict != Verdict::Refusal) request = *answer;
+    return verdict == Verdict::Success ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
+}
+
+DMResult WQSession::RequestX(WQPacket request, const Target& data) const {
+    FUNCLOG;
+    return exchange(request, data,
+                    {&WQSession::isCommandInMetadata, judgeCommand, milliseconds(WQ_RESPONSE_TIMEOUT), kSlice,
+                     kRequestTexts});
+}
+
+DMResult WQSession::ResponseX(WQPacket& request, const Target& data) const {
+    FUNCLOG;
+    constexpr auto texts = responseTexts("ResponseX: Response vector not found in receivedPacketForAddress");
+    return exchange(
+        request, data,
+        {&WQSession::isSettingInMetadata, judgeSetting, milliseconds(WQ_RESPONSE_TIMEOUT), kSlice, texts});
+}
+
+DMResult WQSession::TuningRequest(WQPacket& request, uint32_t timeoutMs) const {
+    FUNCLOG;
+    if (!tuningTag(request)) return DM_RESULT_FAIL;
+    const milliseconds timeout(timeoutMs);
+    return exchange(request, {},
+                    {&WQSession::isCommandInMetadata, judgeTuning, timeout, timeout, kRequestTexts});
+}
+
+DMResult WQSession::FileTransferResponseX(WQPacket& request, const Target& data) const {
+    FUNCLOG;
+    constexpr auto texts =
+        responseTexts("FileTransferResponseX: Response vector not found in receivedPacketForAddress");
+    constexpr milliseconds timeout(WQ_FILE_TRANSFER_RESPONSE_TIMEOUT);
+    return exchange(request, data, {nullptr, judgeFileStep, timeout, timeout, texts});
+}
+
+DMResult WQSession::FileTransferNoResponseX(WQPacket& request, const Target&) const {
+    FUNCLOG;
+    if (refusedInsideReport() || !mayTalk(kResponseDisabled)) return DM_RESULT_FAIL;
+    if (const DMResult opened = isOpen() ? DM_RESULT_SUCCESS : InitDevice()) return opened;
+    return send(*this, request);
+}
