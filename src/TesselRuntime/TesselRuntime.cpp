@@ -7,6 +7,7 @@
 #include "Base/TypeConverter.h"
 #include "CallManager/Sessions/SessionManager.h"
 #include "Config/ConfigurationManager.h"
+#include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 #include "DeviceManager/Manager/DeviceCache.h"
 #include "DeviceManager/Manager/DeviceManager.h"
@@ -40,6 +41,7 @@ struct Services {
     std::unique_ptr<SessionManager> sessionManager;
     // The second step
     bool hasSupportModules = false;
+    std::unique_ptr<DeviceSettingsCoordinator> devSettCoordinator;
     std::unique_ptr<DeviceCache> deviceCache;
     std::unique_ptr<CorvexAtriumAPI> cvxAtriumAPI;
     std::unique_ptr<CVXTaskManager> cvxTaskManager;
@@ -69,6 +71,11 @@ void startDeviceManager(Services& made) {
     }
     made.deviceManager.reset(manager);
     if (auto* const own = dynamic_cast<DeviceManager*>(manager)) SetupDeviceBehaviour(*own);
+}
+
+std::unique_ptr<DeviceSettingsCoordinator> makeSettingsCoordinator(ConfigurationManager* configuration) {
+    return std::make_unique<DeviceSettingsCoordinator>(
+        [configuration] { return configuration && configuration->GetClientMode() == CLIENT_MODE_DFU; });
 }
 
 std::unique_ptr<DeviceCache> makeDeviceCache(IDeviceManager* deviceManager) {
@@ -197,6 +204,7 @@ void InitTesselUpdateModules() {
     startOnce(__PRETTY_FUNCTION__, [](Services& made) {
         made.logger = std::make_unique<RunningLogger>(false);
         startDeviceManager(made);
+        made.devSettCoordinator = makeSettingsCoordinator(made.configurationManager.get());
         made.deviceCache = makeDeviceCache(made.deviceManager.get());
     });
 }
@@ -211,6 +219,7 @@ void InitTesselSupportModules() {
         return;
     }
     running.hasSupportModules = true;
+    running.devSettCoordinator = makeSettingsCoordinator(running.configurationManager.get());
     if (runtimeMode == Role::Desktop) startDesktopServices(running);
     running.configurationManager->Activate(running.sessionManager.get(), running.sessionManager.get());
 }

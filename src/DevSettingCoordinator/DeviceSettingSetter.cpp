@@ -1,0 +1,134 @@
+#include "DevSettingCoordinator/DeviceSettingSetter.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
+
+#include <mutex>
+
+using namespace DeviceSettings;
+
+namespace {
+
+/// Two lockable writes at once would unlock under each other, and each would save without the other's locks.
+std::mutex lockableWriteMutex;
+
+std::nullopt_t nothingAttempted() {
+    LOG_ERROR("Failed to set settings");
+    return std::nullopt;
+}
+
+} // namespace
+
+DeviceSettingSetter::DeviceSettingSetter(PID_T productId, DeviceSettingsCoordinator& coordinator)
+    : DeviceSettingSetter(BoundDevice::attached(productId, coordinator.isInDfuMode()), coordinator) {}
+
+DeviceSettingSetter::DeviceSettingSetter(PID_T, const std::shared_ptr<IConnectedDevice>& device,
+                                         DeviceSettingsCoordinator& coordinator)
+    : DeviceSettingSetter(BoundDevice::child(device), coordinator) {}
+
+DeviceSettingSetter::DeviceSettingSetter(std::unique_ptr<BoundDevice> device,
+                                         DeviceSettingsCoordinator& coordinator)
+    : m_device(std::move(device)), m_coordinator(&coordinator) {
+    FUNCLOG;
+    if (!m_device || !m_device->readsLocks()) return;
+    mergeDeviceLocks(m_device->askLocks());
+    m_locked.merge(loadswlocks(m_device->productId()));
+}
+
+std::vector<NDevSettingId> DeviceSettingSetter::getLocked() const {
+    FUNCLOG;
+    if (!m_device) return {};
+    return {m_locked.begin(), m_locked.end()};
+}
+
+SetReturnCode DeviceSettingSetter::Set(DevSettingData data) {
+    FUNCLOG;
+    if (!m_device) return SET_RETURN_FAIL;
+    try {
+        const DMResult result = m_device->write(data);
+        if (result == DM_RESULT_SUCCESS) return SET_RETURN_SUCCESS;
+        if (result == DM_RESULT_NOT_SUPPORTED) return SET_RETURN_UNSUPPORTED;
+    } catch (...) {
+        LOG_WARN("Error while applying device setting, id = %d", data.id);
+    }
+    return SET_RETURN_FAIL;
+}
+
+std::optional<DeviceSettingSetter::Failures>
+DeviceSettingSetter::GroupSet(const std::vector<DevSettingData>& list) {
+    FUNCLOG;
+    if (!m_device) return nothingAttempted();
+    Failures failures;
+    for (const DevSettingData& data : list)
+        write(data, failures);
+    reportChange();
+    return failures;
+}
+
+std::optional<DeviceSettingSetter::Failures>
+DeviceSettingSetter::GroupSet(const std::vector<DevSettingDataLockable>& list, bool force) {
+    FUNCLOG;
+    if (!m_device || !xcptnet(false, [this] { return m_device->takesLocks(); })) return nothingAttempted();
+    Failures failures = writeAndLock(list, force);
+    reportChange();
+    return failures;
+}
+
+bool DeviceSettingSetter::IsPasswordOK(const char* password) {
+    FUNCLOG;
+    if (!password || !*password || !m_device) return true;
+    return xcptnet(false, [&] { return m_device->askPassword().value_or(password) == password; });
+}
+
+void DeviceSettingSetter::SetPassword(const char* password) {
+    FUNCLOG;
+    if (password && m_device) void_xcptnet([&] { m_device->sendPassword(password); });
+}
+
+void DeviceSettingSetter::write(const DevSettingData& data, Failures& failures) {
+    if (const SetReturnCode code = Set(data); code != SET_RETURN_SUCCESS) failures[data.id] = code;
+}
+
+/// Every step catches for itself, so that a device that has been unlocked always gets its locks back.
+DeviceSettingSetter::Failures
+DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& list, bool force) {
+    const std::lock_guard oneAtATime(lockableWriteMutex);
+    if (!m_knowsDeviceLocks) void_xcptnet([this] { mergeDeviceLocks(m_device->askLocksAgain()); });
+    void_xcptnet([this] { m_locked.merge(loadswlocks(m_device->productId())); });
+    void_xcptnet([this] {
+        if (m_device->enforcesLocks()) m_device->sendLocks({});
+    });
+
+    Failures failures;
+    for (const DevSettingDataLockable& data : list) {
+        const bool locks = data.lockState == LOCK_STATE_LOCKED;
+        if (locks || force) write(data, failures);
+        if (!locks)
+            m_locked.erase(data.id);
+        else if (DeviceSettingsDefs_GetName(data.id))
+            m_locked.insert(data.id);
+    }
+
+    if (sendLocks(m_locked) || sendLocks(m_locked))
+        m_knowsDeviceLocks = true; // an answer that comes now tells of locks that have just been replaced
+    else
+        LOG_ERROR("The device did not take its locks");
+    void_xcptnet([this] { saveswlocks(m_locked, m_device->productId()); });
+    return failures;
+}
+
+void DeviceSettingSetter::mergeDeviceLocks(std::optional<Locks> answer) {
+    m_knowsDeviceLocks = answer.has_value();
+    if (answer) m_locked.merge(*answer);
+}
+
+bool DeviceSettingSetter::sendLocks(const Locks& locked) {
+    return DM_xcptnet([&] { return m_device->sendLocks(locked); }) == DM_RESULT_SUCCESS;
+}
+
+void DeviceSettingSetter::reportChange() {
+    void_xcptnet([this] {
+        m_coordinator->DeviceSettingsChanged(m_device->productId(), m_device->serialNumber(),
+                                             m_device->path());
+    });
+}

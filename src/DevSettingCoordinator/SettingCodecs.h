@@ -1,0 +1,96 @@
+#pragma once
+
+#include "Api/Settings/DeviceSettingDefs.h"
+#include "Base/Tokenizer.h"
+#include "DevSettingCoordinator/SettingSymbols.h"
+
+#include <cstdio>
+#include <cstring>
+#include <optional>
+#include <string>
+
+/// A codec converts between the value that a device operation takes and the neutral value of a setting.
+/// `toNeutral` cannot fail. `toDevice` returns a result when the write ends with it, before any device is
+/// asked.
+namespace DeviceSettings::Codec {
+
+using Neutral = DevSettingData::Value;
+using EarlyResult = std::optional<DMResult>;
+
+struct Bool {
+    static void toNeutral(bool value, Neutral& out) { out.boolValue = value; }
+    static EarlyResult toDevice(const Neutral& value, bool& out) {
+        out = value.boolValue;
+        return {};
+    }
+};
+
+/// A write keeps the low bits that fit.
+template <typename Unsigned>
+struct Number {
+    static void toNeutral(Unsigned value, Neutral& out) { out.intValue = static_cast<int32_t>(value); }
+    static EarlyResult toDevice(const Neutral& value, Unsigned& out) {
+        out = static_cast<Unsigned>(value.intValue);
+        return {};
+    }
+};
+using Number16 = Number<uint16_t>;
+using Number32 = Number<uint32_t>;
+
+struct Symbol {
+    template <typename Enum>
+    static void toNeutral(Enum value, Neutral& out) {
+        out.symbol = to_symb_string(value);
+    }
+    template <typename Enum>
+    static EarlyResult toDevice(const Neutral& value, Enum& out) {
+        if (!value.symbol) return DM_RESULT_FAIL;
+        const std::optional<Enum> found = valueOfSymbol<Enum>(value.symbol);
+        if (!found) return DM_RESULT_NOT_SUPPORTED;
+        out = *found;
+        return {};
+    }
+};
+
+/// A feature of the wearing sensor as a switch.
+struct Sensor {
+    static void toNeutral(SensorControl value, Neutral& out) {
+        out.boolValue = value == SENSOR_CONTROL_ENABLED;
+    }
+    static EarlyResult toDevice(const Neutral& value, SensorControl& out) {
+        out = value.boolValue ? SENSOR_CONTROL_ENABLED : SENSOR_CONTROL_DISABLED;
+        return {};
+    }
+};
+
+/// The mute alert with its three voice values folded into one mode. That mode is not written: which of the
+/// three it means comes with SETTING_MUTE_ALERT.
+struct Mode {
+    static void toNeutral(MuteAlertValues value, Neutral& out) {
+        out.symbol = to_symb_string(value == MUTE_ALERT_OFF     ? MUTE_ALERT_MODE_OFF
+                                    : value == MUTE_ALERT_TIMED ? MUTE_ALERT_MODE_TIMED
+                                                                : MUTE_ALERT_MODE_VOICE_ACTIVATED);
+    }
+    static EarlyResult toDevice(const Neutral& value, MuteAlertValues& out) {
+        const auto mode = value.symbol ? valueOfSymbol<MuteAlertMode>(value.symbol) : std::nullopt;
+        if (!mode) return DM_RESULT_FAIL;
+        if (mode == MUTE_ALERT_MODE_VOICE_ACTIVATED) return DM_RESULT_SUCCESS;
+        out = mode == MUTE_ALERT_MODE_TIMED ? MUTE_ALERT_TIMED : MUTE_ALERT_OFF;
+        return {};
+    }
+};
+
+/// Gain and duration as "-10,300". A piece that is no number throws.
+struct Threshold {
+    static void toNeutral(AALReportingThreshold value, Neutral& out) {
+        std::snprintf(out.text, sizeof out.text, "%d,%d", value.gain, value.duration);
+    }
+    static EarlyResult toDevice(const Neutral& value, AALReportingThreshold& out) {
+        const auto pieces = Tokenize(std::string(value.text, strnlen(value.text, sizeof value.text)), ",");
+        if (pieces.size() != 2) return DM_RESULT_FAIL;
+        out = {static_cast<int16_t>(std::stoi(pieces[0])), static_cast<uint16_t>(std::stoi(pieces[1]))};
+        return {};
+    }
+};
+
+} // namespace DeviceSettings::Codec

@@ -1,0 +1,88 @@
+#include "DevSettingCoordinator/SoftwareLocks.h"
+
+#include "Base/JsonDeSerializer.h"
+#include "Base/JsonSerializer.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Utility/FileReplacement.h"
+#include "Utility/PathUtils.h"
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace DeviceSettings {
+
+namespace {
+
+/// Empty when the user has no folder for it.
+fs::path fileOf(int32_t productId) {
+    const std::wstring folder = Corvex::PathUtils::getDeviceConfigPath();
+    if (folder.empty()) return {};
+    return Converter::ConvertAnyToUTF8String(folder + L"/device" +
+                                             Converter::ConvertToHexFormattedWStr(productId) + L".config");
+}
+
+/// The members are named by their positions, from "0" on. Throws at one that is no number.
+void readMembers(const JsonDeSerializer& json, Locks& locked) {
+    const size_t count = json.getMemberNames().size();
+    for (size_t position = 0; position < count; ++position) {
+        const std::string name = std::to_string(position);
+        if (!json.hasValue(name.c_str())) continue;
+        float id = 0; // takes a number of any kind and size
+        if (!json.tryGetValue(name.c_str(), id)) throw std::invalid_argument("not a setting id");
+        if (id >= 0 && id < static_cast<float>(SETTING_NONE))
+            locked.insert(static_cast<NDevSettingId>(static_cast<int>(id)));
+    }
+}
+
+std::string textOf(const Locks& locked) {
+    if (locked.empty()) return "null\n";
+    JsonSerializer json;
+    int position = 0;
+    for (const int id : locked)
+        json.setValue(std::to_string(position++), id);
+    std::ostringstream text;
+    json.serializeToFile(text);
+    return text.str();
+}
+
+bool replace(const fs::path& file, const std::string& text) {
+    if (file.empty()) return false;
+    std::error_code ignored; // the replacement fails without the folder
+    fs::create_directories(file.parent_path(), ignored);
+    Corvex::FileReplacement replacement(file);
+    return replacement.isOpen() && replacement.commit(text);
+}
+
+} // namespace
+
+Locks loadswlocks(int32_t productId) {
+    FUNCLOG;
+    LOG_INFO("Loading software locks for device settings.");
+    Locks locked;
+    try {
+        const fs::path file = fileOf(productId);
+        if (std::error_code ignored; !fs::is_regular_file(file, ignored)) return locked;
+        std::ifstream stream(file);
+        if (const JsonDeSerializer json(stream); json.isSound()) readMembers(json, locked);
+    } catch (const std::exception&) {
+        LOG_ERROR("Failed to deserialize device settings lock data");
+    }
+    return locked;
+}
+
+void saveswlocks(const Locks& locked, int32_t productId) {
+    FUNCLOG;
+    LOG_INFO("Persisting software locks for device settings.");
+    try {
+        if (replace(fileOf(productId), textOf(locked))) return;
+    } catch (const std::exception& exception) {
+        LOG_DEBUG("%s", exception.what());
+    }
+    LOG_ERROR("Failed to save locks to file.");
+}
+
+} // namespace DeviceSettings

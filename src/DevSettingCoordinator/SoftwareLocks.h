@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Api/Settings/DeviceSettingDefs.h"
+
+#include <set>
+
+/// Not every device can hold every lock, so the locked settings of each product are also kept in a file of
+/// the user, such as "deviceAC01.config". Both functions run on any thread and log their failures.
+namespace DeviceSettings {
+
+using Locks = std::set<NDevSettingId>;
+
+/// A file that is missing or holds no JSON locks nothing.
+Locks loadswlocks(int32_t productId);
+/// Replaces the file at once, and makes its folder.
+void saveswlocks(const Locks& locked, int32_t productId);
+
+} // namespace DeviceSettings
