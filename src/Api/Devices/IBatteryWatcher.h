@@ -6,6 +6,12 @@
 
 class IConnectedDeviceAddress;
 
+/// Whether a battery in that state is shown as charging, which includes a charge that has failed.
+constexpr bool isChargingStatus(BTChargingStatus status) {
+    return status >= BT_CHARGING_STATUS_CONNECTED_AND_TRICKLE_CHARGING &&
+           status <= BT_CHARGING_STATUS_CONNECTED_AND_CHARGE_ERROR;
+}
+
 /// What is known of one device's battery.
 struct BatteryWatcherData {
     BTBatteryStatus batteryStatus = {};

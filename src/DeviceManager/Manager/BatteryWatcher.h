@@ -43,6 +43,8 @@ public:
     void Exit();
     void onCallControlChanged(const bool& enabled);
 
+    static bool isCharging(BTChargingStatus status) { return isChargingStatus(status); }
+
     eBatteryWatcherStatus GetDeviceWatcherData(const wchar_t* path, BatteryWatcherData& out,
                                                IConnectedDeviceAddress* child) override;
     void RegisterListener(IBatteryWatcherListener* listener) override;

@@ -5,6 +5,7 @@
 #include "Api/Devices/IHostCommand.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
+#include "DeviceManager/Manager/BatteryWatcher.h"
 
 using AttachedWatch = BatteryWatcherDeviceEventsExtCallback;
 using AdapterWatch = BatteryWatcherConnectedDeviceCallback;
@@ -16,8 +17,7 @@ constexpr Platform::Duration kTellsChanges = std::chrono::days(7);
 
 void setCharging(BatteryWatcherData& data, BTChargingStatus status) {
     data.chargingStatus = status;
-    data.isCharging = status >= BT_CHARGING_STATUS_CONNECTED_AND_TRICKLE_CHARGING &&
-                      status <= BT_CHARGING_STATUS_CONNECTED_AND_CHARGE_ERROR;
+    data.isCharging = BatteryWatcher::isCharging(status);
 }
 
 void setBatteryInfo(BatteryWatcherData& data, const HeadsetStateEventArgs& args) {
