@@ -7,7 +7,7 @@
 
 namespace {
 
-enum ReportId : uint8_t { Input = 1, Output = 2, Switches = 3, Battery = 4 };
+enum ReportId : uint8_t { Input = 1, Output = 2, Switches = 3, Battery = 4, Wearing = 10 };
 
 // Bits of the input report, in the order of the descriptor.
 constexpr uint8_t kTalk = 0x01;
@@ -19,15 +19,19 @@ constexpr uint8_t kLinkOpened = 0x10;
 constexpr uint8_t kSignedOn = 0x01; // of the output report
 constexpr uint8_t kLinkOpen = 0x01; // of the switches
 constexpr uint8_t kMicrophoneOff = 0x02;
+constexpr uint8_t kWorn = 1; // values of the wearing report
+constexpr uint8_t kNotWorn = 2;
 
 std::vector<uint8_t> descriptor() {
     using B = DescriptorBuilder;
-    return B(0xFFA0, 3)
-        .buttons(B::Input, Input, {0xB7, 0xB5, 0xD0, 0x80, 0xA1})
+    B builder(0xFFA0, 3);
+    builder.buttons(B::Input, Input, {0xB7, 0xB5, 0xD0, 0x80, 0xA1})
         .buttons(B::Output, Output, {0x8D, 0x8F, 0x9E, 0xDC})
         .buttons(B::Feature, Switches, {0xA1, 0xB5})
         .value(B::Feature, Battery, 0x80, 8)
-        .build();
+        .value(B::Input, Wearing, 0x71, 8);
+    HeadsetSettings::describe(builder);
+    return builder.build();
 }
 
 struct Meaning {
@@ -51,7 +55,7 @@ constexpr Meaning kMeanings[] = {
 
 Headset::Headset(PlayOptions options)
     : m_socketPath(std::move(options.socketPath)), m_productId(options.productId),
-      m_say(std::move(options.say)) {}
+      m_say(std::move(options.say)), m_wearing(kNotWorn) {}
 
 std::vector<PlayedDevice::Command> Headset::commands() {
     return {
@@ -59,6 +63,8 @@ std::vector<PlayedDevice::Command> Headset::commands() {
         plain("mute", "press the mute button", [this] { mute(); }),
         plain("dock", "put the headset into its stand", [this] { dock(true); }),
         plain("undock", "take it out", [this] { dock(false); }),
+        plain("don", "put the headset on", [this] { wear(true); }),
+        plain("doff", "take it off", [this] { wear(false); }),
         battery([this](uint8_t level) { charge(level); }),
     };
 }
@@ -125,6 +131,12 @@ void Headset::charge(uint8_t level) {
     sendInput();
 }
 
+void Headset::wear(bool isWorn) {
+    const std::lock_guard lock(m_mutex);
+    m_wearing = isWorn ? kWorn : kNotWorn;
+    if (m_device) m_device->sendInput({Wearing, m_wearing});
+}
+
 void Headset::press(uint8_t button) {
     for (int step = 0; step < 2; ++step) {
         {
@@ -146,12 +158,8 @@ HidSocketDevice::Status Headset::answer(HidSocketDevice::Request request, HidSoc
     uint8_t after = 0;
     {
         const std::lock_guard lock(m_mutex);
-        uint8_t* const data = id == Input      ? &m_input
-                              : id == Output   ? &m_output
-                              : id == Switches ? &m_switches
-                              : id == Battery  ? &m_battery
-                                               : nullptr;
-        if (!data) return HidSocketDevice::Failed;
+        uint8_t* const data = dataOf(id);
+        if (!data) return answerForSettings(request, report);
         if (request == HidSocketDevice::GetFeature || request == HidSocketDevice::GetInputReport) {
             report = {id, *data};
             return HidSocketDevice::Done;
@@ -167,6 +175,37 @@ HidSocketDevice::Status Headset::answer(HidSocketDevice::Request request, HidSoc
     const bool changesLink = id == Switches && ((before ^ after) & kLinkOpen) != 0;
     // Whoever signs on learns whether it is in its stand.
     if (signsOn || changesLink) sendInput();
+    return HidSocketDevice::Done;
+}
+
+/// Null for a report of the settings.
+uint8_t* Headset::dataOf(uint8_t reportId) {
+    // clang-format off
+    switch (reportId) {
+    case Input:    return &m_input;
+    case Output:   return &m_output;
+    case Switches: return &m_switches;
+    case Battery:  return &m_battery;
+    case Wearing:  return &m_wearing;
+    default:       return nullptr;
+    }
+    // clang-format on
+}
+
+/// Needs the lock.
+HidSocketDevice::Status Headset::answerForSettings(HidSocketDevice::Request request,
+                                                   HidSocketDevice::Report& report) {
+    if (report.empty()) return HidSocketDevice::Failed;
+    if (request == HidSocketDevice::OutputReport && report[0] == HeadsetSettings::Commands) {
+        const auto reply = m_settings.perform(report);
+        if (reply && m_device) m_device->sendInput(*reply);
+        return HidSocketDevice::Done;
+    }
+    if (request == HidSocketDevice::SetFeature && m_settings.writeFeature(report))
+        return HidSocketDevice::Done;
+    const auto feature = m_settings.readFeature(report[0]);
+    if (request != HidSocketDevice::GetFeature || !feature) return HidSocketDevice::Failed;
+    report = *feature;
     return HidSocketDevice::Done;
 }
 

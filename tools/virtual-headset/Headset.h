@@ -1,5 +1,6 @@
 #pragma once
 
+#include "tools/virtual-headset/HeadsetSettings.h"
 #include "tools/virtual-headset/HidSocketDevice.h"
 #include "tools/virtual-headset/PlayedDevice.h"
 
@@ -8,11 +9,12 @@
 #include <mutex>
 #include <string>
 
-/// A first-generation headset with a charging stand. Its buttons are pressed by calls; what the product asks
-/// of it comes back as sentences.
+/// A first-generation headset with a charging stand and a wearing sensor. Its buttons are pressed by calls;
+/// what the product asks of it comes back as sentences.
 class Headset : public PlayedDevice {
 public:
     explicit Headset(PlayOptions options);
+    ~Headset() override { Headset::unplug(); }
 
     void plug() override;
     void unplug() override;
@@ -24,9 +26,13 @@ public:
     void dock(bool isDocked);
     /// 0 empty to 4 full.
     void charge(uint8_t level);
+    void wear(bool isWorn);
 
 private:
     HidSocketDevice::Status answer(HidSocketDevice::Request request, HidSocketDevice::Report& report);
+    HidSocketDevice::Status answerForSettings(HidSocketDevice::Request request,
+                                              HidSocketDevice::Report& report);
+    uint8_t* dataOf(uint8_t reportId);
     void tellChanges(uint8_t reportId, uint8_t before, uint8_t after);
     void press(uint8_t button);
     void sendInput();
@@ -40,6 +46,8 @@ private:
     uint8_t m_output = 0;
     uint8_t m_switches = 0;
     uint8_t m_battery = 4;
+    uint8_t m_wearing;
+    HeadsetSettings m_settings{m_say}; ///< outlives the plug, and has reports of its own
 
     std::unique_ptr<HidSocketDevice> m_device;
 };

@@ -11,10 +11,11 @@
 
 namespace {
 
-constexpr const char* kUsage = R"(Usage: virtual-headset [--kind KIND] [--product ID]
+constexpr const char* kUsage = R"(Usage: virtual-headset [--kind KIND] [--product ID] [--check]
 
 Plays a device for the product, without hardware. Both need the environment variable TESSEL_HID_SOCKET to name the
-same socket. --product takes another product id, in hexadecimal. The kinds, of which the first is the default:
+same socket. --product takes another product id, in hexadecimal. --check only tells whether the arguments are right.
+The kinds, of which the first is the default:
 
 )";
 
@@ -90,7 +91,10 @@ void play(PlayedDevice& device) {
 int main(int count, char** arguments) {
     const char* const socket = std::getenv("TESSEL_HID_SOCKET");
     PlayOptions options{socket ? socket : "", 0, say};
-    const Kind* const kind = parse({arguments + 1, arguments + count}, options);
+    std::vector<std::string> words(arguments + 1, arguments + count);
+    const bool onlyChecks = std::erase(words, "--check") != 0;
+    const Kind* const kind = parse(words, options);
+    if (kind && onlyChecks) return 0;
     if (!socket || !kind) {
         std::cerr << kUsage;
         for (const Kind& each : kinds())
