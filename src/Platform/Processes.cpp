@@ -72,4 +72,17 @@ std::string programOfProcess(uint32_t pid) {
     return fs::read_symlink("/proc/" + std::to_string(pid) + "/exe", error).string();
 }
 
+sigset_t blockEndSignals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    struct sigaction atHangUp {};
+    sigaction(SIGHUP, nullptr, &atHangUp);
+    if (atHangUp.sa_handler != SIG_IGN) sigaddset(&signals, SIGHUP); // nohup ignores it
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    std::signal(SIGPIPE, SIG_IGN); // Whoever read the output may have left.
+    return signals;
+}
+
 } // namespace Platform

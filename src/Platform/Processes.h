@@ -1,5 +1,6 @@
 #pragma once
 
+#include <csignal>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -12,5 +13,9 @@ std::map<uint32_t, std::string> runningPrograms();
 
 /// The file that a process runs; empty when it is gone or belongs to somebody else.
 std::string programOfProcess(uint32_t pid);
+
+/// Blocks the signals that ask a program to end and returns them, so that it can wait for them and end
+/// cleanly. Also ignores SIGPIPE. Call it before any other thread exists.
+sigset_t blockEndSignals();
 
 } // namespace Platform

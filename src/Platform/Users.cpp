@@ -80,4 +80,9 @@ bool isRootOrInGroup(const std::string& name) {
     return false;
 }
 
+std::filesystem::path configurationFolder() {
+    const char* const chosen = std::getenv("XDG_CONFIG_HOME");
+    return chosen && *chosen ? std::filesystem::path(chosen) : homeFolder() / ".config";
+}
+
 } // namespace Platform

@@ -16,6 +16,8 @@ TESSEL_API std::string fullUserName();
 TESSEL_API std::filesystem::path homeFolder();
 /// The one that the system knows, whatever $HOME says.
 TESSEL_API std::filesystem::path accountHomeFolder();
+/// $XDG_CONFIG_HOME, otherwise ".config" in the home folder.
+TESSEL_API std::filesystem::path configurationFolder();
 /// The home folders of all local users, in the system's order.
 TESSEL_API std::vector<std::filesystem::path> homesOfAllUsers();
 /// Whether the user is root or listed as a member of this group.

@@ -34,11 +34,6 @@ private:
     const int m_file;
 };
 
-fs::path configurationFolder() {
-    const char* const chosen = std::getenv("XDG_CONFIG_HOME");
-    return chosen && *chosen ? fs::path(chosen) : Platform::homeFolder() / ".config";
-}
-
 fs::path besideWithEnding(fs::path file, const char* ending) {
     return file += ending;
 }
@@ -46,7 +41,7 @@ fs::path besideWithEnding(fs::path file, const char* ending) {
 } // namespace
 
 StoredValues StoredValues::ofThisProgram() {
-    return StoredValues(configurationFolder() / "Corvex" /
+    return StoredValues(Platform::configurationFolder() / "Corvex" /
                         (TesselFrameworkUtil::instance().programName() + ".json"));
 }
 

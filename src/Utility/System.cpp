@@ -3,7 +3,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Platform/ChildProcess.h"
-#include "Platform/IdleInhibition.h"
+#include "Platform/Inhibition.h"
 #include "Platform/Machine.h"
 #include "Platform/Users.h"
 
@@ -25,8 +25,8 @@ public:
         const std::lock_guard lock(m_mutex);
         if (m_assertion) return 0;
         std::string error;
-        m_assertion = Platform::IdleInhibition::take("Corvex Atrium",
-                                                     "Corvex Headset updater is performing DFU", error);
+        m_assertion = Platform::Inhibition::take("idle", "Corvex Atrium",
+                                                 "Corvex Headset updater is performing DFU", error);
         if (m_assertion) return 0;
         LOG_ERROR("MacPowerManagerUtil:DisableSleep: IOPMAssertionCreateWithName failed");
         LOG_DEBUG("no inhibition of idle: " + error);
@@ -41,7 +41,7 @@ public:
 
 private:
     std::mutex m_mutex;
-    std::unique_ptr<Platform::IdleInhibition> m_assertion;
+    std::unique_ptr<Platform::Inhibition> m_assertion;
 };
 
 /// Whether the text begins with "scheme:", so that no option or file of ours is ever opened as a link.

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <stdexcept>
+#include <sys/stat.h>
 
 TemporaryHome::TemporaryHome() {
     char folder[] = "/tmp/home-XXXXXX";
@@ -10,6 +11,8 @@ TemporaryHome::TemporaryHome() {
     std::filesystem::create_directory(m_path / "tmp");
     setenv("HOME", folder, true);
     setenv("TMPDIR", (m_path / "tmp").c_str(), true);
+    mkdir((m_path / "run").c_str(), S_IRWXU);
+    setenv("XDG_RUNTIME_DIR", (m_path / "run").c_str(), true);
     unsetenv("XDG_CONFIG_HOME");
 }
 

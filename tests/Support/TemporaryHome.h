@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-/// Test helper: gives the test's program an empty home folder with a "tmp" in it, and removes it at the end.
-/// One at a time; create it before threads.
+/// Test helper: gives the test's program an empty home folder with a temporary and a runtime folder in it,
+/// and removes it at the end. One at a time; create it before threads.
 class TemporaryHome {
 public:
     TemporaryHome();

@@ -5,22 +5,20 @@
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Api/TesselRuntime.h"
+#include "Platform/Processes.h"
+#include "Utility/MacGlobalMutex.h"
 #include "Utility/PathUtils.h"
 
 #include <csignal>
 #include <iostream>
 
 int main() {
-    // Blocked before any thread starts, so that the signals wait for sigwait() below.
-    sigset_t endSignals;
-    sigemptyset(&endSignals);
-    sigaddset(&endSignals, SIGINT);
-    sigaddset(&endSignals, SIGTERM);
-    struct sigaction atHangUp {};
-    sigaction(SIGHUP, nullptr, &atHangUp);
-    if (atHangUp.sa_handler != SIG_IGN) sigaddset(&endSignals, SIGHUP); // nohup ignores it
-    pthread_sigmask(SIG_BLOCK, &endSignals, nullptr);
-    std::signal(SIGPIPE, SIG_IGN); // who read the output may have left
+    const sigset_t endSignals = Platform::blockEndSignals();
+    const auto guard = Corvex::takeSingleInstanceGuard();
+    if (!guard) {
+        std::cerr << "Another instance of Corvex Atrium is already running" << std::endl;
+        return 1;
+    }
 
     SetAtriumRunningMode();
     if (InitTesselRuntime() != 0) {

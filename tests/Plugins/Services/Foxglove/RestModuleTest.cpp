@@ -120,6 +120,11 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
                std::string::npos;
     }));
 
+    const auto refused = Platform::ChildProcess::start(HEADLESS_HOST, {});
+    EXPECT_TRUE(refused->wait(30s));
+    EXPECT_EQ(refused->exitCode(), 1) << "a user has one copy";
+
+    setenv("XDG_RUNTIME_DIR", home.path().c_str(), true); // as for another user
     const std::string errors = home.path() / "errors";
     const auto second =
         Platform::ChildProcess::start("sh", {"-c", "exec \"$0\" 2>\"$1\"", HEADLESS_HOST, errors});

@@ -1,4 +1,4 @@
-#include "Platform/IdleInhibition.h"
+#include "Platform/Inhibition.h"
 
 #include <cerrno>
 #include <cstring>
@@ -12,7 +12,7 @@ namespace {
 constexpr uint64_t kAnswerMicroseconds = 5'000'000;
 
 /// The descriptor that logind answers, or a negative error number.
-int inhibitIdle(const std::string& program, const std::string& reason, sd_bus_error* error) {
+int inhibit(const char* what, const std::string& program, const std::string& reason, sd_bus_error* error) {
     sd_bus* bus = nullptr;
     sd_bus_message* answer = nullptr;
     int descriptor = -1;
@@ -20,8 +20,8 @@ int inhibitIdle(const std::string& program, const std::string& reason, sd_bus_er
     if (result >= 0) result = sd_bus_set_method_call_timeout(bus, kAnswerMicroseconds);
     if (result >= 0)
         result = sd_bus_call_method(bus, "org.freedesktop.login1", "/org/freedesktop/login1",
-                                    "org.freedesktop.login1.Manager", "Inhibit", error, &answer, "ssss",
-                                    "idle", program.c_str(), reason.c_str(), "block");
+                                    "org.freedesktop.login1.Manager", "Inhibit", error, &answer, "ssss", what,
+                                    program.c_str(), reason.c_str(), "block");
     if (result >= 0) result = sd_bus_message_read(answer, "h", &descriptor);
     if (result >= 0) {
         // The answer closes its own descriptor.
@@ -35,17 +35,17 @@ int inhibitIdle(const std::string& program, const std::string& reason, sd_bus_er
 
 } // namespace
 
-std::unique_ptr<IdleInhibition> IdleInhibition::take(const std::string& program, const std::string& reason,
-                                                     std::string& error) {
+std::unique_ptr<Inhibition> Inhibition::take(const char* what, const std::string& program,
+                                             const std::string& reason, std::string& error) {
     sd_bus_error failure{};
-    const int result = inhibitIdle(program, reason, &failure);
-    if (result >= 0) return std::unique_ptr<IdleInhibition>(new IdleInhibition(result));
+    const int result = inhibit(what, program, reason, &failure);
+    if (result >= 0) return std::unique_ptr<Inhibition>(new Inhibition(result));
     error = failure.message ? failure.message : std::strerror(-result);
     sd_bus_error_free(&failure);
     return nullptr;
 }
 
-IdleInhibition::~IdleInhibition() {
+Inhibition::~Inhibition() {
     close(m_descriptor);
 }
 

@@ -1,0 +1,114 @@
+#include "Programs/TesselClientHost/Qt/MainWindow.h"
+
+#include "Base/Trace.h"
+#include "Programs/TesselClientHost/Bridge/Navigation.h"
+#include "Programs/TesselClientHost/Qt/Browser.h"
+#include "Programs/TesselClientHost/Window/MenuHandler.h"
+
+#include <QCloseEvent>
+#include <QMenuBar>
+#include <QScreen>
+#include <QSystemTrayIcon>
+#include <QWebEngineProfile>
+
+namespace ClientHost {
+namespace {
+
+constexpr int kWindowWidth = 1024;
+constexpr int kWindowHeight = 768;
+
+int fitted(int wanted, int available) {
+    constexpr int kMargin = 100;
+    return wanted < available || available <= kMargin ? wanted : available - kMargin;
+}
+
+QUrl GetStartupURL() {
+    const QUrl url = QUrl::fromLocalFile(QString::fromStdString(pageFolder() / "index.html"));
+    LOG_DEBUG("ResourceLoader::GetStartupURL: " + url.toEncoded().toStdString());
+    return url;
+}
+
+} // namespace
+
+MainWindow::MainWindow(Events events) : m_events(std::move(events)) {
+    setWindowTitle(QApplication::applicationName());
+    const QRect area = screen()->availableGeometry();
+    const QSize size(fitted(kWindowWidth, area.width()), fitted(kWindowHeight, area.height()));
+    setMinimumSize(size);
+    setMaximumWidth(size.width());
+    QRect place({}, size);
+    place.moveCenter(area.center());
+    setGeometry(place);
+}
+
+MainWindow::~MainWindow() {
+    closeBrowsers();
+}
+
+void MainWindow::openPage(PageBridge& bridge) {
+    m_profile = std::make_unique<QWebEngineProfile>();
+    m_browser = new Browser(Browser::Kind::Main, *m_profile, bridge, *this);
+    setCentralWidget(m_browser);
+    m_browser->setFocus();
+    connect(m_browser, &Browser::loadFinished, this, [this](bool isLoaded) {
+        if (isLoaded && m_events.firstLoad) std::exchange(m_events.firstLoad, nullptr)();
+    });
+    connect(m_browser, &Browser::renderProcessTerminated, this, [this](auto, int exitCode) {
+        LOG_ERROR("The page's process has ended with code %d", exitCode);
+        m_hasLostPage = true;
+    });
+    m_browser->load(GetStartupURL());
+}
+
+void MainWindow::closeBrowsers() {
+    for (QWebEngineView* view : findChildren<QWebEngineView*>(Qt::FindDirectChildrenOnly)) {
+        if (view != m_browser) delete view;
+    }
+    delete std::exchange(m_browser, nullptr);
+    hide();
+}
+
+void MainWindow::setMainMenu(const QString& about, const QString& quit, MenuHandler& handler) {
+    QMenu* const menu = menuBar()->addMenu(QApplication::applicationName());
+    menu->addAction(about, [&handler] { handler.ShowAboutAtriumPage(); });
+    menu->addSeparator();
+    menu->addAction(quit, QKeySequence("Ctrl+Q"), [&handler] { handler.OnQuit(); });
+    // The page keeps its size.
+    if (!menuBar()->isNativeMenuBar()) setMinimumHeight(minimumHeight() + menuBar()->sizeHint().height());
+}
+
+void MainWindow::post(std::function<void()> work) {
+    QMetaObject::invokeMethod(
+        this,
+        [this, work = std::move(work)] {
+            if (m_browser) work();
+        },
+        Qt::QueuedConnection);
+}
+
+void MainWindow::bringToFront() {
+    post([this] {
+        if (std::exchange(m_hasLostPage, false)) m_browser->load(GetStartupURL());
+        setWindowState(windowState() & ~Qt::WindowMinimized);
+        show();
+        raise();
+        activateWindow();
+    });
+}
+
+void MainWindow::runScript(const std::string& script) {
+    post([this, script] { m_browser->page()->runJavaScript(QString::fromStdString(script)); });
+}
+
+void MainWindow::CloseAllBrowsers() {
+    // The browsers are deleted after the event loop: it may be running inside one of their dialogs.
+    post([] { QApplication::exit(); });
+}
+
+void MainWindow::closeEvent(QCloseEvent* event) {
+    if (QSystemTrayIcon::isSystemTrayAvailable()) return;
+    event->ignore();
+    m_events.quit();
+}
+
+} // namespace ClientHost

@@ -1,0 +1,117 @@
+#include "Programs/TesselClientHost/Startup/InstallerList.h"
+
+#include "Base/TypeConverter.h"
+#include "Platform/Users.h"
+#include "Utility/FileReplacement.h"
+#include "Utility/PathUtils.h"
+
+#include <boost/property_tree/xml_parser.hpp>
+#include <json/json.h>
+
+namespace ClientHost {
+namespace {
+
+namespace fs = std::filesystem;
+namespace tree = boost::property_tree;
+
+/// The booleans in the dictionary of an XML property list.
+std::map<std::string, bool> readChoices(const fs::path& list) {
+    std::map<std::string, bool> choices;
+    try {
+        tree::ptree document;
+        tree::read_xml(list, document, tree::xml_parser::no_comments);
+        std::string key;
+        for (const auto& [element, content] : document.get_child("plist.dict")) {
+            if (element == "true" || element == "false") choices[key] = element == "true";
+            key = element == "key" ? content.data() : "";
+        }
+    } catch (const tree::ptree_error&) {
+        // A list that cannot be read holds no choice.
+    }
+    return choices;
+}
+
+/// Sets every member of that name, at any depth. Returns whether there is one.
+bool setEverywhere(Json::Value& value, const char* name, bool choice) {
+    bool isFound = value.isObject() && value.isMember(name);
+    if (isFound) value[name] = choice;
+    for (Json::Value& inner : value)
+        isFound |= setEverywhere(inner, name, choice);
+    return isFound;
+}
+
+/// Without the preference the user's file follows the default file, and that one counts as a yes.
+enum class WhenMissing { Leave, Add };
+
+void storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing whenMissing) {
+    const fs::path path = Converter::ConvertAnyToUTF8String(file);
+    std::error_code error;
+    if (!fs::exists(path, error)) return;
+    // Made first, so that nobody replaces the file between reading and writing.
+    Corvex::FileReplacement replacement(path);
+    std::ifstream text(path);
+    Json::Value configuration;
+    try {
+        if (!replacement.isOpen() || !Json::Reader().parse(text, configuration) || !configuration.isObject())
+            return;
+        setEverywhere(configuration, "metricsFilter", isAllowed);
+        if (!setEverywhere(configuration, "kmtp", isAllowed) && whenMissing == WhenMissing::Add) {
+            Json::Value& added = configuration["preferences"].append(Json::objectValue);
+            added["kmtp"] = isAllowed;
+            added["locked"] = false;
+        }
+        replacement.commit(configuration.toStyledString());
+    } catch (const Json::Exception&) {
+        // It is no configuration file, and stays as it is.
+    }
+}
+
+/// A path as one argument of a desktop entry's "Exec". The entry's own escapes lie over those of the
+/// argument.
+std::string quotedForExec(const std::string& path) {
+    std::string quoted = "\"";
+    for (const char letter : path) {
+        if (letter == '\\')
+            quoted += R"(\\\)";
+        else if (letter == '"' || letter == '`' || letter == '$')
+            quoted += R"(\\)";
+        else if (letter == '%')
+            quoted += '%';
+        quoted += letter == '\n' ? "\\n" : std::string(1, letter);
+    }
+    return quoted + '"';
+}
+
+void setLoginItem(const fs::path& program, bool isEnabled) {
+    const fs::path entry = Platform::configurationFolder() / "autostart/corvex-atrium.desktop";
+    std::error_code error;
+    if (!isEnabled) {
+        fs::remove(entry, error);
+        return;
+    }
+    fs::create_directories(entry.parent_path(), error);
+    Corvex::FileReplacement file(entry);
+    if (file.isOpen())
+        file.commit("[Desktop Entry]\nType=Application\nName=Corvex Atrium\nIcon=corvex-atrium\nExec=" +
+                    quotedForExec(program) + " -min\n");
+}
+
+} // namespace
+
+void applyInstallerList(const fs::path& program) {
+    const fs::path list =
+        Platform::homeFolder() / "Library/Application Support/Corvex/cvxatrium_install.plist";
+    const std::map<std::string, bool> choices = readChoices(list);
+    if (const auto metrics = choices.find("ALLOW_METRICS"); metrics != choices.end()) {
+        storeStatisticsChoice(Corvex::PathUtils::getDefaultConfigFilePath(), metrics->second,
+                              WhenMissing::Add);
+        storeStatisticsChoice(Corvex::PathUtils::getUserConfigFilePath(), metrics->second,
+                              WhenMissing::Leave);
+    }
+    if (const auto login = choices.find("ENABLE_LOGIN_ITEM"); login != choices.end())
+        setLoginItem(program, login->second);
+    std::error_code error;
+    fs::remove(list, error);
+}
+
+} // namespace ClientHost

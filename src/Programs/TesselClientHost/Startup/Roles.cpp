@@ -1,0 +1,118 @@
+#include "Programs/TesselClientHost/Startup/Roles.h"
+
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Api/TesselRuntime.h"
+#include "Api/Updates/EnterpriseConnector.h"
+#include "Api/Updates/ISilentUpdater.h"
+#include "Base/Trace.h"
+#include "Platform/Processes.h"
+#include "Programs/TesselClientHost/Startup/InstallerList.h"
+#include "Programs/TesselClientHost/Startup/MacPostCrashReporter.h"
+#include "Programs/TesselClientHost/Startup/UpdateShield.h"
+#include "Utility/Logger.h"
+#include "Utility/MacGlobalMutex.h"
+#include "Utility/TesselFrameworkUtil.h"
+
+#include <unistd.h>
+
+namespace ClientHost {
+namespace {
+
+bool hasDisplay() {
+    return std::ranges::any_of(std::array{"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"},
+                               [](const char* name) {
+                                   const char* const value = std::getenv(name);
+                                   return value && *value;
+                               });
+}
+
+int fail(const char* reason) {
+    std::fprintf(stderr, "Corvex Atrium cannot start: %s\n", reason);
+    return 1;
+}
+
+void refuseSecondCopy(const CommandLine& commandLine, const Desktop& desktop) {
+    constexpr char kText[] = "Another instance of Corvex Atrium is already running";
+    if (!commandLine.isUnattended() && hasDisplay()) return desktop.alert(commandLine, kText);
+    std::fprintf(stderr, "%s\n", kText);
+    InitLogger(nullptr, nullptr, nullptr, nullptr, true);
+    LOG_ERROR(kText);
+    StopLogger();
+}
+
+bool isPending(const sigset_t& signals) {
+    const timespec noWait{};
+    return sigtimedwait(&signals, nullptr, &noWait) > 0;
+}
+
+void updateAsScheduled(ISilentUpdater& updater, const CommandLine&) {
+    updater.Init(nullptr);
+    updater.Execute(nullptr);
+    updater.Exit();
+}
+
+void runUnattendedUpdate(void (*update)(ISilentUpdater&, const CommandLine&),
+                         const CommandLine& commandLine) {
+    InitTesselUpdateModules();
+    if (ISilentUpdater* updater = nullptr; getSilentUpdater(&updater) == 0) {
+        // Nobody announces updates in this role, so the whole run counts as one.
+        UpdateShield shield(nullptr);
+        shield.onFirmwareUpdateStarting();
+        update(*updater, commandLine);
+    }
+    ShutDownTesselRuntime();
+}
+
+/// The cloud connector reports what the installer did while it starts.
+void reportInstallerEvents() {
+    IConfigurationManager* configuration = nullptr;
+    EnterpriseConnector* connector = nullptr;
+    if (getConfigManager(&configuration) == 0) configuration->Init();
+    if (getEnterpriseConnector(&connector) == 0) connector->Init();
+    LOG_DEBUG("Calling CloudConnector.Exit");
+    if (connector) connector->Exit();
+    if (configuration) configuration->Exit();
+    ShutDownTesselRuntime();
+}
+
+} // namespace
+
+void updateFromArchive(ISilentUpdater& updater, const CommandLine& commandLine) {
+    const std::string archive = commandLine.GetSwitchValue("archive");
+    std::string log = commandLine.GetSwitchValue("logdfu");
+    if (log.empty() && commandLine.HasSwitch("logdfu")) log = archive;
+    updater.Init(log.c_str());
+    updater.Execute(archive.c_str());
+    updater.Exit();
+}
+
+int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
+    const std::filesystem::path program = Platform::programOfProcess(getpid());
+    if (commandLine.HasSwitch("archive")) CloseOrKillRunningAtrium(program.filename());
+    MacPostCrashReporter::setupPostCrashReporter(Corvex::TesselFrameworkUtil::instance().programName());
+    const auto guard = Corvex::takeSingleInstanceGuard();
+    if (!guard) {
+        refuseSecondCopy(commandLine, desktop);
+        return 0;
+    }
+    const sigset_t endSignals = Platform::blockEndSignals();
+    applyInstallerList(program);
+
+    const bool isInstallerEvent = commandLine.HasSwitch("installevent");
+    isInstallerEvent ? SetMetricsRunningMode() : SetAtriumRunningMode();
+    if (commandLine.HasSwitch("archive")) runUnattendedUpdate(updateFromArchive, commandLine);
+    if (isPending(endSignals)) return 0;
+    if (commandLine.HasSwitch("scheduled")) runUnattendedUpdate(updateAsScheduled, commandLine);
+    if (isPending(endSignals) || commandLine.HasSwitch("exitonfinish")) return 0;
+
+    if (!isInstallerEvent && !hasDisplay()) return fail("there is no display.");
+    if (InitTesselRuntime() != 0) return fail("the log under ~/Library tells why.");
+    InitTesselSupportModules();
+    if (isInstallerEvent)
+        reportInstallerEvents();
+    else
+        desktop.runSession(commandLine, endSignals);
+    return 0;
+}
+
+} // namespace ClientHost

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Programs/TesselClientHost/Startup/CommandLine.h"
+
+#include <csignal>
+
+class ISilentUpdater;
+
+namespace ClientHost {
+
+/// The two things for which the program needs a display.
+struct Desktop {
+    /// Shows a modal alert with the program's own `text`, given in English.
+    void (*alert)(const CommandLine& commandLine, const std::string& text);
+    /// Runs the session on the started framework until the user quits or one of the blocked `endSignals`
+    /// comes, and shuts the framework down.
+    void (*runSession)(const CommandLine& commandLine, const sigset_t& endSignals);
+};
+
+/// Runs the roles that the command line chooses, and returns the exit code. That is 0 also for a second copy
+/// and after a failed update; it is 1 when the framework cannot start or the desktop session finds no
+/// display. Call it before any other thread exists.
+int runRoles(const CommandLine& commandLine, const Desktop& desktop);
+
+/// The update from the folder that "archive" names, with the separate log that "logdfu" asks for.
+void updateFromArchive(ISilentUpdater& updater, const CommandLine& commandLine);
+
+} // namespace ClientHost

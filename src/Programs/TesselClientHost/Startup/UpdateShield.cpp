@@ -1,0 +1,96 @@
+#include "Programs/TesselClientHost/Startup/UpdateShield.h"
+
+#include "Base/Trace.h"
+#include "Platform/Processes.h"
+#include "Portico/Clock.h"
+
+#include <csignal>
+#include <sys/mman.h>
+#include <unistd.h>
+
+namespace ClientHost {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+/// The mark is an open memory file of this name. It cannot outlive its process, and it is seen by a copy with
+/// another environment too, such as one that an administrator starts over the network.
+constexpr char kMark[] = "corvex-firmware-update";
+constexpr auto kTimeToQuit = 20s;
+
+bool isUpdating(uint32_t pid) {
+    std::error_code error, ignored;
+    for (fs::directory_iterator file("/proc/" + std::to_string(pid) + "/fd", error), end;
+         !error && file != end; file.increment(error)) {
+        if (fs::read_symlink(*file, ignored).string().starts_with(std::string("/memfd:") + kMark))
+            return true;
+    }
+    return false;
+}
+
+bool runs(uint32_t pid, const std::string& fileName) {
+    const std::string name = fs::path(Platform::programOfProcess(pid)).filename();
+    // An installation replaces the file under a running copy.
+    return name == fileName || name == fileName + " (deleted)";
+}
+
+void waitOrKill(uint32_t pid, const std::string& fileName) {
+    Platform::TimePoint deadline = Platform::now() + kTimeToQuit;
+    for (; runs(pid, fileName); Platform::sleepFor(100ms)) {
+        if (isUpdating(pid)) {
+            deadline = Platform::now() + kTimeToQuit;
+        } else if (Platform::now() >= deadline) {
+            kill(pid, SIGKILL);
+            return;
+        }
+    }
+}
+
+} // namespace
+
+UpdateShield::UpdateShield(INotificationManagerInt* notifications) : m_notifications(notifications) {
+    if (m_notifications) m_notifications->registerForNotificationEvents(this);
+}
+
+UpdateShield::~UpdateShield() {
+    if (m_notifications) m_notifications->unregisterForNotificationEvents(this);
+    onFirmwareUpdateEnded();
+}
+
+void UpdateShield::onFirmwareUpdateStarting() {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (std::exchange(m_isRaised, true)) return;
+        m_mark = memfd_create(kMark, MFD_CLOEXEC);
+    }
+    std::string error;
+    auto shutdown = Platform::Inhibition::take("shutdown", "Corvex Atrium", "Updating firmware", error);
+    if (!shutdown) LOG_WARN("The computer cannot be kept from shutting down: " + error);
+    const std::lock_guard lock(m_mutex);
+    if (m_isRaised) m_shutdown = std::move(shutdown);
+}
+
+void UpdateShield::onFirmwareUpdateEnded() {
+    const std::lock_guard lock(m_mutex);
+    m_isRaised = false;
+    if (m_mark >= 0) close(std::exchange(m_mark, -1));
+    m_shutdown.reset();
+}
+
+bool UpdateShield::isRaised() const {
+    const std::lock_guard lock(m_mutex);
+    return m_isRaised;
+}
+
+void CloseOrKillRunningAtrium(const std::string& fileName) {
+    std::vector<uint32_t> copies;
+    for (const auto& [pid, name] : Platform::runningPrograms()) {
+        if (pid != uint32_t(getpid()) && runs(pid, fileName) && kill(pid, SIGTERM) == 0)
+            copies.push_back(pid);
+    }
+    for (const uint32_t pid : copies)
+        waitOrKill(pid, fileName);
+}
+
+} // namespace ClientHost

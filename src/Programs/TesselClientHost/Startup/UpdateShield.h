@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Api/Devices/INotificationManager.h"
+#include "Platform/Inhibition.h"
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+namespace ClientHost {
+
+/// Protects a running firmware update: it keeps the computer from shutting down, and shows other copies of
+/// the program that this one must not be killed. May be called from any thread.
+class UpdateShield final : public INotificationManagerIntEvents {
+public:
+    /// Follows the updates that `notifications` announces. That may be null; it outlives this object.
+    explicit UpdateShield(INotificationManagerInt* notifications);
+    ~UpdateShield() override;
+
+    void onFirmwareUpdateStarting() override;
+    void onFirmwareUpdateEnded() override;
+    bool isRaised() const;
+
+private:
+    INotificationManagerInt* const m_notifications;
+    mutable std::mutex m_mutex; ///< guards what follows
+    bool m_isRaised = false;
+    int m_mark = -1;
+    std::unique_ptr<Platform::Inhibition> m_shutdown;
+};
+
+/// Ends the user's other processes that run a program file of this name, and waits for them. They get
+/// SIGTERM. One that stays for 20 seconds without a raised `UpdateShield` is killed.
+void CloseOrKillRunningAtrium(const std::string& fileName);
+
+} // namespace ClientHost

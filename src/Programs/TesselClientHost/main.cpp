@@ -1,0 +1,13 @@
+#include "Programs/TesselClientHost/Qt/DesktopSession.h"
+#include "Programs/TesselClientHost/Startup/Roles.h"
+
+#include <cstdlib>
+#include <unistd.h>
+
+int main(int argc, char** argv) {
+    // The browser's sandbox cannot start for root. The environment may be changed only before there are
+    // threads.
+    if (geteuid() == 0) setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", true);
+    using namespace ClientHost;
+    return runRoles(CommandLine(argc, argv), {showAlert, runDesktopSession});
+}
