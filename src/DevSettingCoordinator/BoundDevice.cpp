@@ -202,6 +202,10 @@ std::unique_ptr<BoundDevice> BoundDevice::attached(PID_T productId, bool inDfuMo
     return std::make_unique<AttachedDevice>(static_cast<eProductID>(productId), inDfuMode);
 }
 
+std::unique_ptr<BoundDevice> BoundDevice::attached(const std::wstring& path, bool inDfuMode) {
+    return std::make_unique<AttachedDevice>(path, inDfuMode);
+}
+
 std::unique_ptr<BoundDevice> BoundDevice::attached(IDevice* owned, bool inDfuMode) {
     return std::make_unique<AttachedDevice>(owned, inDfuMode);
 }

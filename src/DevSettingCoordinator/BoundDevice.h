@@ -20,6 +20,7 @@ public:
     /// An attached device is signed on from here until the object ends, unless `inDfuMode`. These throw when
     /// there is no such device, or when it hands out no host command.
     static std::unique_ptr<BoundDevice> attached(PID_T productId, bool inDfuMode);
+    static std::unique_ptr<BoundDevice> attached(const std::wstring& path, bool inDfuMode);
     static std::unique_ptr<BoundDevice> attached(IDevice* owned, bool inDfuMode);
     /// Returns null for an empty pointer.
     static std::unique_ptr<BoundDevice> child(std::shared_ptr<IConnectedDevice> device);

@@ -13,12 +13,10 @@ std::vector<DevSettingDataLockable>
 DeviceSettingsCoordinator::GetDevSettings(PID_T productId, std::vector<NDevSettingId> ids,
                                           std::shared_ptr<IConnectedDevice> device) {
     FUNCLOG;
-    if (ids.empty())
-        for (int id = 0; id < SETTING_NONE; ++id)
-            ids.push_back(static_cast<NDevSettingId>(id));
     std::vector<DevSettingDataLockable> found;
     try {
-        read(productId, ids, device ? device : findChild(productId), found);
+        LOG_DEBUG("GetDevSettings device PID: %x", productId);
+        read(start(productId, device ? device : findChild(productId)), std::move(ids), found);
     } catch (...) {
         LOG_ERROR("GetDevSettings error device PID: %x", productId);
     }
@@ -30,7 +28,8 @@ DevSettingDataLockable DeviceSettingsCoordinator::GetDevSetting(PID_T productId,
     FUNCLOG;
     std::vector<DevSettingDataLockable> found;
     try {
-        read(productId, {id}, device, found);
+        LOG_DEBUG("GetDevSettings device PID: %x", productId);
+        read(start(productId, device), {id}, found);
     } catch (...) {
         LOG_ERROR("GetDevSetting error device PID: %x", productId);
     }
@@ -49,13 +48,22 @@ DeviceSettingsCoordinator::GetDeviceSettings(PID_T productId, std::shared_ptr<IC
     return GetDevSettings(productId, {}, std::move(device));
 }
 
-/// Appends to `found`, so that what has been read survives an exception.
-void DeviceSettingsCoordinator::read(PID_T productId, const std::vector<NDevSettingId>& ids,
-                                     const std::shared_ptr<IConnectedDevice>& child,
+std::vector<DevSettingDataLockable>
+DeviceSettingsCoordinator::GetDeviceSettings(const std::wstring& devicePath) {
+    FUNCLOG;
+    std::vector<DevSettingDataLockable> found;
+    void_xcptnet([&] { read(StartDeviceSettings(devicePath), {}, found); });
+    return found;
+}
+
+/// Reads all settings for an empty list. Appends to `found`, so that what has been read survives an
+/// exception.
+void DeviceSettingsCoordinator::read(const DeviceSettingSetter& setter, std::vector<NDevSettingId> ids,
                                      std::vector<DevSettingDataLockable>& found) {
-    LOG_DEBUG("GetDevSettings device PID: %x", productId);
-    const DeviceSettingSetter setter = start(productId, child);
     if (!setter.m_device) return;
+    if (ids.empty())
+        for (int id = 0; id < SETTING_NONE; ++id)
+            ids.push_back(static_cast<NDevSettingId>(id));
     for (const NDevSettingId id : ids) {
         DevSettingDataLockable record;
         record.id = id;
@@ -63,7 +71,7 @@ void DeviceSettingsCoordinator::read(PID_T productId, const std::vector<NDevSett
         const DMResult result = setter.m_device->read(record);
         if (result == DM_RESULT_SUCCESS) found.push_back(record);
         if (result == DM_RESULT_FAIL && setter.isHIDValid()) {
-            LOG_WARN("Reading the settings of device %x ended at id = %d", productId, id);
+            LOG_WARN("Reading the settings of device %x ended at id = %d", setter.m_device->productId(), id);
             return;
         }
     }
@@ -74,6 +82,13 @@ void DeviceSettingsCoordinator::read(PID_T productId, const std::vector<NDevSett
 DeviceSettingSetter DeviceSettingsCoordinator::StartDeviceSettings(PID_T productId) {
     FUNCLOG;
     return start(productId, nullptr);
+}
+
+DeviceSettingSetter DeviceSettingsCoordinator::StartDeviceSettings(const std::wstring& devicePath) {
+    FUNCLOG;
+    DeviceSettingSetter setter;
+    void_xcptnet([&] { setter = {DeviceSettings::BoundDevice::attached(devicePath, isInDfuMode()), *this}; });
+    return setter;
 }
 
 DeviceSettingSetter

@@ -55,6 +55,10 @@ public:
                                                      const std::shared_ptr<IConnectedDevice>& device);
     DeviceSettingSetter StartDeviceOrConnectedDeviceSettings(PID_T productId);
 
+    /// These name an attached device by its path, which tells two of the same product apart.
+    DeviceSettingSetter StartDeviceSettings(const std::wstring& devicePath);
+    std::vector<DevSettingDataLockable> GetDeviceSettings(const std::wstring& devicePath);
+
     /// Tells the listeners, and then the status listener.
     void DeviceSettingsChanged(PID_T productId, const std::wstring& serialNumber,
                                const std::wstring& devicePath);
@@ -75,8 +79,8 @@ private:
 
     std::shared_ptr<IConnectedDevice> findChild(PID_T productId);
     DeviceSettingSetter start(PID_T productId, const std::shared_ptr<IConnectedDevice>& child);
-    void read(PID_T productId, const std::vector<NDevSettingId>& ids,
-              const std::shared_ptr<IConnectedDevice>& child, std::vector<DevSettingDataLockable>& found);
+    static void read(const DeviceSettingSetter& setter, std::vector<NDevSettingId> ids,
+                     std::vector<DevSettingDataLockable>& found);
     void tellStatusListener(PID_T productId, const std::wstring& serialNumber,
                             const std::wstring& devicePath);
 

@@ -1,11 +1,11 @@
 #include "Api/TesselRuntime.h"
 
 #include "Api/Firmware/IUpdateRequester.h"
-#include "Api/ITesselRestAPI.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Sessions/SessionManager.h"
+#include "ClientRestAPI/TesselRestAPI.h"
 #include "Config/ConfigurationManager.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "DeviceManager/Manager/DeviceBehaviour.h"
@@ -45,6 +45,7 @@ struct Services {
     std::unique_ptr<DeviceCache> deviceCache;
     std::unique_ptr<CorvexAtriumAPI> cvxAtriumAPI;
     std::unique_ptr<CVXTaskManager> cvxTaskManager;
+    std::unique_ptr<TesselRestAPI> tesselRestAPI;
 };
 
 std::atomic<Role> runtimeMode = Role::None;
@@ -133,6 +134,13 @@ void startDesktopServices(Services& running) {
     running.cvxTaskManager->AddTask(std::make_unique<Task<0>>(
         "TempFolderCleanup", std::vector{TaskType::StartUp}, Corvex::PathUtils::deleteCorvexTemporaryFolder));
     running.cvxTaskManager->ExecuteTasks({TaskType::StartUp});
+
+    auto restAPI = std::make_unique<TesselRestAPI>(
+        running.sessionManager.get(), running.sessionManager.get(), running.deviceManager.get(),
+        running.configurationManager.get(), nullptr, nullptr, running.devSettCoordinator.get(), nullptr,
+        nullptr, nullptr, running.notificationManager.get());
+    restAPI->Init(false);
+    publish(running.tesselRestAPI, std::move(restAPI));
 }
 
 /// Ends all services, in the order that `Services` defines, when it returns.
@@ -263,6 +271,12 @@ int getDeviceCache(IDeviceCache** out) {
     return out && handOut(&Services::deviceCache, out) ? 0 : -1;
 }
 
+ITesselRestAPI* getTesselRestAPI() {
+    ITesselRestAPI* api = nullptr;
+    handOut(&Services::tesselRestAPI, &api);
+    return api;
+}
+
 ICorvexAtriumAPI* getCorvexAtriumAPI() {
     ICorvexAtriumAPI* api = nullptr;
     handOut(&Services::cvxAtriumAPI, &api);
@@ -281,8 +295,4 @@ int getSilentUpdater(ISilentUpdater**) {
 
 int getUpdateRequester(IUpdateRequester**) {
     return -1;
-}
-
-ITesselRestAPI* getTesselRestAPI() {
-    return nullptr;
 }

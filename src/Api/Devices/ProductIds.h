@@ -143,6 +143,10 @@ constexpr ProductRange kLanguageDfuDependent[] = {
 
 /// The part of kOstrel that supports FEATURE_TYPE_BT_DFU.
 constexpr ProductRange kOstrelBluetoothDfu[] = {{0x0413, 0x0416}};
+/// They keep some settings in their Bluetooth module, where only its update handler reaches them.
+constexpr ProductRange kBluetoothModuleSettings[] = {
+    {0x0106, 0x010D}, {0x0113, 0x0115}, {0x0122, 0x0125}, {0x0129, 0x012A}, {0x0139, 0x013C},
+};
 
 /// They keep their id in the bootloader, where they show only the consumer page.
 constexpr ProductRange kKtl[] = {{0xC02F}, {0xC034}, {0xC03C}};

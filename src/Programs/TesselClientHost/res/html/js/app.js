@@ -25,6 +25,7 @@ const VIEWS = {
 const COMMANDS = {
   navigate: (address) => openInBrowser(address),
   showUpdatepage: () => navigate('updates'),
+  showSupport: () => navigate('support'),
   showAboutAtrium: () => navigate('support'),
   showDeviceAboutWithPid: (pid) => navigate('headsets', { highlightedPid: pid }),
   logMakerStarted: () => showCollectingLogs(true),

@@ -6,7 +6,10 @@ import { navigate, View } from '../js/View.js';
 
 const UNKNOWN_TALK_TIME = 0xFFFF;
 
-function drawBattery({ batteryPercent, isCharging, fromInfo, batteryLife, talkTimeH, talkTimeMin }) {
+function drawBattery(battery) {
+  const { isCharging, fromInfo, batteryLife, talkTimeH, talkTimeMin } = battery;
+  // A device without battery information reports only one of five levels.
+  const batteryPercent = fromInfo ? battery.batteryPercent : battery.batteryPercent || battery.batteryLevelSpecific;
   const hasTalkTime = fromInfo && batteryLife > 0 && batteryLife !== UNKNOWN_TALK_TIME;
   return element('p.battery', {}, batteryGauge(batteryPercent),
     element('strong', {}, text('percent', { percent: batteryPercent })),

@@ -1,0 +1,352 @@
+#include "ClientRestAPI/WatchedDevice.h"
+
+#include "Api/Devices/ConnectedDeviceDecorator.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Api/Devices/IDeviceSettingsExt.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ProductIds.h"
+#include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
+#include "DeviceManager/Manager/BatteryCorrection.h"
+#include "Portico/Clock.h"
+
+namespace LocalApi {
+namespace {
+
+// clang-format off
+constexpr std::pair<const char*, VersionType> kVersions[] = {
+    {"usb",     VERSION_TYPE_USB},
+    {"base",    VERSION_TYPE_BASE},
+    {"headset", VERSION_TYPE_REMOTE},
+    {"tuning",  VERSION_TYPE_TUNING},
+};
+// clang-format on
+
+/// A headset behind a base needs this long before it reports its version.
+constexpr auto kVersionDelay = std::chrono::milliseconds(300);
+
+template <typename Source>
+void askVersion(Source& source, const std::pair<const char*, VersionType>& version,
+                std::map<std::string, std::string>& versions) {
+    wchar_t text[64] = {};
+    if (source.getVersion(version.second, text, std::size(text)) == DM_RESULT_SUCCESS && *text)
+        versions[version.first] = utf8(text);
+}
+
+template <typename Settings>
+std::vector<uint16_t> askLanguages(Settings* settings) {
+    std::vector<uint16_t> languages(64);
+    uint32_t count = languages.size();
+    if (!settings || settings->getSupportedLanguages(languages.data(), count) != DM_RESULT_SUCCESS) count = 0;
+    languages.resize(std::min<size_t>(count, languages.size()));
+    return languages;
+}
+
+const char* kindOf(int productId, const IHostCommand& command) {
+    if (isIn(ProductSet::kBluetoothAdapters, productId) || isIn(ProductSet::kRX640, productId) ||
+        command.isSupported(FEATURE_TYPE_DONGLE))
+        return "adapter";
+    if (command.isSupported(FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT) || isIn(ProductSet::kGorvath, productId))
+        return "base";
+    if (command.isSupported(FEATURE_TYPE_DISPLAY_DEVICE)) return "speakerphone";
+    const bool isWireless =
+        command.isSupported(FEATURE_TYPE_BT_HEADSET) || command.isSupported(FEATURE_TYPE_BATTERY_LEVEL);
+    return isWireless ? "wireless" : "headset";
+}
+
+/// The battery watcher follows only the headsets behind Bluetooth adapters, so a child is asked itself.
+std::optional<BatteryWatcherData> askChildBattery(IConnectedDevice& child) {
+    ConnectedDeviceDecorator decorator(&child);
+    IConnectedDeviceSettings* const settings = decorator.getDeviceSettings();
+    BatteryWatcherData data;
+    if (!settings ||
+        settings->getBatteryInfo(&data.batteryStatus, &data.batteryLife, &data.chargingStatus,
+                                 &data.batteryLevel, &data.levelIndex, &data.levelCount) != DM_RESULT_SUCCESS)
+        return {};
+    data.isCharging = isChargingStatus(data.chargingStatus);
+    getBatteryCorrectedData(data, child.getProductID());
+    return data;
+}
+
+} // namespace
+
+WatchedDevice::WatchedDevice(std::shared_ptr<IDevice> device, const Surroundings& surroundings)
+    : m_device(std::move(device)), m_surroundings(surroundings),
+      m_widePath(DeviceDecorator(m_device.get()).getDevicePath()), m_path(utf8(m_widePath)) {
+    const DeviceDecorator decorator(m_device.get());
+    m_facts.push_back({.path = m_path,
+                       .productId = m_device->getProductID(),
+                       .name = utf8(decorator.getProductName()),
+                       .serialNumber = utf8(decorator.getSerialNumber())});
+    post([this] { open(); });
+}
+
+WatchedDevice::~WatchedDevice() {
+    abandon();
+    m_worker.stop();
+    for (const DeviceFacts& known : facts())
+        if (known.child) known.child->unregisterCallback(this);
+    if (m_extension) m_extension->unregisterCallback(this);
+    if (m_listener) m_listener->unregisterCallback(this);
+    m_device->detach();
+}
+
+std::vector<DeviceFacts> WatchedDevice::facts() const {
+    const std::lock_guard lock(m_mutex);
+    return m_facts;
+}
+
+std::optional<DeviceFacts> WatchedDevice::factsOf(const std::string& path) const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = std::ranges::find(m_facts, path, &DeviceFacts::path);
+    return found == m_facts.end() ? std::nullopt : std::optional(*found);
+}
+
+/// Edits the facts of a device, unless it is a child that has left, and tells the page.
+void WatchedDevice::change(const std::string& path, const char* kind,
+                           const std::function<void(DeviceFacts&)>& edit) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = std::ranges::find(m_facts, path, &DeviceFacts::path);
+    if (found == m_facts.end()) return;
+    edit(*found);
+    m_surroundings.changes->add(kind);
+}
+
+void WatchedDevice::post(std::function<void()> task) {
+    m_worker.post([this, task = std::move(task)] {
+        if (!m_abandoned) task();
+    });
+}
+
+/// A burst of events asks the device once.
+void WatchedDevice::postOnce(std::atomic<bool>& isQueued, Task task) {
+    if (isQueued.exchange(true)) return;
+    post([this, &isQueued, task] {
+        isQueued = false;
+        (this->*task)();
+    });
+}
+
+// --- The attached device
+
+void WatchedDevice::open() {
+    m_device->attach();
+    m_device->getDeviceListener(&m_listener);
+    if (m_listener) m_listener->registerCallback(this);
+    m_extension =
+        dynamic_cast<IDeviceExt*>(m_surroundings.deviceManager->getDeviceExtension(m_device.get(), true));
+    if (m_extension) m_extension->registerCallback(this);
+
+    const char* const kind =
+        kindOf(m_device->getProductID(), *DeviceDecorator(m_device.get()).getHostCommand());
+    change(m_path, "devices", [&](DeviceFacts& known) { known.kind = kind; });
+    postOnce(m_muteQueued, &WatchedDevice::askMute);
+    readBatteries();
+    readSettings();
+    postOnce(m_identityQueued, &WatchedDevice::askIdentity);
+    post([this] {
+        if (m_extension) m_extension->getAllConnectedDevices();
+    });
+}
+
+void WatchedDevice::askIdentity() {
+    Platform::sleepFor(kVersionDelay);
+    IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
+    std::map<std::string, std::string> versions;
+    for (const auto& version : kVersions)
+        if (!m_abandoned) askVersion(command, version, versions);
+    change(m_path, "devices", [&](DeviceFacts& known) { known.versions = versions; });
+}
+
+void WatchedDevice::askMute() {
+    bool muted = false;
+    if (!m_listener || m_listener->getMute(muted) != DM_RESULT_SUCCESS) return;
+    change(m_path, "devices", [&](DeviceFacts& known) { known.muted = muted; });
+}
+
+void WatchedDevice::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
+    const bool isMuted = args.headsetStateChange == HS_STATE_CHANGE_MUTE_ON;
+    if (isMuted || args.headsetStateChange == HS_STATE_CHANGE_MUTE_OFF)
+        post([this, isMuted] {
+            change(m_path, "devices", [&](DeviceFacts& known) { known.muted = isMuted; });
+        });
+    if (args.headsetStateChange != HS_STATE_CHANGE_IN_RANGE) return;
+    // It may be another headset than the last one.
+    postOnce(m_identityQueued, &WatchedDevice::askIdentity);
+    readSettings();
+}
+
+void WatchedDevice::readBatteries() {
+    postOnce(m_batteriesQueued, &WatchedDevice::askBatteries);
+}
+
+void WatchedDevice::askBatteries() {
+    for (const DeviceFacts& device : facts()) {
+        std::optional<BatteryWatcherData> battery;
+        if (BatteryWatcherData data; !device.child) {
+            IBatteryWatcher* const watcher = m_surroundings.batteries;
+            if (watcher &&
+                watcher->GetDeviceWatcherData(m_widePath.c_str(), data, nullptr) == BATTERY_WATCHER_OK)
+                battery = data;
+        } else if (device.child->IsHeadset() && hasBatteryToShow(device.productId)) {
+            battery = askChildBattery(*device.child);
+        }
+        change(device.path, "devices", [&](DeviceFacts& known) { known.battery = battery; });
+    }
+}
+
+// --- Children
+
+void WatchedDevice::onConnected(IConnectedDeviceAddress* const& address) {
+    post([this, copy = std::shared_ptr<IConnectedDeviceAddress>(address->clone(), IDisposableDeleter())] {
+        addChild(copy);
+    });
+}
+
+void WatchedDevice::onDisconnected(IConnectedDeviceAddress* const& address) {
+    post([this, copy = std::shared_ptr<IConnectedDeviceAddress>(address->clone(), IDisposableDeleter())] {
+        removeChild(copy);
+    });
+}
+
+void WatchedDevice::addChild(const std::shared_ptr<IConnectedDeviceAddress>& address) {
+    const auto isSame = [&](const DeviceFacts& known) {
+        return known.address && known.address->isEqual(address.get());
+    };
+    IConnectedDevice* child = nullptr;
+    if (std::ranges::any_of(facts(), isSame) ||
+        m_extension->getConnectedDevice(address.get(), &child) != DM_RESULT_SUCCESS || !child)
+        return;
+
+    // A child lives as long as the attached device's object, also after it has left.
+    const ConnectedDeviceDecorator decorator(child);
+    DeviceFacts added{
+        .path = m_path + "#" + std::to_string(++m_childrenSeen),
+        .productId = child->getProductID(),
+        .name = utf8(decorator.getProductName()),
+        .kind = child->IsMobilePhone() ? "phone" : "wireless",
+        .child = {m_device, child},
+        .address = address
+    };
+    if (!child->IsMobilePhone()) {
+        added.serialNumber = utf8(decorator.getSerialNumber());
+        askVersion(*child, kVersions[0], added.versions);
+    }
+    child->registerCallback(this);
+    {
+        const std::lock_guard lock(m_mutex);
+        m_facts.push_back(added);
+    }
+    m_surroundings.changes->add("devices");
+    m_surroundings.childArrived(added.productId, m_device->getProductID());
+    readBatteries();
+    readSettings();
+}
+
+void WatchedDevice::removeChild(const std::shared_ptr<IConnectedDeviceAddress>& address) {
+    for (const DeviceFacts& device : facts()) {
+        if (!device.child || !address->contains(device.address.get())) continue;
+        device.child->unregisterCallback(this);
+        const std::lock_guard lock(m_mutex);
+        std::erase_if(m_facts, [&](const DeviceFacts& known) { return known.path == device.path; });
+    }
+    m_surroundings.changes->add("devices");
+    readBatteries();
+}
+
+// --- Settings
+
+DeviceSettingSetter WatchedDevice::setterFor(const DeviceFacts& device) const {
+    DeviceSettingsCoordinator& coordinator = *m_surroundings.coordinator;
+    return device.child ? coordinator.StartConnectedDeviceSettings(device.productId, device.child)
+                        : coordinator.StartDeviceSettings(m_widePath);
+}
+
+void WatchedDevice::readSettings() {
+    postOnce(m_settingsQueued, &WatchedDevice::askSettings);
+}
+
+void WatchedDevice::askSettings() {
+    DeviceSettingsCoordinator* const coordinator = m_surroundings.coordinator;
+    for (const DeviceFacts& device : facts()) {
+        if (m_abandoned) return;
+        KnownSettings read{.wereRead = true};
+        if (coordinator && !device.child) read.values = coordinator->GetDeviceSettings(m_widePath);
+        if (coordinator && device.child && !device.child->IsMobilePhone())
+            read.values = coordinator->GetDeviceSettings(device.productId, device.child);
+
+        if (std::ranges::count(read.values, SETTING_LANGUAGE, &DevSettingData::id) > 0) {
+            read.languages =
+                device.child ? askLanguages(ConnectedDeviceDecorator(device.child.get()).getDeviceSettings())
+                             : askLanguages(dynamic_cast<IDeviceSettingsExt*>(
+                                   DeviceDecorator(m_device.get()).getHostCommand()));
+        }
+        change(device.path, "settings", [&](DeviceFacts& known) {
+            // A read before a queued write would show the old value again. Another read follows that write.
+            const bool fellSilent = read.values.empty() && known.settings.wereRead;
+            if (!known.settings.wereRead || (m_unfinishedWrites == 0 && !fellSilent)) known.settings = read;
+        });
+    }
+}
+
+void WatchedDevice::write(const std::string& path, const DevSettingData& wanted) {
+    DevSettingData former;
+    change(path, "settings", [&](DeviceFacts& known) { former = known.settings.assume(wanted); });
+    {
+        const std::lock_guard lock(m_mutex);
+        ++m_unfinishedWrites;
+    }
+    post([this, path, wanted, former] {
+        const std::optional<DeviceFacts> device = factsOf(path);
+        const auto failures = device ? setterFor(*device).GroupSet({wanted}) : std::nullopt;
+        {
+            const std::lock_guard lock(m_mutex);
+            --m_unfinishedWrites;
+        }
+        readSettings();
+        if (failures && failures->empty()) return;
+        change(path, "settings", [&](DeviceFacts& known) { known.settings.assume(former); });
+        m_surroundings.changes->add("settingRefused",
+                                    object({
+                                        {"path", path                                 },
+                                        {"name", DeviceSettingsDefs_GetName(wanted.id)}
+        }));
+    });
+}
+
+void WatchedDevice::restoreDefaults(const std::string& path) {
+    post([this, path] {
+        const auto restore = [](auto* settings) {
+            return settings && settings->restoreDefaultSettings() == DM_RESULT_SUCCESS;
+        };
+        const DeviceDecorator attached(m_device.get());
+        const std::optional<DeviceFacts> device = factsOf(path);
+        const bool restored =
+            device &&
+            (device->child ? restore(ConnectedDeviceDecorator(device->child.get()).getDeviceSettings())
+                           : restore(dynamic_cast<IDeviceSettings*>(attached.getHostCommand())));
+        if (restored) {
+            const std::wstring serialNumber(device->serialNumber.begin(), device->serialNumber.end());
+            m_surroundings.coordinator->OnRestoreDefaultsApplied(device->productId, serialNumber, m_widePath);
+        }
+        m_surroundings.changes->add(restored ? "restored" : "restoreRefused", object({
+                                                                                  {"path", path}
+        }));
+        readSettings();
+    });
+}
+
+void WatchedDevice::onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs& args) {
+    post([this, productId = args.productId] { tellOfChangedSettings(productId); });
+}
+
+/// Writing an empty list makes the coordinator tell its listeners, of which this service is one.
+void WatchedDevice::tellOfChangedSettings(int productId) {
+    if (!m_surroundings.coordinator) return;
+    for (const DeviceFacts& device : facts())
+        if (device.productId == productId) setterFor(device).GroupSet({});
+}
+
+} // namespace LocalApi

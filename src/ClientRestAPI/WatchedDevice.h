@@ -1,0 +1,125 @@
+#pragma once
+
+#include "Api/Devices/IBatteryWatcher.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Base/SerialQueue.h"
+#include "ClientRestAPI/ChangeQueue.h"
+#include "ClientRestAPI/SettingValues.h"
+
+#include <atomic>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+
+class DeviceSettingSetter;
+class DeviceSettingsCoordinator;
+class IDevice;
+class IDeviceExt;
+class IDeviceManager;
+
+namespace LocalApi {
+
+/// What is known of an attached device, or of a child behind it.
+struct DeviceFacts {
+    std::string path;
+    int productId = 0;
+    std::string name;
+    const char* kind = "headset";
+    std::string serialNumber;
+    std::map<std::string, std::string> versions;
+    bool muted = false;
+    std::optional<BatteryWatcherData> battery;
+    KnownSettings settings;
+
+    // Only a child has these. They keep its attached device open, so drop a copy soon.
+    std::shared_ptr<IConnectedDevice> child;
+    std::shared_ptr<IConnectedDeviceAddress> address;
+};
+
+/// One attached device and its children. It asks them on a thread of its own and keeps the answers, so a
+/// device that is silent delays nobody else. The public operations may be called from any thread and never
+/// wait for the device; the destructor waits for the question that is being asked.
+class WatchedDevice : private IDeviceListenerCallback, private IConnectedDeviceCallback {
+public:
+    /// They outlive every watched device. The coordinator and the battery watcher may be null.
+    struct Surroundings {
+        IDeviceManager* deviceManager;
+        DeviceSettingsCoordinator* coordinator;
+        IBatteryWatcher* batteries;
+        ChangeQueue* changes;
+        /// Runs on the device's thread, once a child can be found.
+        std::function<void(int productId, int originProductId)> childArrived;
+    };
+
+    WatchedDevice(std::shared_ptr<IDevice> device, const Surroundings& surroundings);
+    ~WatchedDevice() override;
+
+    /// The attached device first, then its children.
+    std::vector<DeviceFacts> facts() const;
+
+    // These queue their work. `path` is that of the device or of one of its children.
+    void readBatteries();
+    void readSettings();
+    void write(const std::string& path, const DevSettingData& change);
+    void restoreDefaults(const std::string& path);
+
+    /// Drops the queued work, so that the destructor waits as briefly as possible.
+    void abandon() { m_abandoned = true; }
+
+private:
+    using Task = void (WatchedDevice::*)();
+
+    void post(std::function<void()> task);
+    void postOnce(std::atomic<bool>& isQueued, Task task);
+    std::optional<DeviceFacts> factsOf(const std::string& path) const;
+    void change(const std::string& path, const char* kind, const std::function<void(DeviceFacts&)>& edit);
+
+    // On the device's thread.
+    void open();
+    void askIdentity();
+    void askMute();
+    void askBatteries();
+    void askSettings();
+    void addChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
+    void removeChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
+    void tellOfChangedSettings(int productId);
+    DeviceSettingSetter setterFor(const DeviceFacts& facts) const;
+
+    // IDeviceListenerCallback
+    void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override {}
+    void onHeadsetStateChanged(const DeviceListenerEventArgs& args) override;
+    void onBaseButtonPressed(const DeviceListenerEventArgs&) override {}
+    void onBaseStateChanged(const DeviceListenerEventArgs&) override {}
+    void onATDStateChanged(const DeviceListenerEventArgs&) override {}
+
+    // IConnectedDeviceCallback, of the extension and of each child
+    void onConnected(IConnectedDeviceAddress* const& address) override;
+    void onDisconnected(IConnectedDeviceAddress* const& address) override;
+    void onHeadsetStateChanged(const HeadsetStateEventArgs&) override {}
+    void onBaseEventReceived(const BaseEventArgs&) override {}
+    void onBatteryLevelChanged(const BatteryLevelEventArgs&) override { readBatteries(); }
+    void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs& args) override;
+
+    const std::shared_ptr<IDevice> m_device;
+    const Surroundings m_surroundings;
+    const std::wstring m_widePath;
+    const std::string m_path;
+    IDeviceListener* m_listener = nullptr;
+    IDeviceExt* m_extension = nullptr;
+    int m_childrenSeen = 0;
+
+    mutable std::mutex m_mutex; ///< guards the next two
+    std::vector<DeviceFacts> m_facts;
+    int m_unfinishedWrites = 0;
+
+    std::atomic<bool> m_abandoned{false};
+    std::atomic<bool> m_identityQueued{false};
+    std::atomic<bool> m_muteQueued{false};
+    std::atomic<bool> m_batteriesQueued{false};
+    std::atomic<bool> m_settingsQueued{false};
+    Platform::SerialQueue m_worker{"PageDevice"};
+};
+
+} // namespace LocalApi
