@@ -53,8 +53,13 @@ void Device::Release() {
     void_xcptnet([this] {
         const std::shared_ptr<IDeviceExtInternal> extension = m_extension;
         if (extension) extension->PreRelease();
-        if (m_attached) detach();
-        m_reader.reset(); // waits for a delivery that goes on since an earlier `detach`
+        std::unique_lock lock(m_readerMutex);
+        m_released = true;
+        std::shared_ptr<IReportReader> reader = std::move(m_reader);
+        lock.unlock();
+        if (reader) reader->StopRead(); // also waits for a delivery that goes on since an earlier `detach`
+        m_attached = false;
+        reader.reset();
 
         // A device that is still needed belongs to the connect worker from here on: only its handle ends now.
         const auto handle = std::move(m_handle);
@@ -89,6 +94,8 @@ bool Device::attach() {
             LOG_ERROR("Device already attached");
             return false;
         }
+        const std::lock_guard lock(m_readerMutex);
+        if (m_released || m_attached) return false;
         if (!m_reader && m_attributes) {
             LOG_INFO("Creating report reader");
             m_reader = GetReportReader(m_path, m_attributes->GetDeviceCaps()->InputReportByteLength);
@@ -106,8 +113,11 @@ bool Device::attach() {
 bool Device::detach() {
     FUNCLOG;
     return xcptnet(false, [this] {
-        if (!m_reader || !m_attached) return true;
-        m_reader->StopRead();
+        if (!m_attached) return true;
+        std::unique_lock lock(m_readerMutex);
+        const std::shared_ptr<IReportReader> reader = m_reader;
+        lock.unlock();
+        if (reader) reader->StopRead();
         m_attached = false;
         return true;
     });

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
 
@@ -88,6 +89,9 @@ private:
     std::shared_ptr<IDeviceListenerDisposable> m_listener;
     std::shared_ptr<IDeviceExtInternal> m_extension;
     DMEvent<IDeviceCallback> m_rawListeners;
+    /// Guards the next two: a WQ exchange on a worker attaches the device, and may meet its release.
+    std::mutex m_readerMutex;
+    bool m_released = false;
     std::shared_ptr<IReportReader> m_reader; ///< from the first `attach` on
     std::atomic<bool> m_attached = false;
     std::atomic<std::thread::id> m_reportThread; ///< while a report is being delivered
