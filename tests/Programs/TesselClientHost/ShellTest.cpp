@@ -1,0 +1,236 @@
+// labels: threads
+// The start-up, the menu handler and the request handlers, without a display.
+#include "Api/Updates/ISilentUpdater.h"
+#include "Platform/ChildProcess.h"
+#include "Platform/Processes.h"
+#include "Programs/TesselClientHost/Bridge/CCustomHandler.h"
+#include "Programs/TesselClientHost/Bridge/Navigation.h"
+#include "Programs/TesselClientHost/Bridge/RestLogger.h"
+#include "Programs/TesselClientHost/Startup/InstallerList.h"
+#include "Programs/TesselClientHost/Startup/Roles.h"
+#include "Programs/TesselClientHost/Startup/UpdateShield.h"
+#include "Programs/TesselClientHost/Window/MenuHandler.h"
+#include "Utility/TesselFrameworkUtil.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/TemporaryHome.h"
+
+#include <future>
+#include <json/json.h>
+
+using namespace ClientHost;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace {
+
+void write(const fs::path& file, const std::string& text) {
+    fs::create_directories(file.parent_path());
+    std::ofstream(file) << text;
+}
+
+std::string read(const fs::path& file) {
+    std::ostringstream text;
+    text << std::ifstream(file).rdbuf();
+    return text.str();
+}
+
+Json::Value json(const std::string& text) {
+    Json::Value value;
+    EXPECT_TRUE(Json::Reader().parse(text, value)) << text;
+    return value;
+}
+
+CommandLine commandLine(std::vector<const char*> arguments) {
+    arguments.insert(arguments.begin(), "program");
+    return {int(arguments.size()), arguments.data()};
+}
+
+class Shell : public testing::Test, public IMainWindow {
+protected:
+    void bringToFront() override { done.push_back("front"); }
+    void runScript(const std::string& script) override { done.push_back(script); }
+    void CloseAllBrowsers() override { done.push_back("close"); }
+    void OnUIReady() override {}
+
+    void install(const std::string& choices) {
+        write(list, "<?xml version=\"1.0\"?>\n<!DOCTYPE plist PUBLIC \"-\" \"plist.dtd\">\n<plist><dict>" +
+                        choices + "</dict></plist>");
+        applyInstallerList("/opt/100% $ure/Corvex Atrium");
+        EXPECT_FALSE(fs::exists(list));
+    }
+
+    const TemporaryHome home;
+    const Corvex::InstalledProgram installed{home.path() / "Corvex Atrium"};
+    const fs::path resources =
+        home.path() / "Corvex Atrium/Contents/Frameworks/Tesselkit.framework/Resources";
+    const fs::path maker = home.path() / "Library/Application Support/Corvex";
+    const fs::path list = maker / "cvxatrium_install.plist";
+    std::vector<std::string> done;
+    bool isUpdating = false;
+    MenuHandler menu{*this, [this] { return isUpdating; }};
+};
+
+TEST_F(Shell, TheInstallersNoReachesBothFilesAndChangesNothingElse) {
+    const fs::path userFile = maker / "Corvex Atrium/Corvex/TesselUser.config";
+    write(resources / "Tessel.config", R"({"metricsFilter": true, "tenantId": "é"})");
+    write(userFile,
+          "{\"authToken\": \"t\", \"preferences\": [{\n\"kmtp\" : true,\n\"locked\" : true}, {\"a\": 1}]}");
+    install(
+        "<!-- <key>ALLOW_METRICS</key><true/> --><key>ALLOW_METRICS</key>\n<false/><key>Other</key><true/>");
+    EXPECT_EQ(
+        json(read(resources / "Tessel.config")),
+        json(
+            R"({"metricsFilter": false, "tenantId": "é", "preferences": [{"kmtp": false, "locked": false}]})"));
+    EXPECT_EQ(json(read(userFile)),
+              json(R"({"authToken": "t", "preferences": [{"kmtp": false, "locked": true}, {"a": 1}]})"));
+
+    write(userFile, "{broken");
+    install("<key>ALLOW_METRICS</key><true/>");
+    EXPECT_EQ(read(userFile), "{broken");
+    install("<key>ALLOW_METRICS</key><false/><<");
+    EXPECT_EQ(json(read(resources / "Tessel.config"))["metricsFilter"], true);
+}
+
+TEST_F(Shell, TheLoginItemFollowsTheInstaller) {
+    const fs::path entry = home.path() / ".config/autostart/corvex-atrium.desktop";
+    install("<key>ENABLE_LOGIN_ITEM</key><true/>");
+    install("<key>ALLOW_METRICS</key><false/>");
+    EXPECT_THAT(read(entry), HasSubstr(R"(Exec="/opt/100%% \\$ure/Corvex Atrium" -min)"));
+    install("<key>ENABLE_LOGIN_ITEM</key><false/>");
+    EXPECT_FALSE(fs::exists(entry));
+}
+
+TEST_F(Shell, TheSwitchesChooseTheArchiveAndItsLog) {
+    struct Updater final : ISilentUpdater {
+        void Init(const char* log) override { calls += std::string("log=") + log; }
+        void Execute(const char* folder) override { calls += std::string(" from=") + folder; }
+        void Exit() override { calls += " exit"; }
+        std::string calls;
+    };
+    const std::pair<std::vector<const char*>, const char*> cases[] = {
+        {{"-archive=/a=b"},                      "log= from=/a=b exit"},
+        {{"--archive=/a", "-logdfu"},            "log=/a from=/a exit"},
+        {{"-logdfu=/l", "stray", "-archive=/a"}, "log=/l from=/a exit"},
+    };
+    for (const auto& [arguments, calls] : cases) {
+        Updater updater;
+        updateFromArchive(updater, commandLine(arguments));
+        EXPECT_EQ(updater.calls, calls);
+    }
+    EXPECT_EQ(commandLine({"-language=fr-FR"}).language(), "fr-FR");
+    EXPECT_EQ(commandLine({"-language"}).language(), "");
+}
+
+TEST_F(Shell, ACopyThatDoesNotQuitIsKilledOnlyAfterItsUpdate) {
+    // The test's own program plays the running copy, which ignores SIGTERM and updates until a file appears.
+    if (const char* const folder = getenv("PLAY_UPDATING_COPY")) {
+        Platform::blockEndSignals();
+        UpdateShield shield(nullptr);
+        shield.onFirmwareUpdateStarting();
+        write(fs::path(folder) / "updating", "");
+        while (!fs::exists(fs::path(folder) / "finish"))
+            std::this_thread::sleep_for(10ms);
+        shield.onFirmwareUpdateEnded();
+        fs::remove_all(home.path());
+        std::this_thread::sleep_for(1min);
+        return;
+    }
+    const fs::path copy = home.path() / home.path().filename();
+    const fs::path self = fs::read_symlink("/proc/self/exe");
+    fs::copy(self, copy);
+    const std::string libraries = self.parent_path() / "../Corvex Atrium/Contents/Frameworks";
+    const auto running = Platform::ChildProcess::start(
+        "setpriv", {"--pdeathsig", "KILL", "env", "PLAY_UPDATING_COPY=" + home.path().string(),
+                    "LD_LIBRARY_PATH=" + libraries, copy, "--gtest_filter=*.ACopyThatDoesNotQuit*"});
+    ASSERT_TRUE(eventually([&] { return fs::exists(home.path() / "updating"); }));
+
+    const Platform::FasterClock clock(50);
+    auto closing = std::async(std::launch::async, CloseOrKillRunningAtrium, copy.filename().string());
+    Platform::sleepFor(1min);
+    EXPECT_TRUE(running->isRunning());
+    write(home.path() / "finish", "");
+    closing.get();
+    ASSERT_TRUE(eventually([&] { return !running->isRunning(); }));
+    EXPECT_EQ(running->exitCode(), SIGKILL);
+}
+
+TEST_F(Shell, AFirmwareUpdateLeavesOnlyTheUpdatePage) {
+    write(resources / "Tessel.prop", "supportHost=help.example\n");
+    const auto useMenu = [&] {
+        done.clear();
+        menu.ShowAboutAtriumPage();
+        menu.ShowAboutPageWithPid(0x02EE);
+        menu.OnSupport();
+        menu.ShowUpdatePage();
+        menu.OnQuit();
+        return done;
+    };
+    const std::string updatePage = R"(EngineAPI.fireCommand("showUpdatepage");)";
+    EXPECT_THAT(useMenu(),
+                ElementsAre("front", R"(EngineAPI.fireCommand("showAboutAtrium");)", "front",
+                            R"(EngineAPI.fireCommand("showDeviceAboutWithPid", 750);)",
+                            R"(EngineAPI.fireCommand("navigate", "exthttp://help.example/us/support/");)",
+                            "front", updatePage, "close"));
+    isUpdating = true;
+    EXPECT_THAT(useMenu(), ElementsAre("front", updatePage));
+}
+
+TEST_F(Shell, TextsWaitForThePageOrForTheEnd) {
+    auto waiting = std::async(std::launch::async, [&] { return menu.GetString("battery-Charging"); });
+    EXPECT_EQ(waiting.wait_for(50ms), std::future_status::timeout);
+    menu.releaseWaiters();
+    EXPECT_EQ(waiting.get(), L"Charging");
+
+    menu.setMenuStrings(json(R"({"menuQuit": "Schließen", "menuAbout": {}, "other": "x"})"));
+    EXPECT_EQ(menu.GetString("menuQuit"), L"Schließen");
+    for (const char* key : {"menuAbout", "menuQuitApp", "other"})
+        EXPECT_EQ(menu.GetString(key), L"") << key;
+}
+
+TEST_F(Shell, RestAnswersKeepTheirBytesUpToTheLimit) {
+    struct Api final : ITesselRestAPI {
+        RTResult Execute(const wchar_t* target, ITesselPostData* body, wchar_t* out, int size) override {
+            char start[4] = {};
+            size_t length = 3;
+            if (body) body->GetElement(0, length, start);
+            asked = target + std::wstring(body ? L" " : L"") + std::wstring(start, start + strlen(start));
+            if (answer.size() >= size_t(size)) return RT_RESULT_ANSWER_TOO_LONG;
+            *std::ranges::transform(answer, out, [](unsigned char byte) { return wchar_t(byte); }).out = 0;
+            return RT_RESULT_SUCCESS;
+        }
+        std::wstring asked;
+        std::string answer = "é" + std::string(16381, 'x');
+    } api;
+    CRestHandler handler(&api);
+    EXPECT_EQ(handler.ProcessRequest({"http://any:1/tesselapi/a/b?x=%20/?#end", {"abcdef"}}), api.answer);
+    EXPECT_EQ(api.asked, L"/tesselapi/a/b?x=%20/? abc");
+    api.answer += 'x';
+    EXPECT_EQ(handler.ProcessRequest({"file:///tesselapi/a/b?"}), "");
+    EXPECT_EQ(api.asked, L"/tesselapi/a/b");
+    EXPECT_EQ(CRestHandler(nullptr).ProcessRequest({"file:///tesselapi/a/b"}), std::nullopt);
+}
+
+TEST_F(Shell, ExternalAddresses) {
+    const std::pair<const char*, std::optional<std::string>> cases[] = {
+        {"exthttp://a.example/exthttp?to=exthttps", "http://a.example/exthttp?to=exthttps"},
+        {"exthttps://a.example/b%20%C3%A9",         "https://a.example/b %C3%A9"          },
+        {"mailto://ann@a.example",                  "mailto:ann@a.example"                },
+        {"tel://123",                               "tel:123"                             },
+        {"https://a.example/exthttp:",              std::nullopt                          },
+    };
+    for (const auto& [url, opened] : cases)
+        EXPECT_EQ(externalAddress(url), opened);
+}
+
+TEST_F(Shell, APageErrorNamesItsFrames) {
+    const PageError error{
+        "Oh", "file:///a.js", 3, 7,
+        "Error: Oh\n    at f (file:///a.js:3:7)\n    at Array.map (<anonymous>)\n    at file:///b.js:1:2"};
+    EXPECT_EQ(error.text(), " JS EXCEPTION: Oh at file:///a.js line 3 pos 7\n JS STACK TRACE \n"
+                            " SCRIPT: file:///a.js FN: f LINE: 3 COLUMN: 7\n"
+                            " SCRIPT: file:///b.js FN:  LINE: 1 COLUMN: 2\n");
+}
+
+} // namespace
