@@ -12,20 +12,22 @@ public:
     explicit TablePayload(std::span<const WQElementSchema> table) : m_table(table) {}
 
     int deserialize(wq_deque& stream) override {
-        readElements(WQConvert::getUint16Value(append(pWQUInt16(0), stream)), stream);
+        if (append(pWQUInt16(0), stream))
+            readElements(WQConvert::getUint16Value(getPayloadElement(0)), stream);
         return kRead;
     }
 
 protected:
     virtual void readElements(uint16_t id, wq_deque& stream) {
         for (const auto& element : getPayloadFromSchema(id, m_table.data(), static_cast<int>(m_table.size())))
-            append(element, stream);
+            if (!append(element, stream)) return;
     }
 
-    WQElementPtr append(const WQElementPtr& element, wq_deque& stream) {
-        element->deserialize(stream);
+    /// Adds the element only if the stream holds it whole.
+    bool append(const WQElementPtr& element, wq_deque& stream) {
+        if (element->deserialize(stream) != kRead) return false;
         addPayloadElement(element);
-        return element;
+        return true;
     }
 
 private:
@@ -41,7 +43,8 @@ private:
     void readElements(uint16_t id, wq_deque& stream) override {
         if (id != kWQHeadsetCallStatus) return TablePayload::readElements(id, stream);
         const auto read = [&](const WQElementPtr& element) { return element->deserialize(stream) == kRead; };
-        for (int left = WQConvert::getUint16Value(append(pWQUInt16(0), stream)); left > 0; --left) {
+        append(pWQUInt16(0), stream);
+        for (int left = WQConvert::getUint16Value(getPayloadElement(1)); left > 0; --left) {
             const WQElementPtr record[] = {pWQUInt8(0), pWQUInt8(0), pWQString({}), pWQString({})};
             if (!std::ranges::all_of(record, read)) return;
             for (const WQElementPtr& element : record)
@@ -81,8 +84,10 @@ void VoskarPayload::serialize(wq_deque& stream) const {
 }
 
 int VoskarPayload::deserialize(wq_deque& stream) {
-    for (const WQElementPtr& element : m_elements)
-        element->deserialize(stream);
+    size_t count = 0;
+    while (count < m_elements.size() && m_elements[count]->deserialize(stream) == kRead)
+        ++count;
+    m_elements.resize(count);
     return kRead;
 }
 

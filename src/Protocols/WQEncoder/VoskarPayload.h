@@ -12,7 +12,7 @@ public:
     explicit VoskarPayload(std::vector<WQElementPtr> elements) : m_elements(std::move(elements)) {}
 
     void serialize(wq_deque& stream) const override;
-    /// Reads every element as far as the stream goes, and returns kRead.
+    /// Reads the elements in order and drops them from the first one that is cut short. Returns kRead.
     int deserialize(wq_deque& stream) override;
     int getLength() const override;
 

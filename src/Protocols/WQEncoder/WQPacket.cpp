@@ -3,6 +3,7 @@
 #include "Base/Trace.h"
 #include "Protocols/WQEncoder/VoskarPayload.h"
 
+#include <algorithm>
 #include <iterator>
 
 namespace {
@@ -59,7 +60,9 @@ void WQPacket::serialize(wq_deque& stream) const {
 int WQPacket::deserialize(wq_deque& stream) try {
     if (stream.size() <= kHeaderLength) return kUnreadable;
     const uint8_t packetType = stream.front() >> 4;
+    const size_t length = (stream[0] & 0x0F) << 8 | stream[1];
     stream.erase(stream.begin(), stream.begin() + kHeaderLength);
+    const size_t padding = stream.size() - std::min(length, stream.size());
     const std::shared_ptr<WQAddress> address = addressFor(packetType);
     if (!address) return kUnreadable;
     address->deserialize(stream);
@@ -70,7 +73,12 @@ int WQPacket::deserialize(wq_deque& stream) try {
     m_messageType = stream.front() & 0x0F;
     stream.pop_front();
     m_payload = VoskarPayload::forReading(m_packetType, m_messageType);
-    return m_payload->deserialize(stream);
+
+    // The zeros that fill the last report must not pass for values that the device did not send.
+    const auto end = stream.end() - static_cast<std::ptrdiff_t>(std::min(padding, stream.size()));
+    wq_deque payload(stream.begin(), end);
+    stream.erase(stream.begin(), end);
+    return m_payload->deserialize(payload);
 } catch (const std::exception&) {
     LOG_ERROR("Deserialization failed");
     return kUnreadable;

@@ -44,9 +44,9 @@ public:
     WQPacket(const std::shared_ptr<WQAddress>& address, WQMessageType messageType, uint16_t id);
 
     void serialize(wq_deque& stream) const override;
-    /// Reads the elements that the id tables name and leaves what follows them in the stream. Elements that
-    /// the stream is too short for are zero or empty. Returns kUnreadable only for an unknown packet type and
-    /// for a stream that ends before the message type.
+    /// Takes as many bytes as the header counts, and reads from them the elements that the id tables name.
+    /// An element that they are too short for is missing, and so are those behind it. Returns kUnreadable
+    /// only for an unknown packet type and for a stream that ends before the message type.
     int deserialize(wq_deque& stream) override;
     /// With the header.
     int getLength() const override;

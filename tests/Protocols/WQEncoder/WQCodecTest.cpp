@@ -146,6 +146,18 @@ TEST(WQPacket, TheTypesAndTheIdChooseTheElements) {
     }
 }
 
+TEST(WQPacket, WhatTheDeviceDidNotSendIsMissing) {
+    const std::pair<const char*, int> cases[] = {
+        {"10 06 00 00 00 03 0F 16 00 00 00",                1}, // only the id, then padding
+        {"10 07 00 00 00 03 0F 16",                         1}, // shorter than its header says
+        {"10 0A 00 00 00 0A 0A 1C 01 05 01 00 00 00",       4}, // a bool would fit where the uint16 is cut
+        {"10 08 00 00 00 0A 0E 22 00 05 00 00 00 00 00 00", 2}, // the padding is no record
+        {"10 00 00 00 00 03 0F 16 01",                      0},
+    };
+    for (const auto& [hex, count] : cases)
+        EXPECT_EQ(packetOf(hex).getElementCount(), count) << hex;
+}
+
 TEST(WQPacket, CallRecordsEndWithTheStream) {
     EXPECT_EQ(packetOf("10 11 00 00 00 03 0E 22 FF FF 02 01 00 00 00 00 03 01 00").getElementCount(), 6);
 }
@@ -162,11 +174,11 @@ TEST(WQPacket, EveryLayoutCopesWithCutAndRandomBytes) {
         const char* header;
         std::span<const WQElementSchema> rows;
     } tables[] = {
-        {"10 00 00 00 00 03", WQsettings_out   },
-        {"10 00 00 00 00 06", WQcommands_out   },
-        {"10 00 00 00 00 04", WQexceptions_out },
-        {"10 00 00 00 00 0A", WQevents_out     },
-        {"30 00 00 00 00 01", WQFileTransfer_in},
+        {"1F FF 00 00 00 03", WQsettings_out   },
+        {"1F FF 00 00 00 06", WQcommands_out   },
+        {"1F FF 00 00 00 04", WQexceptions_out },
+        {"1F FF 00 00 00 0A", WQevents_out     },
+        {"3F FF 00 00 00 01", WQFileTransfer_in},
     };
     std::mt19937 random(1);
     for (const auto& [header, rows] : tables) {
@@ -177,7 +189,8 @@ TEST(WQPacket, EveryLayoutCopesWithCutAndRandomBytes) {
                 wq_deque stream = bytes;
                 WQPacket packet;
                 ASSERT_EQ(packet.deserialize(stream), WQPacket::kRead);
-                ASSERT_EQ(packet.getElementCount(), 1 + row.count) << "doubled row " << std::hex << row.id;
+                ASSERT_EQ(packet.getId(), row.id);
+                ASSERT_LE(packet.getLength(), static_cast<int>(bytes.size()));
             }
         }
     }

@@ -70,7 +70,7 @@ std::string describe(std::span<const uint8_t> bytes) {
 bool readTwoLists(const WQSession& session, uint16_t id, const WQSession::Target& data,
                   std::vector<uint8_t>& first, std::vector<uint8_t>& second) {
     WQPacket packet(WQSession::addressOf(data), WQ_GET_SETTING, id);
-    if (session.ResponseX(packet, data) != DM_RESULT_SUCCESS) return false;
+    if (session.ResponseX(packet, data) != DM_RESULT_SUCCESS || !packet.getPayloadElement(2)) return false;
     first = WQConvert::getBArrayValue(packet.getPayloadElement(1));
     second = WQConvert::getBArrayValue(packet.getPayloadElement(2));
     return true;

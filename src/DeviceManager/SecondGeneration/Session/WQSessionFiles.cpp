@@ -39,9 +39,11 @@ DMResult run(const WQSession& session, const Target& data, const Step& step,
         packet.addPayloadElement(argument);
     if (!step.isAnswered) return session.FileTransferNoResponseX(packet, data);
     const DMResult result = session.FileTransferResponseX(packet, data);
-    if (result == DM_RESULT_SUCCESS && value)
-        *value = WQConvert::getUint32Value(packet.getPayloadElement(step.valueElement));
-    return result;
+    if (result != DM_RESULT_SUCCESS || !value) return result;
+    const uint32_t* const answered = WQConvert::find<uint32_t>(packet.getPayloadElement(step.valueElement));
+    if (!answered) return DM_RESULT_FAIL;
+    *value = *answered;
+    return DM_RESULT_SUCCESS;
 }
 
 DMResult openNamed(const WQSession& session, const Target& data, const Step& step, const char* name,

@@ -360,6 +360,9 @@ TEST_F(WQSessionTest, EveryFileStepHasItsBytes) {
 TEST_F(WQSessionTest, AFileStepSucceedsOnlyWithItsOwnCode) {
     uint32_t handle = 99;
     EXPECT_EQ(session->OpenFileForWriteX("pera.txt", 0, 0, handle, {}), DM_RESULT_FAIL);
+    unit.answer("30 20 00 00 00 01 00 01", {"30 06 00 00 00 01 80 01"});
+    EXPECT_EQ(session->OpenFileForWriteX("pera.txt", 0, 0, handle, {}), DM_RESULT_FAIL);
+    EXPECT_TRUE(unit.waitForPacket("30 20 00 00 00 01 00 01"));
     EXPECT_EQ(handle, 99U);
 
     const std::string stray = "30 0E 00 00 00 01 80 06 00 00 00 07 00 00 00 00";
