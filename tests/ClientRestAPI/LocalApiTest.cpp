@@ -1,0 +1,253 @@
+// labels: threads
+#include "Api/Devices/INotificationManager.h"
+#include "Api/Sessions/ISession.h"
+#include "Api/Sessions/ISessionManager.h"
+#include "Base/UriTools.h"
+#include "ClientRestAPI/ChangeQueue.h"
+#include "ClientRestAPI/TesselRestAPI.h"
+#include "tests/ClientRestAPI/LocalApiFixture.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/VirtualWqDevice.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace {
+
+constexpr int kHeadset = 0x0ABC;
+
+class LocalApiTest : public LocalApiFixture {
+protected:
+    /// Returns the field that names the headset, once its settings are known.
+    std::string plugHeadset() {
+        headset.setFeature({3, 0xE5});
+        headset.setFeature({4, 0xAA, 0x02});
+        headset.plug();
+        return readSettingsOf(kHeadset);
+    }
+
+    std::string readSettingsOf(int productId) {
+        const std::string path = "path=" + Corvex::UriTools::UriEncode(listed(productId)["path"].asString());
+        EXPECT_TRUE(eventually([&] { return api("devices/getallsettings?" + path)["state"] == "ready"; }));
+        return path;
+    }
+
+    Json::Value setting(const std::string& path, const std::string& name) {
+        const Json::Value all = api("devices/getallsettings?" + path);
+        for (const Json::Value& each : all["settings"])
+            if (each["name"] == name) return each;
+        return {};
+    }
+
+    VirtualDevice headset{VirtualDevice::standard()};
+};
+
+constexpr const char* kManaged = R"({"clientMode": "XQ",
+    "plugins": [{"pluginId": 3600, "name": "Open", "enabled": true, "locked": false},
+                {"pluginId": 3100, "name": "Fixed", "enabled": true, "locked": true}],
+    "preferences": [{"smartHold": true, "locked": true}]})";
+
+// "@" stands for the field that names the headset.
+// clang-format off
+constexpr std::pair<const char*, const char*> kBadRequests[] = {
+    {"changes/poll?since=x",                                      "whole number"},
+    {"devices/setactive",                                         "\"path\" is missing"},
+    {"devices/setactive?path=nowhere",                            "not connected"},
+    {"devices/getallsettings?path=",                              "not connected"},
+    {"devices/readsettings?path=nowhere",                         "not connected"},
+    {"devices/restoredefaults?path=nowhere",                      "not connected"},
+    {"devices/setsetting?@&name=ringToneVoip",                    "\"value\" is missing"},
+    {"devices/setsetting?@&name=ringToneVoip&value=sound9",       "cannot have this value"},
+    {"devices/setsetting?@&name=noiseBlock&value=true",           "no such setting"},
+    {"devices/setsetting?@&name=&value=true",                     "no such setting"},
+    {"devices/getmodulesettings?@",                               "no settings in a Bluetooth module"},
+    {"devices/readmodulesettings?@",                              "no settings in a Bluetooth module"},
+    {"devices/setmodulesetting?@&name=A2DP&value=true",           "no settings in a Bluetooth module"},
+    {"configuration/setpreference?name=colour&value=1",           "no such preference"},
+    {"configuration/setpreference?name=smartHold&value=false",    "locked"},
+    {"configuration/setpreference?name=kmtp&value=yes",           "true or false"},
+    {"configuration/setpreference?name=pollDelay&value=-1",       "whole number"},
+    {"configuration/setpreference?name=logLevel&value=loud",      "no such log level"},
+    {"configuration/setpreference?name=defaultSoftPhone&value=7", "cannot be the default"},
+    {"configuration/setplugin?id=3100&enabled=false",             "locked"},
+    {"configuration/setplugin?id=5&enabled=false",                "no such plug-in"},
+    {"plugins/load?id=5",                                         "could not be loaded"},
+    {"plugins/unload?id=3100",                                    "locked"},
+    {"tessel/log?severity=info",                                  "\"message\" is missing"},
+    {"tessel/log?message=m&severity=grave",                       "no such severity"},
+};
+// clang-format on
+
+TEST_F(LocalApiTest, BadInputIsRefusedAndChangesNothing) {
+    start(kManaged);
+    const std::string path = plugHeadset();
+    const auto state = [&] {
+        return std::tuple(api("configuration/getpreferences"), api("plugins/getsoftphonelist"),
+                          api("devices/getallsettings?" + path));
+    };
+    const auto before = state();
+    for (const auto& [form, words] : kBadRequests) {
+        std::string request = form;
+        if (const size_t at = request.find('@'); at != std::string::npos) request.replace(at, 1, path);
+        EXPECT_THAT(api(request)["error"].asString(), HasSubstr(words)) << request;
+    }
+    EXPECT_EQ(state(), before);
+}
+
+TEST(LocalApiAlone, AnswersWithoutAnyPartOfTheFramework) {
+    const TemporaryHome home;
+    TesselRestAPI alone(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                        nullptr, nullptr);
+    alone.Init(false);
+    const LocalApiClient api(&alone);
+    for (const auto& [request, words] : kBadRequests)
+        EXPECT_TRUE(api(request).isMember("error")) << request;
+    for (const char* request : {"configuration/getpreferences", "plugins/getsoftphonelist", "tessel/info"})
+        EXPECT_THAT(api(request)["error"].asString(), HasSubstr("not running")) << request;
+    EXPECT_EQ(api("devices/list")["devices"], Json::Value(Json::arrayValue));
+
+    std::wstring answer = L"untouched";
+    EXPECT_EQ(alone.Execute(L"/tesselapi/devices", nullptr, answer.data(), 9), RT_RESULT_MALFORMED_PATH);
+    EXPECT_EQ(alone.Execute(L"/other/devices/list", nullptr, answer.data(), 9), RT_RESULT_MALFORMED_PATH);
+    EXPECT_EQ(alone.Execute(L"tesselapi//what/ever", nullptr, answer.data(), 3), RT_RESULT_ANSWER_TOO_LONG);
+    EXPECT_EQ(answer, L"untouched");
+    EXPECT_EQ(alone.Execute(L"tesselapi//what/ever", nullptr, answer.data(), 4), RT_RESULT_SUCCESS);
+    EXPECT_STREQ(answer.c_str(), L"{}\n");
+
+    const LogCapture log;
+    api("tessel/log?message=Gr%C3%BC%C3%9Fe+%2B&severity=warn&filename=app.js&linenumber=7");
+    EXPECT_EQ(log.lines().back().message, "Grüße +");
+    EXPECT_EQ(log.lines().back().level, LogLevelWarn);
+    EXPECT_EQ(log.lines().back().origin, "app.js:7");
+}
+
+TEST_F(LocalApiTest, APreferenceAndAPluginAreStoredAndTold) {
+    start(kManaged);
+    EXPECT_EQ(api("configuration/setpreference?name=playGreetingFile&value=%2Fa%20%C3%BC.wav")["status"],
+              "ok");
+    EXPECT_FALSE(api.takeChange("preferences").isNull());
+    const Json::Value preferences = api("configuration/getpreferences")["preferences"];
+    EXPECT_EQ(preferences["playGreetingFile"]["value"], "/a ü.wav");
+    EXPECT_EQ(preferences["smartHold"]["locked"], true);
+    EXPECT_EQ(preferences["keepLinkUp"]["wireless"], true);
+    EXPECT_THAT(InstalledConfiguration::read(installed.userFile), HasSubstr(".wav"));
+
+    EXPECT_EQ(api("configuration/setplugin?id=3600&enabled=false")["status"], "ok");
+    EXPECT_EQ(api("plugins/getsoftphonelist")["plugins"][1]["enabled"], false);
+
+    ISessionManager* sessions = nullptr;
+    ISession* session = nullptr;
+    getSessionManager(&sessions);
+    sessions->registerSession(L"Dialer", &session);
+    EXPECT_EQ(api("plugins/getsoftphonelist")["programs"][0]["name"], "Dialer");
+    sessions->unregisterSession(session);
+    session->Release();
+}
+
+TEST_F(LocalApiTest, APageThatFellBehindReadsEverythingAgain) {
+    start();
+    const std::string poll = "changes/poll?since=" + api("changes/poll")["next"].asString();
+    api("configuration/setpreference?name=kmtp&value=false");
+    EXPECT_EQ(api(poll)["missed"], false);
+    for (size_t count = 0; count < LocalApi::ChangeQueue::kLimit; ++count)
+        api("configuration/setpreference?name=pollDelay&value=" + std::to_string(count));
+    EXPECT_EQ(api(poll)["missed"], true);
+}
+
+TEST_F(LocalApiTest, AWriteReachesTheDeviceAndARefusedOneFallsBack) {
+    start();
+    const std::string path = plugHeadset();
+    EXPECT_EQ(setting(path, "ringToneVoip")["value"], "sound2");
+
+    api("devices/setsetting?" + path + "&name=ringToneVoip&value=sound3");
+    EXPECT_EQ(setting(path, "ringToneVoip")["value"], "sound3");
+    EXPECT_TRUE(headset.waitForFeature({3, 0xE9}));
+
+    headset.answerWith(HidSocketDevice::SetFeature, HidSocketDevice::Failed);
+    api("devices/setsetting?" + path + "&name=ringToneVoip&value=sound1");
+    EXPECT_EQ(api.takeChange("settingRefused")["name"], "ringToneVoip");
+    EXPECT_EQ(setting(path, "ringToneVoip")["value"], "sound3");
+
+    api("devices/restoredefaults?" + path);
+    EXPECT_FALSE(api.takeChange("restoreRefused").isNull());
+}
+
+TEST_F(LocalApiTest, TwoHeadsetsOfOneProductAreToldApart) {
+    start();
+    plugHeadset();
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.locationId += 0x100;
+    VirtualDevice twin(description);
+    twin.setFeature({3, 0xE5});
+    twin.setFeature({4, 0xAA, 0x02});
+    twin.plug();
+    const std::wstring widePath = twin.path();
+    const std::string path = "path=" + std::string(widePath.begin(), widePath.end());
+    ASSERT_TRUE(eventually([&] { return api("devices/getallsettings?" + path)["state"] == "ready"; }));
+
+    api("devices/setsetting?" + path + "&name=ringToneVoip&value=sound3");
+    EXPECT_TRUE(twin.waitForFeature({3, 0xE9}));
+    api("devices/setactive?" + path);
+    EXPECT_TRUE(eventually([&] {
+        const Json::Value devices = api("devices/list")["devices"];
+        return std::all_of(devices.begin(), devices.end(), [&](const Json::Value& device) {
+            return device["active"] == ("path=" + device["path"].asString() == path);
+        });
+    }));
+}
+
+TEST_F(LocalApiTest, DevicesAreLetGoForAFirmwareUpdate) {
+    start();
+    plugHeadset();
+    INotificationManagerInt* notifications = nullptr;
+    getNotificationManager(&notifications);
+
+    notifications->firmwareUpdateStarting();
+    EXPECT_EQ(api("devices/list")["updating"], true);
+    EXPECT_EQ(api("devices/list")["devices"].size(), 0u);
+    headset.setFeature({3, 0xE9});
+    notifications->firmwareUpdateEnded();
+    EXPECT_EQ(setting(readSettingsOf(kHeadset), "ringToneVoip")["value"], "sound3");
+
+    headset.unplug();
+    EXPECT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
+}
+
+TEST_F(LocalApiTest, ASilentDeviceDelaysNoAnswer) {
+    start();
+    VirtualWqDevice silent;
+    silent.wq().addFault({.effect = VirtualWq::Fault::Hold});
+    silent.plug();
+    const std::string path = "path=" + listed(VirtualWqDevice::kProductId)["path"].asString();
+    ASSERT_TRUE(eventually([&] { return !silent.requests().empty(); }));
+
+    EXPECT_EQ(api("devices/getallsettings?" + path)["state"], "reading");
+    EXPECT_EQ(api("configuration/setpreference?name=kmtp&value=false")["status"], "ok");
+    silent.wq().clearFaults();
+    silent.wq().release();
+}
+
+TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
+    constexpr int kChild = 0x0C19;
+    constexpr VirtualWq::Address kChildAddress = 0x20000000;
+    start();
+    VirtualWqDevice base(VirtualWq::Model::base());
+    base.plug();
+    const std::string path = readSettingsOf(kChild);
+    EXPECT_EQ(listed(VirtualWqDevice::kProductId)["kind"], "base");
+    EXPECT_GT(listed(kChild)["battery"]["batteryPercent"].asInt(), 0);
+
+    EXPECT_EQ(setting(path, "autoAnswerOnDon")["parent"], "wearingStateSensorEnabled");
+    api("devices/setsetting?" + path + "&name=autoAnswerOnDon&value=true");
+    EXPECT_TRUE(eventually([&] { return base.wq().value(0x0206, kChildAddress) == VirtualWq::Bytes{1}; }));
+
+    base.wq().setValue(0x0206, {0}, kChildAddress);
+    base.wq().sendEvent(0x0204, {0}, kChildAddress);
+    EXPECT_TRUE(eventually([&] { return setting(path, "autoAnswerOnDon")["value"] == false; }));
+
+    base.type("headset off");
+    EXPECT_TRUE(eventually([&] { return listed(VirtualWqDevice::kProductId)["children"].empty(); }));
+}
+
+} // namespace
