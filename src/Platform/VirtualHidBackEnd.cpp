@@ -15,6 +15,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <thread>
 #include <unistd.h>
 
 namespace Platform {
@@ -287,7 +288,11 @@ private:
 
     void accept(const File& socket) {
         const int peer = ::accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC);
-        if (peer < 0) return;
+        if (peer < 0) {
+            // Out of descriptors, most likely. The peer still waits, so the loop would be back at once.
+            if (errno != EAGAIN) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            return;
+        }
         const auto connection = std::make_shared<VirtualConnection>(peer, m_host);
         // The device is unplugged when the watch ends, be it by the peer or with the bus.
         const std::shared_ptr<void> plugged(nullptr, [connection](void*) { connection->close(); });

@@ -5,6 +5,7 @@
 #include "tests/Support/VirtualDevice.h"
 
 #include <future>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 using Platform::HidBus;
@@ -105,6 +106,32 @@ TEST_F(HidBusTest, ASecondProductLeavesTheSocketToTheFirst) {
     ASSERT_EQ(::bind(killed.get(), reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
     runAnother();
     EXPECT_FALSE(std::filesystem::exists(path)) << "what a killed one left is taken over";
+}
+
+TEST_F(HidBusTest, RestsWhileNoDescriptorIsLeft) {
+    VirtualDevice before(VirtualDevice::standard());
+    plugAndOpen(before);
+    sockaddr_un address{.sun_family = AF_UNIX};
+    std::string(std::getenv("TESSEL_HID_SOCKET")).copy(address.sun_path, sizeof(address.sun_path) - 1);
+    const Platform::File waiting(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0)); // the lowest free one
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit usedUp{static_cast<rlim_t>(waiting.get()), usual.rlim_max};
+
+    ::setrlimit(RLIMIT_NOFILE, &usedUp);
+    const int connected = ::connect(waiting.get(), reinterpret_cast<sockaddr*>(&address), sizeof(address));
+    const std::clock_t start = std::clock();
+    std::this_thread::sleep_for(500ms);
+    const std::clock_t processorTime = std::clock() - start;
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(connected, 0);
+    EXPECT_LT(processorTime, CLOCKS_PER_SEC / 10);
+
+    VirtualDevice::Description description = VirtualDevice::standard();
+    ++description.locationId;
+    VirtualDevice after(description);
+    after.plug();
+    EXPECT_EQ(next().event, HidBus::Event::Arrived);
 }
 
 TEST_F(HidBusTest, ClosesTheConnectionOfWhoIntroducesItselfBadly) {

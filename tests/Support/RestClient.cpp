@@ -21,6 +21,11 @@ std::string RestClient::ask(const std::string& command, const Parameters& parame
     if (!m_certificate.empty()) curl_easy_setopt(curl.get(), CURLOPT_CAINFO, m_certificate.c_str());
     curl_easy_setopt(curl.get(), CURLOPT_WRITEDATA, &answer);
     curl_easy_setopt(curl.get(), CURLOPT_WRITEFUNCTION, &write);
+    std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> lines(nullptr, curl_slist_free_all);
+    for (const std::string& header : headers)
+        lines.reset(curl_slist_append(lines.release(), header.c_str()));
+    curl_easy_setopt(curl.get(), CURLOPT_HTTPHEADER, lines.get());
+    curl_easy_setopt(curl.get(), CURLOPT_HEADER, lines ? 1L : 0L);
     EXPECT_NE(curl_easy_perform(curl.get()), CURLE_OPERATION_TIMEDOUT) << command;
     return answer;
 }

@@ -21,6 +21,9 @@ public:
     /// The text under "Result", as it stands there, or under "Err"; empty when nobody answered.
     std::string result(const std::string& command, const Parameters& parameters = {}) const;
 
+    /// Lines such as "Origin: null" that go with every request. With any, an answer begins with its own head.
+    std::vector<std::string> headers;
+
 private:
     static size_t write(char* data, size_t size, size_t count, void* answer);
 

@@ -46,15 +46,15 @@ public:
 
     // Registered clients, by name.
 
-    /// False when the name is taken.
-    bool addPlugin(const std::wstring& name);
+    enum class Registration { Done, NameTaken, TooMany };
+    Registration addPlugin(const std::wstring& name);
     bool removePlugin(const std::wstring& name);
     CUserPluginPtr getPluginByName(const std::wstring& name);
     std::vector<std::string> getPluginNameList();
 
     // Device sessions, by session id or client name.
 
-    /// The id of a new session, or an empty text when no device is attached.
+    /// The id of a new session, or an empty text when no device is attached or there are too many.
     std::wstring internalAttach();
     bool internalRelease(const std::wstring& id);
     /// Null when there is none; a registered client gets one while a device is attached.
@@ -82,7 +82,8 @@ private:
 
     void attachToDevice();
     void detachFromDevice(const std::wstring& path);
-    /// Makes a session under that id. False when the id is taken or no device is attached.
+    /// Makes a session under that id. False when the id is taken, no device is attached or there are too
+    /// many.
     bool internalAttach(const std::wstring& id);
     CDeviceContainerPtr findContainer(const std::wstring& id);
     /// Drops device sessions that no client has used for a minute.

@@ -12,6 +12,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
+/// Of clients, and of device sessions: anybody may ask for one.
+constexpr size_t kMostRecords = 1024;
+
 /// Opens the text from which session ids are made; new at each start, so that nobody can foretell an id.
 std::string randomPrefix() {
     std::random_device random;
@@ -115,19 +118,20 @@ void CPluginInterface::detachFromDevice(const std::wstring& path) {
 
 // Registered clients
 
-bool CPluginInterface::addPlugin(const std::wstring& name) {
+CPluginInterface::Registration CPluginInterface::addPlugin(const std::wstring& name) {
     if (!m_sessionManager) throw std::runtime_error("there is no session manager");
     // The name of another program's session would end that session.
     int32_t pluginId = 0;
     bool isActive = false;
     if (m_sessionManagerInt->GetPluginId(pluginId, name) == SM_RESULT_SUCCESS && pluginId > 0 &&
         m_sessionManager->getActive(pluginId, isActive) == SM_RESULT_SUCCESS)
-        return false;
+        return Registration::NameTaken;
     {
         const std::lock_guard lock(m_clientsMutex);
         // The framework takes names that differ in letter case only for one.
         for (const auto& [other, client] : m_clients)
-            if (wcscasecmp(other.c_str(), name.c_str()) == 0) return false;
+            if (wcscasecmp(other.c_str(), name.c_str()) == 0) return Registration::NameTaken;
+        if (m_clients.size() >= kMostRecords) return Registration::TooMany;
         m_clients.emplace(name, nullptr);
     }
     auto client = std::make_shared<CUserPlugin>(name, *m_sessionManager);
@@ -136,7 +140,7 @@ bool CPluginInterface::addPlugin(const std::wstring& name) {
         m_clients[name] = std::move(client);
     }
     internalAttach(name);
-    return true;
+    return Registration::Done;
 }
 
 bool CPluginInterface::removePlugin(const std::wstring& name) {
@@ -203,6 +207,7 @@ bool CPluginInterface::internalAttach(const std::wstring& id) {
     const auto container = std::make_shared<CDeviceContainer>([this] { return findActiveDevice(); });
     {
         const std::lock_guard lock(m_containersMutex);
+        if (m_containers.size() >= kMostRecords) return false;
         if (!m_containers.emplace(id, container).second) {
             LOG_DEBUG("Leave CPluginInterface::internalAttach(): Hash is not unique...");
             return false;

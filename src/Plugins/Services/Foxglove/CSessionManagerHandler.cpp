@@ -5,6 +5,10 @@
 
 namespace {
 
+using Registration = CPluginInterface::Registration;
+
+constexpr size_t kLongestName = 1024;
+
 std::wstring clientName(const Http::Request& request) {
     std::wstring name = Converter::ConvertUTF8ToWString(percentDecoded(request, "name"));
     if (name.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin name is empty");
@@ -12,8 +16,12 @@ std::wstring clientName(const Http::Request& request) {
 }
 
 TextSerializablePtr handleRegister(const Http::Request& request) {
-    if (!plugin().addPlugin(clientName(request)))
-        failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin exists");
+    const std::wstring name = clientName(request);
+    if (name.size() > kLongestName) failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid plugin name");
+    const Registration result = plugin().addPlugin(name);
+    if (result != Registration::Done)
+        failRequest(CRestError::REST_ERROR_ARGUMENT,
+                    result == Registration::NameTaken ? "Plugin exists" : "Session is not created");
     return makeResponse(REST_TYPE_BOOL, true, "Register Plugin");
 }
 

@@ -10,6 +10,7 @@
 #include <boost/asio/write.hpp>
 
 #include <future>
+#include <poll.h>
 
 namespace asio = boost::asio;
 using Tcp = asio::ip::tcp;
@@ -115,6 +116,32 @@ TEST_F(HttpServer, SurvivesWhatClientsAndHandlersDo) {
     server.stop();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
     EXPECT_THROW(get(endpoint, "/ok"), boost::system::system_error);
+}
+
+TEST_F(HttpServer, TheOldestIdleConnectionsMakeRoom) {
+    std::promise<void> entered, leave;
+    server.addResource("/slow", [&](const Http::Request&, Http::Connection& connection) {
+        entered.set_value();
+        leave.get_future().wait();
+        connection.answer({200, "OK", {}, "slow"});
+    });
+    serve("/ok", "ok");
+    server.start();
+    auto oldest = std::async(std::launch::async, [&] { return get(endpoint, "/slow"); });
+    entered.get_future().wait();
+
+    asio::io_context context;
+    std::vector<Tcp::socket> idle;
+    for (int i = 0; i < 300; ++i) {
+        idle.emplace_back(context).connect(endpoint);
+        asio::write(idle.back(), asio::buffer(std::string_view("GET /ok HTTP/1.1\r\n")));
+    }
+    EXPECT_EQ(body(get(endpoint, "/ok")), "ok:GET::");
+    pollfd first{idle.front().native_handle(), POLLRDHUP, 0};
+    EXPECT_EQ(::poll(&first, 1, 10'000), 1) << "it is closed";
+    EXPECT_EQ(body(exchange(idle.back(), "\r\n")), "ok:GET::");
+    leave.set_value();
+    EXPECT_EQ(body(oldest.get()), "slow") << "it had sent its request";
 }
 
 TEST_F(HttpServer, StopWaitsForRunningHandlersAndStartOpensThePortAgain) {

@@ -150,6 +150,43 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
     EXPECT_THAT(rest.ask("CallServices/CallRequests?name=My+App"), HasSubstr("42")) << "asked the other one";
 }
 
+TEST_F(RestService, ALinkOfAnotherSiteRunsNothing) {
+    const std::tuple<std::string, std::string, bool> cases[] = {
+        {"navigate", "cross-site", false},
+        {"navigate", "none",       true }, // a typed address
+        {"cors",     "cross-site", true },
+        {"no-cors",  "cross-site", true }, // JSONP
+    };
+    for (const auto& [mode, site, runs] : cases) {
+        RestClient browser;
+        browser.headers = {"Sec-Fetch-Mode: " + mode, "Sec-Fetch-Site: " + site};
+        EXPECT_THAT(browser.ask("SessionManager/Register?name=page"),
+                    testing::StartsWith(runs ? "HTTP/1.1 200" : "HTTP/1.1 403"));
+        EXPECT_EQ(plugin.removePlugin(L"page"), runs) << mode << " " << site;
+    }
+}
+
+TEST_F(RestService, NamesClientsAndSessionsAreBounded) {
+    constexpr int kMost = 1024;
+    const auto add = [&](const std::string& name) {
+        return rest.result("SessionManager/Register?name=" + name);
+    };
+    EXPECT_THAT(add(std::string(kMost + 1, 'x')), HasSubstr("Invalid plugin name"));
+    EXPECT_EQ(add(std::string(kMost, 'x')), "true");
+    for (int client = 1; client < kMost; ++client)
+        plugin.addPlugin(std::to_wstring(client));
+    EXPECT_THAT(add("late"), HasSubstr("Session is not created"));
+    EXPECT_TRUE(plugin.removePlugin(L"1"));
+    EXPECT_EQ(add("late"), "true");
+
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    attach();
+    for (int session = 1; session < kMost; ++session)
+        ASSERT_NE(plugin.internalAttach(), L"");
+    EXPECT_THAT(rest.result("DeviceServices/Attach?uid=any"), HasSubstr("Session is not created"));
+}
+
 TEST_F(RestService, TellsTheWholeSerialNumber) {
     VirtualDevice::Description description = VirtualDevice::standard();
     description.productId = 0x0C10;

@@ -4,10 +4,15 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ssl.hpp>
-#include <boost/asio/strand.hpp>
+#include <boost/asio/steady_timer.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 #include <boost/beast/ssl.hpp>
+
+#include <fcntl.h>
+#include <list>
+#include <mutex>
+#include <optional>
 
 namespace Http {
 namespace {
@@ -15,11 +20,15 @@ namespace {
 namespace beast = boost::beast;
 namespace asio = boost::asio;
 using Tcp = asio::ip::tcp;
-using TlsStream = beast::ssl_stream<beast::tcp_stream>;
+using Socket = asio::basic_stream_socket<Tcp, asio::io_context::executor_type>;
+using TlsStream = beast::ssl_stream<Socket>;
 
 /// Handlers may wait for a device for seconds; this many can do so at once.
 constexpr int kRequestThreads = 16;
 constexpr auto kClientTimeout = std::chrono::seconds(30);
+constexpr auto kTimeoutCheck = std::chrono::seconds(5);
+/// Two servers stay well below the usual limit of 1,024 descriptors, which devices and files need too.
+constexpr size_t kMostWaiting = 200;
 /// Calls and contacts travel as JSON texts in the query.
 constexpr uint32_t kLongestHeader = 64 * 1024;
 constexpr uint64_t kLongestBody = 1024 * 1024;
@@ -56,21 +65,77 @@ const std::string& firstValue(const Fields& fields, const std::string& name) {
     return found != fields.end() && !CaseInsensitiveLess()(name, found->first) ? found->second : none;
 }
 
-/// One connection: handshake, one request, one answer, end. It lives by the operation that waits for it.
+/// The connections that wait for their clients, oldest first: all but those whose handler runs. Dropping one
+/// shuts its socket down, which ends the operation that waits. For any threads.
+class WaitingConnections {
+    using Clock = std::chrono::steady_clock;
+
+public:
+    /// The place of one connection. It must end before the socket is closed.
+    class Place {
+    public:
+        Place(WaitingConnections& all, int socket) : m_all(all), m_socket(socket) { enter(); }
+        ~Place() { leave(); }
+        Place(const Place&) = delete;
+        Place& operator=(const Place&) = delete;
+
+        void enter() {
+            const std::lock_guard lock(m_all.m_mutex);
+            m_since = Clock::now();
+            m_position = m_all.m_places.insert(m_all.m_places.end(), this);
+            if (m_all.m_places.size() > kMostWaiting) m_all.dropOldest();
+        }
+        /// False when the connection has been dropped.
+        bool leave() {
+            const std::lock_guard lock(m_all.m_mutex);
+            if (!m_position) return false;
+            m_all.m_places.erase(*m_position);
+            m_position.reset();
+            return true;
+        }
+
+    private:
+        friend class WaitingConnections;
+
+        WaitingConnections& m_all;
+        const int m_socket;
+        Clock::time_point m_since;
+        std::optional<std::list<Place*>::iterator> m_position;
+    };
+
+    void dropOverdue() {
+        const std::lock_guard lock(m_mutex);
+        while (!m_places.empty() && Clock::now() - m_places.front()->m_since >= kClientTimeout)
+            dropOldest();
+    }
+
+private:
+    void dropOldest() {
+        ::shutdown(m_places.front()->m_socket, SHUT_RDWR);
+        m_places.front()->m_position.reset();
+        m_places.pop_front();
+    }
+
+    std::mutex m_mutex;
+    std::list<Place*> m_places;
+};
+
+/// One connection: handshake, one request, one answer, end. It lives by the operation that waits for it, and
+/// there is only one at a time, so it needs no strand.
 template <typename Stream>
 class Exchange : public std::enable_shared_from_this<Exchange<Stream>> {
 public:
     using Handle = std::function<void(const Request&, Connection&)>;
 
     template <typename... Tls>
-    Exchange(Tcp::socket socket, const Handle& handle, Tls&... tls)
-        : m_stream(std::move(socket), tls...), m_handle(handle) {
+    Exchange(Socket socket, WaitingConnections& waiting, const Handle& handle, Tls&... tls)
+        : m_stream(std::move(socket), tls...),
+          m_place(waiting, beast::get_lowest_layer(m_stream).native_handle()), m_handle(handle) {
         m_parser.header_limit(kLongestHeader);
         m_parser.body_limit(kLongestBody);
     }
 
     void run() {
-        lowest().expires_after(kClientTimeout);
         if constexpr (std::is_same_v<Stream, TlsStream>) {
             m_stream.async_handshake(asio::ssl::stream_base::server,
                                      [self = this->shared_from_this()](beast::error_code error) {
@@ -82,8 +147,6 @@ public:
     }
 
 private:
-    beast::tcp_stream& lowest() { return beast::get_lowest_layer(m_stream); }
-
     void read() {
         beast::http::async_read(
             m_stream, m_buffer, m_parser,
@@ -91,6 +154,7 @@ private:
     }
 
     void respond(beast::error_code error) {
+        if (!m_place.leave()) return;
         Connection connection;
         const bool malformed = error && error.category() == beast::http::make_error_code({}).category() &&
                                error != beast::http::error::end_of_stream;
@@ -100,8 +164,6 @@ private:
         } else if (error) {
             return;
         } else {
-            // The client may take its time again for the answer, however long the handler took.
-            lowest().expires_never();
             m_handle(toRequest(m_parser.get()), connection);
         }
         if (const auto response = connection.takeAnswer()) write(*response);
@@ -117,7 +179,7 @@ private:
         m_answer.content_length(response.body.size());
         if (m_parser.get().method() != beast::http::verb::head) m_answer.body() = std::move(response.body);
 
-        lowest().expires_after(kClientTimeout);
+        m_place.enter(); // the client may take its time again, however long the handler took
         beast::http::async_write(m_stream, m_answer,
                                  [self = this->shared_from_this()](beast::error_code error, size_t) {
                                      if (!error) self->close();
@@ -129,11 +191,12 @@ private:
             m_stream.async_shutdown([self = this->shared_from_this()](beast::error_code) {});
         } else {
             beast::error_code ignored;
-            lowest().socket().shutdown(Tcp::socket::shutdown_send, ignored);
+            m_stream.shutdown(Tcp::socket::shutdown_send, ignored);
         }
     }
 
     Stream m_stream;
+    WaitingConnections::Place m_place;
     const Handle& m_handle;
     beast::flat_buffer m_buffer;
     beast::http::request_parser<beast::http::string_body> m_parser;
@@ -167,10 +230,12 @@ public:
             m_tls->use_private_key_file(server.m_keyFile, asio::ssl::context::pem);
         }
         m_acceptor.open(server.m_endpoint.protocol());
+        ::fcntl(m_acceptor.native_handle(), F_SETFD, FD_CLOEXEC); // libraries start programs, too
         m_acceptor.set_option(Tcp::acceptor::reuse_address(true));
         m_acceptor.bind(server.m_endpoint);
         m_acceptor.listen();
         accept();
+        checkTimeouts();
         for (int i = 0; i < kRequestThreads; ++i)
             m_threads.emplace_back([this] { run(); });
     }
@@ -195,21 +260,28 @@ private:
     }
 
     void accept() {
-        m_acceptor.async_accept(
-            asio::make_strand(m_context), [this](beast::error_code error, Tcp::socket socket) {
-                if (error == asio::error::operation_aborted) return;
-                if (error) {
-                    // Out of descriptors, most likely: give the open connections a moment to end.
-                    LOG_WARN("a connection was not accepted: %s", error.message().c_str());
-                    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-                }
-                accept();
-                if (error) return;
-                if (m_tls)
-                    std::make_shared<Exchange<TlsStream>>(std::move(socket), m_handle, *m_tls)->run();
-                else
-                    std::make_shared<Exchange<beast::tcp_stream>>(std::move(socket), m_handle)->run();
-            });
+        m_acceptor.async_accept(m_context.get_executor(), [this](beast::error_code error, Socket socket) {
+            if (error == asio::error::operation_aborted) return;
+            if (error) {
+                // Out of descriptors, most likely: give the open connections a moment to end.
+                LOG_WARN("a connection was not accepted: %s", error.message().c_str());
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            }
+            accept();
+            if (error) return;
+            if (m_tls)
+                std::make_shared<Exchange<TlsStream>>(std::move(socket), m_waiting, m_handle, *m_tls)->run();
+            else
+                std::make_shared<Exchange<Socket>>(std::move(socket), m_waiting, m_handle)->run();
+        });
+    }
+
+    void checkTimeouts() {
+        m_waiting.dropOverdue();
+        m_timer.expires_after(kTimeoutCheck);
+        m_timer.async_wait([this](beast::error_code error) {
+            if (!error) checkTimeouts();
+        });
     }
 
     void handle(const Request& request, Connection& connection) const {
@@ -219,7 +291,9 @@ private:
 
     const Server& m_server;
     std::unique_ptr<asio::ssl::context> m_tls;
+    WaitingConnections m_waiting; ///< outlives the connections, which end with the context
     asio::io_context m_context;
+    asio::steady_timer m_timer{m_context};
     Tcp::acceptor m_acceptor;
     const RequestHandler m_handle;
     std::vector<std::thread> m_threads;

@@ -9,7 +9,8 @@
 #include <vector>
 
 /// A small HTTP/1.1 server for programs on the same computer, plain or over TLS.
-/// Every answer closes its connection.
+/// Every answer closes its connection. Clients that keep the server waiting lose theirs after half a minute,
+/// or sooner when too many are open.
 namespace Http {
 
 struct CaseInsensitiveLess {
