@@ -8,6 +8,7 @@
 #include "ClientRestAPI/TesselRestAPI.h"
 #include "Config/ConfigurationManager.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 #include "DeviceManager/Manager/DeviceCache.h"
 #include "DeviceManager/Manager/DeviceManager.h"
@@ -145,6 +146,7 @@ void startDesktopServices(Services& running) {
 
 /// Ends all services, in the order that `Services` defines, when it returns.
 void end(Services ending) {
+    hidal_set_patient(false); // Nothing that ends may wait for a device that is known to be silent.
     if (ending.cvxTaskManager) ending.cvxTaskManager->ExecuteTasks({TaskType::ShutDown});
     if (!ending.configurationManager) return;
     // Plug-ins may ask it for settings until they have ended, but it must not call them any more.
@@ -212,6 +214,7 @@ void InitTesselUpdateModules() {
     startOnce(__PRETTY_FUNCTION__, [](Services& made) {
         made.logger = std::make_unique<RunningLogger>(false);
         startDeviceManager(made);
+        hidal_set_patient(true); // Such a host does nothing but update firmware.
         made.devSettCoordinator = makeSettingsCoordinator(made.configurationManager.get());
         made.deviceCache = makeDeviceCache(made.deviceManager.get());
     });

@@ -24,6 +24,15 @@ public:
         if (prepare) prepare(unit);
         hidal_init();
         unit.plug();
+        device = openAgain();
+    }
+    ~AttachedDevice() {
+        device.reset();
+        hidal_deinit();
+    }
+
+    /// One more attached object of the device, as each of its users has one. It must end before this.
+    std::unique_ptr<Device, IDisposableDeleter> openAgain() {
         HIDAL_Device* handle = nullptr;
         if (!eventually([&] { return (handle = hidal_open(unit.path().c_str())) != nullptr; }))
             throw std::runtime_error("the virtual device did not arrive");
@@ -31,16 +40,13 @@ public:
         Product_Info product;
         hidal_get_attributes(handle, &info);
         hidal_get_product_info(handle, &product);
-        device.reset(new Device(handle, info, product, nullptr));
-        device->setDeviceAttributes(new DeviceAttributes(handle));
-        device->setHostCommand({new Command(device.get()), IDisposableDeleter()});
-        device->setDeviceEvents({new Events(device.get()), IDisposableDeleter()});
-        device->setDeviceListener({new Listener(device.get()), IDisposableDeleter()});
-        device->attach();
-    }
-    ~AttachedDevice() {
-        device.reset();
-        hidal_deinit();
+        std::unique_ptr<Device, IDisposableDeleter> made(new Device(handle, info, product, nullptr));
+        made->setDeviceAttributes(new DeviceAttributes(handle));
+        made->setHostCommand({new Command(made.get()), IDisposableDeleter()});
+        made->setDeviceEvents({new Events(made.get()), IDisposableDeleter()});
+        made->setDeviceListener({new Listener(made.get()), IDisposableDeleter()});
+        made->attach();
+        return made;
     }
 
     Command& command() { return get<Command, IHostCommand>(&IDevice::getHostCommand); }

@@ -6,7 +6,7 @@
 
 /// Takes the part of the sound system while it lives: every device gets this mixer. Make it before the
 /// devices, which use it until they end.
-struct RecordingMixer : IAudioMixer {
+struct RecordingMixer : IAudioMixer, IAudioMixerExt {
     RecordingMixer() { HeadsetMixer::substitute(this); }
     ~RecordingMixer() override { HeadsetMixer::substitute(nullptr); }
 
@@ -20,6 +20,11 @@ struct RecordingMixer : IAudioMixer {
     bool getMicrophoneMute() override { return muted; }
     void decrementVolume() override { calls.add("down"); }
     void incrementVolume() override { calls.add("up"); }
+    bool getAtriumModifiedMuteState() override { return false; }
+    bool setVolumeLevel(float level) override {
+        calls.add("level ", static_cast<int>(level));
+        return true;
+    }
 
     bool known = false;
     bool muted = true;

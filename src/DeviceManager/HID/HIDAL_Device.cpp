@@ -1,5 +1,6 @@
 #include "DeviceManager/HID/HIDAL_Device.h"
 
+#include <algorithm>
 #include <cerrno>
 
 std::shared_ptr<const hid_parser> HIDAL_Parser::parser() const {
@@ -26,6 +27,7 @@ std::shared_ptr<Platform::HidDevice> HIDAL_Device::attached() const {
 void HIDAL_Device::attach(std::shared_ptr<Platform::HidDevice> device) {
     const std::lock_guard lock(m_mutex);
     m_attached.swap(device);
+    m_silence = std::make_shared<DeviceSilence>();
 }
 
 bool HIDAL_Device::detach(const Platform::HidDevice* only) {
@@ -45,10 +47,37 @@ void HIDAL_Device::close() {
     parser->device = nullptr;
 }
 
-int HIDAL_Device::request(const std::function<int(Platform::HidDevice&)>& run) {
+int HIDAL_Device::write(Write operation, const uint8_t* report, size_t length) {
     const std::lock_guard oneAtATime(m_requestMutex);
     const std::shared_ptr<Platform::HidDevice> device = attached();
-    return device ? run(*device) : ENODEV;
+    if (!device) return ENODEV;
+    const auto request = [device, operation](DeviceSilence::Report& bytes) {
+        return (*device.*operation)(bytes.data(), bytes.size());
+    };
+    DeviceSilence::Report copy(report, report + length);
+    return silence()->run(request, copy);
+}
+
+int HIDAL_Device::read(Read operation, uint8_t* buffer, size_t length, size_t& received) {
+    const std::lock_guard oneAtATime(m_requestMutex);
+    const std::shared_ptr<Platform::HidDevice> device = attached();
+    if (!device) return ENODEV;
+    const auto request = [device, operation](DeviceSilence::Report& bytes) {
+        size_t count = 0;
+        const int error = (*device.*operation)(bytes.data(), bytes.size(), count);
+        bytes.resize(std::min(count, bytes.size()));
+        return error;
+    };
+    DeviceSilence::Report copy(buffer, buffer + length);
+    if (const int error = silence()->run(request, copy)) return error;
+    std::ranges::copy(copy, buffer);
+    received = copy.size();
+    return 0;
+}
+
+std::shared_ptr<DeviceSilence> HIDAL_Device::silence() const {
+    const std::lock_guard lock(m_mutex);
+    return m_silence;
 }
 
 void HIDAL_Device::keepReport(const std::vector<uint8_t>& report) {

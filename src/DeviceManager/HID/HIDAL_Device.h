@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Base/FairRecursiveMutex.h"
+#include "DeviceManager/HID/DeviceSilence.h"
 #include "DeviceManager/HID/HIDAL_DeviceNotification.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/HID/HidParser.h"
@@ -36,8 +37,14 @@ struct HIDAL_Device {
     /// For good. Waits for a running request.
     void close();
 
-    /// Runs a request to the platform device, one at a time; ENODEV when the device has gone.
-    int request(const std::function<int(Platform::HidDevice&)>& run);
+    using Write = int (Platform::HidDevice::*)(const uint8_t* report, size_t length);
+    using Read = int (Platform::HidDevice::*)(uint8_t* buffer, size_t length, size_t& received);
+    /// Requests to the platform device, one at a time. They answer ENODEV when the device has gone, and
+    /// DeviceSilence::kSilent while it is silent.
+    int write(Write operation, const uint8_t* report, size_t length);
+    int read(Read operation, uint8_t* buffer, size_t length, size_t& received);
+    /// That of the present or last attachment; never null.
+    std::shared_ptr<DeviceSilence> silence() const;
 
     void keepReport(const std::vector<uint8_t>& report);
     /// Empty when none of that id has come yet.
@@ -56,6 +63,7 @@ private:
     FairRecursiveMutex m_requestMutex;
     mutable std::mutex m_mutex;
     std::shared_ptr<Platform::HidDevice> m_attached;
+    std::shared_ptr<DeviceSilence> m_silence = std::make_shared<DeviceSilence>();
     std::map<uint8_t, std::vector<uint8_t>> m_lastReports;
 };
 

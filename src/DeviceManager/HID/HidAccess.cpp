@@ -76,6 +76,7 @@ bool isOnUsagePage(const HIDAL_Device& device, uint8_t reportId) {
 
 void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_t>& report) {
     if (report.empty()) return;
+    device->silence()->heard();
     std::shared_ptr<HIDAL_ReportReader> reader;
     {
         const std::lock_guard lock(layer().openDevicesLocker);
@@ -229,6 +230,7 @@ int hidal_init() {
 void hidal_deinit() {
     FUNCLOG;
     const std::lock_guard stopping(layer().startMutex);
+    hidal_set_patient(false);
     stop();
 }
 

@@ -111,6 +111,10 @@ TESSEL_API HIDAL_res hidal_set_number_of_input_buffers(HIDAL_Device* device, uin
 TESSEL_API std::shared_ptr<IReportReader> GetReportReader(const std::wstring& path,
                                                           uint16_t inputReportLength);
 
+/// On a reader's thread, the number of the input report that is being delivered: the same for all readers of
+/// the device, and higher for a later report. 0 on any other thread.
+TESSEL_API uint64_t hidal_current_report_number();
+
 /// Vendor id in the low 16 bits, product id in the high 16 bits; 0 when the path has none.
 TESSEL_API uint32_t hidal_get_vid_pid(const std::wstring& path);
 TESSEL_API uint32_t hidal_private_get_location_id(const std::wstring& path);
@@ -119,6 +123,12 @@ TESSEL_API bool hidal_is_orvanecom_device(const wchar_t* path);
 TESSEL_API bool hidal_is_dell_device(const wchar_t* path);
 
 // --- Reports -----------------------------------------------------------------------------------------------
+
+/// A device that has let a request run into its time-out counts as silent, and requests to it fail without
+/// waiting; see DeviceSilence. While the layer is patient they are all sent and awaited, which firmware
+/// updates need: they repeat requests to a device that restarts. It is not patient at first and after
+/// `hidal_deinit`.
+TESSEL_API void hidal_set_patient(bool patient);
 
 /// Writes with 2 attempts. The four are the same.
 TESSEL_API HIDAL_res hidal_set_output_report(HIDAL_Device* device, const uint8_t* report, int32_t length);

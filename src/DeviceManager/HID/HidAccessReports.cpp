@@ -217,8 +217,7 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
     for (; attempts > 0; --attempts) {
         LOG_INFO("hidal:hidal_private_set_output_report_with_retry: Retry Value is %d", attempts);
         if (isGone()) return HIDAL_ERROR;
-        const int error =
-            device->request([&](Platform::HidDevice& to) { return to.setOutputReport(report, sent); });
+        const int error = device->write(&Platform::HidDevice::setOutputReport, report, sent);
         switch (error) {
         case 0:
             return HIDAL_OK;
@@ -230,6 +229,7 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
         case ETIMEDOUT:
             LOG_ERROR("hidal:hidal_private_set_output_report_with_retry: Received a kIOReturnNotResponding - "
                       "Sleep for few milli seconds and retrying.");
+            if (device->silence()->refusesRequests()) return HIDAL_ERROR;
             waitToRetry(*device);
             break;
         case ENODEV:
@@ -273,8 +273,7 @@ HIDAL_res hidal_set_feature(HIDAL_Device* handle, const uint8_t* report, int32_t
     }
     hidal::dump("hidal:hidal_set_feature: Writing feature report -> ", report, static_cast<size_t>(length));
     const size_t sent = sentLength(*device, hid_parser::Feature, report, static_cast<size_t>(length));
-    const int error =
-        device->request([&](Platform::HidDevice& to) { return to.setFeatureReport(report, sent); });
+    const int error = device->write(&Platform::HidDevice::setFeatureReport, report, sent);
     if (error == 0) return HIDAL_OK;
     LOG_ERROR("hidal:hidal_set_feature: Unable to write feature report to device, error: 0x%x", error);
     return HIDAL_ERROR;
@@ -295,8 +294,7 @@ HIDAL_res hidal_get_feature(HIDAL_Device* handle, uint8_t* buffer, int32_t lengt
     const uint8_t id = buffer[0];
     hidal::dump("hidal:hidal_get_feature: Getting feature report buffer -> ", buffer, size);
     size_t received = 0;
-    const int error = device->request(
-        [&](Platform::HidDevice& from) { return from.getFeatureReport(buffer, size, received); });
+    const int error = device->read(&Platform::HidDevice::getFeatureReport, buffer, size, received);
     if (error != 0) {
         LOG_ERROR("hidal:hidal_get_feature: Unable to get feature report from device, error: 0x%x", error);
         return HIDAL_ERROR;
@@ -314,16 +312,16 @@ namespace {
 /// Answers the number of bytes read, 0 for none yet, -1 when the device is gone.
 int readPnxInputReport(HIDAL_Device& device, uint8_t* buffer, size_t length) {
     size_t received = 0;
-    const auto read = [&](Platform::HidDevice& from) {
-        return from.getInputReport(buffer, length, received);
+    const auto read = [&] {
+        return device.read(&Platform::HidDevice::getInputReport, buffer, length, received);
     };
-    int error = device.request(read);
+    int error = read();
     if (error != 0) {
         LOG_ERROR("hidal:hid_read_input_report_from_usb_interface: DeviceRequest() failed with error: 0x%x",
                   error);
         LOG_DEBUG("hidal:hid_read_input_report_from_usb_interface: sleep for 100 msecs and try again...");
         Platform::sleepFor(100ms);
-        error = device.request(read);
+        error = read();
     }
     if (error != 0)
         LOG_ERROR("hidal:hid_read_input_report_from_usb_interface: retry for DeviceRequest() failed with "

@@ -635,11 +635,28 @@ bool hid_parser::getUsages(ReportType type, uint16_t usagePage, uint16_t usages[
     return true;
 }
 
+void hid_parser::writeInRange(const Field& range, uint16_t usage, uint32_t bit, uint8_t* report,
+                              uint32_t length) {
+    const hid_main_item& item = *range.item;
+    uint64_t index = usage - range.usage->minimum;
+    for (const hid_usage* earlier = item.usages.data(); earlier != range.usage; ++earlier)
+        index += earlier->isRange ? std::max(earlier->maximum - earlier->minimum + 1, 0) : 1;
+    const uint64_t offset = index * item.reportSize;
+    const uint64_t position = getUsageBufferOffset({&item, item.usages.data()}) + offset;
+    if (offset >= item.bits() || !inReport(position, 1, length)) return;
+    writeBit(report, position, bit != 0);
+    if (report[0] == 0) report[0] = item.reportId;
+}
+
 void hid_parser::writeUsages(ReportType type, uint16_t usagePage, const uint16_t usages[], uint32_t number,
                              uint32_t bit, uint8_t* report, uint32_t length) const {
     for (uint32_t i = 0; i < number; ++i) {
         const Field field = getMainItem(mainTagOrInput(type), usagePage, usages[i]);
-        if (field.item) setData(type, field.usage->dataIndexMinimum, bit, report, length);
+        if (!field.item || mainTagOf(type) == 0) continue;
+        if (field.usage->isRange)
+            writeInRange(field, usages[i], bit, report, length);
+        else
+            setData(type, field.usage->dataIndexMinimum, bit, report, length);
     }
 }
 

@@ -118,6 +118,8 @@ private:
     static const hid_usage* startsEntry(const hid_main_item& item, uint8_t usage);
     static uint64_t getUsageBufferOffset(const Field& field);
     static bool readField(const Field& field, uint32_t& value, const uint8_t* report, uint32_t length);
+    static void writeInRange(const Field& range, uint16_t usage, uint32_t bit, uint8_t* report,
+                             uint32_t length);
     void writeUsages(ReportType type, uint16_t usagePage, const uint16_t usages[], uint32_t number,
                      uint32_t bit, uint8_t* report, uint32_t length) const;
     template <typename Visitor>

@@ -13,7 +13,8 @@ public:
 /// One consumer's handle on the input reports of an open device; get it from `GetReportReader`.
 /// It stays silent for good once the device has been closed by everybody; ask for a new one then.
 /// `StopRead` and the destructor wait for a running callback, so never call them under a lock that the
-/// callback takes; from inside the callback they return at once. No callback comes after them.
+/// callback takes; from inside the callback they return at once. No callback comes after them: reports
+/// that are still queued are dropped.
 class IReportReader {
 public:
     /// Sends all later reports to `callback`, which stays the caller's. Answers 0.

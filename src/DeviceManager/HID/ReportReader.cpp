@@ -1,18 +1,31 @@
 #include "DeviceManager/HID/ReportReader.h"
 
 #include "Api/Devices/ReportDataEventArgs.h"
+#include "DeviceManager/HID/HidAccess.h"
 
 #include <algorithm>
 #include <iterator>
+
+namespace {
+
+std::atomic<uint64_t> s_lastReportNumber = 0;
+thread_local uint64_t t_reportNumber = 0;
+
+} // namespace
+
+uint64_t hidal_current_report_number() {
+    return t_reportNumber;
+}
 
 void HIDAL_ReportReader::OnDataReceived(const std::vector<uint8_t>& report) {
     const auto args = std::make_shared<ReportDataEventArgs>();
     args->length = static_cast<uint32_t>(std::min(report.size(), std::size(args->data)));
     std::copy_n(report.begin(), args->length, args->data);
     m_path.copy(args->path, std::size(args->path) - 1);
+    const uint64_t number = ++s_lastReportNumber;
     const std::lock_guard lock(m_mutex);
     for (ReportReader* const listener : m_listeners)
-        listener->OnReportDataReceived(args);
+        listener->OnReportDataReceived(args, number);
 }
 
 void HIDAL_ReportReader::RegisterListener(ReportReader* listener) {
@@ -41,8 +54,17 @@ int ReportReader::StartRead(IReportReaderCallback* callback) {
     return 0;
 }
 
-void ReportReader::OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args) {
-    m_queue->post([target = m_target, args] {
-        if (target->callback) target->callback->OnReportDataReceived(*args);
+void ReportReader::StopRead() {
+    ++m_target->stopping;
+    StartRead(nullptr);
+    --m_target->stopping;
+}
+
+void ReportReader::OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args,
+                                        uint64_t number) {
+    m_queue->post([target = m_target, args, number] {
+        if (!target->callback || target->stopping > 0) return;
+        t_reportNumber = number;
+        target->callback->OnReportDataReceived(*args);
     });
 }

@@ -3,6 +3,7 @@
 #include "Base/SerialQueue.h"
 #include "DeviceManager/HID/IReportReader.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -35,14 +36,15 @@ public:
     ~ReportReader() override;
 
     int StartRead(IReportReaderCallback* callback) override;
-    void StopRead() override { StartRead(nullptr); }
+    void StopRead() override;
 
-    void OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args);
+    void OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args, uint64_t number);
 
 private:
-    /// Read and written on the queue only; outlives the reader while a callback destroys it.
+    /// Outlives the reader while a callback destroys it.
     struct Target {
-        IReportReaderCallback* callback = nullptr;
+        IReportReaderCallback* callback = nullptr; ///< read and written on the queue only
+        std::atomic<int> stopping = 0;             ///< calls of `StopRead` that wait for the queue
     };
 
     const std::weak_ptr<HIDAL_ReportReader> m_source;

@@ -1,5 +1,7 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 
+#include "DeviceManager/HID/HidAccess.h"
+
 DMResult NotificationManager::registerForNotificationEvents(INotificationManagerIntEvents* listener) {
     FUNCLOG;
     return m_listeners.subscribe(listener) == m_listeners.RESULT_DONE ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
@@ -14,9 +16,11 @@ DMResult NotificationManager::unregisterForNotificationEvents(INotificationManag
 void NotificationManager::firmwareUpdateStarting() {
     FUNCLOG;
     m_listeners.fire_to_all(&INotificationManagerIntEvents::onFirmwareUpdateStarting);
+    hidal_set_patient(true); // The listeners have let go of the devices.
 }
 
 void NotificationManager::firmwareUpdateEnded() {
     FUNCLOG;
+    hidal_set_patient(false);
     m_listeners.fire_to_all(&INotificationManagerIntEvents::onFirmwareUpdateEnded);
 }

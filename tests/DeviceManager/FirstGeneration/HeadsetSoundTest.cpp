@@ -62,6 +62,30 @@ TEST_F(HeadsetSound, volumeButton) {
     EXPECT_NEAR(volume(), 0.5F + 1 / 15.0F, 0.005F);
 }
 
+TEST_F(HeadsetSound, onePressIsOneStepWhoeverIsAttached) {
+    Platform::setSoundLevel(SoundDirection::Output, find(SoundDirection::Output).id, 0);
+    AttachedDevice<ChimehallCommand, ChimehallEvent> ringer(Family::device());
+    const auto second = ringer.openAgain();
+    IDeviceEvents* events = nullptr;
+    second->getDeviceEvents(&events);
+    EventLog& firstLog = m_recorders.emplace_back(ringer.events()).log;
+    EventLog& secondLog = m_recorders.emplace_back(*events).log;
+    const auto pressUp = [&](int times) {
+        for (int i = 0; i < times; ++i)
+            for (const Family::Bytes& report : {Family::buttons({0xB1}), Family::buttons({})})
+                ringer.unit.send(report);
+    };
+
+    pressUp(5);
+    firstLog.take(5);
+    secondLog.take(5);
+    EXPECT_NEAR(volume(), 5 / 15.0F, 0.005F);
+    ringer.device->detach();
+    pressUp(1);
+    secondLog.take(1);
+    EXPECT_NEAR(volume(), 6 / 15.0F, 0.005F);
+}
+
 template <typename Command, typename Events>
 void HeadsetSound::testMuteButton(uint8_t usage) {
     AttachedDevice<Command, Events> headset(Family::device());

@@ -373,6 +373,83 @@ TEST_F(HidAccess, WritesOutputReports) {
     hidal_close(device);
 }
 
+/// A device that takes its time and then says nothing, until it is told to answer again.
+class HungDevice : public HidAccess {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(Events::has(L"+" + path));
+        device = hidal_open(path.c_str());
+    }
+    void TearDown() override {
+        isHung = false;
+        hidal_close(device);
+    }
+    HidSocketDevice::Status answer() {
+        ++requests;
+        if (!isHung) return HidSocketDevice::Done;
+        for (int step = 0; step < 250 && isHung; ++step)
+            std::this_thread::sleep_for(10ms);
+        ++timeOuts;
+        return HidSocketDevice::NoAnswer;
+    }
+
+    std::atomic<bool> isHung = true;
+    std::atomic<int> requests = 0, timeOuts = 0;
+    HidSocketDevice unit{std::getenv("TESSEL_HID_SOCKET"), VirtualDevice::standard(),
+                         [this](HidSocketDevice::Request, Bytes&) { return answer(); }};
+    HIDAL_Device* device = nullptr;
+};
+
+TEST_F(HungDevice, CostsAllWhoWaitOneTimeOut) {
+    std::vector<std::future<HIDAL_res>> writes;
+    for (int i = 0; i < 4; ++i)
+        writes.push_back(std::async(std::launch::async, [&] { return write(device, {2, 1}); }));
+    for (auto& result : writes)
+        EXPECT_EQ(result.get(), HIDAL_ERROR);
+    EXPECT_EQ(timeOuts, 1);
+
+    ASSERT_TRUE(eventually([&] { return write(device, {2, 1}) == HIDAL_OK || requests > 1; }));
+    EXPECT_EQ(timeOuts, 1) << "it is tried again, but nobody waits for the next time-out";
+    isHung = false;
+    EXPECT_TRUE(eventually([&] { return write(device, {2, 1}) == HIDAL_OK; }));
+}
+
+TEST_F(HungDevice, IsAwaitedByAPatientLayerAndOnceItSendsAnything) {
+    ASSERT_EQ(write(device, {2, 1}), HIDAL_ERROR);
+    Bytes feature{3, 0};
+    hidal_set_patient(true);
+    EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
+    EXPECT_EQ(timeOuts, 2);
+
+    hidal_set_patient(false);
+    Consumer consumer;
+    const auto reader = GetReportReader(path, 64);
+    reader->StartRead(&consumer);
+    unit.sendInput({1, 1});
+    ASSERT_TRUE(eventually([&] { return !consumer.reports().empty(); }));
+    EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
+    EXPECT_EQ(timeOuts, 3);
+}
+
+TEST_F(HidAccess, DropsQueuedReportsWhenAReaderStops) {
+    struct Slow : Consumer {
+        void OnReportDataReceived(const ReportDataEventArgs& args) override {
+            Consumer::OnReportDataReceived(args);
+            std::this_thread::sleep_for(50ms);
+        }
+    } slow;
+    constexpr size_t kFlood = 200;
+    HIDAL_Device* const device = plugAndOpen();
+    const auto reader = GetReportReader(path, 64);
+    reader->StartRead(&slow);
+    for (size_t i = 0; i < kFlood; ++i)
+        headset.send({1, 1});
+    ASSERT_EQ(write(device, {2, 1}), HIDAL_OK); // Its answer comes behind the flood.
+    reader->StopRead();
+    EXPECT_LT(slow.reports().size(), kFlood);
+    hidal_close(device);
+}
+
 TEST_F(HidAccess, WritesAndReadsFeatureReports) {
     HIDAL_Device* const device = plugAndOpen();
     const Bytes feature{3, 0xE9, 0xFF};

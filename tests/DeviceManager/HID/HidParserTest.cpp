@@ -121,6 +121,18 @@ TEST(HidParser, ReadsAndWritesFieldsOfReports) {
     EXPECT_EQ(value, 63u);
 }
 
+TEST(HidParser, SwitchesAUsageInsideARange) {
+    // The usages 20 to 23 and 30 to 37 share ten bits, so the last two have none.
+    const Bytes ranges{0x19, 0x20, 0x29, 0x23, 0x19, 0x30, 0x29, 0x37};
+    const hid_parser parser = parsed(kOpen + ranges + kOneBit + count(10) + kInput + kClose);
+    Bytes report(3);
+    const uint16_t usages[] = {0x22, 0x20, 0x35, 0x36};
+    parser.setUsages(ReportTypeInput, 0xFFA0, usages, 4, report.data(), 3);
+    EXPECT_EQ(report, (Bytes{0, 0x05, 0x02}));
+    parser.unsetUsages(ReportTypeInput, 0xFFA0, usages, 1, report.data(), 3);
+    EXPECT_EQ(report, (Bytes{0, 0x01, 0x02}));
+}
+
 TEST(HidParser, StaysWithinTheBuffer) {
     const hid_parser parser = parsed(VirtualDevice::standard().descriptor);
     Bytes tooShort{4, 0xFF}; // the address sanitizer watches its end

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Portico/Clock.h"
+
+#include <cerrno>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+/// Keeps a device that has stopped answering from holding up its callers again and again.
+///
+/// The device counts as silent once a request has waited for its time-out in vain, and until it answers or
+/// sends anything. Requests then fail at once. After a pause the next one is sent as a probe, on a thread of
+/// its own, so that its caller waits half a second at most. There is one object for each attachment of a
+/// device.
+class DeviceSilence : public std::enable_shared_from_this<DeviceSilence> {
+public:
+    using Report = std::vector<uint8_t>;
+    /// Answers 0 or an errno number. It may outlive its caller, so it owns all that it uses.
+    using Request = std::function<int(Report& report)>;
+
+    /// The error of a request that was not sent, or not awaited, because the device is silent.
+    static constexpr int kSilent = EHOSTDOWN;
+
+    /// Runs the request unless the device is silent. One call at a time.
+    int run(const Request& request, Report& report);
+    /// The device has sent an input report. Any thread may call this and the next.
+    void heard();
+    bool refusesRequests() const;
+
+private:
+    int runAndNote(const Request& request, Report& report);
+    int probe(const Request& request, Report& report);
+
+    mutable std::mutex m_mutex;
+    std::condition_variable m_probeEnded;
+    bool m_isSilent = false;
+    bool m_isProbing = false;
+    Platform::TimePoint m_nextProbe;
+};
