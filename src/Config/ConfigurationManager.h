@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -75,7 +76,7 @@ private:
     void LogConfiguration();
 
     // ConfigurationManagerPlugins.cpp
-    void GetPluginsMetadata();
+    void GetPluginsMetadata(std::optional<int32_t> onlyId = {});
     bool ApplyConfiguration();
     bool ApplyUserPrefsConfig(const UserPreferenceConfig& preferences);
     bool ApplyPluginsConfig(const PluginMap& plugins);

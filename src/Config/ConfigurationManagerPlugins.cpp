@@ -62,7 +62,7 @@ void ConfigurationManager::Apply() {
     LogConfiguration();
 }
 
-void ConfigurationManager::GetPluginsMetadata() {
+void ConfigurationManager::GetPluginsMetadata(std::optional<int32_t> onlyId) {
     FUNCLOG;
     ISessionManagerInt* const sessions = copyOf(m_sessions).sessionManagerInt;
     if (!sessions) return;
@@ -71,6 +71,7 @@ void ConfigurationManager::GetPluginsMetadata() {
 
     std::map<int32_t, std::optional<PluginFacts>> answers;
     for (const auto& [id, info] : asked) {
+        if (onlyId && id != *onlyId) continue;
         answers[id] = GetMetadataForPlugin(sessions, id);
         if (!answers[id]) LOG_WARN("Could not retrieve metadata for plugin: %d", id);
     }
@@ -158,8 +159,10 @@ void ConfigurationManager::onPluginStateChanged(const PluginEventArgs& args) {
     if (state == PLUGIN_STATE_ACTIVE || state == PLUGIN_STATE_PROCESSED)
         facts = GetMetadataForPlugin(copyOf(m_sessions).sessionManagerInt, args.pluginId);
 
+    bool isBack = false; // its library was not there, or paused for a firmware update
     const bool isKnown = [&] {
         const std::lock_guard lock(m_mutex);
+        if (facts) isBack = m_user.plugins.insert(m_absentPlugins.extract(args.pluginId)).inserted;
         const auto found = m_user.plugins.find(args.pluginId);
         if (found == m_user.plugins.end()) return false;
         if (facts) facts->copyTo(found->second);
@@ -174,7 +177,7 @@ void ConfigurationManager::onPluginStateChanged(const PluginEventArgs& args) {
     // Services become active before any softphone, already while they are loaded.
     const bool isService = facts && std::string_view(facts->metadata.type) == "service";
     if (state == PLUGIN_STATE_ACTIVE && !isService) CorrectDefaultSP(args.pluginId);
-    if (state >= PLUGIN_STATE_ACTIVE && state <= PLUGIN_STATE_INACTIVE)
+    if (isBack || (state >= PLUGIN_STATE_ACTIVE && state <= PLUGIN_STATE_INACTIVE))
         m_listeners.fire(&IConfigurationChangedListener::OnPluginConfigChanged, GetPluginConfig());
 }
 

@@ -136,6 +136,7 @@ bool ConfigurationManager::SetPluginConfig(const std::vector<PluginConfig>& sett
 
 bool ConfigurationManager::PluginUpdated(const PluginUpdateInfo& info) {
     FUNCLOG;
+    bool isEnabled = false;
     {
         const std::lock_guard lock(m_mutex);
         m_user.plugins.insert(m_absentPlugins.extract(info.pluginId)); // with the user's choice for it
@@ -144,14 +145,11 @@ bool ConfigurationManager::PluginUpdated(const PluginUpdateInfo& info) {
             record->second = {
                 .name = info.name, .pluginId = info.pluginId, .pluginName = info.pluginName, .enabled = true};
         record->second.version = info.version;
+        isEnabled = record->second.enabled;
     }
-    GetPluginsMetadata();
-
-    const PluginMap known = GetPluginConfig();
-    const auto record = known.find(info.pluginId);
-    ISessionManagerInt* const sessions = copyOf(m_sessions).sessionManagerInt;
-    const bool isWanted = sessions && record != known.end() && record->second.enabled && GetCallControl();
-    const bool succeeded = !isWanted || sessions->LoadPlugin(info.pluginId) == SM_RESULT_SUCCESS;
+    // During a firmware update no plug-in answers. This one is loaded at its end, and is known again then.
+    GetPluginsMetadata(info.pluginId);
+    const bool succeeded = !isEnabled || !GetCallControl() || EnablePlugin(info.pluginId, true);
 
     OnConfigChanged();
     m_listeners.fire(&IConfigurationChangedListener::OnPluginConfigChanged, GetPluginConfig());

@@ -245,6 +245,18 @@ TEST_F(ConfigurationUpdatesTest, TakesInAnUpdatedPlugin) {
     EXPECT_EQ(plugins.at(9002).name, "known");
 }
 
+TEST_F(ConfigurationUpdatesTest, PluginUpdatedDuringAFirmwareUpdateRunsAtItsEnd) {
+    start(R"({"plugins": [{"pluginId": 9002, "enabled": false}]})", {9001, 9002});
+    sessions.onFirmwareUpdateStarting();
+    EXPECT_TRUE(configuration->PluginUpdated({.pluginId = 9001}));
+    EXPECT_FALSE(module->entries[0].runs());
+    EXPECT_TRUE(configuration->GetPluginConfig().contains(9002));
+    sessions.onFirmwareUpdateEnded();
+    EXPECT_TRUE(module->entries[0].runs());
+    ASSERT_EQ(configuration->GetPluginConfig().size(), 2u);
+    EXPECT_EQ(configuration->GetPluginConfig().at(9001).version, "3.25.1.2");
+}
+
 TEST_F(ConfigurationUpdatesTest, FirstActiveSoftphoneBecomesTheDefault) {
     start(R"({"plugins": [{"pluginId": 2700, "enabled": true}, {"pluginId": 4300, "enabled": true},
                           {"pluginId": 3600, "enabled": true}]})",

@@ -7,6 +7,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Utility/PathUtils.h"
+#include "Utility/SharedLibrary.h"
 
 namespace {
 
@@ -104,6 +105,14 @@ bool PluginLoader::changePaused(int32_t pluginId, bool run) {
     return true;
 }
 
+bool PluginLoader::addToPaused(const std::filesystem::path& library) {
+    const std::lock_guard lock(m_mutex);
+    if (!m_paused) return false;
+    m_paused->libraries.push_back(library); // for those of its plug-ins that are asked for by their ids
+    m_paused->added.push_back(library);
+    return true;
+}
+
 // --- All plug-ins ------------------------------------------------------------------------------------------
 
 SMResult PluginLoader::LoadPlugins() {
@@ -133,8 +142,8 @@ void PluginLoader::pause() {
     std::vector<int32_t> active;
     {
         const std::lock_guard lock(m_mutex);
-        if (m_plugins.empty()) return; // none were loaded, or they pause already
         if (!m_paused) m_paused.emplace();
+        if (m_plugins.empty()) return; // none were loaded, or they pause already
         for (const auto& plugin : m_plugins) {
             if (plugin->initialized) m_paused->running.insert(plugin->properties.id);
             if (plugin->isActive()) active.push_back(plugin->properties.id);
@@ -161,6 +170,8 @@ void PluginLoader::resume() {
     if (!paused) return;
     for (const std::filesystem::path& library : paused->libraries)
         void_xcptnet([&] { loadLibrary(library, {.ids = &paused->running}); });
+    for (const std::filesystem::path& library : paused->added)
+        void_xcptnet([&] { loadLibrary(library, {}); });
 }
 
 void PluginLoader::exit() {
@@ -176,6 +187,9 @@ void PluginLoader::exit() {
 SMResult PluginLoader::LoadLibfile(const std::string& path) {
     FUNCLOG;
     const Turn turn(*this, Phase::Running);
+    std::error_code missing;
+    if (std::filesystem::exists(MangleSharedLibraryFileName(path), missing) && addToPaused(path))
+        return SM_RESULT_SUCCESS;
     return turn && loadLibrary(path, {}) ? SM_RESULT_SUCCESS : SM_RESULT_FAIL;
 }
 

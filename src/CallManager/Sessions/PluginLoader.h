@@ -66,6 +66,7 @@ public:
 
     /// The Lync interface module, then every library of the plug-in directories. Once.
     SMResult LoadPlugins();
+    /// While a firmware update pauses the plug-ins, the library is loaded at its end.
     SMResult LoadLibfile(const std::string& path);
     /// While a firmware update pauses the plug-ins, these two decide whether this one runs afterwards.
     SMResult LoadPlugin(int32_t pluginId);
@@ -97,6 +98,7 @@ private:
     struct Paused {
         std::set<int32_t> running;
         std::vector<std::filesystem::path> libraries;
+        std::vector<std::filesystem::path> added; ///< by `LoadLibfile` meanwhile
     };
     /// Which plug-ins of a library to initialise: one, those of a set, or all that ask for it.
     struct Selection {
@@ -117,6 +119,7 @@ private:
     std::shared_ptr<Plugin> record(int32_t pluginId) const; ///< under `m_mutex`, or by whose turn it is
     /// Notes for the end of a firmware update whether the plug-in is to run; false when none is going on.
     bool changePaused(int32_t pluginId, bool run);
+    bool addToPaused(const std::filesystem::path& library); ///< likewise
 
     // PluginLoaderLibraries.cpp; all are called by whose turn it is
     bool loadDirectory(const std::wstring& directory);

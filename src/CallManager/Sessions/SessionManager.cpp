@@ -216,10 +216,8 @@ void SessionManager::tellRemoved(Session& session) {
 void SessionManager::tellThirdPartyApp(const std::wstring& name, int32_t pluginId,
                                        ThirdPartyAppPluginState state) {
     if (isCorvexPlugin(pluginId)) return;
-    void_xcptnet([&] {
-        m_pluginEvents.fire(&ISessionManagerEventsExt::onThirdPartyAppRegisterStatusChanged,
-                            makeThirdPartyAppPluginEventArgs(name, pluginId, state));
-    });
+    m_pluginEvents.fire_to_all(&ISessionManagerEventsExt::onThirdPartyAppRegisterStatusChanged,
+                               makeThirdPartyAppPluginEventArgs(name, pluginId, state));
 }
 
 std::vector<ThirdPartyAppPluginEventArgs> SessionManager::GetThirdPartyApps() {
@@ -354,34 +352,35 @@ SMResult SessionManager::SetActiveDevice(const std::wstring& path) {
 
 bool SessionManager::OnCallStateChanged(const CallStateEventArgs& args) {
     FUNCLOG;
-    if (isRelayed(args.callState)) m_events.stable_fire(&ISessionManagerEvents::OnCallStateChanged, args);
+    if (isRelayed(args.callState)) m_events.fire_to_all(&ISessionManagerEvents::OnCallStateChanged, args);
     return true;
 }
 
 bool SessionManager::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
     FUNCLOG;
-    void_xcptnet([&] { m_events.fire(&ISessionManagerEvents::OnDeviceStateChanged, args); });
+    m_events.fire_to_all(&ISessionManagerEvents::OnDeviceStateChanged, args);
     return true;
 }
 
 void SessionManager::onDeviceAdded(const wchar_t* path) {
     FUNCLOG;
-    m_deviceEvents.fire(&ISessionManagerIntDevEvents::onDeviceAdded, path);
+    m_deviceEvents.fire_to_all(&ISessionManagerIntDevEvents::onDeviceAdded, path);
 }
 
 void SessionManager::onDeviceRemoved(const wchar_t* path) {
     FUNCLOG;
-    m_deviceEvents.fire(&ISessionManagerIntDevEvents::onDeviceRemoved, path);
+    m_deviceEvents.fire_to_all(&ISessionManagerIntDevEvents::onDeviceRemoved, path);
 }
 
 void SessionManager::setSoundscapeThemeDownloadStatus(SoundScaping::DownloadState state) {
     FUNCLOG;
-    m_soundscapeEvents.fire(&ISessionManagerIntSoundscapeEvents::onSoundscapeThemeDownloadState, state);
+    m_soundscapeEvents.fire_to_all(&ISessionManagerIntSoundscapeEvents::onSoundscapeThemeDownloadState,
+                                   state);
 }
 
 void SessionManager::setSoundscapeThemePlayTime(double seconds) {
     FUNCLOG;
-    m_soundscapeEvents.fire(&ISessionManagerIntSoundscapeEvents::onSoundscapeThemePaused, seconds);
+    m_soundscapeEvents.fire_to_all(&ISessionManagerIntSoundscapeEvents::onSoundscapeThemePaused, seconds);
 }
 
 SMResult SessionManager::SetVDIInfo(const VDIInfo& info) {
@@ -390,7 +389,7 @@ SMResult SessionManager::SetVDIInfo(const VDIInfo& info) {
         const std::lock_guard lock(m_vdiMutex);
         m_vdiInfo = info;
     }
-    m_vdiEvents.fire(&ISessionManagerIntVDIEvents::onVDIInfoChanged, info);
+    m_vdiEvents.fire_to_all(&ISessionManagerIntVDIEvents::onVDIInfoChanged, info);
     return SM_RESULT_SUCCESS;
 }
 

@@ -61,10 +61,8 @@ SMResult SessionManager::setPluginStatus(int32_t pluginId, PluginState state) {
 }
 
 void SessionManager::tellPluginState(int32_t pluginId, int32_t state) {
-    void_xcptnet([&] {
-        m_pluginEvents.fire(&ISessionManagerEventsExt::onPluginStateChanged,
-                            PluginEventArgs{pluginId, state});
-    });
+    m_pluginEvents.fire_to_all(&ISessionManagerEventsExt::onPluginStateChanged,
+                               PluginEventArgs{pluginId, state});
 }
 
 SMResult SessionManager::getActive(int32_t pluginId, bool& active) {
@@ -189,12 +187,13 @@ SMResult SessionManager::setOption(eSessionMgrOption option, int32_t value) {
             if (value == 2) m_plugins->keepLyncLibrary();
             return SM_RESULT_NOT_SUPPORTED;
         case SM_OPTION_SOUNDSCAPE_PLAY_STATE:
-            m_soundscapeEvents.fire(&ISessionManagerIntSoundscapeEvents::onSoundscapeChangePlayingState,
-                                    SoundScaping::PlayState{value});
+            m_soundscapeEvents.fire_to_all(
+                &ISessionManagerIntSoundscapeEvents::onSoundscapeChangePlayingState,
+                SoundScaping::PlayState{value});
             return SM_RESULT_SUCCESS;
         case SM_OPTION_SOUNDSCAPE_MENU_STATE:
-            m_soundscapeEvents.fire(&ISessionManagerIntSoundscapeEvents::onSoundscapeChangeMenuState,
-                                    SoundScaping::MenuState{value});
+            m_soundscapeEvents.fire_to_all(&ISessionManagerIntSoundscapeEvents::onSoundscapeChangeMenuState,
+                                           SoundScaping::MenuState{value});
             return SM_RESULT_SUCCESS;
         default:
             return SM_RESULT_NOT_SUPPORTED;
@@ -215,7 +214,7 @@ SMResult SessionManager::SetCallControl(bool enable) {
         if (!manager) return SM_RESULT_FAIL;
         const SMResult result = CMtoSMResult(manager->setCallControl(enable));
         if (result == SM_RESULT_SUCCESS)
-            m_pluginEvents.fire(&ISessionManagerEventsExt::onCallControlChanged, enable);
+            m_pluginEvents.fire_to_all(&ISessionManagerEventsExt::onCallControlChanged, enable);
         return result;
     });
 }

@@ -332,6 +332,18 @@ TEST_F(PluginLoaderTest, FirmwareUpdateBringsBackTheOthersWhenOneFails) {
     EXPECT_TRUE(other.entries[0].runs());
 }
 
+TEST_F(PluginLoaderTest, LibraryNamedDuringAnUpdateIsLoadedAtItsEnd) {
+    for (const int32_t id : {9001, 9002}) { // while none runs, and beside another
+        auto& module = add(std::to_string(id), {id});
+        updates.firmwareUpdateStarting();
+        EXPECT_EQ(manager->LoadLibfile(folder / (std::to_string(id) + ".so")), SM_RESULT_SUCCESS);
+        EXPECT_EQ(manager->LoadLibfile(folder / "missing.so"), SM_RESULT_FAIL);
+        EXPECT_EQ(module.open, 0);
+        updates.firmwareUpdateEnded();
+        EXPECT_TRUE(module.entries[0].runs());
+    }
+}
+
 TEST_F(PluginLoaderTest, CallControlOffUnloadsAllButServicesAndNotDuringACall) {
     auto& module = add("module", {9001, 2700});
     load();
@@ -381,15 +393,11 @@ TEST_F(PluginLoaderTest, EndsAServiceThatIsJustSwitchingPlugins) {
         service.join();
         return 0;
     };
-    for (const bool forUpdate : {true, false}) {
-        ending = false;
-        if (forUpdate) {
-            load();
-            updates.firmwareUpdateStarting();
-            updates.firmwareUpdateEnded();
-            EXPECT_TRUE(module.entries[1].runs());
-        }
-    }
+    load();
+    updates.firmwareUpdateStarting();
+    ending = false; // the service's next thread waits for the end of the program
+    updates.firmwareUpdateEnded();
+    EXPECT_TRUE(module.entries[1].runs());
     manager.reset();
     EXPECT_FALSE(module.entries[0].runs() || module.entries[1].runs());
 }

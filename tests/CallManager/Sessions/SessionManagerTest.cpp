@@ -127,6 +127,32 @@ TEST_F(SessionManagerTest, ListenersHearWhatHappensButNoRequests) {
     EXPECT_EQ(manager.unregisterCallback(&listener), SM_RESULT_FAIL);
 }
 
+TEST_F(SessionManagerTest, AListenerThatThrowsKeepsNothingFromTheOthers) {
+    struct Failing : ISessionManagerEvents, ISessionManagerIntDevEvents {
+        bool OnCallStateChanged(const CallStateEventArgs&) override { return fail("call"); }
+        bool OnDeviceStateChanged(const DeviceStateEventArgs&) override { return fail("state"); }
+        void onDeviceAdded(const wchar_t*) override { fail("added"); }
+        void onDeviceRemoved(const wchar_t*) override { fail("removed"); }
+        bool fail(const std::string& event) {
+            const std::lock_guard lock(mutex);
+            heard.insert(event);
+            throw std::runtime_error(event);
+        }
+        std::mutex mutex;
+        std::set<std::string> heard;
+    } listeners[2];
+    for (Failing& failing : listeners) {
+        manager.registerCallback(&failing);
+        manager.regCbDevEvents(&failing);
+    }
+    const auto headset = std::make_shared<FakeHeadset>(L"V");
+    EXPECT_NO_THROW(devices.plug(headset));
+    EXPECT_EQ(headset->count("register 13"), 1) << "the call manager has it";
+    EXPECT_NO_THROW(devices.unplug(headset));
+    manager.Exit();
+    EXPECT_THAT(listeners[1].heard, ElementsAre("added", "call", "removed", "state"));
+}
+
 TEST_F(SessionManagerTest, ASessionStandsInForItsPlugin) {
     const SessionClient zoom(manager, PluginName::Zoom, 4300);
     bool active = false;
