@@ -327,9 +327,9 @@ private:
     void dispatch(const CMDeviceEvent& event);
 
     // The handlers of device events, on the device-event thread with the main lock held
-    /// CallManagerListener.cpp: a button counts when it comes from the active device or the multi-device rule
-    /// lets it in. Writes the line that tells what became of it. Called for buttons only, just before their
-    /// dispatch.
+    /// CallManagerListener.cpp: a button counts when it comes from the active device or that of the active
+    /// call, or the multi-device rule lets it in. Writes the line that tells what became of it. Called for
+    /// buttons only, just before their dispatch.
     bool acceptButton(const CMDeviceEvent& event);
     void talkPressed(const CMDeviceEvent& event);
     void buttonPressed(const CMDeviceEvent& event);
@@ -400,6 +400,7 @@ private:
     // CallManagerButtons.cpp
     void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
     void answerOn(DeviceInfo* device, const ptCall& call); ///< a ringing call; it moves there
+    void forgetDialledDigits(); ///< when a call connects, or a talk press for it would dial them
     /// The oldest of all held calls; null, and it stays in the queue, when it is on another device.
     ptCall TakeOldestHeldCallIfOn(DeviceInfo* device);
 
@@ -476,6 +477,7 @@ private:
     std::shared_ptr<UserPreference> m_userPreference;           ///< made by `Init`
     bool m_exiting = false;                                     ///< main lock
     bool m_callControlEnabled = true;                           ///< `m_callControlMutex`
+    bool m_updatingFirmware = false;                            ///< `m_callControlMutex`; nothing attaches
     std::unique_ptr<CMAudioPlayerManager> m_audioPlayerManager; ///< plays the ring on the computer
     INotificationManagerInt* const m_notificationManager;
     Platform::SerialQueue m_worker{"ChildDevices"}; ///< connects and disconnects devices behind a base

@@ -30,10 +30,16 @@ bool CallManager::HandleMakeCall(DeviceInfo* device) {
     if (TestAndGetActiveCall() || incomingCall()) return false;
     Contact contact;
     contact.setName(device->m_dialBuffer.c_str());
+    contact.setPhone(device->m_dialBuffer.c_str());
     MakeCallOnDefaultSoftPhone(&contact);
     LOG_INFO("Make Call From dialed digits.." + PrintContact(&contact));
     device->m_dialBuffer.clear();
     return true;
+}
+
+void CallManager::forgetDialledDigits() {
+    for (const auto& device : m_deviceSet)
+        device->m_dialBuffer.clear();
 }
 
 ptCall CallManager::TakeNextCall(DeviceInfo* device) {
@@ -55,9 +61,7 @@ void CallManager::HandleNormalTalkPressed(ptCall call, DeviceInfo* device) {
     call->m_actionSource = ACTION_SOURCE_TALK_BUTTON;
     switch (call->m_state) {
     case INTERNAL_CALL_STATE_RINGING:
-        UpdateDeviceInfo(call, device);
-        call->m_audioRoute = ToHeadset; // before, or its audio stays closed
-        answerCall(call);
+        answerOn(device, call);
         ProcessDisplayDevice(call);
         return;
     case INTERNAL_CALL_STATE_CONNECTED:
@@ -168,6 +172,7 @@ void CallManager::followFlash(const ptCall& active, const ptCall& held, DeviceIn
 
 void CallManager::answerOn(DeviceInfo* device, const ptCall& call) {
     UpdateDeviceInfo(call, device);
+    call->m_audioRoute = ToHeadset; // before, or its audio stays closed
     answerCall(call);
 }
 
@@ -182,9 +187,9 @@ void CallManager::rejectPressed(const CMDeviceEvent& event) {
 void CallManager::rejectCall(ptCall call, const std::wstring& devicePath) {
     FUNCLOG;
     if (call->m_state != INTERNAL_CALL_STATE_RINGING) return;
-    call->m_devicePath = devicePath;
+    const std::wstring formerPath = std::exchange(call->m_devicePath, devicePath);
     FireCallStateChangedEvent(call, REJECT_CALL);
-    call->m_devicePath.clear();
+    call->m_devicePath = formerPath;
 }
 
 // --- Calls of a device, and the hold queue -----------------------------------------------------------------

@@ -88,7 +88,9 @@ CMResult CallManager::runCallCommand(const CommandTexts& texts, ISession* sessio
 ptCall CallManager::findCall(ISession* session, ICall* call) {
     const boost::uuids::uuid& guid = guidOf(session);
     const std::lock_guard lock(m_mutex);
-    const auto found = m_calls.find({guid, m_callIdMap.getMappedId(guid, call->getID())});
+    const int32_t localId = m_callIdMap.getMappedId(guid, call->getID());
+    if (localId < 0 && call->getID() >= 0) return nullptr; // not mapped; a call may have the id -1
+    const auto found = m_calls.find({guid, localId});
     return found == m_calls.end() ? nullptr : found->second;
 }
 
@@ -226,6 +228,7 @@ CMResult CallManager::insertCall(ISession* session, ICall* call, IContact* conta
             if (!created) return CM_RESULT_FAIL;
             created->m_inserted = true;
             created->m_state = INTERNAL_CALL_STATE_CONNECTED;
+            forgetDialledDigits();
             putOnDevice(created, GetADeviceFromDeviceSet());
             if (created->m_device && created->m_lineType == LINE_TYPE_VOIP)
                 SetUpDeviceForCall(created, created->m_device, true);

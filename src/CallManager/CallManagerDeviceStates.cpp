@@ -35,6 +35,11 @@ const wchar_t* textOfKey(int32_t key) {
     return key >= 0 && key < static_cast<int32_t>(std::size(texts)) ? texts[key] : nullptr;
 }
 
+bool isPhoneNumber(const std::wstring& text) {
+    return text.find_first_of(L"0123456789") != text.npos &&
+           text.find_first_not_of(L"0123456789+*#()-./ ") == text.npos;
+}
+
 } // namespace
 
 // --- Headset -----------------------------------------------------------------------------------------------
@@ -191,10 +196,14 @@ void CallManager::performQDConnectDisconnect(bool connected, DeviceInfo* device)
             FireSMCallStateChangedEvent(FLASH, device->m_path);
             return;
         }
+        const ptCall held = std::exchange(device->m_heldByCord, {}).lock();
+        const bool isStillHeld =
+            held && held->m_state == INTERNAL_CALL_STATE_HOLD && held->m_device == device;
         // The headset may come back without having been missed, and then a call goes on already.
-        if (!TestAndGetActiveCall()) resumeCall(TakeOldestHeldCallIfOn(device));
+        if (!TestAndGetActiveCall()) resumeCall(isStillHeld ? held : TakeOldestHeldCallIfOn(device));
     } else if (const ptCall active = TestAndGetActiveCall(); active && active->m_device == device) {
         if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
+        device->m_heldByCord = active;
         holdActiveCalls(nullptr);
     }
     if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, device);
@@ -230,6 +239,7 @@ void CallManager::MakeCall(const std::wstring& name, int32_t pluginId) {
     if (!m_userPreference || m_userPreference->getDefaultSoftphone() != pluginId) return;
     Contact contact;
     contact.setName(name.c_str());
+    if (isPhoneNumber(name)) contact.setPhone(name.c_str());
     MakeCallOnDefaultSoftPhone(&contact);
 }
 

@@ -53,6 +53,7 @@ void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
         LOG_INFO("Call control is disabled, ignore attached device");
         return;
     }
+    if (m_updatingFirmware) return; // attached at the end of the update
 
     const bool joins = !isHeadset(device) && signOnToNewDevice(device);
     {
@@ -118,12 +119,17 @@ void CallManager::onFirmwareUpdateStarting() {
     FUNCLOG;
     if (m_deviceManager) m_deviceManager->unregisterCallback(m_dmCallbackReceiver.get());
     const std::lock_guard control(m_callControlMutex);
+    m_updatingFirmware = true;
     DetachFromAllConnectedDevices();
 }
 
 void CallManager::onFirmwareUpdateEnded() {
     FUNCLOG;
     const bool present = waitForDevices();
+    {
+        const std::lock_guard control(m_callControlMutex);
+        m_updatingFirmware = false;
+    }
     // Before attaching: what comes or goes meanwhile must be told.
     if (m_deviceManager) m_deviceManager->registerCallback(m_dmCallbackReceiver.get());
     if (present) attachWhenEnabled();
@@ -148,7 +154,7 @@ bool CallManager::waitForDevices() {
 
 void CallManager::attachWhenEnabled() {
     const std::lock_guard control(m_callControlMutex);
-    if (m_callControlEnabled) AttachToAnyDevice();
+    if (m_callControlEnabled && !m_updatingFirmware) AttachToAnyDevice();
 }
 
 // --- Requests ----------------------------------------------------------------------------------------------
@@ -161,7 +167,7 @@ CMResult CallManager::setCallControl(bool enable) {
 
     CMResult result = CM_RESULT_SUCCESS;
     if (enable) {
-        if (!AttachToAnyDevice()) result = CM_RESULT_NO_DEVICE;
+        if (!m_updatingFirmware && !AttachToAnyDevice()) result = CM_RESULT_NO_DEVICE;
     } else {
         std::wstring active;
         {
@@ -183,6 +189,10 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     LOG_INFO("Setting active device. path" + Converter::ConvertToString(newPath));
     if (!m_callControlEnabled) {
         LOG_INFO("Call control is disabled, ignore command to change active device.");
+        return CM_RESULT_FAIL;
+    }
+    if (m_updatingFirmware) {
+        LOG_INFO("A firmware update is running, ignore command to change active device.");
         return CM_RESULT_FAIL;
     }
     device = findCallControlDevice(path);
@@ -279,10 +289,14 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
         return;
     }
     if (isNeededWithout(call, device)) return;
+    // Beside a phone's call only the computer's line closes, and only when this call had opened it.
+    const bool besidePhoneCall = device->m_callHandler && device->m_callHandler->CarriesPhoneCall();
+    if (besidePhoneCall && (call->m_device != device || isUnanswered(call->m_state))) return;
 
     IDeviceListener* const listener = device->listener();
     if (listener) listener->inCall(false);
     if (listener && device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
+    if (besidePhoneCall) return;
     if (isDisplay) return; // its audio follows the calls that it shows
     if (listener) {
         LOG_INFO("Sending Mute OFF to device");

@@ -77,7 +77,9 @@ void CallManager::onATDStateChanged(const DeviceListenerEventArgs& args) {
 bool CallManager::acceptButton(const CMDeviceEvent& event) {
     const bool onBase = event.type == CM_DEVICE_EVENT_BASE_BUTTON;
     const wchar_t* const path = event.devicePath.c_str();
-    if (!isActiveDevice(path) && !IsMultiDeviceAllowed(path)) {
+    const ptCall active = TestAndGetActiveCall();
+    const bool hasActiveCall = active && active->m_device && active->m_device->m_path == path;
+    if (!isActiveDevice(path) && !hasActiveCall && !IsMultiDeviceAllowed(path)) {
         LOG_INFO("Corvex::CallManager::%s: event was ignored because was recieved from non-primary device",
                  onBase ? "onBaseButtonPressed" : "onHeadsetButtonPressed");
         return false;

@@ -175,8 +175,11 @@ void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) 
     std::ranges::copy_if(calls, std::back_inserter(waiting), [](const ptCall& call) {
         return call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING;
     });
-    for (const ptCall& call : calls)
-        if (call->m_state == INTERNAL_CALL_STATE_RINGING) answerOn(device, call);
+    for (const ptCall& call : calls) {
+        if (call->m_state != INTERNAL_CALL_STATE_RINGING) continue;
+        UpdateDeviceInfo(call, device);
+        answerCall(call); // its route stays: the handler asks the softphone for the sound
+    }
     for (const ptCall& call : waiting) {
         UpdateDeviceInfo(call, device);
         answerWaitRinging(call, true, false);

@@ -175,6 +175,7 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
             !call->m_skipAudioOn)
             DeviceMonoOn(call->m_device);
         m_audioEnabled = false;
+        forgetDialledDigits();
         if (listener) listener->getMute(muted);
         {
             const std::lock_guard activeLock(m_activeCallMutex);

@@ -13,6 +13,7 @@ class IHostCommand;
 
 namespace Corvex {
 
+class Call;
 class ICallHandler;
 
 /// The device's own objects, which live as long as it. Null for a null device and when it has none.
@@ -43,6 +44,7 @@ struct DeviceInfo {
     Platform::TimePoint m_lastAudioSwitch{}; ///< when it was added or its audio switched last
     std::string m_callerId;                  ///< of the current mobile call
     std::wstring m_dialBuffer;               ///< digits typed on a display device
+    std::weak_ptr<Call> m_heldByCord;        ///< what smart hold held, until the cord is back
 };
 
 } // namespace Corvex

@@ -68,22 +68,35 @@ TEST_F(CallButtons, TalkEndsResumesAndBringsTheAudio) {
     EXPECT_EQ(phone.last(TERMINATE_CALL).actionSource, ACTION_SOURCE_TALK_BUTTON);
 }
 
-TEST_F(CallButtons, TalkAnswersOnTheHeadset) {
-    Corvex::CallID id(1);
-    manager->incomingCall(&phone.session, &id, nullptr, RING_TONE_UNKNOWN, ToSpeaker);
-    ASSERT_TRUE(eventuallyRings());
-    press(*v, HEADSET_BUTTON_TALK);
-    EXPECT_EQ(phone.count(ACCEPT_CALL), 1);
-    EXPECT_TRUE(v->audioOn);
+TEST_F(CallButtons, TheHeadsetAnswersOnItself) {
+    const std::pair<std::string, std::function<void()>> ways[] = {
+        {"talk",      [&] { press(*v, HEADSET_BUTTON_TALK); }          },
+        {"undocking", [&] { change(*v, HS_STATE_CHANGE_UNDOCKED); }    },
+        {"flash",     [&] { press(*v, HEADSET_BUTTON_VOLUME_UP_HELD); }},
+    };
+    for (const auto& [way, answer] : ways) {
+        Corvex::CallID first(1), second(2);
+        if (way == "flash") manager->outgoingCall(&phone.session, &first, nullptr, ToSpeaker);
+        manager->incomingCall(&phone.session, &second, nullptr, RING_TONE_UNKNOWN, ToSpeaker);
+        ASSERT_TRUE(eventuallyRings());
+        forget();
+        answer();
+        EXPECT_EQ(phone.count(ACCEPT_CALL), 1) << way;
+        EXPECT_TRUE(v->audioOn) << way;
+        manager->terminateCall(&phone.session, &second);
+    }
 }
 
-TEST_F(CallButtons, DigitsTypedBeforeDoNotKeepACallFromBeingAnswered) {
+TEST_F(CallButtons, DigitsTypedBeforeDoNotKeepACallFromBeingAnsweredOrResumed) {
     const auto display = plug(L"D", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
     manager->setActiveDevice(L"D");
     display->press(BASE_BUTTON_DIAL_PAD, 5);
     ring(1);
     press(*display, HEADSET_BUTTON_TALK);
     EXPECT_EQ(phone.count(ACCEPT_CALL), 1);
+    phone.report(&ICallManager::holdCall, 1);
+    press(*display, HEADSET_BUTTON_TALK);
+    EXPECT_EQ(phone.count(RESUME_CALL), 1);
 }
 
 TEST_F(CallButtons, TalkWithoutACallSwitchesTheAudio) {
@@ -156,6 +169,26 @@ TEST_F(CallButtons, RejectLeavesTheCallToTheSoftphone) {
     EXPECT_TRUE(manager->incomingCall());
     phone.report(&ICallManager::terminateCall, 1);
     EXPECT_FALSE(manager->incomingCall());
+}
+
+TEST_F(CallButtons, CallAnsweredAfterARejectStaysOnItsHeadset) {
+    ring(1);
+    press(*v, HEADSET_BUTTON_REJECT);
+    press(*v, HEADSET_BUTTON_TALK);
+    const auto x = plug(L"X");
+    EXPECT_EQ(activeCall()->m_devicePath, L"V");
+    EXPECT_TRUE(v->audioOn);
+}
+
+TEST_F(CallButtons, HeadsetThatHasTheCallCountsThoughAnotherIsActive) {
+    phone.outgoing(1);
+    devices.unplug(v);
+    devices.plug(v);
+    settle();
+    ASSERT_TRUE(manager->isActiveDevice(L"W"));
+    ASSERT_EQ(activeCall()->m_devicePath, L"V");
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_EQ(phone.count(TERMINATE_CALL), 1);
 }
 
 TEST_F(CallButtons, UnusedButtonsAreOnlyLogged) {

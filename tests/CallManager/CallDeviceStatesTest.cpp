@@ -101,6 +101,12 @@ TEST_F(CallDeviceStates, SmartHold) {
     forget();
     change(*v, BASE_STATE_CHANGE_HEADSET_CONNECTED);
     EXPECT_THAT(phone.states(), IsEmpty()) << "the held call must not come up beside the active one";
+    change(*v, BASE_STATE_CHANGE_HEADSET_DISCONNECTED);
+    change(*v, BASE_STATE_CHANGE_HEADSET_CONNECTED);
+    EXPECT_EQ(phone.last(RESUME_CALL).callId, 2) << "the cord held this one";
+    phone.report(&ICallManager::holdCall, 2);
+    change(*v, BASE_STATE_CHANGE_HEADSET_CONNECTED);
+    EXPECT_EQ(phone.last(RESUME_CALL).callId, 1) << "it held none: the oldest";
     manager->getUserPreference()->setSmartHold(false);
     forget();
     change(*v, BASE_STATE_CHANGE_HEADSET_DISCONNECTED);
@@ -144,7 +150,7 @@ TEST_F(CallDeviceStates, DialPad) {
     forget();
     dial({11});
     EXPECT_EQ(option(phone.last(DTMF_KEY), Corvex::Options::DTMF_KEY), "*");
-    EXPECT_EQ(dialled(), L"+");
+    EXPECT_EQ(dialled(), L"");
 }
 
 } // namespace

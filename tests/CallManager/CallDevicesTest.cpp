@@ -99,7 +99,10 @@ TEST_F(CallDevices, FirmwareUpdateHasTheDevicesForItself) {
     EXPECT_FALSE(manager->getDevice(&device));
     devices.unplug(v); // restarts with its new firmware
     devices.plug(v);
-    EXPECT_EQ(v->objects, 0);
+    EXPECT_EQ(manager->setActiveDevice(L"W"), CM_RESULT_FAIL);
+    EXPECT_EQ(manager->setCallControl(false), CM_RESULT_SUCCESS);
+    EXPECT_EQ(manager->setCallControl(true), CM_RESULT_SUCCESS);
+    EXPECT_EQ(v->objects + w->objects, 0);
 
     const Platform::TimePoint start = Platform::now();
     updates.firmwareUpdateEnded();
@@ -144,11 +147,16 @@ TEST_F(CallDevices, SigningOnHoldsUpNoCalls) {
         queries.push_back(std::async(std::launch::async, [&] { manager->getState()->Release(); }));
         EXPECT_EQ(queries.back().wait_for(2s), std::future_status::ready);
     };
+    devices.unplug(w);
+    devices.plug(w);
+    manager->setCallControl(false);
+    w->features = {FEATURE_TYPE_NO_CALL_CONTROL}; // so that it stays outside until it is chosen
+    manager->setCallControl(true);
+    w->features.clear();
+    EXPECT_EQ(manager->setActiveDevice(L"W"), CM_RESULT_SUCCESS);
     manager->setCallControl(false);
     manager->setCallControl(true);
-    updates.firmwareUpdateStarting();
-    EXPECT_EQ(manager->setActiveDevice(L"W"), CM_RESULT_SUCCESS);
-    EXPECT_EQ(queries.size(), 2u);
+    EXPECT_EQ(queries.size(), 3u);
 }
 
 TEST_F(CallDevices, RingingFollowsTheActiveDevice) {

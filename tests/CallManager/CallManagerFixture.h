@@ -106,6 +106,7 @@ public:
     }
     bool OnCallRequest(const CallRequestEventArgs& args) override {
         dialled = args.name;
+        dialledPhone = args.phone;
         return true;
     }
 
@@ -125,7 +126,7 @@ public:
 
     Session session;
     std::set<eCallState> refused; ///< set it while no call changes
-    std::wstring dialled;
+    std::wstring dialled, dialledPhone;
 
 private:
     ICallManager* const m_manager;

@@ -274,10 +274,12 @@ TEST_F(CallStates, conferencePartnersFollow) {
 }
 
 TEST_F(CallStates, durationCountsTheTalk) {
+    const Platform::TimePoint start = Platform::now();
     phone.outgoing(1);
     Platform::sleepFor(std::chrono::seconds(65));
     phone.report(&ICallManager::terminateCall, 1);
-    EXPECT_NEAR(65, listener.last(CALL_ENDED).duration, 1);
+    EXPECT_GE(listener.last(CALL_ENDED).duration, 65);
+    EXPECT_LE(listener.last(CALL_ENDED).duration, Corvex::wholeSeconds(Platform::now() - start));
     EXPECT_EQ(1, headset->count("audio 0"));
 }
 
@@ -288,6 +290,15 @@ TEST_F(CallStates, nullArgumentsAndUnknownCalls) {
     EXPECT_EQ(CM_RESULT_INVALID_ARGUMENT, manager->terminateCall(&phone.session, nullptr));
     EXPECT_EQ(CM_RESULT_SUCCESS, manager->terminateCall(&phone.session, &id));
     EXPECT_EQ(std::pair(0, 0), calls());
+}
+
+TEST_F(CallStates, minusOneStandsForNoOtherId) {
+    phone.outgoing(-1);
+    phone.report(&ICallManager::terminateCall, 77);
+    phone.incoming(78);
+    EXPECT_EQ(0, phone.count(CALL_ENDED));
+    phone.report(&ICallManager::terminateCall, -1);
+    EXPECT_EQ(-1, phone.last(CALL_ENDED).callId);
 }
 
 /// A negative id is stored unchanged and must find its call again.

@@ -18,9 +18,10 @@ public:
 
     const std::wstring path;
     const int32_t productId;
-    std::set<FeatureType> features; ///< set them before plugging
-    std::function<void()> onSignOn; ///< runs before each sign-on is answered; may be empty
-    std::atomic<int> objects = 0;   ///< device objects alive
+    std::set<FeatureType> features;         ///< set them before plugging
+    std::wstring callLogEntry = L"5551234"; ///< the chosen one
+    std::function<void()> onSignOn;         ///< runs before each sign-on is answered; may be empty
+    std::atomic<int> objects = 0;           ///< device objects alive
 
     // What the device would answer.
     std::atomic<bool> audioOn = false;
@@ -183,7 +184,6 @@ protected:
     DMResult record(const std::string& command) { return m_headset.record(command), DM_RESULT_SUCCESS; }
     DMResult record(const std::string& command, bool on) { return record(command + (on ? "1" : "0")); }
 
-private:
     FakeHeadset& m_headset;
 };
 
@@ -212,7 +212,7 @@ public:
         return record(text);
     }
     DDSoftphoneID getSoftphoneID() override { return 14; }
-    const wchar_t* getMakeCallName() override { return L"5551234"; }
+    const wchar_t* getMakeCallName() override { return m_headset.callLogEntry.c_str(); }
 };
 
 class FakeHostCommand : public BaseHostCommand {

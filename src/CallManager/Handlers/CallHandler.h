@@ -45,6 +45,7 @@ public:
     void TransferCallToDevice(ptCall) override {}
     void TransferCallFromDevice(ptCall) override {}
     bool IsTransferrable(ptCall) override { return true; }
+    bool CarriesPhoneCall() const override { return false; }
     void Exit() override {}
 
     /// Null when the record has no device or the device has none.

@@ -45,6 +45,8 @@ public:
     virtual void TransferCallToDevice(ptCall call) = 0;
     virtual void TransferCallFromDevice(ptCall call) = 0;
     virtual bool IsTransferrable(ptCall call) = 0; ///< false keeps the call on this device
+    /// A desk phone's or a mobile phone's call goes on here or is held: no other call may unmute the device.
+    virtual bool CarriesPhoneCall() const = 0;
     virtual void Exit() = 0; ///< the device is about to be let go: the last chance to send it something
     virtual ~ICallHandler() = default;
 };

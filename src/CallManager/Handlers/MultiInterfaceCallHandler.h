@@ -56,6 +56,7 @@ public:
     void TransferCallToDevice(ptCall call) override;
     void TransferCallFromDevice(ptCall call) override;
     bool IsTransferrable(ptCall call) override;
+    bool CarriesPhoneCall() const override;
     void Exit() override;
 
     // ICallEvents: requests to the handler's own calls

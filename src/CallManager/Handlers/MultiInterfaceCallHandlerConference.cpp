@@ -85,6 +85,13 @@ bool MultiInterfaceCallHandler::IsTransferrable(ptCall call) {
     return call && call->m_lineType == LINE_TYPE_VOIP && !IsDummyVOIP(call);
 }
 
+bool MultiInterfaceCallHandler::CarriesPhoneCall() const {
+    for (const ::LineType line : {LINE_TYPE_PSTN, LINE_TYPE_MOBILE})
+        for (const ptCall& call : m_manager->GetCallsFromSource(line, m_deviceInfo))
+            if (!isUnanswered(call->m_state)) return true;
+    return false;
+}
+
 void MultiInterfaceCallHandler::TransferCallToDevice(ptCall call) {
     FUNCLOG;
     if (call->m_lineType != LINE_TYPE_VOIP) return;
@@ -126,16 +133,22 @@ bool MultiInterfaceCallHandler::DeviceUIUpdate(const ptCall& call) {
     const bool opened = call->m_state == INTERNAL_CALL_STATE_HOLD && HoldLineTypeEx(LINE_TYPE_VOIP, true);
     if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) SetActive(LINE_TYPE_VOIP);
     Platform::sleepFor(kBeforeMute);
-    if (IDeviceListener* const listener = getDeviceListener()) listener->setMute(call->m_muted);
+    const bool setsMute =
+        call->m_muted || call->m_state == INTERNAL_CALL_STATE_CONNECTED || !CarriesPhoneCall();
+    IDeviceListener* const listener = getDeviceListener();
+    if (listener && setsMute) listener->setMute(call->m_muted);
     return opened;
 }
 
+/// Beside a phone's call it only closes the line, where that is open.
 void MultiInterfaceCallHandler::DeviceUIReset(::LineType line) {
     FUNCLOG;
+    const bool besidePhoneCall = CarriesPhoneCall();
+    if (besidePhoneCall && GetLineState(line) == LineState::Idle) return;
     HoldLineType(line, false);
     IDeviceListener* const listener = getDeviceListener();
     if (!listener) return;
-    listener->setMute(false);
+    if (!besidePhoneCall) listener->setMute(false);
     listener->setActiveLink(line, false);
     listener->inCall(false);
 }

@@ -87,10 +87,23 @@ TEST_F(DisplayCalls, DialsTypedDigitsAndTheCallLog) {
     display->change(ATD_STATE_CHANGE_MOBILE_INCOMING);
     ASSERT_TRUE(listener.waitFor(MOBILE_CALL_RINGING));
     EXPECT_EQ(jabber.dialled, L"42");
-    display->press(BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG);
-    display->change(ATD_STATE_CHANGE_MOBILE_INCOMING);
-    ASSERT_TRUE(listener.waitFor(MOBILE_CALL_RINGING, 2));
-    EXPECT_EQ(jabber.dialled, L"5551234");
+    EXPECT_EQ(jabber.dialledPhone, L"42");
+
+    const std::pair<std::wstring, bool> entries[] = {
+        {L"5551234",        true },
+        {L"+1 (555) 12-34", true },
+        {L"Room 101",       false},
+        {L"---",            false},
+    };
+    for (const auto& [entry, isNumber] : entries) {
+        listener.forget();
+        display->callLogEntry = entry;
+        display->press(BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG);
+        display->change(ATD_STATE_CHANGE_MOBILE_INCOMING);
+        ASSERT_TRUE(listener.waitFor(MOBILE_CALL_RINGING));
+        EXPECT_EQ(jabber.dialled, entry);
+        EXPECT_EQ(jabber.dialledPhone, isNumber ? entry : L"");
+    }
 }
 
 TEST_F(DisplayCalls, EntryTellsWhoCalls) {

@@ -110,6 +110,20 @@ TEST_F(GorvathCalls, SoftphonesHoldIsShownOnTheBase) {
     EXPECT_EQ(g->count("mixer 63"), 0) << "held inside the softphone only";
 }
 
+TEST_F(GorvathCalls, CallAnsweredElsewhereLeavesTheDeskPhonesCallAlone) {
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    for (const bool linked : {true, false}) {
+        after(linked ? BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED : BASE_STATE_CHANGE_PSTN_LINK_DOWN);
+        teams.incoming(1);
+        ASSERT_TRUE(eventuallyRings());
+        g->forget();
+        press(*w, HEADSET_BUTTON_TALK);
+        for (const char* const command : {"mute 0", "inCall 0", "audio 0"})
+            EXPECT_EQ(g->count(command), linked ? 0 : 1) << command;
+        teams.report(&ICallManager::terminateCall, 1);
+    }
+}
+
 TEST_F(GorvathCalls, DeskPhoneAndCradle) {
     after(BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED);
     after(BASE_STATE_CHANGE_PSTN_LINK_DOWN);

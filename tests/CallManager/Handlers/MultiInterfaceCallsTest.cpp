@@ -156,11 +156,13 @@ TEST_F(MultiInterfaceCalls, TalkOpensTheDefaultLineAndResumes) {
 
     b->defaultLine = LINE_TYPE_VOIP;
     manager->setActiveDevice(L"V");
-    phone.outgoing(2);
-    manager->TestAndGetActiveCall()->m_device = manager->GetDeviceFromPath(L"V");
-    b->press(HEADSET_BUTTON_TALK);
-    settle();
-    EXPECT_EQ(calls(), "Cc");
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    teams.outgoing(2);
+    ASSERT_EQ(activeCall()->m_devicePath, L"V");
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "Cc");
+    EXPECT_EQ(activeCall()->m_devicePath, L"B") << "the base pulls the call";
+    EXPECT_EQ(teams.count(HOLD_CALL), 0);
+    EXPECT_FALSE(v->audioOn);
 }
 
 TEST_F(MultiInterfaceCalls, DockingEndsWhatIsOnTheHeadset) {
@@ -309,10 +311,38 @@ TEST_F(MultiInterfaceCalls, OnlySoftphoneCallsLeaveTheBase) {
     phone.outgoing(1);
     forget();
     manager->setActiveDevice(L"V");
-    EXPECT_THAT(b->commands(), IsSupersetOf({"mute 0", "link1 0", "inCall 0"}));
+    EXPECT_THAT(b->commands(), IsSupersetOf({"link1 0", "inCall 0"}));
+    EXPECT_EQ(b->count("mute 0"), 0) << "the desk phone's call stays";
     EXPECT_EQ(phone.count(DEVICE_CHANGED), 1);
     EXPECT_EQ(manager->GetCallsFromSource(LINE_TYPE_VOIP, manager->GetDeviceFromPath(L"V")).size(), 1u);
     EXPECT_EQ(manager->GetCallsFromSource(LINE_TYPE_PSTN, manager->GetDeviceFromPath(L"B")).size(), 1u);
+}
+
+TEST_F(MultiInterfaceCalls, CallAnsweredElsewhereLeavesAPhonesCallMuted) {
+    const auto second = plug(L"C", 0x0C10, {FEATURE_TYPE_HID2, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT});
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    for (const auto& base : {b, second})
+        for (const BaseButton key : {BASE_BUTTON_PSTN_TALK, BASE_BUTTON_MOBILE_TALK}) {
+            SCOPED_TRACE(testing::Message() << base->path << key);
+            manager->setActiveDevice(base->path.c_str());
+            base->press(key);
+            settle();
+            const Corvex::ptCall phoneCall = activeCall();
+            ASSERT_TRUE(phoneCall);
+            base->muted = true;
+            change(*base, HS_STATE_CHANGE_MUTE_ON);
+            teams.incoming(1);
+            ASSERT_TRUE(eventuallyRings());
+            manager->IsIdle();
+            base->forget();
+            press(*w, HEADSET_BUTTON_TALK);
+            EXPECT_EQ(activeCall()->m_devicePath, L"W");
+            EXPECT_THAT(base->commands(), Not(Contains(testing::AnyOf("mute 0", "inCall 0"))));
+            teams.report(&ICallManager::terminateCall, 1);
+            manager->sessionRemoved(phoneCall->m_session.get());
+            base->muted = false;
+            change(*base, HS_STATE_CHANGE_MUTE_OFF);
+        }
 }
 
 TEST_F(MultiInterfaceCalls, AdoptsTheCallsOfABaseThatComesLate) {
