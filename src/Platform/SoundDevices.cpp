@@ -171,6 +171,7 @@ SoundWatch::SoundWatch(std::function<void()> removed)
         static_cast<pa_subscription_mask_t>(PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE);
     bool isSubscribed = false;
     m_session->wait(pa_context_subscribe(m_session->context(), kDevices, &receiveSuccess, &isSubscribed));
+    m_isWatching = isSubscribed;
     if (isSubscribed) m_thread = std::thread(&SoundWatch::run, this);
 }
 
@@ -182,10 +183,10 @@ SoundWatch::~SoundWatch() {
 
 void SoundWatch::run() {
     setThreadName("SoundWatch");
-    for (bool isServed = true; isServed;) {
+    while (m_isWatching) {
         m_session->runUntil([this] { return m_isEnding || m_hasRemovals || !m_session->isConnected(); });
         if (m_isEnding) return;
-        isServed = std::exchange(m_hasRemovals, false) && m_session->isConnected();
+        m_isWatching = std::exchange(m_hasRemovals, false) && m_session->isConnected();
         try {
             m_removed();
         } catch (const std::exception& error) {

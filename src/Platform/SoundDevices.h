@@ -60,8 +60,8 @@ public:
     SoundWatch(const SoundWatch&) = delete;
     SoundWatch& operator=(const SoundWatch&) = delete;
 
-    /// False when no server answered: then it never calls.
-    bool isWatching() const { return m_thread.joinable(); }
+    /// False when no server answered: then it never calls. False as well from the server's end on.
+    bool isWatching() const { return m_isWatching; }
 
 private:
     void run();
@@ -69,6 +69,7 @@ private:
     const std::function<void()> m_removed;
     const std::unique_ptr<class PulseSession> m_session;
     std::atomic<bool> m_isEnding = false;
+    std::atomic<bool> m_isWatching = false;
     bool m_hasRemovals = false; ///< only on the thread
     std::thread m_thread;
 };

@@ -45,8 +45,9 @@ protected:
     }
 
     const TemporaryHome m_home;
-    const SoundServer m_server{
-        {"module-null-sink sink_name=speakers", "module-null-source source_name=mic"}
+    std::optional<SoundServer> m_server{
+        std::vector<std::string>{"module-null-sink sink_name=speakers",
+                                 "module-null-source source_name=mic"}
     };
     const uint32_t m_output = SoundServer::load(kOutput);
     const uint32_t m_input = SoundServer::load(kInput);
@@ -130,6 +131,21 @@ TEST_F(AudioMixerTest, FollowsAReplacedDevice) {
         return volume == "0.93";
     }));
     EXPECT_EQ(volume, "0.93");
+}
+
+TEST_F(AudioMixerTest, ComesBackWithTheSoundServer) {
+    ASSERT_TRUE(m_mixer->attach(L"Hörer 7"));
+    for (int restart = 1; restart <= 2; ++restart) {
+        m_server.reset();
+        ASSERT_TRUE(eventually(
+            [&] { return m_log.count("MacAudioMixer: attached device is unplugged") == restart; }));
+        m_server.emplace(std::vector<std::string>{kOutput, kInput});
+        setOutput(0.5F);
+        m_mixer->decrementVolume();
+        ASSERT_EQ(output(), "0.43");
+        m_mixer->setMicrophoneMute(false);
+        EXPECT_EQ(input(), "0.75");
+    }
 }
 
 TEST_F(AudioMixerTest, RefusesTwoDevicesOfOneName) {

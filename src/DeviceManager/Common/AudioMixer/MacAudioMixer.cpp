@@ -66,20 +66,26 @@ bool MacAudioMixer::attach(const wchar_t* name) {
     std::unique_ptr<Platform::SoundWatch> ended; // joined after the lock is given back
     return guarded("attach", false, [&] {
         const std::lock_guard lock(m_mutex);
-        return attachLocked(name, ended);
+        return attachLocked(Converter::ConvertToUTF8String(name), ended);
     });
 }
 
-bool MacAudioMixer::attachLocked(const wchar_t* name, std::unique_ptr<Platform::SoundWatch>& ended) {
-    const std::string text = Converter::ConvertToUTF8String(name);
-    LOG_DEBUG("MacAudioMixer: attach(): " + text);
-    if (!m_name.empty()) {
+void MacAudioMixer::attachAgain() {
+    std::unique_ptr<Platform::SoundWatch> ended; // joined after the lock is given back
+    const std::lock_guard lock(m_mutex);
+    if (!m_name.empty() && !isAttached()) attachLocked(m_name, ended);
+}
+
+bool MacAudioMixer::attachLocked(const std::string& name, std::unique_ptr<Platform::SoundWatch>& ended) {
+    LOG_DEBUG("MacAudioMixer: attach(): " + name);
+    if (isAttached()) {
         LOG_WARN("MacAudioMixer: attach(): already attached");
         return true;
     }
+    m_output = m_input = 0;
     // It watches before the devices are looked up, so that none leaves unnoticed.
     ended = std::exchange(m_watch, std::make_unique<Platform::SoundWatch>([this] { onDeviceRemoved(); }));
-    const Devices found(text);
+    const Devices found(name);
     if (found.outputs.empty() && found.inputs.empty()) {
         LOG_ERROR("MacAudioMixer: attach(): unable to find device");
         return false;
@@ -94,7 +100,7 @@ bool MacAudioMixer::attachLocked(const wchar_t* name, std::unique_ptr<Platform::
     }
     m_output = found.outputs.front();
     m_input = found.inputs.front();
-    m_name = text;
+    m_name = name;
     LOG_INFO("MacAudioMixer: attached successfully");
     return true;
 }
@@ -109,24 +115,27 @@ void MacAudioMixer::detach() {
 
 void MacAudioMixer::onDeviceRemoved() {
     const std::lock_guard lock(m_mutex);
-    if (m_name.empty()) return;
-    if (Platform::soundVolume(SoundDirection::Output, m_output) &&
-        Platform::soundVolume(SoundDirection::Input, m_input))
-        return;
-    // The server replaces the devices of a sound card when the user gives it another profile.
-    if (const Devices found(m_name); found.areKnown()) {
-        m_output = found.outputs.front();
-        m_input = found.inputs.front();
-        return;
+    if (m_output == 0) return;
+    // A server that has started anew may have given the same ids to other devices.
+    if (m_watch->isWatching()) {
+        if (Platform::soundVolume(SoundDirection::Output, m_output) &&
+            Platform::soundVolume(SoundDirection::Input, m_input))
+            return;
+        // The server replaces the devices of a sound card when the user gives it another profile.
+        if (const Devices found(m_name); found.areKnown()) {
+            m_output = found.outputs.front();
+            m_input = found.inputs.front();
+            return;
+        }
     }
     LOG_INFO("MacAudioMixer: attached device is unplugged");
     m_output = m_input = 0;
-    m_name.clear();
 }
 
 void MacAudioMixer::setMicrophoneMute(bool mute) {
     guarded("setMicrophoneMute", false, [&] {
         LOG_INFO("MacAudioMixer: setMicrophoneMute()=%d", mute);
+        attachAgain();
         const std::lock_guard lock(m_mutex);
         warnIfRemoved("setMicrophoneMute", m_input);
         const bool isSet =
@@ -138,6 +147,7 @@ void MacAudioMixer::setMicrophoneMute(bool mute) {
 
 bool MacAudioMixer::getMicrophoneMute() {
     return guarded("getMicrophoneMute", false, [&] {
+        attachAgain();
         const std::lock_guard lock(m_mutex);
         warnIfRemoved("getMicrophoneMute", m_input);
         const std::optional<Platform::SoundVolume> volume =
@@ -159,6 +169,7 @@ void MacAudioMixer::decrementVolume() {
 
 void MacAudioMixer::changeVolume(const char* operation, double step) {
     guarded(operation, false, [&] {
+        attachAgain();
         const std::lock_guard lock(m_mutex);
         warnIfRemoved(operation, m_output);
         const std::optional<Platform::SoundVolume> volume =
@@ -177,6 +188,7 @@ void MacAudioMixer::changeVolume(const char* operation, double step) {
 
 bool MacAudioMixer::setVolumeLevel(float level) {
     return guarded("setVolumeLevel", false, [&] {
+        attachAgain();
         const std::lock_guard lock(m_mutex);
         warnIfRemoved("setVolumeLevel", m_output);
         if (m_output == 0) return false;

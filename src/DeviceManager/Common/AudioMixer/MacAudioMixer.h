@@ -6,8 +6,8 @@
 #include <mutex>
 
 /// The mixer over the sound server. Its audio device is one output and one input that bear the headset's
-/// name; when one leaves the server and no other takes its place, the mixer detaches itself. The system's
-/// default devices are never touched.
+/// name; when one leaves the server and no other takes its place, or the server ends, the mixer detaches
+/// itself, and each later use tries to attach it again. The system's default devices are never touched.
 class MacAudioMixer : public IAudioMixer, public IAudioMixerExt {
 public:
     ~MacAudioMixer() override { MacAudioMixer::detach(); }
@@ -25,14 +25,16 @@ public:
     bool setVolumeLevel(float level) override;
 
 private:
-    bool attachLocked(const wchar_t* name, std::unique_ptr<Platform::SoundWatch>& ended);
+    bool isAttached() const { return m_output != 0 && m_watch->isWatching(); } ///< needs the lock
+    void attachAgain();
+    bool attachLocked(const std::string& name, std::unique_ptr<Platform::SoundWatch>& ended);
     void onDeviceRemoved();
     void changeVolume(const char* operation, double step);
 
     /// Guards the fields, and makes reading and writing a volume one step. A watch is never destroyed under
     /// it.
     std::mutex m_mutex;
-    std::string m_name; ///< empty while detached
+    std::string m_name; ///< empty before the first `attach` and after `detach`
     uint32_t m_output = 0;
     uint32_t m_input = 0;
     /// Stays after the device's removal, which comes on its own thread, until the next attach or detach.
