@@ -14,6 +14,7 @@
 #include <linux/hidraw.h>
 #include <linux/input.h>
 #include <linux/usbdevice_fs.h>
+#include <poll.h>
 #include <stdexcept>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -23,6 +24,8 @@ namespace {
 
 /// The longest report that the kernel passes on.
 constexpr size_t kLongestReport = 16384;
+/// How long the kernel may take to notice an unplug that has already broken a transfer.
+constexpr int kUnplugNoticeMs = 300;
 
 struct Unref {
     void operator()(udev* context) const { udev_unref(context); }
@@ -45,12 +48,22 @@ std::string attributeOf(udev_device* device, const char* name) {
     return textOf(udev_device_get_sysattr_value(device, name));
 }
 
+bool isAccessible(const std::string& node) {
+    return ::access(node.c_str(), R_OK | W_OK) == 0;
+}
+
+/// Where a HID device is on USB.
+struct UsbInterface {
+    std::string deviceNode; ///< empty when it is on another bus
+    int number = 0;
+};
+
 class HidRawDevice : public HidDevice {
 public:
     HidRawDevice(HidDeviceInfo info, std::shared_ptr<HidBackEndHost> host, std::shared_ptr<File> file,
-                 std::string usbNode)
+                 UsbInterface usb)
         : HidDevice(std::move(info)), m_host(std::move(host)), m_file(std::move(file)),
-          m_usbNode(std::move(usbNode)) {
+          m_usb(std::move(usb)) {
         m_watch = m_host->loop().watch(
             m_file->get(), [file = m_file, input = m_input, hasReportIds = this->info().hasReportIds] {
                 return readReport(*file, *input, hasReportIds);
@@ -59,11 +72,11 @@ public:
     ~HidRawDevice() override { m_host->loop().unwatch(m_watch); }
 
     int setOutputReport(const uint8_t* report, size_t length) override {
-        return ::write(m_file->get(), report, length) < 0 ? errno : 0;
+        return ::write(m_file->get(), report, length) < 0 ? failure() : 0;
     }
 
     int setFeatureReport(const uint8_t* report, size_t length) override {
-        return ::ioctl(m_file->get(), HIDIOCSFEATURE(length), report) < 0 ? errno : 0;
+        return ::ioctl(m_file->get(), HIDIOCSFEATURE(length), report) < 0 ? failure() : 0;
     }
 
     int getFeatureReport(uint8_t* buffer, size_t length, size_t& received) override {
@@ -75,14 +88,33 @@ public:
     }
 
     int reset() override {
-        if (m_usbNode.empty()) return ENOTSUP;
-        const File usb(::open(m_usbNode.c_str(), O_WRONLY | O_CLOEXEC));
-        return usb.get() < 0 || ::ioctl(usb.get(), USBDEVFS_RESET, nullptr) < 0 ? errno : 0;
+        if (m_usb.deviceNode.empty()) return ENOTSUP;
+        const File usb(::open(m_usb.deviceNode.c_str(), O_WRONLY | O_CLOEXEC));
+        if (usb.get() < 0) return errno;
+        // The HID driver would stay bound through the reset, and the device neither leave nor arrive.
+        if (const int error = tellDriver(usb, USBDEVFS_DISCONNECT)) return error;
+        const int resetError = ::ioctl(usb.get(), USBDEVFS_RESET, nullptr) < 0 ? errno : 0;
+        const int connectError = tellDriver(usb, USBDEVFS_CONNECT);
+        if (resetError != 0) return resetError;
+        return connectError == EBUSY ? 0 : connectError; // EBUSY: the kernel has bound the driver itself.
     }
 
 private:
-    static int finish(int result, size_t& received) {
-        if (result < 0) return errno;
+    int tellDriver(const File& usb, int code) const {
+        usbdevfs_ioctl command{.ifno = m_usb.number, .ioctl_code = code, .data = nullptr};
+        return ::ioctl(usb.get(), USBDEVFS_IOCTL, &command) < 0 ? errno : 0;
+    }
+
+    /// The error of the request that has just failed. To the kernel an unplug is a broken transfer at first.
+    int failure() const {
+        const int error = errno;
+        if (error != EPROTO && error != EIO && error != EILSEQ && error != ESHUTDOWN) return error;
+        pollfd node{m_file->get(), 0, 0};
+        return ::poll(&node, 1, kUnplugNoticeMs) > 0 ? ENODEV : error;
+    }
+
+    int finish(int result, size_t& received) const {
+        if (result < 0) return failure();
         received = static_cast<size_t>(result);
         return 0;
     }
@@ -99,7 +131,7 @@ private:
 
     const std::shared_ptr<HidBackEndHost> m_host;
     const std::shared_ptr<File> m_file;
-    const std::string m_usbNode;
+    const UsbInterface m_usb;
     uint64_t m_watch = 0;
 };
 
@@ -109,7 +141,7 @@ public:
 
     std::shared_ptr<HidDevice> open() override {
         const auto file = std::make_shared<File>(::open(node.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
-        if (file->get() >= 0) return std::make_shared<HidRawDevice>(info, m_host, file, usbNode);
+        if (file->get() >= 0) return std::make_shared<HidRawDevice>(info, m_host, file, usb);
         const int error = errno;
         LOG_ERROR("cannot open %s: %s%s", node.c_str(), std::strerror(error),
                   error == EACCES ? "; the product's udev rule gives access to headsets" : "");
@@ -118,7 +150,8 @@ public:
 
     std::string systemPath;
     std::string node;
-    std::string usbNode; ///< of the USB device, if it is one
+    bool wasAccessible = false; ///< when it was listed
+    UsbInterface usb;
 
 private:
     const std::shared_ptr<HidBackEndHost> m_host;
@@ -157,8 +190,16 @@ private:
         const Udev<udev_device> device(udev_monitor_receive_device(m_monitor.get()));
         if (!device) return;
         const std::string action = textOf(udev_device_get_action(device.get()));
-        if (action == "add") add(device.get(), true);
-        if (action == "remove") remove(textOf(udev_device_get_syspath(device.get())));
+        const std::string systemPath = textOf(udev_device_get_syspath(device.get()));
+        // Nobody could open it so far, so it leaves and arrives anew.
+        const bool isRenewed = (action == "add" || action == "change") && hasGainedAccess(systemPath);
+        if (action == "remove" || isRenewed) remove(systemPath);
+        if (action == "add" || isRenewed) add(device.get(), true);
+    }
+
+    bool hasGainedAccess(const std::string& systemPath) {
+        const auto found = find(systemPath);
+        return found != m_nodes.end() && !(*found)->wasAccessible && isAccessible((*found)->node);
     }
 
     void add(udev_device* device, bool isNew) {
@@ -168,6 +209,7 @@ private:
         node->systemPath = systemPath;
         node->node = textOf(udev_device_get_devnode(device));
         if (!describe(*node, device)) return;
+        node->wasAccessible = isAccessible(node->node);
         m_nodes.push_back(node);
         m_host->add(node, isNew);
     }
@@ -203,7 +245,7 @@ private:
             bus == BUS_USB ? udev_device_get_parent_with_subsystem_devtype(device, "usb", "usb_device")
                            : nullptr;
         if (usb)
-            describeUsbDevice(node, usb);
+            describeUsbDevice(node, usb, hid);
         else
             describeOtherDevice(info, hid);
 
@@ -213,7 +255,7 @@ private:
         return true;
     }
 
-    static void describeUsbDevice(HidRawNode& node, udev_device* usb) {
+    static void describeUsbDevice(HidRawNode& node, udev_device* usb, udev_device* hid) {
         HidDeviceInfo& info = node.info;
         info.versionNumber =
             static_cast<uint16_t>(std::strtoul(attributeOf(usb, "bcdDevice").c_str(), nullptr, 16));
@@ -221,7 +263,11 @@ private:
         info.manufacturer = attributeOf(usb, "manufacturer");
         info.serialNumber = attributeOf(usb, "serial");
         info.locationId = usbLocationId(textOf(udev_device_get_sysname(usb)));
-        node.usbNode = textOf(udev_device_get_devnode(usb));
+        node.usb.deviceNode = textOf(udev_device_get_devnode(usb));
+        if (udev_device* const interface =
+                udev_device_get_parent_with_subsystem_devtype(hid, "usb", "usb_interface"))
+            node.usb.number = static_cast<int>(
+                std::strtol(attributeOf(interface, "bInterfaceNumber").c_str(), nullptr, 16));
     }
 
     static void describeOtherDevice(HidDeviceInfo& info, udev_device* hid) {

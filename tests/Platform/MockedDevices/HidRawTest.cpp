@@ -1,7 +1,12 @@
 #include "Platform/HidBus.h"
 
+#include "tests/Support/EventRecorder.h"
+
+#include <fcntl.h>
+#include <filesystem>
 #include <future>
 #include <linux/hidraw.h>
+#include <linux/usbdevice_fs.h>
 #include <sys/ioctl.h>
 #include <umockdev.h>
 #include <unistd.h>
@@ -22,6 +27,11 @@ A: bcdDevice=0114\n
 A: product=Headset\n
 A: manufacturer=Corvex\n
 A: serial=S1\n
+
+P: /devices/usb1/1-2/1-2:1.3
+E: SUBSYSTEM=usb
+E: DEVTYPE=usb_interface
+A: bInterfaceNumber=03\n
 
 P: /devices/usb1/1-2/1-2:1.3/0003:047F:0ABC.0001
 E: SUBSYSTEM=hid
@@ -104,6 +114,88 @@ TEST(HidRaw, ListsOpensAndLosesADevice) {
     EXPECT_TRUE(bus.devices().empty());
     g_object_unref(testbed);
     g_object_unref(kernel);
+}
+
+/// The headset of kDevices, and a bus whose events are recorded.
+class HidRawHeadset : public testing::Test {
+protected:
+    using Handler = gboolean (*)(UMockdevIoctlBase*, UMockdevIoctlClient*, gpointer);
+
+    HidRawHeadset() { EXPECT_TRUE(umockdev_testbed_add_from_string(testbed, kDevices, nullptr)); }
+    ~HidRawHeadset() override {
+        bus.reset();
+        g_object_unref(testbed);
+        g_object_unref(kernel);
+    }
+    void startBus() {
+        const Platform::HidMatch corvex{0x047F, 0};
+        bus.emplace("Test_Hid", std::vector{corvex}, [this](HidBus::Event event, const HidDeviceInfo&) {
+            log.add(event == HidBus::Event::Arrived ? "arrived" : "removed");
+        });
+    }
+    void handleIoctls(const char* node, Handler handler) {
+        g_signal_connect(kernel, "handle-ioctl", G_CALLBACK(handler), &log);
+        EXPECT_TRUE(umockdev_testbed_attach_ioctl(testbed, node, kernel, nullptr));
+    }
+
+    UMockdevTestbed* const testbed = umockdev_testbed_new();
+    UMockdevIoctlBase* const kernel = umockdev_ioctl_base_new();
+    EventLog log;
+    std::optional<HidBus> bus;
+};
+
+TEST_F(HidRawHeadset, ArrivesAnewWhenItGetsItsAccess) {
+    // No mode keeps root out, but a missing node does.
+    const std::string node = std::getenv("UMOCKDEV_DIR") + std::string("/dev/hidraw0");
+    for (const char* action : {"add", "change"}) {
+        std::filesystem::rename(node, node + ".away");
+        startBus();
+        ASSERT_FALSE(bus->open(bus->devices().at(0)));
+        std::filesystem::rename(node + ".away", node);
+        umockdev_testbed_uevent(testbed, kNode, action);
+        ASSERT_EQ(log.take(2), "removed; arrived") << action;
+        EXPECT_TRUE(bus->open(bus->devices().at(0)));
+
+        umockdev_testbed_uevent(testbed, kNode, action);
+        umockdev_testbed_uevent(testbed, kNode, "remove");
+        EXPECT_EQ(log.take(1), "removed") << "only once";
+    }
+}
+
+TEST_F(HidRawHeadset, LetsItsDriverGoForAReset) {
+    handleIoctls("/dev/bus/usb/001/002",
+                 [](UMockdevIoctlBase*, UMockdevIoctlClient* client, gpointer data) -> gboolean {
+                     auto& log = *static_cast<EventLog*>(data);
+                     if (umockdev_ioctl_client_get_request(client) == USBDEVFS_RESET) log.add("reset");
+                     if (umockdev_ioctl_client_get_request(client) == USBDEVFS_IOCTL) {
+                         UMockdevIoctlData* const argument = umockdev_ioctl_data_resolve(
+                             umockdev_ioctl_client_get_arg(client), 0, sizeof(usbdevfs_ioctl), nullptr);
+                         const auto& command = *reinterpret_cast<usbdevfs_ioctl*>(argument->data);
+                         log.add(command.ioctl_code == USBDEVFS_CONNECT ? "connect " : "disconnect ",
+                                 command.ifno);
+                         umockdev_ioctl_data_unref(argument);
+                     }
+                     umockdev_ioctl_client_complete(client, 0, 0);
+                     return TRUE;
+                 });
+    startBus();
+    EXPECT_EQ(bus->open(bus->devices().at(0))->reset(), 0);
+    EXPECT_EQ(log.take(), "disconnect 3; reset; connect 3");
+}
+
+TEST_F(HidRawHeadset, TellsAnUnplugFromABrokenTransfer) {
+    handleIoctls("/dev/hidraw0", [](UMockdevIoctlBase*, UMockdevIoctlClient* client, gpointer) -> gboolean {
+        umockdev_ioctl_client_complete(client, -1, EPROTO);
+        return TRUE;
+    });
+    startBus();
+    const auto device = bus->open(bus->devices().at(0));
+    const Bytes report{0, 1};
+    EXPECT_EQ(device->setFeatureReport(report.data(), report.size()), EPROTO);
+    const int nothing = ::open("/dev/null", O_RDWR);
+    ::dup2(nothing, umockdev_testbed_get_dev_fd(testbed, "/dev/hidraw0")); // The node hangs up.
+    ::close(nothing);
+    EXPECT_EQ(device->setFeatureReport(report.data(), report.size()), ENODEV);
 }
 
 TEST(HidRaw, ABluetoothDeviceIsNotItsAdapter) {
