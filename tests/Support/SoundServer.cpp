@@ -11,19 +11,25 @@
 
 SoundServer::SoundServer(const std::vector<std::string>& modules) {
     const std::string socket = std::string(getenv("HOME")) + "/pulse";
-    std::vector<std::string> arguments{"-n", "--exit-idle-time=-1", "--use-pid-file=no", "--disable-shm=yes",
-                                       "--log-level=error"};
+    // The server ends with its parent. Left behind by a case that aborts, it would keep the test runner
+    // waiting.
+    std::vector<std::string> arguments{"--pdeathsig", "KILL", "pulseaudio"};
+    arguments.insert(arguments.end(), {"-n", "--exit-idle-time=-1", "--use-pid-file=no", "--disable-shm=yes",
+                                       "--log-level=error"});
     for (const std::string& module : modules)
         arguments.push_back("--load=" + module);
     arguments.push_back("--load=module-native-protocol-unix auth-anonymous=1 socket=" + socket);
-    m_process = Platform::ChildProcess::start("pulseaudio", arguments);
+    m_process = Platform::ChildProcess::start("setpriv", arguments);
     if (!m_process) skipProgram();
     setenv("PULSE_SERVER", ("unix:" + socket).c_str(), true);
-    EXPECT_TRUE(eventually([&] { return accepts(socket); })) << "the sound server does not start";
+    constexpr int kNoSuchProgram = 127;
+    const bool hasSettled = eventually([&] { return accepts(socket) || !m_process->isRunning(); });
+    if (m_process->exitCode() == kNoSuchProgram) skipProgram();
+    EXPECT_TRUE(hasSettled && m_process->isRunning()) << "the sound server does not start";
 }
 
 SoundServer::~SoundServer() {
-    if (!m_process) return;
+    if (!m_process || !m_process->isRunning()) return;
     kill(m_process->pid(), SIGTERM);
     m_process->wait();
 }

@@ -236,11 +236,14 @@ TEST_F(DeviceManagerTest, EndsWhileDevicesComeAndGo) {
         if (round != 0) devices.start();
         ArrivalRecorder listener;
         devices.manager->registerCallback(&listener);
-        const auto kept = listener.arrivals(1);
+        // On a loaded machine the others leave before they are announced.
+        VirtualDevice staying(unit(0x0ABC, 11));
+        staying.plug();
+        std::vector<ArrivalRecorder::Arrival> kept;
+        EXPECT_TRUE(eventually([&] { return !(kept = listener.arrivals(1)).empty(); })) << round;
         const auto begin = std::chrono::steady_clock::now();
         devices.stop();
         EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s) << round;
-        EXPECT_FALSE(kept.empty());
     }
     ending = true;
     for (std::thread& thread : plugging)
