@@ -286,6 +286,8 @@ public:
     virtual DMResult setOutputUsage(uint16_t usage, bool on);
     /// Several usages of one report, in one write. DM_RESULT_ILLEGAL_ARGUMENT for an empty list.
     virtual DMResult setOutputUsages(const std::vector<uint16_t>& usages, bool on);
+    /// Writes the output usage on, for this one time.
+    DMResult sendOnce(uint16_t usage);
     virtual DMResult setOutputValue(uint16_t usage, int32_t value);
 
     /// Feature usages are read from the device each time; a write reads the report first and keeps the rest
@@ -447,8 +449,6 @@ private:
     DMResult writeOutputReport(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change,
                                bool keep = true);
     void forgetOutputUsages();
-    /// Writes the output usage on, for this one time.
-    DMResult sendOnce(uint16_t usage);
 
     template <typename E>
     DMResult readPacked(const PackedSetting& setting, E& value) const;

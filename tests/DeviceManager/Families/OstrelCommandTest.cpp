@@ -95,6 +95,8 @@ TEST_F(Ostrel, commandsReachTheHeadset) {
     check<C>(unit, command, {
         {{},        call(&C::Alert, true),                         0, "O 02 08"},
         {{},        call(&C::Alert, false),                        0, "O 02"},
+        {{},        call(&C::GetDeviceInterface),                  0, "O 02 20"},
+        {{},        call(&C::GetProducts),                         0, "O 02 40"},
         {{},        call(&C::HeadsetPairing, true),                0, "O 02 10"},
         {{},        call(&C::HeadsetPairing, false),               0, "O 02"},
         {{},        call(&C::setAudioState, AUDIO_STATE_MONOON),   0, "O 02 00 02"},

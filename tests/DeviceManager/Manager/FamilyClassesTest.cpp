@@ -12,6 +12,7 @@
 #include "DeviceManager/Families/Ostrel/OstrelCommand.h"
 #include "DeviceManager/Families/Ostrel/OstrelEvent.h"
 #include "DeviceManager/Families/Ostrel/Vt6DongleCommand.h"
+#include "DeviceManager/Families/Ostrel/Vt6HostCommand.h"
 #include "DeviceManager/Families/Seaborne/SeaborneHostCommand.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
 #include "tests/Support/ManagedDevices.h"
@@ -35,7 +36,9 @@ TEST(FamilyClasses, comeWithTheProduct) {
         {0x0410, typeid(ChimehallCommand),    typeid(ChimehallEvent), typeid(ChimehallDeviceListener)},
         {0x0413, typeid(OstrelCommand),       typeid(OstrelEvent),    typeid(BaseDeviceListener)},
         {0x0718, typeid(OstrelCommand),       typeid(OstrelEvent),    typeid(BaseDeviceListener)},
+        {0x0417, typeid(Vt6DongleCommand),    typeid(OstrelEvent),    typeid(BaseDeviceListener)},
         {0x0418, typeid(Vt6DongleCommand),    typeid(OstrelEvent),    typeid(BaseDeviceListener)},
+        {0x0C1A, typeid(Vt6HostCommand),      typeid(BaseDeviceEvents), typeid(BaseDeviceListener)},
         {0x0C15, typeid(SeaborneHostCommand), typeid(OstrelEvent),    typeid(BaseDeviceListener)},
         {0xAB12, typeid(OrrinCommand),        typeid(OrrinEvent),     typeid(BaseDeviceListener)},
         {0x0C13, typeid(CindrelCommand),      typeid(CindrelEvent),   typeid(BaseDeviceListener)},

@@ -28,8 +28,8 @@ bool OstrelCommandBase::CheckDeviceReady() const {
 // clang-format off
 DMResult OstrelCommandBase::Alert(bool on)                   { FUNCLOG; return switchOutput(VendorUsage::kOstrelAlertHeadset, on); }
 DMResult OstrelCommandBase::HeadsetPairing(bool on)          { FUNCLOG; return switchOutput(VendorUsage::kOstrelPairHeadset, on); }
-DMResult OstrelCommandBase::GetDeviceInterface()             { FUNCLOG; return switchOutput(VendorUsage::kOstrelTellInterface, true); }
-DMResult OstrelCommandBase::GetProducts()                    { FUNCLOG; return switchOutput(VendorUsage::kOstrelTellProducts, true); }
+DMResult OstrelCommandBase::GetDeviceInterface()             { FUNCLOG; return DM_xcptnet([&] { return sendOnce(VendorUsage::kOstrelTellInterface); }); }
+DMResult OstrelCommandBase::GetProducts()                    { FUNCLOG; return DM_xcptnet([&] { return sendOnce(VendorUsage::kOstrelTellProducts); }); }
 DMResult OstrelCommandBase::ATDRejectCall(bool on)           { FUNCLOG; return switchOutput(VendorUsage::kOstrelRejectPhoneCall, on); }
 DMResult OstrelCommandBase::getATDMute(bool& muted) const    { FUNCLOG; return readButton(VendorUsage::kOstrelPhoneMute, muted); }
 DMResult OstrelCommandBase::setATDMute(bool mute)            { FUNCLOG; return writeButton(VendorUsage::kOstrelPhoneMute, mute); }
