@@ -114,7 +114,7 @@ DesktopProgram::DesktopProgram(const fs::path& builtProgram) {
 }
 
 DesktopProgram::~DesktopProgram() {
-    for (const Process* process : {&m_process, &m_sessionBus, &m_display})
+    for (const Process* process : {&m_process, &m_tray, &m_sessionBus, &m_display})
         end(process->get(), SIGKILL);
 }
 
@@ -148,6 +148,11 @@ void DesktopProgram::startSessionBus() {
         startBeside({"dbus-daemon", "--session", "--nofork", "--nopidfile", "--address=unix:path=" + socket});
     require(eventually([&] { return fs::exists(socket); }), "the session bus does not start");
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + socket).c_str(), true);
+}
+
+void DesktopProgram::startTray() {
+    m_tray = startBeside({"trayer", "--edge", "top", "--widthtype", "pixel", "--width", "100"});
+    require(eventually([&] { return hasWindow("^panel$"); }), "the tray does not start");
 }
 
 fs::path DesktopProgram::logsFolder() const {

@@ -37,6 +37,8 @@ public:
     /// Adds or replaces a file below "res/html".
     void writePage(const std::string& name, const std::string& content) const;
 
+    /// Gives the display a tray. Call it before `start`.
+    void startTray();
     /// Starts the program and waits until its page is loaded.
     void start(const Arguments& arguments = {});
     Platform::ChildProcess& process() { return *m_process; }
@@ -67,6 +69,6 @@ private:
     const TemporaryHome m_home;
     std::unique_ptr<VirtualBus> m_hidBus;
     std::filesystem::path m_file;
-    Process m_display, m_sessionBus, m_process;
+    Process m_display, m_sessionBus, m_tray, m_process;
     std::unique_ptr<PageConnection> m_page;
 };

@@ -143,6 +143,7 @@ void DesktopSession::startMenus() {
 }
 
 void DesktopSession::startCloudConnector() {
+    LOG_INFO("The page is ready");
     if (m_connector) return; // The page has been reloaded.
     m_connector = service(getEnterpriseConnector);
     if (m_connector) m_connector->Init();

@@ -1,11 +1,11 @@
 // The real program: its roles, its window and what its browser lets a page do.
+#include "tests/Support/CallHeadset.h"
 #include "tests/Support/DesktopProgram.h"
 #include "tests/Support/Eventually.h"
 
 #include <csignal>
 
 using testing::HasSubstr;
-using testing::StartsWith;
 namespace fs = std::filesystem;
 
 namespace {
@@ -74,6 +74,62 @@ TEST_F(Session, TheNextStartCollectsTheReportOfACrash) {
     EXPECT_GT(fs::file_size(program.logsFolder() / ("Tessel.log." + name)), 100u);
     EXPECT_THAT(std::vector<fs::path>(fs::directory_iterator(reports), {}),
                 testing::ElementsAre(reports / "Other_1.crash"));
+}
+
+TEST_F(Session, WithATrayTheWindowStartsHiddenAndOutlivesItsClosing) {
+    program.startTray();
+    program.start({"-min"});
+    EXPECT_FALSE(program.hasWindow("^Test page$"));
+    EXPECT_EQ(program.evaluate("document.hidden"), "true") << "the page rests";
+    EXPECT_EQ(program.quit(), 0);
+
+    program.start();
+    ASSERT_TRUE(eventually([&] { return program.hasWindow("^Test page$"); }));
+    program.evaluate("close()");
+    EXPECT_TRUE(eventually([&] { return !program.hasWindow("^Test page$"); }));
+    EXPECT_EQ(program.evaluate("fetch('/tesselapi/no/such').then(answer => answer.json())"), "{}");
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(Session, ThePageReachesTheFrameworkAndNoFrameDoes) {
+    ASSERT_EQ(exitCodeOf(*program.startBeside(
+                  {"localedef", "-i", "de_DE", "-f", "UTF-8", program.home() / "de_DE.UTF-8"})),
+              0);
+    setenv("LOCPATH", program.home().c_str(), true);
+    setenv("LC_ALL", "de_DE.UTF-8", true);
+    program.start();
+    VirtualDevice::Description description = CallHeadset::describe(0x0C10);
+    description.product = "Écouteur ☎";
+    VirtualDevice headset(description);
+    headset.plug();
+    EXPECT_TRUE(program.pageComesTo("fetch('http://any/tesselapi/devices/list').then(answer => answer.json())"
+                                    ".then(list => list.devices[0]?.name == 'Écouteur ☎')"));
+    EXPECT_EQ(program.evaluate(R"(new Promise(done => {
+        const request = new XMLHttpRequest();
+        request.open('POST', '/tesselapi/tessel/log');
+        request.responseType = 'json';
+        request.onload = () => done([request.status, request.response, request.getResponseHeader('Content-Type')]);
+        request.send(new URLSearchParams({message: 'FromThePage', severity: 'error'}));
+    }))"),
+              R"([200,{"status":"ok"},"application/json"])");
+    EXPECT_EQ(program.evaluate("fetch('/engineapi/noSuchCommand').catch(error => error.name)"), "TypeError");
+
+    program.writePage("frame.js", R"(fetch('http://any/tesselapi/devices/list')
+        .then(() => 'served', () => 'refused').then(result => parent.postMessage(result + ' ' + typeof qt, '*'));)");
+    program.writePage("frame.html", "<script src='frame.js'></script>");
+    EXPECT_EQ(program.evaluate(R"(new Promise(done => {
+        onmessage = message => done(message.data);
+        document.body.append(Object.assign(document.createElement('iframe'), {src: 'frame.html'}));
+    }))"),
+              "refused undefined");
+
+    program.writePage("faulty.js", "function fail() {\n  throw new Error('Ouch');\n}\nfail();");
+    program.evaluate(
+        "document.body.append(Object.assign(document.createElement('script'), {src: 'faulty.js'}))");
+    EXPECT_TRUE(
+        eventually([&] { return program.log().find("faulty.js FN: fail LINE: 2") != std::string::npos; }));
+    EXPECT_THAT(program.log(), HasSubstr("FromThePage"));
+    EXPECT_EQ(program.quit(), 0);
 }
 
 TEST_F(Session, LinksOpenOutsideAndTheWindowKeepsItsPage) {
