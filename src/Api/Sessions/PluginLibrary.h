@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <iterator>
+#include <span>
 #include <string_view>
 
 /// What a plug-in library is made of: a table with one row for each of its plug-ins, and the exported
@@ -65,23 +66,48 @@ inline PluginProperties propertiesOf(const PluginEntry& entry) {
     return properties;
 }
 
+/// How a library's exports read its table.
+struct PluginLookup {
+    /// So many rows at the end are left out of the count. The loader skips them, but they can be asked for.
+    int32_t uncountedRows = 0;
+    /// An index without a row gets the first row's record instead of an empty one.
+    bool otherIndexesGetFirst = false;
+    /// Every class name gets the first row's object.
+    bool ignoresClassName = false;
+
+    using Table = std::span<const PluginEntry>;
+
+    int32_t count(Table table) const { return static_cast<int32_t>(table.size()) - uncountedRows; }
+    PluginProperties properties(Table table, int32_t index) const {
+        if (index >= 0 && index < std::ssize(table)) return propertiesOf(table[index]);
+        return otherIndexesGetFirst ? propertiesOf(table.front()) : PluginProperties{};
+    }
+    const PluginEntry* find(Table table, const wchar_t* className) const {
+        for (const PluginEntry& entry : table)
+            if (ignoresClassName || std::wstring_view(className) == entry.className) return &entry;
+        return nullptr;
+    }
+};
+
 /// The version of every module of the product.
 #define TESSEL_MODULE_VERSION "3.25.53799.37131"
 
-#define TESSEL_PLUGIN_LIBRARY(entries)                                                                       \
+/// After the table come the members of `PluginLookup` that differ from their defaults:
+/// `TESSEL_PLUGIN_LIBRARY(kPlugins, .otherIndexesGetFirst = true, .ignoresClassName = true)`.
+#define TESSEL_PLUGIN_LIBRARY(entries, ...)                                                                  \
     PORTICO_FILE_VERSION(TESSEL_MODULE_VERSION);                                                             \
     extern "C" TESSEL_API const char* CVX_GetDllVersion() {                                                  \
         return TESSEL_MODULE_VERSION;                                                                        \
     }                                                                                                        \
     extern "C" TESSEL_API int32_t getPluginCount() {                                                         \
-        return std::size(entries);                                                                           \
+        return PluginLookup{__VA_ARGS__}.count(entries);                                                     \
     }                                                                                                        \
     extern "C" TESSEL_API PluginProperties getPluginProperties(int32_t index) {                              \
-        return index >= 0 && index < getPluginCount() ? propertiesOf((entries)[index]) : PluginProperties{}; \
+        return PluginLookup{__VA_ARGS__}.properties(entries, index);                                         \
     }                                                                                                        \
     extern "C" TESSEL_API int32_t getPlugin(const wchar_t* className, IPlugin** plugin) {                    \
-        for (const PluginEntry& entry : entries)                                                             \
-            if (std::wstring_view(className) == entry.className) *plugin = entry.object.get();               \
+        if (const PluginEntry* const entry = PluginLookup{__VA_ARGS__}.find(entries, className))             \
+            *plugin = entry->object.get();                                                                   \
         return 0;                                                                                            \
     }
 

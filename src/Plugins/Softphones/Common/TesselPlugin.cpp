@@ -2,6 +2,7 @@
 
 #include "Api/Calls/IUserPreference.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceManager.h"
 #include "Api/Sessions/ISession.h"
 #include "Base/SerialQueue.h"
 #include "Base/TypeConverter.h"
@@ -222,4 +223,25 @@ bool TesselPlugin::isDefaultSP() const {
     IUserPreference* preference = nullptr;
     return m_sessionManager->getUserPreference(&preference) == SM_RESULT_SUCCESS && preference &&
            preference->getDefaultSoftphone() == m_softphone.pluginId;
+}
+
+std::shared_ptr<IDevice> TesselPlugin::activeDevice() const {
+    // The session belongs to the worker thread; the session manager hands out the same object.
+    IDevice* device = nullptr;
+    if (!callCommand() || m_sessionManager->getActiveDevice(&device) != SM_RESULT_SUCCESS) return nullptr;
+    return {device, IDisposableDeleter()};
+}
+
+std::vector<std::shared_ptr<IDevice>> TesselPlugin::getDevices() const {
+    IDeviceGroup* group = nullptr;
+    if (m_sessionManagerInt->getDevices(&group) != SM_RESULT_SUCCESS || !group) return {};
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> owner(group);
+    std::vector<std::shared_ptr<IDevice>> devices;
+    while (IDevice* const device = group->getDevice())
+        devices.emplace_back(device, IDisposableDeleter());
+    return devices;
+}
+
+void TesselPlugin::SetActiveDevice(int32_t productId) {
+    m_sessionManagerInt->SetActiveDevice(productId);
 }

@@ -100,6 +100,13 @@ protected:
     std::shared_ptr<ICallCommand> callCommand() const;
     /// Whether the user chose this softphone as the default one.
     bool isDefaultSP() const;
+    /// Forwards to whichever device is active; without one its operations fail. Null while the plug-in is
+    /// detached.
+    std::shared_ptr<IDevice> activeDevice() const;
+    /// The attached devices.
+    std::vector<std::shared_ptr<IDevice>> getDevices() const;
+    /// Makes the attached device with this product id the active one, if there is one.
+    void SetActiveDevice(int32_t productId);
 
 private:
     /// Queues what the session's calls are told.
