@@ -1,5 +1,5 @@
 #include "Platform/HidBus.h"
-#include "tests/Support/Eventually.h"
+#include "tests/Support/StandIn.h"
 #include "tests/Support/VirtualDevice.h"
 
 #include <future>
@@ -8,34 +8,6 @@ using Platform::HidBus;
 using namespace std::chrono_literals;
 
 namespace {
-
-/// The program, driven through pipes.
-class Program {
-public:
-    explicit Program(const std::string& output) : m_output(output) {
-        const std::string command = std::string(VIRTUAL_HEADSET) + " --product 0x0C20 > " + output;
-        m_input = ::popen(command.c_str(), "w");
-    }
-    ~Program() {
-        type("quit");
-        ::pclose(m_input);
-    }
-    void type(const std::string& command) {
-        std::fputs((command + "\n").c_str(), m_input);
-        std::fflush(m_input);
-    }
-    bool says(const std::string& sentence) const {
-        return eventually([&] {
-            std::stringstream text;
-            text << std::ifstream(m_output).rdbuf();
-            return text.str().find(sentence) != std::string::npos;
-        });
-    }
-
-private:
-    const std::string m_output;
-    FILE* m_input;
-};
 
 TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
     using Bytes = std::vector<uint8_t>;
@@ -48,7 +20,7 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
                [&](HidBus::Event event, const auto&) {
                    if (event == HidBus::Event::Arrived) arrived.set_value();
                });
-    Program headset(std::string(std::getenv("TESSEL_HID_SOCKET")) + ".txt");
+    StandIn headset(VIRTUAL_HEADSET, {"--product", "0x0C20"});
     ASSERT_EQ(arrived.get_future().wait_for(10s), std::future_status::ready);
     const auto device = bus.open(bus.devices().at(0));
     std::vector<Bytes> inputs;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "tools/common/Console.h"
+
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -18,14 +20,7 @@ struct PlayOptions {
 /// A device that a person drives by typing commands. `Kinds.cpp` lists the kinds.
 class PlayedDevice {
 public:
-    struct Command {
-        /// The words to type, such as "headset on". A last word in capitals, as in "battery N", stands for
-        /// the rest of the line.
-        std::string form;
-        std::string help;
-        /// Gets the rest of the line, and returns false when that makes no sense.
-        std::function<bool(const std::string& argument)> run;
-    };
+    using Command = Console::Command;
 
     virtual ~PlayedDevice() = default;
 
@@ -36,10 +31,7 @@ public:
     virtual std::vector<Command> commands() = 0;
 
     /// A command without an argument.
-    static Command plain(std::string form, std::string help, std::function<void()> action);
+    static constexpr auto plain = &Console::plain;
     /// The command "battery N", which takes the levels 0 (empty) to 4 (full).
     static Command battery(std::function<void(uint8_t level)> charge);
 };
-
-/// Runs the command that `line` names. Returns false when there is none, or when it refuses its argument.
-bool obey(const std::vector<PlayedDevice::Command>& commands, const std::string& line);

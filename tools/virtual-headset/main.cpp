@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
-#include <iomanip>
 #include <iostream>
-#include <mutex>
-#include <sstream>
 #include <thread>
+
+using Console::helpLine;
+using Console::say;
 
 namespace {
 
@@ -18,18 +18,6 @@ same socket. --product takes another product id, in hexadecimal. --check only te
 The kinds, of which the first is the default:
 
 )";
-
-void say(const std::string& sentence) {
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
-    std::cout << sentence << std::endl;
-}
-
-std::string helpLine(const std::string& subject, const std::string& text) {
-    std::ostringstream line;
-    line << std::left << std::setw(19) << subject << ' ' << text << '\n';
-    return line.str();
-}
 
 /// The kind that the arguments name, or null when they make no sense. Fills in the product id.
 const Kind* parse(const std::vector<std::string>& arguments, PlayOptions& options) {
@@ -66,23 +54,11 @@ void waitAndPlug(PlayedDevice& device) {
 }
 
 void play(PlayedDevice& device) {
-    bool isOver = false;
     std::vector<PlayedDevice::Command> commands = device.commands();
     commands.push_back(PlayedDevice::plain("unplug", "pull the plug", [&] { device.unplug(); }));
     commands.push_back(PlayedDevice::plain("plug", "put it in again", [&] { waitAndPlug(device); }));
-    commands.push_back(PlayedDevice::plain("help", "list the commands", [&] {
-        std::string list;
-        for (const PlayedDevice::Command& command : commands)
-            list += helpLine(command.form, command.help);
-        say(list);
-    }));
-    commands.push_back(PlayedDevice::plain("quit", "unplug and end", [&] { isOver = true; }));
-
     waitAndPlug(device);
-    say("help lists the commands");
-    for (std::string line; !isOver && std::getline(std::cin, line);)
-        if (line.find_first_not_of(" \t") != std::string::npos && !obey(commands, line))
-            say("unknown: " + line + "; help lists the commands");
+    Console::takeCommands(std::move(commands));
     device.unplug();
 }
 
