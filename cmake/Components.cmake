@@ -56,6 +56,8 @@ function(tessel_framework)
     set_target_properties(Tesselkit PROPERTIES PREFIX "" SUFFIX "" LIBRARY_OUTPUT_DIRECTORY "${TESSEL_FRAMEWORK}")
     # It holds objects that live as long as the process, so it stays when the last module that needs it is unloaded.
     target_link_options(Tesselkit PRIVATE -Wl,-z,nodelete)
+    # It keeps to its own copies of the standard library's templates. Using a plug-in's would keep that loaded.
+    target_link_options(Tesselkit PRIVATE -Wl,-Bsymbolic)
     add_dependencies(Tesselkit Resources)
     add_dependencies(product Tesselkit)
 endfunction()
