@@ -266,11 +266,14 @@ TEST_F(RestService, ClientsPollWhileHeadsetsComeAndGo) {
         })
                    .find("Invalid session id") != std::string::npos;
     }));
-    EXPECT_THAT(rest.ask("DeviceServices/Attach",
-                         {
-                             {"uid", "any"}
-    }),
-                HasSubstr("Session is not created"));
+    // The removal of the other headset may still be on its way.
+    EXPECT_TRUE(eventually([&] {
+        return rest.ask("DeviceServices/Attach",
+                        {
+                            {"uid", "any"}
+        })
+                   .find("Session is not created") != std::string::npos;
+    }));
     headsets[0]->plug();
     EXPECT_NE(attach(), old);
 }
