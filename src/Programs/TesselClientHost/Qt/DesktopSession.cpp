@@ -7,8 +7,11 @@
 #include "Api/TesselRuntime.h"
 #include "Api/Updates/EnterpriseConnector.h"
 #include "Base/Trace.h"
+#include "Programs/TesselClientHost/Engine/CEngineHandler.h"
+#include "Programs/TesselClientHost/Qt/DesktopServices.h"
 #include "Programs/TesselClientHost/Qt/MainWindow.h"
 #include "Programs/TesselClientHost/Qt/PageBridge.h"
+#include "Programs/TesselClientHost/Service.h"
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 #include "Utility/PathUtils.h"
@@ -66,13 +69,6 @@ private:
     QTimer m_repeat;
 };
 
-/// What an accessor of the runtime hands out, or null.
-template <typename Result, typename Service>
-Service* service(Result (*accessor)(Service**)) {
-    Service* found = nullptr;
-    return accessor(&found) == 0 ? found : nullptr;
-}
-
 /// All that the user sees, and the order in which it starts and ends.
 class DesktopSession {
 public:
@@ -98,12 +94,14 @@ private:
     };
     MenuHandler m_menuHandler{m_window, [this] { return isUpdating(); }};
     CRestHandler m_restCalls{getTesselRestAPI()};
-    CRestHandler m_engineCommands{nullptr};
+    DesktopServices m_desktop{m_window};
+    CEngineHandler m_engineCommands;
     PageBridge m_bridge{m_restCalls, m_engineCommands};
     Platform::SerialQueue m_starter{"MenuStart"};
 };
 
-DesktopSession::DesktopSession(const CommandLine& commandLine) {
+DesktopSession::DesktopSession(const CommandLine& commandLine)
+    : m_engineCommands(m_menuHandler, m_desktop, commandLine.language(), [](bool) {}) {
     loadPlugins();
     if (m_configuration) QTimer::singleShot(0, &m_window, [this] { m_configuration->Apply(); });
     m_window.openPage(m_bridge);
@@ -114,6 +112,7 @@ DesktopSession::~DesktopSession() {
     LogWriter_debug("Tessel cleanup", "void TesselCleanup()", "<>");
     m_window.closeBrowsers();
     m_menuHandler.releaseWaiters();
+    m_desktop.cancelDialogs();
     m_bridge.stop();
     m_starter.stop();
     if (m_connector) m_connector->Exit();

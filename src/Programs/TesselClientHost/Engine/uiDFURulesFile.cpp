@@ -1,0 +1,72 @@
+#include "Programs/TesselClientHost/Engine/uiDFURulesFile.h"
+
+#include "Api/Devices/ProductRange.h"
+#include "Base/JsonDeSerializer.h"
+#include "Portico/LogWriter.h"
+#include "Utility/ArchiveUtils.h"
+#include "Utility/PathUtils.h"
+
+namespace ClientHost {
+namespace {
+
+constexpr ProductRange kWithFixedDuration[] = {
+    {0xAB01,  0xAB02},
+    {0xAB11,       0xAB12},
+    {0xAC01},
+    {0xAC11 }
+};
+constexpr int32_t kFixedDuration = 40;
+
+bool refuse(const char* reason) {
+    LogWriter_warn(reason, "bool uiDecodeRulesFile(std::string, uiDFURulesFile&)", "uiDecodeRulesFile");
+    return false;
+}
+
+std::optional<uint16_t> parseProductId(const std::string& text) {
+    std::istringstream stream(text);
+    uint16_t id = 0;
+    return stream >> std::hex >> id && stream.eof() ? std::optional(id) : std::nullopt;
+}
+
+} // namespace
+
+uiDFURulesFile uiDFURulesFile::deserialize(const std::string& text) {
+    const JsonDeSerializer reader(text);
+    uiDFURulesFile rules;
+    reader.getValue("setid", rules.setId);
+    reader.getValue("releaseDate", rules.releaseDate);
+    reader.getValue("version", rules.version);
+    reader.getValue("releaseNotes", rules.releaseNotes);
+    reader.getValue("type", rules.type);
+    reader.getArray("components", rules.components);
+    return rules;
+}
+
+bool uiDecodeRulesFile(const std::string& archivePath, uiDFURulesFile& rules) {
+    std::string folder, file;
+    if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
+        return refuse("FW decoding: Could not retrieve temporary path to unzip archive");
+    const bool isExtracted =
+        Corvex::ArchiveUtils::getUnzippedFile("rules.json", archivePath, folder, file, "");
+    const std::string text = isExtracted ? Corvex::ArchiveUtils::getFileContents(file) : "";
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
+    if (!isExtracted)
+        return refuse("FW decoding failed: Could not retrieve rules.json file. Invalid archive?");
+
+    constexpr char kInvalid[] = "FW decoding: Invalid pid. invalid rules.json formatting";
+    if (!JsonDeSerializer(text).isSound()) return refuse(kInvalid);
+    rules = uiDFURulesFile::deserialize(text);
+    rules.productId = "0";
+    if (rules.type != "firmware") return true;
+
+    const auto productId = rules.components.empty() ? std::nullopt : parseProductId(rules.components[0].pid);
+    if (!productId) return refuse(kInvalid);
+    rules.productId = rules.components[0].pid;
+    rules.updateDuration = isIn(kWithFixedDuration, *productId)
+                               ? kFixedDuration
+                               : UpdateDuration::CalculateUpdateDuration(rules.components);
+    return true;
+}
+
+} // namespace ClientHost

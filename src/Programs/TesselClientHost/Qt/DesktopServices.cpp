@@ -1,0 +1,44 @@
+#include "Programs/TesselClientHost/Qt/DesktopServices.h"
+
+#include <QClipboard>
+#include <QFileDialog>
+
+namespace ClientHost {
+
+std::string DesktopServices::chooseFile(bool open, Filters filter) {
+    QMetaObject::invokeMethod(
+        this, [=, this] { showDialog(open, filter); }, Qt::QueuedConnection);
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [this] { return m_choice || m_hasEnded; });
+    return std::exchange(m_choice, std::nullopt).value_or("");
+}
+
+void DesktopServices::showDialog(bool open, Filters filter) {
+    const QString suffix = filter == Filters::Zip ? "zip" : filter == Filters::Csv ? "csv" : "wav";
+    auto* const dialog =
+        new QFileDialog(&m_window, {}, QDir::homePath(), suffix.toUpper() + " (*." + suffix + ")");
+    dialog->setAcceptMode(open ? QFileDialog::AcceptOpen : QFileDialog::AcceptSave);
+    dialog->setFileMode(open ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
+    if (!open) dialog->setDefaultSuffix(suffix);
+    connect(dialog, &QDialog::finished, this, [this, dialog](int result) {
+        const QString file = result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString();
+        dialog->deleteLater();
+        const std::lock_guard lock(m_mutex);
+        m_choice = QFile::encodeName(file).toStdString();
+        m_changed.notify_all();
+    });
+    dialog->open();
+}
+
+void DesktopServices::cancelDialogs() {
+    const std::lock_guard lock(m_mutex);
+    m_hasEnded = true;
+    m_changed.notify_all();
+}
+
+void DesktopServices::setClipboardText(const std::string& text) {
+    QMetaObject::invokeMethod(this,
+                              [text] { QApplication::clipboard()->setText(QString::fromStdString(text)); });
+}
+
+} // namespace ClientHost

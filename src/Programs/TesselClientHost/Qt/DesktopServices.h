@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Programs/TesselClientHost/Engine/IDesktopServices.h"
+
+#include <QObject>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+
+class QWidget;
+
+namespace ClientHost {
+
+/// Qt's file dialogs and clipboard. It lives on the main thread and shows one dialog at a time.
+class DesktopServices final : public QObject, public IDesktopServices {
+public:
+    /// The dialogs belong to `window`, which outlives this object.
+    explicit DesktopServices(QWidget& window) : m_window(window) {}
+
+    std::string chooseFile(bool open, Filters filter) override;
+    void setClipboardText(const std::string& text) override;
+
+    /// The event loop has ended: an open dialog and all later ones count as cancelled.
+    void cancelDialogs();
+
+private:
+    void showDialog(bool open, Filters filter);
+
+    QWidget& m_window;
+    std::mutex m_mutex; ///< guards what follows
+    std::condition_variable m_changed;
+    std::optional<std::string> m_choice;
+    bool m_hasEnded = false;
+};
+
+} // namespace ClientHost
