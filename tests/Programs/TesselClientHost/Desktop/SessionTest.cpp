@@ -132,6 +132,20 @@ TEST_F(Session, ThePageReachesTheFrameworkAndNoFrameDoes) {
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST_F(Session, ThePagesTextsBringTheMenuThatQuits) {
+    program.startTray();
+    program.start({"-language=fr-FR"});
+    EXPECT_EQ(program.evaluate("fetch('/engineapi/language').then(answer => answer.json())"),
+              R"({"language":"fr-FR"})");
+    program.evaluate(
+        R"(fetch('/engineapi/localizedstrings', {method: 'POST', body: '{"menuQuitApp": "Quitter"}'}))");
+    EXPECT_TRUE(eventually([&] {
+        program.press("^Test page$", "ctrl+q");
+        return !program.process().isRunning();
+    }));
+    EXPECT_EQ(program.process().exitCode(), 0);
+}
+
 TEST_F(Session, LinksOpenOutsideAndTheWindowKeepsItsPage) {
     const fs::path opener = program.home() / "xdg-open", opened = program.home() / "opened";
     std::ofstream(opener) << "#!/bin/sh\necho \"$1\" >>" << opened;
