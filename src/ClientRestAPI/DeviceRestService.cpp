@@ -4,6 +4,7 @@
 #include "Api/Devices/ProductIds.h"
 #include "Base/TypeConverter.h"
 #include "DevSettingCoordinator/HCISettingsCoordinator.h"
+#include "Firmware/Manager/DFUHandlerFactory.h"
 
 #include <span>
 
@@ -342,7 +343,7 @@ Json::Value DeviceRestService::visitModule(const DeviceFacts& device, const Modu
     if (std::exchange(moduleOf(device).state, State::Reading) == State::Reading) return done();
 
     m_commands.post([this, toWrite, productId = device.productId, path = device.path] {
-        HCISettingsCoordinator module(productId, m_framework.deviceManager, {});
+        HCISettingsCoordinator module(productId, m_framework.deviceManager, makeSettingsHandler);
         ModuleSettings values = toWrite;
         const DMResult result =
             toWrite.empty() ? module.getSettings({}, values) : module.setSettings(toWrite);

@@ -1,6 +1,5 @@
 #include "Api/TesselRuntime.h"
 
-#include "Api/Firmware/IUpdateRequester.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -13,6 +12,8 @@
 #include "DeviceManager/Manager/DeviceCache.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Manager/NotificationManager.h"
+#include "Firmware/DfuBehaviour.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
 #include "TesselRuntime/CVXTaskManager.h"
 #include "TesselRuntime/CorvexAtriumAPI.h"
 #include "Utility/Logger.h"
@@ -32,11 +33,16 @@ struct RunningLogger {
     ~RunningLogger() { StopLogger(); }
 };
 
+struct UpdateRequesterDeleter {
+    void operator()(UpdateRequesterImp*) const { deleteUpdateRequester(); }
+};
+
 /// All that the runtime makes, in the order in which it is made: each uses only what stands above it. It is
 /// ended in the reverse order.
 struct Services {
     std::unique_ptr<RunningLogger> logger; ///< exists while the framework runs
     std::unique_ptr<IDeviceManager, IDisposableDeleter> deviceManager;
+    std::unique_ptr<UpdateRequesterImp, UpdateRequesterDeleter> updateRequester;
     std::unique_ptr<NotificationManager> notificationManager;
     std::unique_ptr<ConfigurationManager> configurationManager;
     std::unique_ptr<SessionManager> sessionManager;
@@ -73,6 +79,8 @@ void startDeviceManager(Services& made) {
     }
     made.deviceManager.reset(manager);
     if (auto* const own = dynamic_cast<DeviceManager*>(manager)) SetupDeviceBehaviour(*own);
+    made.updateRequester.reset(&UpdateRequesterImp::instance());
+    SetupDfuBehaviour(*manager, *made.updateRequester);
 }
 
 std::unique_ptr<DeviceSettingsCoordinator> makeSettingsCoordinator(ConfigurationManager* configuration) {
@@ -146,6 +154,8 @@ void startDesktopServices(Services& running) {
 
 /// Ends all services, in the order that `Services` defines, when it returns.
 void end(Services ending) {
+    // The observers of a running update belong to the services that end before the requester.
+    if (ending.updateRequester) ending.updateRequester->stop();
     hidal_set_patient(false); // Nothing that ends may wait for a device that is known to be silent.
     if (ending.cvxTaskManager) ending.cvxTaskManager->ExecuteTasks({TaskType::ShutDown});
     if (!ending.configurationManager) return;
@@ -293,9 +303,5 @@ int getEnterpriseConnector(EnterpriseConnector**) {
 }
 
 int getSilentUpdater(ISilentUpdater**) {
-    return -1;
-}
-
-int getUpdateRequester(IUpdateRequester**) {
     return -1;
 }

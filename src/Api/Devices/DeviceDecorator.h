@@ -38,7 +38,6 @@ public:
     DMResult getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging,
                             BatteryLevel* level, int* levelIndex, int* levelCount) const;
 
-protected:
     IDevice* device() const { return m_device; }
 
 private:

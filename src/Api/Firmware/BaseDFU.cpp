@@ -1,5 +1,6 @@
 #include "Api/Firmware/BaseDFU.h"
 
+#include "Api/Firmware/FWUInfo.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -63,9 +64,8 @@ void BaseDFU::runWorker() {
     }
     if (m_hasReportedEnd) return;
 
-    const std::string message = "Firmware update failed: " + reason;
-    LOG_ERROR(message);
+    LOG_ERROR("The handler has failed: " + reason);
     FWUEventArgs report{FWU_STATUS_ERROR};
-    report.setTexts(Converter::ConvertUTF8ToWString(message));
+    report.setTexts(FWUInfo::FailurePrefix + Converter::ConvertUTF8ToWString(reason));
     OnProgress(report);
 }

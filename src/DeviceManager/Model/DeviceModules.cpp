@@ -20,11 +20,15 @@ DMResult findModule(int productId, std::string& path) {
 } // namespace
 
 std::string get_dll_name(const std::filesystem::path& name) {
+    return get_dll_name(name, Corvex::PathUtils::getDevicePluginDirectory());
+}
+
+std::string get_dll_name(const std::filesystem::path& name, const std::filesystem::path& pluginFolder) {
     const std::filesystem::path file = MangleSharedLibraryFileName(name);
     std::wstring sdkFolder;
     Corvex::PathUtils::getTesselDllDirectory(sdkFolder);
     // An absolute name replaces the folder before it.
-    for (const std::filesystem::path folder : {sdkFolder, Corvex::PathUtils::getDevicePluginDirectory()}) {
+    for (const std::filesystem::path& folder : {std::filesystem::path(sdkFolder), pluginFolder}) {
         const std::filesystem::path path = folder / file;
         std::error_code error;
         if (path.is_absolute() && std::filesystem::is_regular_file(path, error)) return path.string();

@@ -1,0 +1,48 @@
+#include "Firmware/DfuBehaviour.h"
+
+#include "Api/Devices/ProductIds.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/Handlers/TavikUsbDFU.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
+#include "Utility/PathUtils.h"
+
+#include <functional>
+
+namespace {
+
+template <typename Handler>
+IFWUpdate* make(IDeviceManager* manager, const wchar_t* devicePath, const wchar_t* fileName,
+                const AdditionalFWParams*) {
+    return new Handler(devicePath, fileName, manager);
+}
+
+/// A built-in handler serves every combination of its row's types and products.
+struct BuiltInHandler {
+    IFWUpdate* (*make)(IDeviceManager*, const wchar_t*, const wchar_t*, const AdditionalFWParams*);
+    std::vector<DFUFileType> types;
+    std::vector<ProductRange> products;
+};
+
+std::vector<BuiltInHandler> builtInHandlers() {
+    // clang-format off
+    return {
+        {make<TavikUsbDFU>,   {DFU_FILE_USB},                    {{0xAD03, 0xAD05}}},
+    };
+    // clang-format on
+}
+
+} // namespace
+
+int SetupDfuBehaviour(IDeviceManager& deviceManager, UpdateRequesterImp& requester) {
+    auto factory = std::make_unique<DFUHandlerFactory>(
+        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDevicePluginDirectory()), &deviceManager);
+    for (const BuiltInHandler& row : builtInHandlers()) {
+        std::vector<int> pids;
+        for (const ProductRange& range : row.products)
+            for (int pid = range.first; pid <= range.last; ++pid)
+                pids.push_back(pid);
+        factory->RegisterStaticHandler(pids, row.types, std::bind_front(row.make, &deviceManager));
+    }
+    requester.SetFactory(std::move(factory));
+    return 0;
+}

@@ -1,0 +1,129 @@
+#pragma once
+
+#include "Api/Devices/IDeviceEvents.h"
+#include "Api/Firmware/BaseDFU.h"
+#include "Api/Firmware/FWUInfo.h"
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+class IDeviceSettings;
+
+/// The base of the handlers that talk to a device through its HID interface. It holds the device, exchanges
+/// raw reports and keeps the status that is sent when `RunUpdate` has returned.
+///
+/// The protected operations may be called from any thread, and hold no lock during a call. A removal only
+/// marks the device as gone; the object lives on until it is detached and its last user has let go of it.
+class CommonDFU : public BaseDFU, public IDFUEventsCallback {
+public:
+    /// Releases the device.
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override;
+    /// When it is the held device, marks it as gone and calls `onDeviceGone`.
+    void onDeviceRemoved(const wchar_t* path) override;
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+    /// Runs on the device's report thread, while the device is attached and `wantsDFUEvents` is set.
+    void onDFUEventReceived(const DFUEventArgs&) override {}
+
+    /// Keeps the low byte of each character. Paths need `Converter::ConvertAnyToUTF8String` instead.
+    static std::string narrow(const std::wstring& text);
+    /// Device paths are compared without regard to letter case.
+    static bool isSamePath(const std::wstring& one, const std::wstring& other);
+
+protected:
+    using Device = std::shared_ptr<IDevice>;
+
+    CommonDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
+              bool wantsDFUEvents);
+
+    /// The whole update, on the worker. It leaves its outcome with `store_status` or `report_error`.
+    virtual void RunUpdate() = 0;
+    /// Runs on the device manager's thread. A handler wakes its worker here; it must not detach.
+    virtual void onDeviceGone() {}
+
+    /// Calls `RunUpdate`, and then sends the stored status unless there is none or its text is empty.
+    void DoUpdateThread() override;
+    /// Detaches. A handler with threads, timers or readers of its own stops them first and then calls this.
+    void stopThreads() override { detach_device(); }
+
+    // The device
+
+    /// Lets go of a device that is still held, then looks up the one at `m_devicePath` and attaches it. False
+    /// when it is not there or has no `IDeviceSettings`.
+    virtual bool attach_device();
+    /// Waits for a running `onDFUEventReceived`, so never call it under a lock that this takes.
+    virtual void detach_device();
+    /// Holds a device that the handler has found itself, such as a bootloader, without attaching it.
+    void hold_device(OwnedDevice device);
+    /// Null when none is held, or when it has gone.
+    Device device() const;
+    /// The same for its settings; the pointer keeps the device alive.
+    std::shared_ptr<IDeviceSettings> deviceSettings() const;
+    /// The devices with these ids, whether the device manager serves them or not.
+    std::vector<OwnedDevice> findUnfiltered(eVendorID vendorId, eProductID productId) const;
+
+    /// Makes the device leave its firmware and come back as its bootloader.
+    virtual bool corrupt_device();
+    /// Sends one output report, whose first byte is its id. A failure is stored as FWUInfo::ReadFailed.
+    virtual bool write_raw_output(const uint8_t* data, int32_t length);
+    /// Reads the current input report with the id in `buffer[0]`. Where there is none it still succeeds, and
+    /// the rest is zero.
+    virtual bool read_inputCT(uint8_t* buffer, int32_t length);
+
+    // The file
+
+    /// Whether it exists.
+    virtual bool process_firmware_file();
+    /// Reads it into `m_firmware`. False when it cannot be read or is empty.
+    virtual bool read_file();
+
+    // Reports
+
+    /// Replaces the stored status, and sends nothing.
+    virtual void store_status(FWUpdateStatus status, const wchar_t* text, int reportId);
+    /// Stores FWU_STATUS_ERROR with FWUInfo::FailurePrefix before the text, and sends nothing.
+    virtual void report_error(const wchar_t* text);
+    FWUpdateStatus storedStatus() const;
+    void report_status(FWUpdateStatus status, const wchar_t* text);
+    /// Also stores FWU_STATUS_IN_PROGRESS.
+    void report_progress(unsigned long percentage, const wchar_t* text, DFUPhase phase);
+    /// Once a device has been attached, the report also names the product and the file, and a `reportId`
+    /// other than 0 takes the place of the vendor id.
+    void report_status_id(FWUpdateStatus status, const wchar_t* text, int reportId);
+
+    /// Of the first device that was attached; 0 until then.
+    int32_t productId() const;
+
+    const std::wstring m_devicePath;
+    const std::wstring m_fileName;
+    std::vector<uint8_t> m_firmware;
+
+private:
+    struct Held {
+        Device device;
+        std::wstring path;
+        IDeviceSettings* settings = nullptr;
+        bool isGone = false;
+    };
+    struct Status {
+        FWUpdateStatus status = FWU_STATUS_UNKNOWN;
+        std::wstring text;
+        int reportId = 0;
+    };
+    struct Identity {
+        int32_t vendorId = 0;
+        int32_t productId = 0;
+        std::wstring productName;
+    };
+
+    void replaceHeld(Held held);
+    Identity identity() const;
+
+    const bool m_wantsDFUEvents;
+    mutable std::mutex m_stateMutex; ///< guards what follows
+    Held m_held;
+    Status m_stored;
+    Identity m_identity;
+};

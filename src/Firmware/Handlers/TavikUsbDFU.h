@@ -1,0 +1,46 @@
+#pragma once
+
+#include "DeviceManager/HID/IReportReader.h"
+#include "Firmware/Handlers/CommonDFU.h"
+#include "Firmware/Handlers/HexImage.h"
+
+#include <condition_variable>
+
+/// Updates the Tavik family and the KVA6xx adapter from an Intel HEX file. It switches the device into its
+/// bootloader, the "vendor device", and writes one record at a time; every command is answered by an input
+/// report. A device that is found in its bootloader is written at once.
+class TavikUsbDFU final : public CommonDFU, private IReportReaderCallback {
+public:
+    TavikUsbDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager);
+
+private:
+    using Report = std::vector<uint8_t>;
+
+    void RunUpdate() override;
+    bool corrupt_device() override;
+    void stopThreads() override;
+    void OnReportDataReceived(const ReportDataEventArgs& args) override;
+
+    /// Returns the error's text, or null after a success.
+    const wchar_t* update();
+    bool findHostKVA6xx();
+    bool find_vendor_device();
+    bool find_vendor_device_wait();
+    const wchar_t* update_device(const HexImage& image);
+    bool load_hexfile(const HexImage& image);
+    void progress(size_t percentage);
+
+    /// 0 without a device.
+    size_t get_output_report_length() const;
+    bool send(Report report);
+    bool read_start();
+    /// Whether the bootloader has accepted the command.
+    bool exchange(Report command);
+    void setReply(std::optional<bool> isAccepted);
+
+    size_t m_lastPercentage = 0;
+    std::shared_ptr<IReportReader> m_reader;
+    std::mutex m_replyMutex;
+    std::condition_variable m_replied;
+    std::optional<bool> m_isAccepted; ///< empty while the reply is awaited
+};

@@ -1,0 +1,330 @@
+#include "Firmware/Manager/DFUDevice.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/IAdvanceSettingsExt.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/IPeripheralDevice.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/FirmwareProducts.h"
+#include "Portico/Clock.h"
+
+#include <span>
+
+using namespace std::chrono_literals;
+
+namespace DFUHelper::DFUDevice {
+
+namespace {
+
+using Devices = std::vector<OwnedDevice>;
+using NonOperDevice = IDeviceManagerInternal::NonOperDevice;
+using OwnedSettings = std::unique_ptr<IConnectedDeviceSettings, IDisposableDeleter>;
+
+constexpr int32_t kMostNonopDevices = 10;
+constexpr int kLeastBatteryMinutes = 60;
+
+IDeviceManager* deviceManager() {
+    IDeviceManager* manager = nullptr;
+    return getDeviceManager(&manager) == DM_RESULT_SUCCESS ? manager : nullptr;
+}
+
+template <typename Interface>
+Interface* commandOf(IDevice& device) {
+    IHostCommand* command = nullptr;
+    device.getHostCommand(&command);
+    return dynamic_cast<Interface*>(command);
+}
+
+template <typename Ranges>
+IDevice* firstIn(const Devices& devices, const Ranges& products) {
+    for (const OwnedDevice& device : devices)
+        if (isIn(products, device->getProductID())) return device.get();
+    return nullptr;
+}
+
+IDevice* firstOf(const Devices& devices, PID_T pid) {
+    const ProductRange product[] = {pid};
+    return firstIn(devices, product);
+}
+
+auto countOf(const Devices& devices, PID_T pid) {
+    return std::ranges::count(devices, pid, &IDevice::getProductID);
+}
+
+/// It belongs to `device`.
+IConnectedDevice* childOf(IDevice& device, PID_T pid) {
+    for (const BorrowedConnectedDevice& child : GetConnectedDevices(&device))
+        if (child->getProductID() == pid) return child.get();
+    return nullptr;
+}
+
+OwnedSettings settingsOf(IConnectedDevice& child) {
+    IConnectedDeviceSettings* settings = nullptr;
+    return OwnedSettings(child.getDeviceSettings(&settings) == DM_RESULT_SUCCESS ? settings : nullptr);
+}
+
+bool mayBe(const NonOperDevice& device, PID_T pid) {
+    return std::ranges::count(std::span(device.candidateProductIds, device.candidateCount), pid) != 0;
+}
+
+std::optional<PID_T> baseOfKip(const Devices& devices, PID_T pid) {
+    LOG_DEBUG("Kip headset might be on base");
+    IDevice* const base =
+        firstIn(devices, pid == ProductId::kKipA ? ProductSet::kKipAParents : ProductSet::kKipBParents);
+    if (!base) {
+        LOG_DEBUG("No Naiadra found, but Kip's PID requested... it is not directly connected, looks like "
+                  "wrong archive.");
+        return std::nullopt;
+    }
+    LOG_DEBUG("Parent requested for %d, found %d", pid, base->getProductID());
+    return base->getProductID();
+}
+
+std::optional<PID_T> parentAmong(const Devices& devices, PID_T pid) {
+    if (firstOf(devices, pid)) return std::nullopt;
+    if (isIn(ProductSet::kKip, pid)) return baseOfKip(devices, pid);
+    for (const OwnedDevice& device : devices)
+        if (childOf(*device, pid)) return device->getProductID();
+    return std::nullopt;
+}
+
+// --- Prerequisites -----------------------------------------------------------------------------------------
+
+/// A product without a device object of its own passes.
+DFUStartStatus checkBattery(PID_T pid) {
+    try {
+        OwnedDeviceDecorator device(pid);
+        return IsBatteryOK(device, pid) ? DFU_START_OK : DFU_START_LOW_BATTERY;
+    } catch (const std::exception& exception) {
+        LOG_WARN(exception.what());
+    } catch (...) {
+        LOG_WARN("exception");
+    }
+    return DFU_START_OK;
+}
+
+DFUStartStatus checkBootloaders(const std::vector<NonOperDevice>& bootloaders, const Devices& devices,
+                                PID_T pid, bool recovery) {
+    if (bootloaders.size() > 1 || !recovery || firstOf(devices, pid)) return DFU_START_MORE_THAN_ONE_DEVICE;
+    return mayBe(bootloaders.front(), pid) ? checkBattery(pid) : DFU_START_NO_SUCH_DEVICE;
+}
+
+/// A headset that tells nothing counts as ready.
+bool isReadyOverTheAir(IConnectedDevice& headset) {
+    const OwnedSettings settings = settingsOf(headset);
+    if (!settings) return true;
+    if (bool isReady = false; settings->getOTADFUReady(isReady) == DM_RESULT_SUCCESS) return isReady;
+    BTBatteryStatus status{};
+    BTChargingStatus charging{};
+    BatteryLevel level{};
+    if (int minutes = 0; settings->getBatteryInfo(&status, &minutes, &charging, &level) == DM_RESULT_SUCCESS)
+        return minutes >= kLeastBatteryMinutes;
+    return settings->getBatteryLevel(level) != DM_RESULT_SUCCESS || level >= BATTERY_LEVEL_MEDIUM;
+}
+
+DFUStartStatus checkPeripheralAndBattery(IDevice& target, PID_T pid) {
+    const auto* const peripheral = commandOf<IPeripheralDevice>(target);
+    if (peripheral && peripheral->isPeripheralDevice() && !isIn(ProductSet::kHostReporting, pid))
+        return DFU_START_PERIPHERAL_DEVICE;
+    return checkBattery(pid);
+}
+
+DFUStartStatus checkBehind(IDevice& parent, PID_T pid) {
+    if (DeviceTest::isOTADfuEnabled(pid)) {
+        IConnectedDevice* const headset = childOf(parent, pid);
+        if (!headset) return DFU_START_NO_SUCH_DEVICE;
+        return isReadyOverTheAir(*headset) ? checkPeripheralAndBattery(parent, pid) : DFU_START_LOW_BATTERY;
+    }
+    if (isIn(ProductSet::kKip, pid) && isIn(ProductSet::kNaiadra, parent.getProductID())) return DFU_START_OK;
+    CustomLogWriter_info("WRONG DEVICE ATTACHED!",
+                         ConvertTo<std::string>::From(parent.getProductID(), base::hex).c_str(),
+                         ConvertTo<std::string>::From(parent.getVersionNumber(), base::hex).c_str(),
+                         "wrongDevice", "N/A", "N/A");
+    return DFU_START_NO_SUCH_DEVICE;
+}
+
+// --- The secure connection ---------------------------------------------------------------------------------
+
+template <typename Settings>
+void switchSecureConnection(Settings& settings, SecureConnAction action, std::optional<bool>& value,
+                            const char* restoredText) {
+    if (action == Restore) {
+        if (settings.setBTSecureConnection(*value) == DM_RESULT_SUCCESS)
+            LOG_INFO("%s%d", restoredText, *value);
+        else
+            LOG_ERROR("Secure Connection failed to be restored.");
+        return;
+    }
+    bool isOn = false;
+    if (settings.getBTSecureConnection(isOn) != DM_RESULT_SUCCESS) {
+        LOG_ERROR("Failed to read Secure Connection setting.");
+        return;
+    }
+    value = isOn;
+    if (!isOn) {
+        LOG_INFO("Secure Connection was set to OFF, no further action.");
+        return;
+    }
+    LOG_INFO("Secure Connection was set to ON, setting to OFF.");
+    if (settings.setBTSecureConnection(false) == DM_RESULT_SUCCESS)
+        LOG_INFO("Secure Connection set to OFF.");
+    else
+        LOG_ERROR("Secure Connection failed to be set to OFF.");
+}
+
+} // namespace
+
+std::vector<OwnedDevice> detail::takeDevices(IDeviceGroup* group) {
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> owned(group);
+    Devices devices;
+    while (OwnedDevice device{owned ? owned->getDevice() : nullptr})
+        devices.push_back(std::move(device));
+    return devices;
+}
+
+std::vector<OwnedDevice> detail::GetUsbDevices(IDeviceManager* manager) {
+    IDeviceGroup* group = nullptr;
+    return manager && manager->getDevices(&group) == DM_RESULT_SUCCESS ? takeDevices(group) : Devices();
+}
+
+std::optional<PID_T> detail::GetParent(PID_T pid) {
+    return parentAmong(GetUsbDevices(deviceManager()), pid);
+}
+
+std::wstring detail::GetUsbDevPath(PID_T pid) {
+    return xcptnet(std::wstring(), [&] {
+        try {
+            return OwnedDeviceDecorator(pid).getDevicePath();
+        } catch (const DevMgrExc&) {
+            return GetNonopDevPath(pid);
+        }
+    });
+}
+
+std::optional<std::vector<NonOperDevice>> detail::GetNonopDevices(int32_t atMost) {
+    IDeviceManagerInternal* manager = nullptr;
+    std::vector<NonOperDevice> devices(static_cast<size_t>(atMost));
+    int32_t count = 0;
+    if (getDeviceManagerInternal(&manager) != DM_RESULT_SUCCESS || !manager ||
+        manager->getNonOperDeviceInfo(atMost, &count, devices.data()) != DM_RESULT_SUCCESS)
+        return std::nullopt;
+    devices.resize(static_cast<size_t>(count));
+    return devices;
+}
+
+std::wstring GetDevPath(PID_T pid) {
+    FUNCLOG;
+    return detail::GetUsbDevPath(detail::GetParent(pid).value_or(pid));
+}
+
+std::wstring GetNonopDevPath(PID_T pid) {
+    if (const auto bootloaders = detail::GetNonopDevices(kMostNonopDevices))
+        for (const NonOperDevice& device : *bootloaders)
+            if (mayBe(device, pid)) return device.devicePath;
+    return {};
+}
+
+bool isBehindKVA6xx(IDevice& device) {
+    const auto* const peripheral = commandOf<IPeripheralDevice>(device);
+    uint32_t host = 0;
+    return peripheral && peripheral->getHostDeviceProductId(host) == DM_RESULT_SUCCESS &&
+           host == ProductId::kKVA6xx;
+}
+
+HeadsetType GetHeadsetID(OwnedDeviceDecorator& device, PID_T) {
+    FUNCLOG;
+    device.device()->attach();
+    IHostCommand* const command = device.getHostCommand();
+    command->registerCommand(REGISTRATION_ATTACH);
+    HeadsetType type = HEADSET_TYPE_UNKNOWN;
+    if (const auto* const extended = dynamic_cast<IHostCommandExt*>(command)) {
+        const Platform::TimePoint deadline = Platform::now() + 5s;
+        DMResult result = DM_RESULT_SUCCESS;
+        do {
+            Platform::sleepFor(100ms);
+            result = extended->getHeadsetType(type);
+            if (result == DM_RESULT_SUCCESS) break;
+            LOG_WARN("Headset Type = %d", type);
+            type = HEADSET_TYPE_UNKNOWN;
+        } while (result == DM_RESULT_DATA_NOT_AVAILABLE && Platform::now() < deadline);
+    }
+    command->registerCommand(REGISTRATION_DETACH);
+    return type;
+}
+
+bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T) {
+    const char* fault = nullptr;
+    if (const auto* const extended = dynamic_cast<IHostCommandExt*>(device.getHostCommand())) {
+        BTBatteryStatus status{};
+        BTChargingStatus charging{};
+        BatteryLevel level{};
+        if (int minutes = 0; device.getBatteryInfo(status, minutes, charging) == DM_RESULT_SUCCESS) {
+            if (minutes < kLeastBatteryMinutes) fault = "Battery life less than an hour";
+        } else if (extended->getBatteryLevel(level) == DM_RESULT_SUCCESS && level < BATTERY_LEVEL_MEDIUM) {
+            fault = "Battery level LOW/EMPTY";
+        }
+    }
+    if (fault)
+        LOG_WARN(fault);
+    else
+        LOG_INFO("Device battery ok.");
+    return !fault;
+}
+
+DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery) {
+    FUNCLOG;
+    IDeviceManager* const manager = deviceManager();
+    if (!manager) return DFU_START_INTERNAL_ERROR;
+    const Devices devices = detail::GetUsbDevices(manager);
+    if (const auto bootloaders = detail::GetNonopDevices(kMostNonopDevices);
+        bootloaders && !bootloaders->empty())
+        return checkBootloaders(*bootloaders, devices, pid, recovery);
+    if (recovery) return DFU_START_NO_SUCH_DEVICE;
+    if (devices.empty()) return DFU_START_NO_DEVICES;
+    if (pid == ProductId::kKVA6xx) {
+        IDevice* const peripheral = firstIn(devices, ProductSet::kHostReporting);
+        if (peripheral && isBehindKVA6xx(*peripheral)) return DFU_START_OK;
+    }
+
+    const PID_T targetId = parentAmong(devices, pid).value_or(pid);
+    IDevice* const target = firstOf(devices, targetId);
+    if (!target) return DFU_START_NO_SUCH_DEVICE;
+    if (countOf(devices, targetId) > 1) return DFU_START_MORE_THAN_ONE_DEVICE;
+    return targetId == pid ? checkPeripheralAndBattery(*target, pid) : checkBehind(*target, pid);
+}
+
+void preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value) {
+    FUNCLOG;
+    if (action == Restore && !value) return;
+    IDeviceManager* const manager = deviceManager();
+    if (!manager) {
+        LOG_ERROR("Failed  to retrieve device manager.");
+        return;
+    }
+    LOG_INFO("Searching for device with PID: %d", pid);
+    IDevice* found = nullptr;
+    manager->getDevice(kCorvexVendorId, pid, &found);
+    if (const OwnedDevice device{found}) {
+        LOG_INFO("USB device found with pid: %d", pid);
+        device->attach(); // the answers come as input reports
+        if (auto* const settings = commandOf<IAdvanceSettingsExt>(*device))
+            switchSecureConnection(*settings, action, value, "Secure Connection restored to value");
+        return;
+    }
+
+    LOG_INFO("USB device not found, checking BT connected devices with pid:%d", pid);
+    for (const OwnedDevice& device : detail::GetUsbDevices(manager)) {
+        const auto children = GetConnectedDevices(device.get());
+        if (children.empty() || children.front()->getProductID() != pid)
+            LOG_INFO("BT connected device not found with pid: %d", pid);
+        else if (const OwnedSettings settings = settingsOf(*children.front()))
+            switchSecureConnection(*settings, action, value, "Secure Connection restored to value: ");
+    }
+}
+
+} // namespace DFUHelper::DFUDevice

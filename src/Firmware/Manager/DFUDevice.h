@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Api/Devices/DeviceEnums.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Firmware/FirmwareTypes.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+class OwnedDeviceDecorator;
+
+/// The questions that a firmware update has about the attached devices. Every call looks them up afresh, on
+/// the caller's thread, and holds no lock. Looking for a product behind other devices may take 5 seconds for
+/// each.
+namespace DFUHelper::DFUDevice {
+
+/// The path under which a handler opens the product: its own, that of the base or adapter behind which it
+/// sits, or that of its bootloader. Empty when there is none.
+std::wstring GetDevPath(PID_T pid);
+
+/// The path of the first device in a bootloader that may be this product. Empty when there is none.
+std::wstring GetNonopDevPath(PID_T pid);
+
+/// Waits up to 5 seconds for the device to report the type, and leaves it attached. Throws DevMgrExc when the
+/// device has no host command.
+HeadsetType GetHeadsetID(OwnedDeviceDecorator& device, PID_T pid);
+
+/// False when the battery lasts less than an hour or, where the device does not tell that, is low. Throws
+/// like `GetHeadsetID`.
+bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T pid);
+
+/// DFU_START_OK when exactly one such product is there and fit for an update. `recovery` must be true when,
+/// and only when, it sits in its bootloader.
+DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery);
+
+enum SecureConnAction : int32_t {
+    PreserveAndTurnOff = 0, ///< stores the setting in `value` if it can be read, and turns it off
+    Restore = 1,            ///< writes `value` back, unless it is empty
+};
+
+/// Switches the Bluetooth secure connection of an attached product, or of one that is the first behind an
+/// attached device. Failures are only logged.
+void preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value);
+
+/// Whether the device is a peripheral that sits behind a KVA6xx adapter, which is updated through it.
+bool isBehindKVA6xx(IDevice& device);
+
+namespace detail {
+
+std::vector<OwnedDevice> GetUsbDevices(IDeviceManager* manager);
+/// Takes all devices out of the group, which may be null, and releases it.
+std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
+/// The product behind which this one sits. Empty when it is attached itself, or not found.
+std::optional<PID_T> GetParent(PID_T pid);
+/// The path of the product, or else that of its bootloader.
+std::wstring GetUsbDevPath(PID_T pid);
+/// The attached devices that sit in a bootloader. Empty when the device manager does not answer.
+std::optional<std::vector<IDeviceManagerInternal::NonOperDevice>> GetNonopDevices(int32_t atMost);
+
+} // namespace detail
+
+} // namespace DFUHelper::DFUDevice

@@ -1,0 +1,240 @@
+#include "Firmware/Manager/DFUManagerImpl.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/PlanFilter.h"
+#include "Firmware/Manager/RecoveryStore.h"
+#include "Firmware/Manager/UIAnswerRelay.h"
+#include "Utility/System.h"
+
+using namespace DFUHelper;
+
+namespace {
+
+/// The time that a re-plugged device gets to come up.
+constexpr int kReplugMilliseconds = 5000;
+
+const char* displayText(DFUFileType type) {
+    // clang-format off
+    switch (type) {
+    case DFU_FILE_USB:              return "USB";
+    case DFU_FILE_BLUETOOTH:        return "BlueTooth";
+    case DFU_FILE_BASE:             return "Base";
+    case DFU_FILE_HEADSET:          return "Headset";
+    case DFU_FILE_BC5:              return "BC05";
+    case DFU_FILE_TUNING:           return "Tuning";
+    case DFU_FILE_LANGUAGE:         return "Language";
+    case DFU_FILE_HEADSET_LANGUAGE: return "Headset language";
+    case DFU_FILE_PIC:              return "PIC";
+    default:                        return "Unknown type.";
+    }
+    // clang-format on
+}
+
+/// An observer that throws does not keep the event from the others.
+void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(IDFUObserver&)>& event) {
+    for (IDFUObserver* const observer : observers)
+        void_xcptnet([&] { event(*observer); });
+}
+
+} // namespace
+
+DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& commander, UIAnswerRelay& relay,
+                               DFURun run)
+    : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
+      m_first(m_run.plan.front()), m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {}
+
+DFUManagerImpl::~DFUManagerImpl() {
+    m_mustStop.Set();
+    post([this] {
+        if (!m_pFWUP) end();
+    });
+    m_isIdle.WaitOne();
+    Platform::endQueue(std::move(m_worker));
+}
+
+DFUStartStatus DFUManagerImpl::DoDFU() {
+    FUNCLOG;
+    DFUStartStatus status = DFU_START_FAILED;
+    m_worker->runAndWait([&] { status = start(); });
+    return status;
+}
+
+// --- From other threads ------------------------------------------------------------------------------------
+
+void DFUManagerImpl::PluggedIn() {
+    post([this] { goOn(); });
+}
+
+void DFUManagerImpl::RePlugged() {
+    post([this] {
+        if (!isAllWritten()) m_mustStop.WaitOne(kReplugMilliseconds);
+        goOn();
+    });
+}
+
+void DFUManagerImpl::Cancelled() {
+    post([this] { end(); });
+}
+
+void DFUManagerImpl::onDFUProgress(const FWUEventArgs& report) {
+    post([this, from = m_handlerNumber.load(), status = report.status, phase = report.phase,
+          percentage = report.percentage, pid = static_cast<PID_T>(report.pid)] {
+        if (from == m_handlerNumber) handleReport(status, phase, percentage, pid);
+    });
+}
+
+void DFUManagerImpl::post(std::function<void()> step) {
+    m_worker->post([this, isRunning = m_isRunning, step = std::move(step)] {
+        if (!*isRunning) return;
+        const bool hasReturned = xcptnet(false, [&] { return step(), true; });
+        if (hasReturned || !*isRunning) return;
+        LOG_ERROR("The update ends after an exception");
+        end();
+    });
+}
+
+// --- The run -----------------------------------------------------------------------------------------------
+
+DFUStartStatus DFUManagerImpl::start() {
+    LOG_DEBUG("Next component = %d", m_run.nextComponent);
+    if (!selectLanguage(m_run.plan, m_run.settings)) return DFU_START_INTERNAL_ERROR;
+    if (m_run.pid != m_run.plan.front().pid) return DFU_START_NO_SUCH_DEVICE;
+    const bool isRecovery = DFUParam::isRecovery(m_run.settings);
+    DFUStartStatus status = DFUDevice::CheckDevicePrereq(m_run.pid, isRecovery);
+    if (status != DFU_START_OK) return status;
+
+    m_iDesc = static_cast<size_t>(std::max(m_run.nextComponent, 0));
+    if (isRecovery && isAllWritten()) m_iDesc = 0; // a device in its bootloader is not done
+    m_firstIndex = m_iDesc;
+    if (isAllWritten()) {
+        post([this] { end(); });
+    } else {
+        void_xcptnet([this] {
+            DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::PreserveAndTurnOff,
+                                                    m_secureConnection);
+        });
+        status = NeXTStep();
+    }
+    if (status != DFU_START_OK) {
+        cleanUp();
+        return status;
+    }
+    *m_isRunning = true;
+    m_isIdle.Reset();
+    return status;
+}
+
+DFUStartStatus DFUManagerImpl::NeXTStep() {
+    LOG_DEBUG("m_iDesc = %zu", m_iDesc);
+    const DFUFileDescriptor& component = m_run.plan[m_iDesc];
+    try {
+        m_pFWUP = CreateFWUP(m_factory, component);
+        if (!m_pFWUP) return DFU_START_NOT_SUPPORTED;
+        CustomLogWriter_info(
+            (std::string("DEVICE FIRMWARE UPDATE COMPONENT STARTING: ") + displayText(component.type))
+                .c_str(),
+            ConvertTo<std::string>::From(m_run.pid, base::hex).c_str(), component.version.c_str(), "started",
+            "N/A", "N/A");
+        m_pFWUP->registerCallback(this);
+        m_pFWUP->setRestoreState(m_run.settings.data(), m_run.settings.size(), m_run.restoreMode);
+        if (!m_tuningDirCleared) m_tuningDirCleared = m_pFWUP->setClearTuningFileDirectory();
+        Corvex::System::ProhibitSleep();
+        recordComponent();
+        m_pFWUP->Start();
+        return DFU_START_OK;
+    } catch (...) {
+        LOG_ERROR("Unable to start DFU, return dfufailedToStart");
+        releaseHandler();
+        return DFU_START_FAILED;
+    }
+}
+
+/// After the user's answer.
+void DFUManagerImpl::goOn() {
+    if (isAllWritten() || m_mustStop.WaitOne(0) || NeXTStep() != DFU_START_OK) end();
+}
+
+void DFUManagerImpl::handleReport(FWUpdateStatus status, DFUPhase phase, uint32_t percentage, PID_T pid) {
+    LOG_INFO("DFU progress status: %s , completed: %u%%", GetFWUStatusStr(status), percentage);
+    if (isStarted(status))
+        tell(m_run.observers,
+             [&](IDFUObserver& observer) { observer.DFUstarted(pid, m_run.plan[m_iDesc].type); });
+    else if (isCompleted(status))
+        componentDone(phase);
+    else if (isFailure(status))
+        componentFailed(phase);
+    else if ((status == FWU_STATUS_IN_PROGRESS || status == FWU_STATUS_UNKNOWN) && phase != DFU_PHASE_NONE)
+        NtfProgress(phase, percentage);
+}
+
+void DFUManagerImpl::componentDone(DFUPhase phase) {
+    releaseHandler();
+    const bool shouldReplug = m_run.plan[m_iDesc].shouldReplug;
+    NtfProgress(shouldReplug ? DFU_PHASE_REPLUG : phase, 100);
+    ++m_iDesc;
+    if (!isAllWritten()) recordComponent();
+
+    if (m_mustStop.WaitOne(0)) return end();
+    if (shouldReplug) return askToRePlug();
+    if (isAllWritten()) return end();
+    if (NeXTStep() != DFU_START_OK) componentFailed(phase);
+}
+
+void DFUManagerImpl::componentFailed(DFUPhase phase) {
+    releaseHandler();
+    Corvex::System::EnableSleep();
+    m_tuningDirCleared = false;
+    if (++m_failCount == m_run.maxAttempts || phase == DFU_PHASE_FATAL || m_mustStop.WaitOne(0))
+        return end(phase);
+
+    // Consecutive components of one type belong together.
+    while (m_iDesc > m_firstIndex && m_run.plan[m_iDesc - 1].type == m_run.plan[m_iDesc].type)
+        --m_iDesc;
+    LOG_DEBUG("m_iDesc: %zu, nextComponent: %zu", m_iDesc, m_firstIndex);
+    NtfProgress(DFU_PHASE_WRITING, 0);
+    askToRePlug();
+}
+
+void DFUManagerImpl::askToRePlug() {
+    m_relay.askToRePlug(m_run.uiHandler, *this);
+}
+
+void DFUManagerImpl::NtfProgress(DFUPhase phase, uint32_t percentage) {
+    const IDFUObserver::ProgressArg progress{
+        phase, static_cast<uint32_t>((m_iDesc * 100 + percentage) / m_run.plan.size())};
+    tell(m_run.observers, [&](IDFUObserver& observer) { observer.DFUprogress(progress); });
+}
+
+void DFUManagerImpl::recordComponent() {
+    const int index = static_cast<int>(m_iDesc);
+    if (std::exchange(m_hasRecord, true)) return RecoveryStore::setNextComponent(m_first.pid, index);
+    RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(), index,
+                                   m_run.lastFirmwareVersion.c_str());
+}
+
+void DFUManagerImpl::releaseHandler() {
+    m_pFWUP.reset();
+    ++m_handlerNumber;
+}
+
+void DFUManagerImpl::cleanUp() {
+    m_relay.withdraw();
+    releaseHandler();
+    void_xcptnet([this] {
+        DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection);
+    });
+    Corvex::System::EnableSleep();
+}
+
+void DFUManagerImpl::end(DFUPhase phase) {
+    *m_isRunning = false;
+    cleanUp();
+    const bool isDone = isAllWritten();
+    if (isDone && m_hasRecord) RecoveryStore::remove_DFU_files(m_first.pid);
+    const std::vector<IDFUObserver*> observers = std::move(m_run.observers);
+    m_commander.DFUended();
+    m_isIdle.Set();
+    tell(observers, [&](IDFUObserver& observer) { isDone ? observer.DFUdone() : observer.DFUfailed(phase); });
+}

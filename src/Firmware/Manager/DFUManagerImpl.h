@@ -1,0 +1,102 @@
+#pragma once
+
+#include "Api/Firmware/IUpdateRequester.h"
+#include "Base/ManualResetEvent.h"
+#include "Base/SerialQueue.h"
+#include "Firmware/Manager/DFUHandlerFactory.h"
+
+#include <atomic>
+#include <optional>
+#include <string>
+
+class UIAnswerRelay;
+
+/// Whoever has started a run. It is called on the run's thread.
+class IDFUCommander {
+public:
+    /// The run has ended, done or failed, and its handler has gone. The observers hear of it afterwards.
+    virtual void DFUended() = 0;
+
+protected:
+    ~IDFUCommander() = default;
+};
+
+/// What one run is to do.
+struct DFURun {
+    PID_T pid = 0;
+    std::vector<DFUFileDescriptor> plan; ///< filtered, and not empty
+    std::vector<BTDeviceSettingParams> settings;
+    int restoreMode = 0;
+    int nextComponent = 0;
+    size_t maxAttempts = 0; ///< the number of failures at which the whole run is given up; 0 for no limit
+    IDFU_UI_Handler* uiHandler = nullptr;
+    std::vector<IDFUObserver*> observers;
+    // For the recovery record.
+    std::string archivePath;
+    std::string updateId;
+    std::string lastFirmwareVersion;
+};
+
+/// Runs one update: writes its components one after another, asks for a re-plug where one needs it or has
+/// failed, and keeps the recovery record at the component that is being written. Sleep and the device's
+/// secure connection are off meanwhile. The state of the run lives on a thread of its own, and so needs no
+/// lock.
+class DFUManagerImpl final : private IDFU_UI_EventReceiver, private IFWUEventsCallback {
+public:
+    /// The three services must outlive the manager.
+    DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& commander, UIAnswerRelay& relay, DFURun run);
+    /// Waits for the component that is being written, starts no other and ends the run. An observer may
+    /// destroy the manager only from `DFUdone` or `DFUfailed`.
+    ~DFUManagerImpl();
+
+    /// Checks the prerequisites and starts the first component; call it once. After DFU_START_OK the
+    /// commander and the observers hear of exactly one end, and otherwise of none. Passes on what the checks
+    /// throw.
+    DFUStartStatus DoDFU();
+
+private:
+    void PluggedIn() override;
+    void RePlugged() override;
+    void Cancelled() override;
+    void onDFUProgress(const FWUEventArgs& report) override;
+
+    /// Queues a step. It is dropped when the run has ended by then, and fails the run when it throws.
+    void post(std::function<void()> step);
+
+    DFUStartStatus start();
+    DFUStartStatus NeXTStep();
+    void goOn();
+    void handleReport(FWUpdateStatus status, DFUPhase phase, uint32_t percentage, PID_T pid);
+    void componentDone(DFUPhase phase);
+    void componentFailed(DFUPhase phase);
+    void askToRePlug();
+    void NtfProgress(DFUPhase phase, uint32_t percentage);
+    void recordComponent();
+    void releaseHandler();
+    void cleanUp();
+    /// Done when every component is written, and otherwise failed. The manager may be gone afterwards.
+    void end(DFUPhase phase = DFU_PHASE_NONE);
+    bool isAllWritten() const { return m_iDesc >= m_run.plan.size(); }
+
+    DFUHandlerFactory& m_factory;
+    IDFUCommander& m_commander;
+    UIAnswerRelay& m_relay;
+    DFURun m_run;
+    const DFUFileDescriptor m_first; ///< of the plan as it was requested; it names the recovery record
+
+    /// Shared with the queued steps, which outlive a manager that its own observer destroys.
+    const std::shared_ptr<bool> m_isRunning = std::make_shared<bool>(false);
+    size_t m_firstIndex = 0;
+    size_t m_iDesc = 0; ///< the current component
+    size_t m_failCount = 0;
+    bool m_tuningDirCleared = false;
+    bool m_hasRecord = false;
+    std::optional<bool> m_secureConnection; ///< as it was before the run, if it could be read
+    DFUHandlerFactory::Handler m_pFWUP;     ///< while a component is being written
+
+    /// Counts the released handlers, so that reports which one has left in the queue can be told apart.
+    std::atomic<unsigned> m_handlerNumber = 0;
+    Corvex::ManualResetEvent m_mustStop{false};
+    Corvex::ManualResetEvent m_isIdle{true};
+    std::unique_ptr<Platform::SerialQueue> m_worker;
+};

@@ -1,0 +1,134 @@
+#include "Firmware/Manager/PlanFilter.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/FirmwareProducts.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/DFUHandlerFactory.h"
+#include "Portico/Clock.h"
+#include "Utility/VersionComparator.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kPicVersion = static_cast<VersionType>(6);
+constexpr auto kLanguageVersion = static_cast<VersionType>(7);
+constexpr auto kBootloaderVersion = static_cast<VersionType>(8);
+
+// clang-format off
+constexpr std::pair<DFUFileType, VersionType> kVersionOfType[] = {
+    {DFU_FILE_USB,      VERSION_TYPE_USB},
+    {DFU_FILE_BASE,     VERSION_TYPE_BASE},
+    {DFU_FILE_HEADSET,  VERSION_TYPE_REMOTE},
+    {DFU_FILE_BC5,      VERSION_TYPE_BLUETOOTH},
+    {DFU_FILE_TUNING,   VERSION_TYPE_TUNING},
+    {DFU_FILE_LANGUAGE, kLanguageVersion},
+    {DFU_FILE_PIC,      kPicVersion},
+};
+// clang-format on
+
+std::optional<VersionType> versionTypeOf(const DFUFileDescriptor& component) {
+    if (component.kind == "bootloader") return kBootloaderVersion;
+    for (const auto& [type, version] : kVersionOfType)
+        if (type == component.type) return version;
+    return std::nullopt;
+}
+
+template <uint32_t Length>
+std::optional<std::string> readVersion(const IHostCommand& command, VersionType type) {
+    wchar_t text[Length] = {};
+    if (command.getVersion(type, text, Length) != DM_RESULT_SUCCESS) return std::nullopt;
+    return Converter::ConvertToString(text);
+}
+
+std::string GetFirmwareVersion(const IHostCommand& command, VersionType type) {
+    if (type == VERSION_TYPE_REMOTE) Platform::sleepFor(300ms);
+    return readVersion<25>(command, type).value_or("");
+}
+
+void logVersions(const IHostCommand& command, PID_T pid) {
+    const std::string usb = GetFirmwareVersion(command, VERSION_TYPE_USB);
+    std::string line = "USB = 0x" + usb;
+    const auto add = [&](const char* label, const std::string& version, const std::string& unless = "") {
+        if (!version.empty() && version != unless) line += label + version;
+    };
+    add(", BASE = ", GetFirmwareVersion(command, VERSION_TYPE_BASE), usb);
+    const std::string headset = GetFirmwareVersion(command, VERSION_TYPE_REMOTE);
+    if (!DeviceTest::IsRX640(pid) && !isIn(ProductSet::kNoHeadsetVersionInLog, pid))
+        add(", HEADSET = ", headset, "0");
+    add(", TUNING = ", GetFirmwareVersion(command, VERSION_TYPE_TUNING));
+    add(", BT = ", GetFirmwareVersion(command, VERSION_TYPE_BLUETOOTH));
+    CustomLogWriter_info("DEVICE FIRMWARE CURRENT VERSION!",
+                         ConvertTo<std::string>::From(pid, base::hex).c_str(), line.c_str(), "deviceFound",
+                         "N/A", "N/A");
+}
+
+/// Only the same version counts, so an archive can also bring back an older one.
+bool isFirmwareUpToDate(const IHostCommand& command, const DFUFileDescriptor& component,
+                        bool isLanguageRequested) {
+    const std::optional<VersionType> type = versionTypeOf(component);
+    if (!type || (isLanguageRequested && component.languageId != 0)) return false;
+    const std::optional<std::string> version = readVersion<32>(command, *type);
+    if (!version) return false;
+    const bool isUpToDate = VersionComparator::compare(*version, component.version, false) == 0;
+    LOG_DEBUG("type = %d, version = %s, descriptor->version = %s, up_to_date = %d", *type, version->c_str(),
+              component.version.c_str(), isUpToDate);
+    return isUpToDate;
+}
+
+bool isKVA6xxBehindPeripheral() {
+    for (const ProductRange& range : ProductSet::kHostReporting)
+        for (int pid = range.first; pid <= range.last; ++pid) {
+            const auto isBehind = [pid] {
+                const OwnedDeviceDecorator peripheral(static_cast<eProductID>(pid));
+                peripheral.device()->attach();
+                return DFUHelper::DFUDevice::isBehindKVA6xx(*peripheral.device());
+            };
+            if (xcptnet(false, isBehind)) return true;
+        }
+    return false;
+}
+
+} // namespace
+
+void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
+                         const std::vector<BTDeviceSettingParams>& settings) {
+    FUNCLOG;
+    if (plan.empty()) return;
+    const PID_T pid = plan.front().pid;
+    const DFUFileType type = plan.front().type;
+    if (const auto handler = CreateFWUP(factory, plan.front()))
+        handler->DFUFileDescriptorFilter(plan, settings);
+    factory.UnloadDFUHandler(pid, type);
+    if (DFUParam::isRecovery(settings) || DeviceTest::isOTADfuEnabled(pid)) return;
+    if (pid == ProductId::kKVA6xx && isKVA6xxBehindPeripheral()) return;
+
+    const OwnedDeviceDecorator device(pid);
+    device.device()->attach();
+    IHostCommand& command = *device.getHostCommand();
+    command.registerCommand(REGISTRATION_ATTACH);
+    Platform::sleepFor(1s);
+    logVersions(command, pid);
+    // The device is still attached here, as some versions are known only by asking it.
+    const bool isLanguageRequested = DFUParam::languageId(settings).has_value();
+    std::erase_if(plan, [&](const DFUFileDescriptor& component) {
+        return isFirmwareUpToDate(command, component, isLanguageRequested);
+    });
+    command.registerCommand(REGISTRATION_DETACH);
+    device.device()->detach();
+}
+
+bool selectLanguage(std::vector<DFUFileDescriptor>& plan, DFUParam::Settings settings) {
+    if (std::ranges::all_of(plan, [](const auto& component) { return component.language.empty(); }))
+        return true;
+    const wchar_t* const requested = DFUParam::find(settings, DFUParam::kLanguageName);
+    const std::string language = ConvertTo<std::string>::s(requested ? requested : L"0x409");
+    const auto found = std::ranges::find(plan, language, &DFUFileDescriptor::language);
+    if (found == plan.end()) return false;
+    plan = {*found};
+    return true;
+}

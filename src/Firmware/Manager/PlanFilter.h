@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Api/Firmware/BTDeviceSettingParams.h"
+#include "Api/Firmware/FirmwareTypes.h"
+
+#include <vector>
+
+class DFUHandlerFactory;
+
+/// Trims a plan before it runs. First the handler of its first component may change it. Then the components
+/// whose version the device has already are removed, except in a recovery and for products that are updated
+/// through another device. That step takes over a second, and throws DevMgrExc when the device is not
+/// attached.
+void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
+                         const std::vector<BTDeviceSettingParams>& settings);
+
+/// When components of the plan name a language, leaves only the first one in the requested language. Returns
+/// false when there is none.
+bool selectLanguage(std::vector<DFUFileDescriptor>& plan, DFUParam::Settings settings);

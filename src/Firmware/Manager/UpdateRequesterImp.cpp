@@ -1,0 +1,215 @@
+#include "Firmware/Manager/UpdateRequesterImp.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/DFURulesFile.h"
+#include "Firmware/Manager/PlanFilter.h"
+#include "Firmware/Manager/RecoveryStore.h"
+#include "Utility/ArchiveUtils.h"
+#include "Utility/PathUtils.h"
+
+#include <cstdlib>
+
+namespace {
+
+using ReqResult = IUpdateRequester::ReqResult;
+
+std::mutex m_UR_mutex;
+/// Not destroyed at the program's end, when the device manager may have gone.
+UpdateRequesterImp* s_updatereq = nullptr;
+
+ReqResult refuse(IUpdateRequester::RequestResult result, const char* reason) {
+    LOG_WARN("DFU failed: %s", reason);
+    return {result, DFU_START_FAILED};
+}
+
+ReqResult refuseAsBusy() {
+    return refuse(IUpdateRequester::UpdateInProgress, DFUStartStatusToStr(DFU_START_IN_PROGRESS));
+}
+
+ReqResult resultOf(DFUStartStatus status) {
+    if (status == DFU_START_OK) return {IUpdateRequester::Accepted, DFU_START_FAILED};
+    LOG_WARN("Starting DFU failed. Reason: %s", DFUStartStatusToStr(status));
+    return {IUpdateRequester::NotStarted, status};
+}
+
+} // namespace
+
+/// The folder of a request's unpacked files, which goes with this object.
+class UpdateRequesterImp::WorkFolder {
+public:
+    WorkFolder() { Corvex::PathUtils::getUniqueTemporaryFolder(path); }
+    ~WorkFolder() {
+        std::error_code ignored;
+        if (!path.empty()) std::filesystem::remove_all(path, ignored);
+    }
+    WorkFolder(const WorkFolder&) = delete;
+    WorkFolder& operator=(const WorkFolder&) = delete;
+
+    std::string path; ///< empty when it could not be made
+};
+
+UpdateRequesterImp& UpdateRequesterImp::instance() {
+    const std::lock_guard lock(m_UR_mutex);
+    if (!s_updatereq) s_updatereq = new UpdateRequesterImp;
+    return *s_updatereq;
+}
+
+void UpdateRequesterImp::stop() {
+    Manager ending;
+    const std::lock_guard lock(m_mutex);
+    m_isEnding = true;
+    std::swap(ending, m_dfuManager);
+}
+
+void UpdateRequesterImp::SetFactory(std::unique_ptr<DFUHandlerFactory> factory) {
+    std::shared_ptr<DFUHandlerFactory> other = std::move(factory);
+    const std::lock_guard lock(m_stateMutex);
+    std::swap(other, m_factory);
+}
+
+std::shared_ptr<DFUHandlerFactory> UpdateRequesterImp::factory() const {
+    const std::lock_guard lock(m_stateMutex);
+    return m_factory;
+}
+
+ReqResult UpdateRequesterImp::RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer,
+                                         uint32_t options, const BTDeviceSettingParams* settings,
+                                         uint32_t settingsCount, const char* restoreMode,
+                                         const char* updateId, const int& nextComponent,
+                                         const size_t& maxAttempts, const char* lastFirmwareVersion) {
+    LOG_INFO("DFU requested");
+    if (!archivePath) return {NoArchive, DFU_START_FAILED};
+    if (!observer) return {NoObserver, DFU_START_FAILED};
+    if (IsAnyDFUongoing()) return refuseAsBusy();
+
+    return xcptnet(ReqResult{NotStarted, DFU_START_FAILED}, [&] {
+        DFURun run;
+        run.pid = pid;
+        if (settings) run.settings.assign(settings, settings + settingsCount);
+        run.restoreMode = restoreMode ? static_cast<int>(std::strtol(restoreMode, nullptr, 10)) : 0;
+        run.nextComponent = nextComponent;
+        run.maxAttempts = maxAttempts;
+        run.uiHandler = m_uiHandler;
+        run.observers = {observer};
+        IDFUObserver* const uiObserver = m_uiObserver;
+        if (uiObserver && uiObserver != observer && !(options & kWithoutUIObserver))
+            run.observers.push_back(uiObserver);
+        run.archivePath = archivePath;
+        run.updateId = updateId ? updateId : "";
+        run.lastFirmwareVersion = lastFirmwareVersion ? lastFirmwareVersion : "";
+
+        Manager previous;
+        const std::lock_guard lock(m_mutex);
+        return IsAnyDFUongoing() ? refuseAsBusy() : request(std::move(run), options, previous);
+    });
+}
+
+ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& previous) {
+    const std::shared_ptr<DFUHandlerFactory> handlers = factory();
+    if (!handlers || m_isEnding) return refuse(NotStarted, "The framework is not running");
+    auto folder = std::make_shared<WorkFolder>();
+    if (folder->path.empty())
+        return refuse(NotStarted, "Could not retrieve temporary path to unzip archive)");
+    std::string rulesPath;
+    if (!Corvex::ArchiveUtils::getUnzippedFile(kRulesFileName, run.archivePath, folder->path, rulesPath, ""))
+        return refuse(NoRulesFile, "Could not retrieve rules.json file. Invalid archive?");
+    DFURulesFile rules;
+    if (!decodeRulesFile(run.archivePath, rulesPath, folder->path, rules))
+        return refuse(BadRulesFile, "parsing rules.json failed.");
+    if (!unpackPstoreMaps(run.archivePath, folder->path, rules)) LOG_WARN("PSTOREMAP not found.");
+
+    m_options = options;
+    LOG_INFO("Starting DFU");
+    run.plan = std::move(rules.components);
+    filterDFUDescriptor(*handlers, run.plan, run.settings);
+    if (run.plan.empty()) return {Accepted, DFU_START_UP_TO_DATE};
+
+    Running running{run.archivePath, std::move(folder)};
+    IDFUCommander& commander = *this;
+    previous = std::exchange(m_dfuManager, {handlers, std::make_unique<DFUManagerImpl>(
+                                                          *handlers, commander, m_relay, std::move(run))});
+    {
+        // Before the start, as the end may come before `DoDFU` has returned.
+        const std::lock_guard lock(m_stateMutex);
+        m_running = std::move(running);
+    }
+    const DFUStartStatus status = xcptnet(DFU_START_FAILED, [this] { return m_dfuManager.manager->DoDFU(); });
+    if (status != DFU_START_OK) DFUended();
+    return resultOf(status);
+}
+
+void UpdateRequesterImp::DFUended() {
+    std::optional<Running> ended;
+    const std::lock_guard lock(m_stateMutex);
+    std::swap(ended, m_running);
+}
+
+ReqResult UpdateRequesterImp::CheckPrereq(const PID_T& pid, bool recovery) {
+    LOG_INFO("Check DFU prerequisites");
+    return resultOf(
+        xcptnet(DFU_START_FAILED, [&] { return DFUHelper::DFUDevice::CheckDevicePrereq(pid, recovery); }));
+}
+
+IUpdateRequester::RecoveryCheckResult
+UpdateRequesterImp::GetRecoveriesFromLocalStore(uint32_t* count, DeviceRecoveryData* records) {
+    return RecoveryStore::findRecoveries(count, records);
+}
+
+int UpdateRequesterImp::RegisterUIHandlerDFU(IDFU_UI_Handler* handler) {
+    if (!handler) return -1;
+    m_uiHandler = handler;
+    return 0;
+}
+
+int UpdateRequesterImp::RegisterUIObserverDFU(IDFUObserver* observer) {
+    m_uiObserver = observer;
+    return 0;
+}
+
+bool UpdateRequesterImp::IsDFUongoing(const char* archivePath) const {
+    const std::lock_guard lock(m_stateMutex);
+    return m_running && archivePath && m_running->archivePath == archivePath;
+}
+
+bool UpdateRequesterImp::IsAnyDFUongoing() const {
+    const std::lock_guard lock(m_stateMutex);
+    return m_running.has_value();
+}
+
+int UpdateRequesterImp::GetDFUHandlerVersion(PID_T pid, DFUFileType type, uint32_t length,
+                                             char* buffer) const {
+    const auto handlers = factory();
+    return handlers ? handlers->GetDFUHandlerVersion(pid, type, length, buffer) : -1;
+}
+
+int UpdateRequesterImp::UnloadDFUHandler(PID_T pid) {
+    LOG_INFO("Unloading DFU handler, pid: %d", pid);
+    int result = -1;
+    if (const auto handlers = factory())
+        for (const DFUFileType type : {DFU_FILE_USB, DFU_FILE_BASE, DFU_FILE_BC5, DFU_FILE_BLUETOOTH,
+                                       DFU_FILE_HEADSET, DFU_FILE_LANGUAGE, DFU_FILE_TUNING, DFU_FILE_PIC})
+            result &= handlers->UnloadDFUHandler(pid, type);
+    return result;
+}
+
+int getUpdateRequester(IUpdateRequester** out) {
+    if (!out) return -1;
+    *out = &UpdateRequesterImp::instance();
+    return 0;
+}
+
+int deleteUpdateRequester() {
+    // It ends outside the lock, and stays the one that is handed out meanwhile: the observers of its last
+    // update may ask for it.
+    static std::mutex oneAtATime;
+    const std::lock_guard deleting(oneAtATime);
+    std::unique_lock lock(m_UR_mutex);
+    const std::unique_ptr<UpdateRequesterImp> ending(s_updatereq);
+    lock.unlock();
+    if (!ending) return 0;
+    ending->stop();
+    lock.lock();
+    s_updatereq = nullptr;
+    return 0;
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Api/Firmware/IUpdateRequester.h"
+#include "Firmware/Manager/DFUManagerImpl.h"
+#include "Firmware/Manager/UIAnswerRelay.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+
+/// The requester: unpacks an archive, has its plan filtered and hands it to a manager of its own.
+class UpdateRequesterImp final : public IUpdateRequester, private IDFUCommander {
+public:
+    /// The one that `getUpdateRequester` hands out.
+    static UpdateRequesterImp& instance();
+
+    ~UpdateRequesterImp() override { stop(); }
+
+    /// Refuses all further requests, and returns when a running update has ended.
+    void stop();
+
+    /// Without a factory no update starts. An update that is running keeps the one before.
+    void SetFactory(std::unique_ptr<DFUHandlerFactory> factory);
+
+    ReqResult RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer, uint32_t options,
+                         const BTDeviceSettingParams* settings, uint32_t settingsCount,
+                         const char* restoreMode, const char* updateId, const int& nextComponent,
+                         const size_t& maxAttempts, const char* lastFirmwareVersion) override;
+    ReqResult CheckPrereq(const PID_T& pid, bool recovery) override;
+    RecoveryCheckResult GetRecoveriesFromLocalStore(uint32_t* count, DeviceRecoveryData* records) override;
+    int RegisterUIHandlerDFU(IDFU_UI_Handler* handler) override;
+    IDFU_UI_Handler* GetUIHandlerDFU() override { return m_uiHandler; }
+    int RegisterUIObserverDFU(IDFUObserver* observer) override;
+    uint32_t GetOptions() const override { return m_options; }
+    bool IsDFUongoing(const char* archivePath) const override;
+    bool IsAnyDFUongoing() const override;
+    int GetDFUHandlerVersion(PID_T pid, DFUFileType type, uint32_t length, char* buffer) const override;
+    int UnloadDFUHandler(PID_T pid) override;
+
+private:
+    class WorkFolder;
+    /// An update from the start of its manager until its end.
+    struct Running {
+        std::string archivePath;
+        std::shared_ptr<WorkFolder> folder;
+    };
+    struct Manager {
+        std::shared_ptr<DFUHandlerFactory> factory;
+        std::unique_ptr<DFUManagerImpl> manager;
+    };
+
+    /// Leaves the manager of the request before in `previous`, for the caller to destroy after unlocking.
+    ReqResult request(DFURun run, uint32_t options, Manager& previous);
+    void DFUended() override;
+    std::shared_ptr<DFUHandlerFactory> factory() const;
+
+    std::atomic<IDFU_UI_Handler*> m_uiHandler = nullptr;
+    std::atomic<IDFUObserver*> m_uiObserver = nullptr;
+    std::atomic<uint32_t> m_options = 0;
+    UIAnswerRelay m_relay;
+
+    mutable std::mutex m_stateMutex; ///< guards the next two; never held during a call
+    std::shared_ptr<DFUHandlerFactory> m_factory;
+    std::optional<Running> m_running;
+
+    std::mutex m_mutex; ///< held for a whole request; guards what follows
+    bool m_isEnding = false;
+    Manager m_dfuManager;
+};
