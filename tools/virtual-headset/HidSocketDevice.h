@@ -54,11 +54,17 @@ public:
 
     ~HidSocketDevice() {
         ::shutdown(m_socket, SHUT_RDWR);
-        m_thread.join();
+        if (m_thread.joinable()) m_thread.join();
         ::close(m_socket);
     }
     HidSocketDevice(const HidSocketDevice&) = delete;
     HidSocketDevice& operator=(const HidSocketDevice&) = delete;
+
+    /// Takes no further requests, and returns when the running one has been answered.
+    void stopServing() {
+        ::shutdown(m_socket, SHUT_RD);
+        m_thread.join();
+    }
 
     bool sendInput(const Report& report) {
         Report message{'I'};

@@ -2,6 +2,7 @@
 
 #include "tools/virtual-headset/Headset.h"
 #include "tools/virtual-headset/SecondGenerationDevice.h"
+#include "tools/virtual-headset/TavikDevice.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ constexpr Kind kKinds[] = {
     {"corded2",   0x0C17, makeWq<Model::corded>,     "a second-generation corded headset"},
     {"base2",     0x0C18, makeWq<Model::base>,       "a wireless base with three lines, a headset and a mobile phone"},
     {"display2",  0x0C16, makeWq<Model::display>,    "a second-generation speakerphone with display and dial pad"},
+    {"updatable", 0xAD03, make<TavikDevice>,         "a corded device that takes the update of tools/make-sample-archive"},
 };
 // clang-format on
 

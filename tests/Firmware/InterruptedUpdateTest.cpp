@@ -1,0 +1,101 @@
+#include "Base/TypeConverter.h"
+#include "Platform/ChildProcess.h"
+#include "Utility/ArchiveUtils.h"
+#include "tests/Support/InterruptedUpdates.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+enum class How { ReportLost, AnswerLost, Killed };
+
+struct Cut {
+    InterruptedUpdate update;
+    size_t report;
+    How how;
+};
+
+std::string nameOf(const Cut& cut) {
+    const char* const ways[] = {"_ReportLost", "_AnswerLost", "_Killed"};
+    return cut.update.name + ways[static_cast<int>(cut.how)] + std::to_string(cut.report);
+}
+
+void PrintTo(const Cut& cut, std::ostream* out) {
+    *out << nameOf(cut);
+}
+
+std::vector<Cut> allCuts() {
+    std::vector<Cut> cuts;
+    for (const InterruptedUpdate& update : interruptedUpdates())
+        for (const size_t report : update.cuts)
+            for (const How how : {How::ReportLost, How::AnswerLost, How::Killed})
+                cuts.push_back({update, report, how});
+    return cuts;
+}
+
+class InterruptedUpdateTest : public testing::TestWithParam<Cut> {
+protected:
+    /// Runs the product in a child process, and returns the ends that it has reported: "done " or "failed ".
+    std::string run(int clockFactor, size_t killAt = 0) {
+        const std::string output = home.path() / "output";
+        const std::shared_ptr<Platform::ChildProcess> product =
+            Platform::ChildProcess::start("sh", {"-c", R"(exec "$@" > "$0")", output, UPDATE_DRIVER,
+                                                 productId, archive, std::to_string(clockFactor)});
+        device->atReport(killAt, [pid = product->pid()] { ::kill(pid, SIGKILL); });
+        plugWhenPossible(*device);
+        if (!product->wait(120s)) ::kill(product->pid(), SIGKILL);
+        product->wait();
+        device->unplug();
+
+        std::istringstream lines(Corvex::ArchiveUtils::getFileContents(output));
+        std::string ends;
+        for (std::string line; std::getline(lines, line);)
+            if (line == "done" || line == "failed") ends += line + " ";
+        EXPECT_EQ(product->exitCode(), killAt != 0 ? SIGKILL : ends == "done " ? 0 : 1) << lines.str();
+        return ends;
+    }
+
+    bool hasRecord() const {
+        return exists(recoveryFile(productId + ".xml")) && exists(recoveryFile(productId + ".zip"));
+    }
+
+    const InterruptedUpdate& update = GetParam().update;
+    const std::string productId = longtostr(update.pid, 16);
+    const TemporaryHome home;
+    /// The folder of the recovery store is named after the program.
+    const Corvex::InstalledProgram program{
+        std::filesystem::path(UPDATE_DRIVER).parent_path().parent_path().parent_path()};
+    const VirtualBus bus;
+    const std::string archive = update.archive.write();
+    const std::unique_ptr<UpdatableDevice> device = update.makeDevice(onTheVirtualBus(update.pid));
+};
+
+TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes) {
+    const Cut& cut = GetParam();
+    if (cut.how == How::Killed) {
+        EXPECT_EQ(run(4, cut.report), "");
+    } else {
+        device->dropOutAt(cut.report, cut.how == How::AnswerLost);
+        const std::string ends = run(10);
+        if (ends == "done ") {
+            EXPECT_EQ(device->image(), update.image);
+            return;
+        }
+        EXPECT_EQ(ends, "failed ");
+    }
+    EXPECT_TRUE(hasRecord());
+
+    device->dropOutAt(0);
+    EXPECT_EQ(run(4), "done ");
+    EXPECT_EQ(device->image(), update.image);
+    EXPECT_FALSE(exists(recoveryFile(productId + ".xml")) || exists(recoveryFile(productId + ".zip")));
+}
+
+INSTANTIATE_TEST_SUITE_P(Handlers, InterruptedUpdateTest, testing::ValuesIn(allCuts()),
+                         [](const auto& info) { return nameOf(info.param); });
+
+} // namespace

@@ -1,0 +1,121 @@
+#include "tests/Support/FirmwareUpdates.h"
+
+#include "Base/TypeConverter.h"
+#include "Firmware/DfuBehaviour.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
+#include "Utility/ArchiveUtils.h"
+#include "Utility/PathUtils.h"
+#include "tests/Support/Eventually.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+UpdateArchive UpdateArchive::of(PID_T pid, const std::vector<Component>& components) {
+    UpdateArchive archive;
+    std::string list;
+    for (const Component& component : components) {
+        const std::string name = "part" + std::to_string(archive.files.size()) + component.extension;
+        archive.files[name] = component.content;
+        list += (list.empty() ? R"({"pid": ")" : R"(, {"pid": ")") + longtostr(pid, 16) + R"(", "type": ")" +
+                component.type + R"(", "version": "9999", "filename": ")" + name + '"' +
+                (component.moreKeys.empty() ? "" : ", " + component.moreKeys) + "}";
+    }
+    archive.files["rules.json"] = R"({"components": [)" + list + "]}";
+    return archive;
+}
+
+std::string UpdateArchive::write() const {
+    std::string folder;
+    EXPECT_TRUE(Corvex::PathUtils::getTemporaryPath(folder));
+    std::vector<std::string> paths;
+    for (const auto& [name, content] : files)
+        std::ofstream(paths.emplace_back(folder + "/" + name)) << content;
+    Corvex::ArchiveUtils::zipFiles(paths, folder + "/update.zip");
+    return folder + "/update.zip";
+}
+
+std::filesystem::path recoveryFile(const std::string& name) {
+    std::string folder;
+    Corvex::PathUtils::getPstorePath(folder);
+    return folder + name;
+}
+
+PlayOptions onTheVirtualBus(uint16_t productId) {
+    return {std::getenv("TESSEL_HID_SOCKET"), productId, {}};
+}
+
+void plugWhenPossible(PlayedDevice& device) {
+    EXPECT_TRUE(eventually([&] {
+        try {
+            device.plug();
+            return true;
+        } catch (const std::runtime_error&) {
+            return false;
+        }
+    }));
+}
+
+void UpdateRecorder::DFUstarted(const PID_T& pid, const DFUFileType& type) {
+    note("started " + longtostr(pid, 16) + " " + std::to_string(type));
+}
+
+void UpdateRecorder::DFUprogress(const ProgressArg& progress) {
+    note(std::to_string(progress.percentage) + (progress.phase == DFU_PHASE_REPLUG ? " replug" : ""));
+}
+
+void UpdateRecorder::DFUfailed(const DFUPhase& phase) {
+    note("failed " + std::to_string(phase));
+}
+
+void UpdateRecorder::AskToRePlug(IDFU_UI_EventReceiver* asking) {
+    note("asked");
+    if (answer) (asking->*answer)();
+    receiver = asking;
+}
+
+void UpdateRecorder::note(std::string event) {
+    const std::lock_guard lock(m_mutex);
+    m_events.push_back(std::move(event));
+}
+
+std::vector<std::string> UpdateRecorder::events() const {
+    const std::lock_guard lock(m_mutex);
+    return m_events;
+}
+
+std::vector<std::string> UpdateRecorder::takeRun() {
+    const auto isEnd = [](const std::string& event) {
+        return event == "done" || event.starts_with("failed");
+    };
+    EXPECT_TRUE(eventually([&] { return std::ranges::any_of(events(), isEnd); }));
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_events, {});
+}
+
+FirmwareUpdates::FirmwareUpdates(int clockFactor)
+    : devices(clockFactor), requester(UpdateRequesterImp::instance()) {
+    SetupDfuBehaviour(*devices.manager, requester);
+    requester.RegisterUIHandlerDFU(&recorder);
+}
+
+FirmwareUpdates::~FirmwareUpdates() {
+    deleteUpdateRequester();
+}
+
+IUpdateRequester::ReqResult FirmwareUpdates::request(PID_T pid, const std::string& archive,
+                                                     const Request& how) {
+    return requester.RequestDFU(pid, archive.c_str(), &recorder, how.options, how.settings.data(),
+                                static_cast<uint32_t>(how.settings.size()), nullptr, "update-1",
+                                how.nextComponent, how.maxAttempts, "100");
+}
+
+IUpdateRequester::ReqResult FirmwareUpdates::request(PID_T pid, const UpdateArchive& archive) {
+    return request(pid, archive.write(), {});
+}
+
+void FirmwareUpdates::plug(PlayedDevice& device, PID_T pid) {
+    plugWhenPossible(device);
+    EXPECT_TRUE(eventually([&] { return !DFUHelper::DFUDevice::detail::GetUsbDevPath(pid).empty(); }));
+}

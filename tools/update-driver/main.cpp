@@ -1,0 +1,90 @@
+// Runs one firmware update without the rest of the product, for trying it and for tests that kill it. It
+// waits for the device, and finishes an interrupted update when it finds the device in its bootloader.
+#include "Api/Firmware/IUpdateRequester.h"
+#include "Api/TesselRuntime.h"
+#include "Portico/Clock.h"
+
+#include <cstdlib>
+#include <future>
+#include <iostream>
+#include <optional>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr const char* kUsage = R"(Usage: update-driver PRODUCT ARCHIVE [CLOCK_FACTOR]
+
+PRODUCT is the product id in hexadecimal. The exit code is 0 when the device has the archive's firmware, 1 when the
+update has failed and 2 when it has not started.
+)";
+
+enum ExitCode { Done = 0, Failed = 1, NotStarted = 2 };
+
+class Printer final : public IDFUObserver, public IDFU_UI_Handler {
+public:
+    void DFUstarted(const PID_T&, const DFUFileType&) override { std::cout << "started" << std::endl; }
+    void DFUprogress(const ProgressArg& progress) override {
+        std::cout << progress.percentage << " %" << std::endl;
+    }
+    void DFUfailed(const DFUPhase&) override { finish("failed", Failed); }
+    void DFUdone() override { finish("done", Done); }
+    void AskToPlugIn(PID_T, IDFU_UI_EventReceiver* receiver) override { receiver->PluggedIn(); }
+    void AskToRePlug(IDFU_UI_EventReceiver* receiver) override { receiver->RePlugged(); }
+
+    std::promise<ExitCode> end;
+
+private:
+    void finish(const char* word, ExitCode code) {
+        std::cout << word << std::endl;
+        end.set_value(code);
+    }
+};
+
+/// Returns when the device is ready, with its record when that is in its bootloader, or after 30 seconds.
+std::optional<IUpdateRequester::DeviceRecoveryData> waitForDevice(IUpdateRequester& requester, PID_T pid) {
+    for (const auto deadline = std::chrono::steady_clock::now() + 30s;
+         std::chrono::steady_clock::now() < deadline;) {
+        IUpdateRequester::DeviceRecoveryData record;
+        uint32_t count = 1;
+        if (requester.GetRecoveriesFromLocalStore(&count, &record) == IUpdateRequester::RecoveryFound)
+            return record;
+        if (requester.CheckPrereq(pid, false).result == IUpdateRequester::Accepted) break;
+        std::this_thread::sleep_for(50ms);
+    }
+    return std::nullopt;
+}
+
+ExitCode update(PID_T pid, const char* archive, Printer& printer) {
+    IUpdateRequester* requester = nullptr;
+    getUpdateRequester(&requester);
+    requester->RegisterUIHandlerDFU(&printer);
+    std::future<ExitCode> end = printer.end.get_future();
+
+    const auto record = waitForDevice(*requester, pid);
+    if (record) std::cout << "recovering" << std::endl;
+    const BTDeviceSettingParams recovery = DFUParam::make(DFUParam::kRecovery, record ? L"true" : L"false");
+    const auto [result, status] =
+        requester->RequestDFU(pid, record ? record->filePath : archive, &printer, 0, &recovery, 1, nullptr,
+                              nullptr, record ? record->nextComponent : 0, 1, nullptr);
+    if (result == IUpdateRequester::Accepted && status != DFU_START_UP_TO_DATE) return end.get();
+    std::cout << DFUStartStatusToStr(status) << std::endl;
+    return result == IUpdateRequester::Accepted ? Done : NotStarted;
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    if (count < 3 || count > 4) {
+        std::cerr << kUsage;
+        return NotStarted;
+    }
+    const Platform::FasterClock clock(count == 4 ? std::max(std::atoi(arguments[3]), 1) : 1);
+    Printer printer;
+    InitTesselUpdateModules();
+    const ExitCode code =
+        update(static_cast<PID_T>(std::strtoul(arguments[1], nullptr, 16)), arguments[2], printer);
+    ShutDownTesselRuntime();
+    return code;
+}

@@ -1,0 +1,154 @@
+#include "tools/virtual-headset/UpdatableDevice.h"
+
+using namespace std::chrono_literals;
+
+UpdatableDevice::UpdatableDevice(PlayOptions options)
+    : m_options(std::move(options)), m_restarter([this] { runRestarts(); }) {}
+
+UpdatableDevice::~UpdatableDevice() {
+    powerOff();
+}
+
+void UpdatableDevice::powerOff() {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isOff = true;
+    }
+    m_changed.notify_all();
+    if (m_restarter.joinable()) m_restarter.join();
+    UpdatableDevice::unplug();
+}
+
+std::vector<PlayedDevice::Command> UpdatableDevice::commands() {
+    return {plain("state", "say which firmware it runs", [this] {
+        const std::lock_guard lock(m_mutex);
+        sayState();
+    })};
+}
+
+// --- The connection ----------------------------------------------------------------------------------------
+
+void UpdatableDevice::plug() {
+    const std::lock_guard plugging(m_plugMutex);
+    disconnect();
+    const std::lock_guard lock(m_mutex);
+    connect();
+    m_isPlugged = true;
+}
+
+void UpdatableDevice::unplug() {
+    const std::lock_guard plugging(m_plugMutex);
+    disconnect();
+    const std::lock_guard lock(m_mutex);
+    m_isPlugged = false;
+}
+
+void UpdatableDevice::connect() {
+    forgetTransfer();
+    m_connection = std::make_unique<HidSocketDevice>(
+        m_options.socketPath, describe(m_mode),
+        [this](Request request, Bytes& report) { return onRequest(request, report); });
+    sayState();
+}
+
+void UpdatableDevice::disconnect() {
+    // Only who holds `m_plugMutex` changes the pointer.
+    if (m_connection) m_connection->stopServing();
+    const std::lock_guard lock(m_mutex);
+    m_connection.reset();
+    m_mustLeave = false;
+}
+
+/// A connection cannot end itself from inside a request, so this thread does that.
+void UpdatableDevice::runRestarts() {
+    for (;;) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [this] { return m_mustLeave || m_isOff; });
+        if (m_isOff) return;
+        lock.unlock();
+        std::this_thread::sleep_for(50ms);
+
+        const std::lock_guard plugging(m_plugMutex);
+        lock.lock();
+        if (!m_mustLeave) continue; // somebody has plugged or unplugged it meanwhile
+        lock.unlock();
+        disconnect();
+        std::this_thread::sleep_for(50ms);
+        lock.lock();
+        try {
+            if (m_isPlugged) connect();
+        } catch (const std::exception& error) {
+            say(std::string(error.what()) + "; plug tries again");
+        }
+    }
+}
+
+UpdatableDevice::Status UpdatableDevice::onRequest(Request request, Bytes& report) {
+    std::unique_lock lock(m_mutex);
+    if (m_mustLeave) return HidSocketDevice::Failed;
+    if (request != HidSocketDevice::OutputReport && request != HidSocketDevice::SetFeature)
+        return handle(request, report);
+
+    m_reports.push_back(report);
+    if (m_reports.size() == m_actionAt) {
+        const std::function<void()> action = m_action;
+        lock.unlock();
+        action();
+        lock.lock();
+    }
+    if (m_reports.size() != m_dropOutAt) return handle(request, report);
+    m_isPlugged = false;
+    restartIn(m_mode);
+    if (m_isLastObeyed) handle(request, report);
+    return HidSocketDevice::Failed;
+}
+
+void UpdatableDevice::sendInput(const Bytes& report) {
+    if (m_connection && m_isPlugged) m_connection->sendInput(report);
+}
+
+void UpdatableDevice::restartIn(Mode mode) {
+    m_mode = mode;
+    m_mustLeave = true;
+    m_changed.notify_all();
+}
+
+// --- What it tells -----------------------------------------------------------------------------------------
+
+void UpdatableDevice::say(const std::string& sentence) const {
+    if (m_options.say) m_options.say(sentence);
+}
+
+void UpdatableDevice::sayState() const {
+    std::ostringstream version;
+    version << std::hex << std::uppercase << m_version;
+    say(m_mode == Mode::Loader ? "it is in its loader and waits for firmware"
+                               : "it runs version " + version.str());
+}
+
+UpdatableDevice::Mode UpdatableDevice::mode() const {
+    const std::lock_guard lock(m_mutex);
+    return m_mode;
+}
+
+UpdatableDevice::Bytes UpdatableDevice::image() const {
+    const std::lock_guard lock(m_mutex);
+    return m_image;
+}
+
+std::vector<UpdatableDevice::Bytes> UpdatableDevice::reports() const {
+    const std::lock_guard lock(m_mutex);
+    return m_reports;
+}
+
+void UpdatableDevice::dropOutAt(size_t number, bool isObeyed) {
+    const std::lock_guard lock(m_mutex);
+    m_dropOutAt = number;
+    m_isLastObeyed = isObeyed;
+}
+
+void UpdatableDevice::atReport(size_t number, std::function<void()> action) {
+    const std::lock_guard lock(m_mutex);
+    m_actionAt = number;
+    m_action = std::move(action);
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "tools/virtual-headset/HidSocketDevice.h"
+#include "tools/virtual-headset/PlayedDevice.h"
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+/// The base of the devices whose firmware can be updated. The mode and the memory outlive the connection, a
+/// transfer does not. A derived class speaks one bootloader's protocol, and calls `powerOff` in its
+/// destructor. The public operations may be called from any thread but the device's own.
+class UpdatableDevice : public PlayedDevice {
+public:
+    using Bytes = std::vector<uint8_t>;
+    enum class Mode { Firmware, Loader };
+
+    ~UpdatableDevice() override;
+
+    void plug() override;
+    void unplug() override;
+    std::vector<Command> commands() override;
+
+    Mode mode() const;
+    /// The last image that has arrived whole. Empty before the first, and from the start of another transfer.
+    Bytes image() const;
+    /// The output and feature reports that the product has written, over all connections.
+    std::vector<Bytes> reports() const;
+
+    /// The plug is pulled at the `number`-th of these reports, counted from 1. The device loses that report
+    /// or, with `isObeyed`, still acts on it; in both cases the product gets no answer.
+    void dropOutAt(size_t number, bool isObeyed = false);
+    /// Runs `action` on the device's thread when that report has come, before the device acts on it.
+    void atReport(size_t number, std::function<void()> action);
+
+protected:
+    using Status = HidSocketDevice::Status;
+    using Request = HidSocketDevice::Request;
+
+    explicit UpdatableDevice(PlayOptions options);
+    /// Unplugs the device for good. None of the following three is called afterwards.
+    void powerOff();
+
+    // These three run under `m_mutex`.
+    /// The location should be the same in both modes.
+    virtual HidSocketDevice::Description describe(Mode mode) const = 0;
+    virtual Status handle(Request request, Bytes& report) = 0;
+    /// A new connection begins.
+    virtual void forgetTransfer() = 0;
+
+    // Call these under `m_mutex`.
+    void sendInput(const Bytes& report);
+    /// Answers the current request, leaves the bus and comes back in this mode.
+    void restartIn(Mode mode);
+    void say(const std::string& sentence) const;
+
+    const PlayOptions m_options;
+    mutable std::recursive_mutex m_mutex; ///< guards all data, also that of the derived class
+    Bytes m_image;
+    uint16_t m_version = 0x0100;
+
+private:
+    Status onRequest(Request request, Bytes& report);
+    void connect();
+    void disconnect();
+    void runRestarts();
+    void sayState() const;
+
+    Mode m_mode = Mode::Firmware;
+    bool m_isPlugged = false;
+    bool m_mustLeave = false; ///< the connection is dead, and waits to be closed
+    bool m_isOff = false;
+    std::unique_ptr<HidSocketDevice> m_connection;
+    std::vector<Bytes> m_reports;
+    size_t m_dropOutAt = 0;
+    bool m_isLastObeyed = false;
+    size_t m_actionAt = 0;
+    std::function<void()> m_action;
+
+    std::mutex m_plugMutex; ///< held while the connection changes; taken before `m_mutex`
+    std::condition_variable_any m_changed;
+    std::thread m_restarter;
+};
