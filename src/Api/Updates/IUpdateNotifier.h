@@ -1,9 +1,11 @@
 #pragma once
 
+#include "Api/Updates/IUpdateCoordinator.h"
+
 class IUpdateNotifierListener {
 public:
-    /// Runs on the notifier's timer thread. `text` names the one update whose reminder is due; it is
-    /// "multiple" when several are.
+    /// Runs on a thread of the notifier, or inside `GetUpdates`. `text` names the one update whose reminder
+    /// is due; it is "multiple" when several are.
     virtual void ReceiveNotification(const wchar_t* const& text) = 0;
 
 protected:
@@ -15,6 +17,10 @@ class IUpdateNotifier {
 public:
     virtual void Subscribe(IUpdateNotifierListener* listener) = 0;
     virtual void CancelSubscription(IUpdateNotifierListener* listener) = 0;
+    /// Puts the next reminder of the update off by `minutes`; 0 ends its reminders.
+    virtual void SetNotifyInterval(const char* updateId, uint64_t minutes) = 0;
+    /// The coordinator's updates as they are now. Reminders that are due go out first.
+    virtual std::vector<IUpdateCoordinator::Info> GetUpdates() = 0;
 
 protected:
     ~IUpdateNotifier() = default;

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+class IShareMounter;
+
+namespace Corvex {
+
+enum class FileTransferStatus : int32_t {
+    Failed = 0,
+    Done = 1,
+    AlreadyDownloaded = 2,
+    FileNotFound = 3, ///< a local file, or one on a share
+    Unreachable = 4,  ///< the server or the proxy; also the HTTP answers 403 and 404
+};
+
+/// Nothing here keeps state. Every function blocks, and may be called from any thread.
+namespace FileTransferUtils {
+
+/// The proxies to try, as "host:port". Never empty: an empty entry stands for a direct connection.
+std::vector<std::string> getProxyForURL(std::string url);
+
+/// A source is the path of a local file, a file on a network share, or an http or https address. Redirects
+/// are followed, but never from https to http. The file at `localPath` appears whole or not at all.
+namespace Download {
+
+constexpr int kFailed = 0;
+constexpr int kSucceeded = 1;
+constexpr int kNotModified = 2; ///< the server still has what `entityTag` names
+
+/// Gets the percentage whenever it has grown by a point. Its result is not used.
+using Progress = std::function<int(double percent)>;
+/// Is asked at least once a second while data are awaited; true ends the transfer as a failure.
+using GiveUp = std::function<bool()>;
+
+/// `progress`, `entityTag` and `giveUp` may be empty. `responseCode` gets the HTTP status, or 0 without an
+/// answer, and `transferResult` libcurl's result.
+int DownloadFile(const std::string& source, const std::string& localPath, const Progress& progress,
+                 const std::string& entityTag, long& responseCode, long& transferResult,
+                 const GiveUp& giveUp = {});
+
+FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
+                                long& curlCode);
+
+/// What `DownloadFile` does with a file on a share: mounts its folder, copies it and unmounts the folder.
+FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, const std::string& localPath,
+                                 const Progress& progress = {}, const GiveUp& giveUp = {});
+
+} // namespace Download
+} // namespace FileTransferUtils
+} // namespace Corvex

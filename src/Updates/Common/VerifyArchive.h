@@ -1,0 +1,24 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace Corvex {
+
+/// Entries of an update archive. The check file has the form that `sha512sum` writes.
+constexpr char kRulesFileName[] = "rules.json";
+constexpr char kCheckFileName[] = "signature.sha512";
+
+/// SHA-512 digests in lower-case hexadecimal, by the name of their entry.
+using ArchiveDigests = std::map<std::string, std::string>;
+
+bool HasCheckFile(const std::string& archive);
+
+/// Whether the archive has a check file, every line of that fits an entry, and it lists the rules file and
+/// all of `namedFiles`, whose case does not matter. This finds damage; it does not tell who made the archive.
+/// Logs what is wrong. `digests` may be null, and is written only on success.
+bool VerifyArchive(const std::string& archive, const std::vector<std::string>& namedFiles = {},
+                   ArchiveDigests* digests = nullptr);
+
+} // namespace Corvex

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Api/Updates/IUpdateCoordinator.h"
+
+#include <mutex>
+#include <set>
+
+class StandardClock {
+public:
+    virtual ~StandardClock() = default;
+    virtual uint64_t GetCurrentTimestamp(); ///< seconds since 1970 UTC
+};
+
+/// Knows when the user is next reminded of each waiting update. It reads "NotificationsSchedule.json" when it
+/// is made and writes it when it is destroyed. May be called from any thread.
+class NotificationsSchedule {
+public:
+    using Info = IUpdateCoordinator::Info;
+
+    struct clientData_t {
+        uint64_t notificationInterval = 0;  ///< minutes; 0 for no reminders
+        uint64_t notificationTimestamp = 0; ///< of the next reminder, in seconds since 1970 UTC
+    };
+
+    explicit NotificationsSchedule(StandardClock* clock); ///< the clock outlives it
+    ~NotificationsSchedule();
+
+    bool LoadClientData();
+    /// What another program has stored meanwhile is kept, for the updates that have not changed here.
+    bool SaveClientData();
+    /// Forgets all reminders, in the file too.
+    void ClearClientData();
+
+    bool empty() const;
+    /// The reminder of an update that was never seen is due at once. An update's interval replaces the
+    /// user's, but for the usual one of a day, which leaves reminders off that the user has turned off.
+    void SetUpdates(const std::vector<Info>& updates);
+    std::vector<Info> GetUpdates() const;
+    void SetNotifyInterval(const std::string& updateId, uint64_t minutes);
+    /// The updates whose reminder is due.
+    std::vector<Info> GetPastNotifications() const;
+    /// Moves those reminders on by their interval. One that is later than that starts anew from now.
+    void Reschedule();
+
+private:
+    using ClientData = std::map<std::string, clientData_t>;
+
+    bool read(ClientData& data) const;
+    bool save(bool keepStored);
+
+    StandardClock* const m_clock;
+    const std::string m_filePath;
+
+    mutable std::mutex m_mutex;
+    std::vector<Info> m_updates;
+    ClientData m_clientData;            ///< by update id; it outlasts the update
+    std::set<std::string> m_touchedIds; ///< the entries that this object has a say in
+};

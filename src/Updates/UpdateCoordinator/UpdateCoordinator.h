@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Api/Updates/IUpdateCoordinator.h"
+#include "Api/Updates/IUpdateStatus.h"
+#include "Base/Observable.h"
+#include "Updates/UpdateCoordinator/UpdateJob.h"
+
+#include <deque>
+#include <future>
+#include <optional>
+#include <unordered_map>
+
+class DeviceSettingsCoordinator;
+class IDeviceManager;
+class INotificationManagerInt;
+
+/// Where updates of every kind meet. It turns each into a job, lists the job or queues it, and runs the
+/// queued jobs one at a time on a thread of its own. The runtime owns it. All operations may be called from
+/// any thread, but those that end the job thread not from a listener or the status sink.
+///
+/// A listed job stays listed after its run, until its state `Done` has been read, an offer of the same kind
+/// for the same product replaces it, or its source withdraws it. An offer that is repeated refreshes its job,
+/// unless that is queued or runs. The one call that is made under the lock is the sink's for
+/// `Phase::NotStarted`.
+class UpdateCoordinator final : public IUpdateCoordinator, public IUpdateHandler {
+public:
+    /// Each service may be null; they outlive this object. Calls none of the runtime's accessors.
+    UpdateCoordinator(DeviceSettingsCoordinator* deviceSettingsCoordinator,
+                      INotificationManagerInt* notificationManager, IDeviceManager* deviceManager);
+    ~UpdateCoordinator() override; ///< stops it first
+
+    // IUpdateCoordinator
+    std::vector<Info> GetUpdates() override;
+    int StartUpdate(UpdateID id, UpdateParamMap& params) override;
+    void Stop() override;
+    int RegisterUpdateListener(std::shared_ptr<UpdateCoordinatorListener> listener) override;
+    int UnRegisterUpdateListener(std::shared_ptr<UpdateCoordinatorListener> listener) override;
+
+    // IUpdateHandler
+    void ReceiveFWUpdate(UpdateID id, const FWUpdate& update) override;
+    void ReceiveFWUDownload(UpdateID sourceId, UpdateID newId, const FWDownload& download) override;
+    void ReceiveDevSettUpdate(UpdateID id, const DevSettUpdate& update) override;
+    void ReceiveSwSettUpdate(UpdateID id, const SwSettUpdate& update) override;
+    void ReceiveSoftware(UpdateID id, const SWUpdate& update) override;
+    void ReceiveSWcheck(UpdateID id) override;
+    void ReceiveVerdantThemeDownload(UpdateID sourceId, UpdateID newId,
+                                     const VerdantThemeDownload& download) override;
+    void RemoveFWUpdate(int pid) override;
+    void RefreshUpdateList(UpdateID* ids, int count) override;
+
+    /// Queues or lists a job under its own id, as `mode` says. Does nothing for null.
+    void PreprocessUpdate(DeployMode mode, const std::shared_ptr<UpdateJob>& job);
+
+    int StartUpdate(UpdateID id);
+    /// A listed update in any state, valid or not. Both return an empty `Info` when there is none.
+    Info GetInfo(UpdateID id);
+    Info GetInfo(int pid); ///< one with dmAdvertise
+    /// The progress of a listed update. Reading the state `Done` takes the update off the list.
+    std::optional<UpdateExecutionInfo> GetUpdateStatus(UpdateID id);
+    /// Whether a job is queued or runs.
+    bool HasPendingJobs() const;
+
+    /// Replaces the status sink, which must live until the coordinator has stopped. Null discards the
+    /// reports.
+    void SetUpdateStatusReported(IUpdateStatus* sink);
+    /// Like `Stop`, but the queued jobs run first. Only those that meet a call are abandoned.
+    void FinishAllJobsAndExit();
+    /// Drops the queued jobs and returns at once. The job thread ends after the job that it runs.
+    void ClearPendingJobs();
+
+private:
+    using Job = std::shared_ptr<UpdateJob>;
+    using Lock = std::unique_lock<std::mutex>;
+    using Listeners =
+        detail::ObservableBase<UpdateCoordinatorListener, std::shared_ptr<UpdateCoordinatorListener>>;
+    class Run;
+
+    // These are called with `m_mutex` held. Those that take the lock release it to tell the listeners.
+    Job findJob(const std::string& id) const;
+    bool isQueued(const Job& job) const;
+    void enqueue(Job job);
+    void RemoveEquivalentJob(const UpdateJob& job);
+    void AddJobIfNotExists(const Job& job, Lock& lock);
+    void EnqueueJobIfNotExists(const Job& job, Lock& lock);
+    void announce(const Info& info, Lock& lock);
+
+    Job takeNextJob();
+    void ExecThread();
+    void endThreads();
+
+    DeviceSettingsCoordinator* const m_deviceSettingsCoordinator;
+    IDeviceManager* const m_deviceManager;
+    INotificationManagerInt* const m_notificationManager;
+    NullUpdateStatus m_nullUpdateStatus;
+    std::atomic<IUpdateStatus*> m_updateStatus = &m_nullUpdateStatus;
+    Listeners m_listeners;
+    std::atomic<bool> m_stopping = false; ///< no job may begin to execute
+
+    mutable std::mutex m_mutex; ///< guards the list, the queue and the current job
+    std::condition_variable m_queued;
+    std::unordered_map<std::string, Job> m_jobs;
+    std::deque<Job> m_inProgressQueue; ///< a null entry ends the job thread
+    Job m_currentJob;
+
+    std::shared_future<void> m_execThread;
+};
