@@ -26,12 +26,13 @@ private:
 
 } // namespace
 
-FeatureUsages::FeatureUsages(IDevice* device) : m_writeMutex(sharedByDevice<std::recursive_mutex>(device)) {
+FeatureUsages::FeatureUsages(IDevice* device, uint16_t page)
+    : m_page(page), m_writeMutex(sharedByDevice<std::recursive_mutex>(device)) {
     if (device) device->getDeviceAttributes(&m_attributes);
 }
 
 DMResult FeatureUsages::readButton(uint16_t usage, bool& on) const {
-    const FeatureReport report(m_attributes, {kVendorPage, usage});
+    const FeatureReport report(m_attributes, {m_page, usage});
     if (report.result != DM_RESULT_SUCCESS) return report.result;
     report->GetUsage();
     const Usage* const found = report->FindUsage(usage);
@@ -41,15 +42,15 @@ DMResult FeatureUsages::readButton(uint16_t usage, bool& on) const {
 
 DMResult FeatureUsages::writeButton(uint16_t usage, bool on) const {
     const std::lock_guard lock(*m_writeMutex);
-    const FeatureReport report(m_attributes, {kVendorPage, usage, on});
+    const FeatureReport report(m_attributes, {m_page, usage, on});
     if (report.result != DM_RESULT_SUCCESS) return report.result;
     report->SetUsage();
     return report->WriteReportWithDelay();
 }
 
 DMResult FeatureUsages::readValue(uint16_t usage, uint32_t& value) const {
-    const FeatureReport report(m_attributes, {kVendorPage, usage});
-    return report.result == DM_RESULT_SUCCESS ? report->GetValue(kVendorPage, usage, value) : report.result;
+    const FeatureReport report(m_attributes, {m_page, usage});
+    return report.result == DM_RESULT_SUCCESS ? report->GetValue(m_page, usage, value) : report.result;
 }
 
 DMResult FeatureUsages::writeValue(uint16_t usage, uint32_t value) const {
@@ -57,7 +58,7 @@ DMResult FeatureUsages::writeValue(uint16_t usage, uint32_t value) const {
 }
 
 DMResult FeatureUsages::readArray(uint16_t usage, std::vector<uint8_t>& bytes) const {
-    const FeatureReport report(m_attributes, {kVendorPage, usage});
+    const FeatureReport report(m_attributes, {m_page, usage});
     if (report.result != DM_RESULT_SUCCESS) return report.result;
     std::vector<uint8_t> found(report->GetValueArraySize());
     const DMResult result = report->GetValueArray(found.data(), static_cast<uint16_t>(found.size()));
@@ -67,10 +68,10 @@ DMResult FeatureUsages::readArray(uint16_t usage, std::vector<uint8_t>& bytes) c
 
 DMResult FeatureUsages::changeValue(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) const {
     const std::lock_guard lock(*m_writeMutex);
-    const FeatureReport report(m_attributes, {kVendorPage, usage});
+    const FeatureReport report(m_attributes, {m_page, usage});
     if (report.result != DM_RESULT_SUCCESS) return report.result;
     uint32_t value = 0;
-    if (const DMResult result = report->GetValue(kVendorPage, usage, value)) return result;
+    if (const DMResult result = report->GetValue(m_page, usage, value)) return result;
     if (const DMResult result = report->SetValue(static_cast<int>(change(value)))) return result;
     return report->WriteReportWithDelay();
 }

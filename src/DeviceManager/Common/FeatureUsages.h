@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/DMResult.h"
+#include "Api/Devices/ReportCaps.h"
 
 #include <cstdint>
 #include <functional>
@@ -11,7 +12,7 @@
 class IDevice;
 class IDeviceAttributes;
 
-/// The vendor usages (page 0xFFA0) in the feature reports of one device. Every operation asks the device.
+/// The usages of one vendor page in the feature reports of one device. Every operation asks the device.
 ///
 /// A write changes one usage in a report that the device keeps, so it reads the report first and sends it
 /// back whole. All objects of the process for the same device share one lock for that; reads take none. May
@@ -22,7 +23,7 @@ class IDeviceAttributes;
 /// the device's answer. A value handed in is written on success only. Exceptions pass.
 class FeatureUsages {
 public:
-    explicit FeatureUsages(IDevice* device);
+    explicit FeatureUsages(IDevice* device, uint16_t page = kVendorPage);
 
     DMResult readButton(uint16_t usage, bool& on) const;
     DMResult writeButton(uint16_t usage, bool on) const;
@@ -32,8 +33,13 @@ public:
     /// For values that several settings share: writes what `change` makes of the present value. Nothing is
     /// written when that cannot be read.
     DMResult changeValue(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) const;
+    /// Takes the device's lock, for a value that is read here and written back through another report.
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> lock() const {
+        return std::unique_lock(*m_writeMutex);
+    }
 
 private:
+    const uint16_t m_page;
     IDeviceAttributes* m_attributes = nullptr;
     const std::shared_ptr<std::recursive_mutex> m_writeMutex;
 };

@@ -1,7 +1,6 @@
 #include "DeviceManager/Common/UsageChanges.h"
 
 #include "Api/Devices/DevMgrExc.h"
-#include "Api/Devices/ReportCaps.h"
 
 #include <algorithm>
 #include <iterator>
@@ -18,13 +17,13 @@ std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<US
 } // namespace
 
 std::optional<UsageChanges> readUsageChanges(IDeviceUsage& input, const std::vector<USAGE>& previous,
-                                             const uint8_t* report, int32_t length) {
+                                             const uint8_t* report, int32_t length, uint16_t page) {
     // The room for the list, not the number of usages found, tells whether the device has any.
-    const unsigned room = input.GetMaxUsageListLength(kVendorPage);
+    const unsigned room = input.GetMaxUsageListLength(page);
     if (room == 0) return std::nullopt;
     std::vector<USAGE> active(room);
     unsigned count = room;
-    if (const DMResult result = input.GetUsages(kVendorPage, active.data(), count, report, length))
+    if (const DMResult result = input.GetUsages(page, active.data(), count, report, length))
         throw DevMgrExc(result, "GetUsages failed");
     active.resize(std::min(count, room));
     std::erase(active, 0);

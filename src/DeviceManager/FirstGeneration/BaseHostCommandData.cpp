@@ -2,36 +2,25 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/Usages.h"
-
-#include <algorithm>
+#include "DeviceManager/Common/VendorReports.h"
 
 /// Data that is more than one usage: it travels in whole reports. The command report carries usage 0x30: its
 /// id, a command code and the data.
 
 namespace {
 
+using enum VendorReports::Command;
+
+/// The codes that only this generation has.
 enum CommandCode : uint8_t {
-    SetPassword = 0x10,
-    GetPassword = 0x11,
     SetFeatureLock = 0x15,
     GetFeatureLock = 0x16,
     GetBaseSerialNumber = 'P',
-    SetBaseSerialNumber = 'Q',
     GetHeadsetSerialNumber = 'R',
-    SetHeadsetSerialNumber = 'S',
 };
 
-uint8_t forDevice(SerNumDevType type, CommandCode base, CommandCode headset) {
+uint8_t forDevice(SerNumDevType type, uint8_t base, uint8_t headset) {
     return type == DEVICE_TYPE_BASE ? base : type == DEVICE_TYPE_HEADSET ? headset : 0;
-}
-
-/// A report of `size` bytes, the rest zero: id, code, data.
-std::vector<uint8_t> makeReport(int32_t size, std::initializer_list<uint8_t> head,
-                                const uint8_t* data = nullptr, int32_t length = 0) {
-    std::vector<uint8_t> report(size);
-    const auto end = std::copy(head.begin(), head.end(), report.begin());
-    if (data) std::copy_n(data, length, end);
-    return report;
 }
 
 } // namespace
@@ -85,17 +74,8 @@ DMResult BaseHostCommand::setFeatureLock(const uint8_t* data, int32_t length) {
 }
 
 DMResult BaseHostCommand::sendCommand(uint8_t code, const uint8_t* data, int32_t length) {
-    const int32_t size = getOutputReportSize();
-    if (data && length > size - 3) {
-        LOG_ERROR("Password buffer too large. Max allowed is %d", size - 3);
-        return DM_RESULT_FAIL;
-    }
-    if (size < 2) return DM_RESULT_FAIL;
-    // These commands go out under the id of the input report that brings the answer; without one it is 0.
-    uint8_t id = 0;
-    getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeInput, id);
-    if (!data) return writeOutput(makeReport(size, {id, code}));
-    return writeOutput(makeReport(size, {id, code, static_cast<uint8_t>(length)}, data, length));
+    const VendorReports reports(m_attributes, kVendorPage);
+    return data ? reports.sendCommand(code, data, length) : reports.sendCommand(code);
 }
 
 DMResult BaseHostCommand::requestSerialNumber(SerNumDevType type) {
@@ -105,7 +85,8 @@ DMResult BaseHostCommand::requestSerialNumber(SerNumDevType type) {
     if (found != DM_RESULT_SUCCESS) return found == DM_RESULT_NOT_FOUND ? DM_RESULT_NOT_SUPPORTED : found;
     const int32_t size = getOutputReportSize();
     if (size < 2) return DM_RESULT_SUCCESS;
-    return writeOutput(makeReport(size, {id, forDevice(type, GetBaseSerialNumber, GetHeadsetSerialNumber)}));
+    return VendorReports(m_attributes, kVendorPage)
+        .writeOutput({id, forDevice(type, GetBaseSerialNumber, GetHeadsetSerialNumber)});
 }
 
 DMResult BaseHostCommand::setSerialNumber(SerNumDevType type, const uint8_t* data, int32_t length) {
@@ -127,18 +108,13 @@ DMResult BaseHostCommand::setSerialNumber(SerNumDevType type, const uint8_t* dat
         return DM_RESULT_FAIL;
     }
     const uint8_t code = forDevice(type, SetBaseSerialNumber, SetHeadsetSerialNumber);
-    return writeOutput(makeReport(size, {id, code}, data, length));
+    return VendorReports(m_attributes, kVendorPage).writeOutput({id, code}, data, length);
 }
 
 DMResult BaseHostCommand::writeRawData(const uint8_t* data, int32_t length) {
     FUNCLOG;
     if (length < 1) return DM_RESULT_ILLEGAL_ARGUMENT;
-    const int32_t size = getOutputReportSize();
-    if (length > size) {
-        LOG_ERROR("DataBuffer too large: %d", size);
-        return DM_RESULT_FAIL;
-    }
-    return writeOutput(makeReport(size, {}, data, length));
+    return VendorReports(m_attributes, kVendorPage).writeRawData(data, length);
 }
 
 DMResult BaseHostCommand::writeRawHidPipeData(const uint8_t* data, int32_t length) {
@@ -152,23 +128,12 @@ DMResult BaseHostCommand::writeRawHidPipeData(const uint8_t* data, int32_t lengt
     uint8_t id = 0;
     if (const DMResult result = getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeOutput, id))
         return result;
-    return writeOutput(makeReport(size, {id}, data, length));
+    return VendorReports(m_attributes, kVendorPage).writeOutput({id}, data, length);
 }
 
 DMResult BaseHostCommand::readRawData(const uint8_t* data, int32_t length) {
     FUNCLOG;
-    if (length <= 1) {
-        LOG_ERROR("Data buffer length not provided: %d", length);
-        return DM_RESULT_ILLEGAL_ARGUMENT;
-    }
-    if (data[1] == 0) {
-        LOG_ERROR("Invalid Buffer Length: %d", data[1]);
-        return DM_RESULT_ILLEGAL_ARGUMENT;
-    }
-    if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
-    const UsagePtr input = deviceUsage(ReportTypeInput);
-    std::vector<uint8_t> report = makeReport(data[1], {data[0]});
-    return input ? input->ReadInput(report.data(), static_cast<int>(report.size())) : DM_RESULT_FAIL;
+    return VendorReports(m_attributes, kVendorPage).readRawData(data, length);
 }
 
 DMResult BaseHostCommand::corruptDevice() {

@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "DeviceManager/Common/SharedByDevice.h"
+#include "DeviceManager/Common/VendorReports.h"
 
 bool BaseHostCommand::hasAttributes(const char* operation) const {
     if (!m_attributes) LogWriter_error("DeviceAttributes are not initialized", operation, "<>");
@@ -100,23 +101,11 @@ DMResult BaseHostCommand::setFeatureValue(uint16_t usage, int32_t value) {
 }
 
 DMResult BaseHostCommand::getInputUsage(uint16_t usage, bool& on) const {
-    const UsagePtr input = deviceUsage(ReportTypeInput);
-    if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kVendorPage, usage);
-    if (const DMResult result = input->ReadInput()) return result;
-    input->GetUsage();
-    const Usage* const found = input->FindUsage(usage);
-    on = found && found->value != 0;
-    return DM_RESULT_SUCCESS;
+    return VendorReports(m_attributes, kVendorPage).readInputButton(usage, on);
 }
 
 DMResult BaseHostCommand::getInputValue(uint16_t usage, uint32_t& value) const {
-    const UsagePtr input = deviceUsage(ReportTypeInput);
-    if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kVendorPage, usage);
-    if (const DMResult result = input->ReadInput())
-        return result == DM_RESULT_USAGE_NOT_FOUND ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_FAIL;
-    return input->GetValue(kVendorPage, usage, value);
+    return VendorReports(m_attributes, kVendorPage).readInputValue(usage, value);
 }
 
 DMResult BaseHostCommand::readButton(uint16_t usage, bool& on) const {
@@ -162,33 +151,16 @@ DMResult BaseHostCommand::writeCheckedValue(uint16_t usage, int32_t value, const
 }
 
 DMResult BaseHostCommand::readInputData(uint16_t usage, uint32_t& value) const {
-    const UsagePtr input = deviceUsage(ReportTypeInput);
-    if (!input) return DM_RESULT_FAIL;
-    input->AddUsage(kVendorPage, usage);
-    uint8_t* report = nullptr;
-    uint32_t length = 0;
-    if (const DMResult result = input->GetReport(&report, &length)) {
-        if (result == DM_RESULT_USAGE_NOT_FOUND) return DM_RESULT_NOT_SUPPORTED;
-        LOG_ERROR("GetReport() failed");
-        return DM_RESULT_FAIL;
-    }
-    if (input->ReadInput() != DM_RESULT_SUCCESS) return DM_RESULT_DATA_NOT_AVAILABLE;
-    if (input->GetData(kVendorPage, usage, report, static_cast<int>(length), value) != DM_RESULT_SUCCESS) {
-        LOG_ERROR("GetData() failed");
-        return DM_RESULT_NOT_SUPPORTED;
-    }
-    return DM_RESULT_SUCCESS;
+    return VendorReports(m_attributes, kVendorPage).readInputData(usage, value);
 }
 
 DMResult BaseHostCommand::getReportIdForUsage(uint16_t usage, ReportType kind, uint8_t& id) const {
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_FAIL;
-    const UsagePtr reports = deviceUsage(kind);
-    return reports ? reports->GetReportID(kVendorPage, usage, id) : DM_RESULT_FAIL;
+    return VendorReports(m_attributes, kVendorPage).getReportIdForUsage(usage, kind, id);
 }
 
 int32_t BaseHostCommand::getOutputReportSize() const {
-    const DeviceCaps* const caps = m_attributes ? m_attributes->GetDeviceCaps() : nullptr;
-    return caps ? caps->OutputReportByteLength : 0;
+    return VendorReports(m_attributes, kVendorPage).getOutputReportSize();
 }
 
 DMResult BaseHostCommand::writeOutput(const std::vector<uint8_t>& report) {
