@@ -11,8 +11,10 @@
 #include "Programs/TesselClientHost/Qt/DesktopServices.h"
 #include "Programs/TesselClientHost/Qt/MainWindow.h"
 #include "Programs/TesselClientHost/Qt/PageBridge.h"
+#include "Programs/TesselClientHost/Qt/SystemTray.h"
 #include "Programs/TesselClientHost/Service.h"
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
+#include "Programs/TesselClientHost/Tray/SysTrayMenu.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 #include "Utility/PathUtils.h"
 
@@ -37,6 +39,7 @@ public:
         std::setlocale(LC_NUMERIC, "C");
         setApplicationName(s_name);
         setDesktopFileName("corvex-atrium");
+        setWindowIcon(programIcon());
         setQuitOnLastWindowClosed(false);
     }
 
@@ -94,6 +97,8 @@ private:
     };
     MenuHandler m_menuHandler{m_window, [this] { return isUpdating(); }};
     CRestHandler m_restCalls{getTesselRestAPI()};
+    SysTrayMenu m_trayMenu{std::make_shared<SystemTray>([this] { m_menuHandler.ShowMainWindow(); }),
+                           m_menuHandler, service(getNotificationManager)};
     DesktopServices m_desktop{m_window};
     CEngineHandler m_engineCommands;
     PageBridge m_bridge{m_restCalls, m_engineCommands};
@@ -101,9 +106,11 @@ private:
 };
 
 DesktopSession::DesktopSession(const CommandLine& commandLine)
-    : m_engineCommands(m_menuHandler, m_desktop, commandLine.language(), [](bool) {}) {
+    : m_engineCommands(m_menuHandler, m_desktop, commandLine.language(),
+                       [this](bool enable) { m_trayMenu.EnableQuitMenuItem(enable); }) {
     loadPlugins();
     if (m_configuration) QTimer::singleShot(0, &m_window, [this] { m_configuration->Apply(); });
+    m_trayMenu.ShowTray();
     m_window.openPage(m_bridge);
     if (!commandLine.HasSwitch("min") || !QSystemTrayIcon::isSystemTrayAvailable()) m_window.show();
 }
@@ -139,6 +146,9 @@ void DesktopSession::startMenus() {
     const QString about = QString::fromStdWString(m_menuHandler.GetString("menuAboutApp"));
     const QString quit = QString::fromStdWString(m_menuHandler.GetString("menuQuitApp"));
     QMetaObject::invokeMethod(&m_window, [=, this] { m_window.setMainMenu(about, quit, m_menuHandler); });
+    if (ICorvexAtriumAPI* const api = getCorvexAtriumAPI())
+        m_trayMenu.Init({service(getDeviceManager), service(getSessionManager), service(getSessionManagerInt),
+                         m_configuration, api->getUpdateNotifier(), api->getBatteryWatcher()});
 }
 
 void DesktopSession::startCloudConnector() {

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "Api/Devices/IBatteryWatcher.h"
+#include "Programs/TesselClientHost/Tray/ISystemTray.h"
+
+namespace ClientHost {
+
+class MenuHandler;
+
+/// All that the tray shows, at one moment.
+struct TrayState {
+    struct Device {
+        std::wstring name;
+        int productId = 0;
+    };
+    struct Primary {
+        Device device;
+        std::optional<Device> child; ///< the headset behind it
+        bool isMuted = false;
+        bool isOutOfRange = false;
+
+        /// The headset behind an adapter, or else the device itself.
+        Device shown() const;
+    };
+    struct Soundscape {
+        bool isAvailable = false;
+        bool isPlaying = false;
+        bool isBusy = false;
+    };
+    struct AgentAudio {
+        bool isAttached = false;
+        bool hasPstnCall = false;
+        bool hasVoiceNotes = false;
+    };
+
+    std::vector<Device> devices; ///< in the order of their paths, the primary one included
+    std::optional<Primary> primary;
+    std::optional<BatteryWatcherData> battery;
+    Soundscape soundscape;
+    AgentAudio agent;
+};
+
+/// Turns a `TrayState` into icon, tool tip, menu and the charging balloon. For one thread, and only once the
+/// page's texts are there: it would wait for them.
+class TrayView {
+public:
+    /// What the menu's items do, beside those that lead to the page.
+    struct Actions {
+        std::function<void()> mute, soundscape, voiceNotes;
+    };
+
+    /// `tray` and `menus` outlive this object.
+    TrayView(ISystemTray& tray, MenuHandler& menus, Actions actions)
+        : m_tray(tray), m_menus(menus), m_actions(std::move(actions)) {}
+
+    void DoUpdateSysTray(const TrayState& state);
+    /// Greys Quit and the devices' names, or enables them. It needs no texts.
+    void EnableQuitMenuItem(bool enable);
+    /// The primary device has gone. The next one that charges gets a balloon of its own.
+    void showDisconnected();
+
+private:
+    struct Entry {
+        MenuItem item;
+        bool followsQuit = false; ///< is greyed together with Quit
+    };
+
+    std::wstring text(const char* key) const;
+    std::wstring GetTooltipText(const TrayState& state) const;
+    std::wstring getBatteryString(const TrayState& state) const;
+    void showStatus(const TrayState& state);
+    std::vector<Entry> menuForNoHeadset() const;
+    std::vector<Entry> menuForPrimary(const TrayState& state) const;
+    std::vector<Entry> menuForOthers(const TrayState& state) const;
+    Entry entryFor(const TrayState::Device& device) const;
+    Entry batteryEntry() const;
+    void showMenu();
+
+    ISystemTray& m_tray;
+    MenuHandler& m_menus;
+    const Actions m_actions;
+    std::vector<Entry> m_entries;
+    std::wstring m_batteryLabel; ///< the last battery text
+    bool m_canQuit = true;
+    bool m_wasCharging = false;
+};
+
+/// Adapters that stay attached without their headset. They count as out of range until it reports, and the
+/// menu cannot mute it.
+bool isInBlackList(int productId);
+
+/// The model of the headset that belongs to this base; empty for an unknown type.
+std::wstring HeadsetTypeToCorvexString(HeadsetType type, int productId);
+
+} // namespace ClientHost
