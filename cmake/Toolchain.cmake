@@ -18,8 +18,9 @@ add_link_options(-pthread)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     # A module with unique symbols can never be unloaded.
     add_compile_options(-fno-gnu-unique)
-    # g++ 12 raises these two inside the standard library's strings and optionals, for code that is correct.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-restrict)
+    # g++ 12 raises these inside the standard library's strings, vectors and optionals, for code that is correct.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread
+                        -Wno-array-bounds)
 else()
     # These are matters of style, which g++ does not report either.
     add_compile_options(-Wno-overloaded-virtual -Wno-missing-braces -Wno-return-type-c-linkage
