@@ -29,6 +29,7 @@
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 #include "DeviceManager/Manager/DeviceManager.h"
+#include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
 namespace {
 
@@ -52,6 +53,7 @@ constexpr auto listener = make<IDeviceListenerDisposable, Type>;
 
 // clang-format off
 constexpr Class<IHostCommandDisposable> kHostCommands[] = {
+    {L"BaseHostCommand2",        command<BaseHostCommand2>},
     {L"VideoBaseHostCommand",    command<VideoBaseHostCommand>},
     {L"VessaCommand",            command<VessaCommand>},
     {L"OstrelCommand",           command<OstrelCommand>},

@@ -17,9 +17,11 @@ constexpr size_t kMaxFragments = 255;
 WQChannel::Inbox::Inbox(WQChannel& channel, const std::shared_ptr<WQAddress>& sender)
     : m_channel(channel), m_lock(channel.responseMutex) {
     m_channel.m_awaited = WQAddress::adjustAddress(sender);
+    m_channel.m_isWaiting = true;
 }
 
 WQChannel::Inbox::~Inbox() {
+    m_channel.m_isWaiting = false;
     m_channel.m_awaited.reset();
     m_channel.m_received.clear();
 }

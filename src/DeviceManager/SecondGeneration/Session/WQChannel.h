@@ -4,6 +4,7 @@
 #include "Portico/Clock.h"
 #include "Protocols/WQEncoder/WQPacket.h"
 
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <span>
@@ -43,6 +44,8 @@ public:
 
     /// Keeps the packet if an `Inbox` waits for its sender, and says whether it did.
     bool store(const WQPacket& packet);
+    /// Whether an `Inbox` lives. It does not wait for a packet that is being written.
+    bool isWaiting() const { return m_isWaiting; }
     void wake() { responseReceived.notify_all(); }
 
 private:
@@ -56,6 +59,7 @@ private:
     bool m_hasWQReport = false;
     size_t m_reportLength = 0;
 
+    std::atomic<bool> m_isWaiting = false;
     std::mutex responseMutex;
     std::condition_variable responseReceived;
     std::shared_ptr<WQAddress> m_awaited; ///< null while no exchange waits

@@ -196,6 +196,10 @@ void WQSession::receive(wq_deque bytes) const {
     LOG_INFO("WQ Data Notified mutex.");
 }
 
+bool WQSession::DeviceWaitingforWQResponse() const {
+    return m_channel->isWaiting();
+}
+
 void WQSession::responseIsReceived() const {
     LOG_TRACE("Notify all that response is received.");
     m_channel->wake();

@@ -151,6 +151,8 @@ public:
     DMResult setData(CustomData kind, const wq_deque& bytes) const;
     /// Makes a waiting exchange look for its answer again.
     void responseIsReceived() const;
+    /// Whether an exchange of this session waits for its answer.
+    bool DeviceWaitingforWQResponse() const;
 
     // --- Ports --------------------------------------------------------------------------------------------
 
