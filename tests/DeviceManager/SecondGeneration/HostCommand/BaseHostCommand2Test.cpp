@@ -1,6 +1,7 @@
 // labels: threads
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 #include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceExt.h"
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
 #include "tests/Support/Eventually.h"
@@ -465,4 +466,41 @@ TEST_F(BaseHostCommand2Test, TheHeadsetBehindTheBaseAnswersForItself) {
     ASSERT_EQ(host.getConnectedHeadset(&headset), kOk);
     EXPECT_EQ(host.setOption(COMMAND_OPTION_REMOVE_CONNECTED_DEVICES, 0), kOk);
     EXPECT_FALSE(headset->IsConnected()) << "a released child may still be asked";
+}
+
+TEST_F(BaseHostCommand2Test, ThePortsInUseAreAnnouncedToTheExtension) {
+    struct Listener : IConnectedDeviceCallback {
+        void onConnected(IConnectedDeviceAddress* const& address) override {
+            if (address->fromEnumeration())
+                port = dynamic_cast<IConnectedDeviceExternalAddress&>(*address).getUpStreamPort();
+        }
+        void onDisconnected(IConnectedDeviceAddress* const&) override {}
+        void onHeadsetStateChanged(const HeadsetStateEventArgs&) override {}
+        void onBaseEventReceived(const BaseEventArgs&) override {}
+        void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
+        void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
+        std::atomic<int> port = 0;
+    } listener;
+    Host& host = start(Model::base());
+    int count = 0;
+    EXPECT_EQ(host.getOption(COMMAND_OPTION_CONNECTED_DEVICES, &count, 0, nullptr), kOk);
+    EXPECT_EQ(count, 1);
+
+    host.extension()->registerCallback(&listener);
+    EXPECT_EQ(host.setOption(COMMAND_OPTION_CONNECTED_DEVICES, 0), kOk);
+    EXPECT_TRUE(eventually([&] { return listener.port == 2; }));
+    host.extension()->unregisterCallback(&listener);
+}
+
+TEST(BaseHostCommand2DateTest, ADateIsPackedAsItsDigits) {
+    time_t midnight = 0;
+    Host::MDYtoTime_t(midnight, 0x3033, 0x3035, 0x32303231);
+    std::tm local = {};
+    localtime_r(&midnight, &local);
+    EXPECT_EQ(std::tuple(local.tm_year, local.tm_mon, local.tm_mday), std::tuple(121, 2, 5));
+
+    uint16_t month = 0, day = 0;
+    uint32_t year = 0;
+    Host::time_tToMDY(midnight, &month, &day, &year);
+    EXPECT_EQ(std::tuple(month, day, year), std::tuple(0x3033, 0x3035, 0x32303231u));
 }
