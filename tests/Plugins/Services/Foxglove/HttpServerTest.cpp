@@ -1,6 +1,7 @@
 // labels: threads
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
+#include "tests/Support/Eventually.h"
 #include "tests/Support/RestClient.h"
 
 #include <boost/asio/connect.hpp>
@@ -142,6 +143,23 @@ TEST_F(HttpServer, TheOldestIdleConnectionsMakeRoom) {
     EXPECT_EQ(body(exchange(idle.back(), "\r\n")), "ok:GET::");
     leave.set_value();
     EXPECT_EQ(body(oldest.get()), "slow") << "it had sent its request";
+}
+
+TEST_F(HttpServer, HandlersThatWaitHoldUpNobody) {
+    constexpr int kWaiting = 40;
+    std::atomic<int> entered = 0;
+    std::promise<void> release;
+    server.addResource("/waits",
+                       [&, released = release.get_future().share()](const Http::Request&, Http::Connection&) {
+                           ++entered;
+                           released.wait();
+                       });
+    server.start();
+    std::vector<std::jthread> clients;
+    for (int i = 0; i < kWaiting; ++i)
+        clients.emplace_back([&] { get(endpoint, "/waits"); });
+    EXPECT_TRUE(eventually([&] { return entered == kWaiting; }));
+    release.set_value();
 }
 
 TEST_F(HttpServer, StopWaitsForRunningHandlersAndStartOpensThePortAgain) {

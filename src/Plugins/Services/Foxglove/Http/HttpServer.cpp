@@ -9,6 +9,7 @@
 #include <boost/beast/http.hpp>
 #include <boost/beast/ssl.hpp>
 
+#include <atomic>
 #include <fcntl.h>
 #include <list>
 #include <mutex>
@@ -23,8 +24,9 @@ using Tcp = asio::ip::tcp;
 using Socket = asio::basic_stream_socket<Tcp, asio::io_context::executor_type>;
 using TlsStream = beast::ssl_stream<Socket>;
 
-/// Handlers may wait for a device for seconds; this many can do so at once.
+/// Handlers may wait for a device for seconds; when they hold all threads, the server makes one more.
 constexpr int kRequestThreads = 16;
+constexpr size_t kMostRequestThreads = 128;
 constexpr auto kClientTimeout = std::chrono::seconds(30);
 constexpr auto kTimeoutCheck = std::chrono::seconds(5);
 /// Two servers stay well below the usual limit of 1,024 descriptors, which devices and files need too.
@@ -236,12 +238,16 @@ public:
         m_acceptor.listen();
         accept();
         checkTimeouts();
+        const std::lock_guard lock(m_threadsMutex);
         for (int i = 0; i < kRequestThreads; ++i)
             m_threads.emplace_back([this] { run(); });
     }
 
     ~Running() {
-        m_context.stop();
+        {
+            const std::lock_guard lock(m_threadsMutex);
+            m_context.stop(); // No thread is added from here on.
+        }
         for (std::thread& thread : m_threads)
             thread.join();
     }
@@ -284,7 +290,24 @@ private:
         });
     }
 
-    void handle(const Request& request, Connection& connection) const {
+    /// Counts a running handler while it lives, and sees to it that a thread is left for other clients.
+    class Busy {
+    public:
+        explicit Busy(Running& running) : m_running(running) {
+            const std::lock_guard lock(running.m_threadsMutex);
+            const size_t count = running.m_threads.size();
+            if (running.m_busy + 1 >= count && count < kMostRequestThreads && !running.m_context.stopped())
+                running.m_threads.emplace_back([&running] { running.run(); });
+            ++running.m_busy;
+        }
+        ~Busy() { --m_running.m_busy; }
+
+    private:
+        Running& m_running;
+    };
+
+    void handle(const Request& request, Connection& connection) {
+        const Busy busy(*this);
         if (const RequestHandler* handler = m_server.findHandler(request.path))
             (*handler)(request, connection);
     }
@@ -296,6 +319,8 @@ private:
     asio::steady_timer m_timer{m_context};
     Tcp::acceptor m_acceptor;
     const RequestHandler m_handle;
+    std::atomic<size_t> m_busy = 0;
+    std::mutex m_threadsMutex;
     std::vector<std::thread> m_threads;
 };
 
