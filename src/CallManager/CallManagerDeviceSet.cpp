@@ -211,7 +211,8 @@ bool CallManager::StepUpDevice(DeviceInfo* device) {
 
     if (IDeviceExt* const extension = extensionOf(device->m_iDevice.get())) {
         extension->registerCallback(this);
-        extension->getAllConnectedDevices();
+        // Asking takes seconds when the device is silent, and calls must not wait for it.
+        m_worker.post([extension, share = device->m_iDevice] { extension->getAllConnectedDevices(); });
     }
     if (const ptCall ringing = GetRingingCall()) ringOnNewDevice(ringing, device);
     return true;

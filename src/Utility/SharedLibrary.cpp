@@ -4,6 +4,7 @@
 
 #include <dlfcn.h>
 #include <iomanip>
+#include <link.h>
 
 struct SharedLibrary {
     void* const handle;
@@ -33,7 +34,15 @@ SharedLibrary* CreateSharedLibraryFromHandle(void* handle) {
 }
 
 void* GetFunction(SharedLibrary* library, const char* name) {
-    return dlsym(library->handle, name);
+    void* const address = dlsym(library->handle, name);
+    // `dlsym` also searches the library's dependencies, and the framework has a module's entry points too.
+    Dl_info symbol{};
+    link_map* owner = nullptr;
+    link_map* own = nullptr;
+    if (!address || !dladdr1(address, &symbol, reinterpret_cast<void**>(&owner), RTLD_DL_LINKMAP) ||
+        dlinfo(library->handle, RTLD_DI_LINKMAP, &own) != 0)
+        return nullptr;
+    return owner == own ? address : nullptr;
 }
 
 int FreeSharedLibrary(SharedLibrary* library) {

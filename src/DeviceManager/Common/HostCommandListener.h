@@ -8,7 +8,7 @@
 class IDevice;
 class IHostCommand;
 
-/// What the listeners of all first-generation devices do alike: they carry requests to the device's host
+/// What the listeners of all devices do alike: they carry requests to the device's host
 /// command and turn its buttons, mute and audio state into listener events. A listener derives from it,
 /// overrides what its devices do differently and subscribes itself to the device's events.
 class HostCommandListener : public IDeviceListenerDisposable,

@@ -1,12 +1,8 @@
 #pragma once
 
-#include "Api/Devices/DMEvent.h"
-#include "Api/Devices/IDeviceEvents.h"
-#include "Api/Devices/IDeviceUsage.h"
-#include "DeviceManager/Common/DeviceEventsQuery.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
-#include "DeviceManager/Common/HidPipe/HidPipeDataDecode.h"
+#include "DeviceManager/Common/ReportDecoder.h"
 
 #include <cstdint>
 #include <memory>
@@ -28,22 +24,10 @@ class IHostCommandInternal;
 /// overrides `setInputReport`, the audio-mixer hooks or both; it may call all steps below itself.
 ///
 /// Reports and events run on the device's report thread only, so the state needs no lock.
-class BaseDeviceEvents : public IDeviceEventsDisposable,
-                         public IDeviceEventsExt,
-                         public IBaseEvents,
-                         public IMobilePresenceEvents,
-                         public IMOCEvents,
-                         public IMOCEventsExt,
-                         public IHIDPipeEvents,
-                         public IAudioSenseEvents,
-                         public IDFUEvents {
+class BaseDeviceEvents : public ReportDecoder {
 public:
     /// The device owns this object and outlives it; its host command and attributes exist before.
     explicit BaseDeviceEvents(IDevice* device);
-    BaseDeviceEvents(const BaseDeviceEvents&) = delete;
-    BaseDeviceEvents& operator=(const BaseDeviceEvents&) = delete;
-
-    void Release() override { delete this; }
 
     // Hooks: what volume and mute do to the computer's sound. The base takes part from the first time in
     // exclusive mode on.
@@ -51,27 +35,7 @@ public:
     virtual void AudioMixerDecreaseVolume();
     virtual void AudioMixerMicrophoneMute(bool mute);
 
-    IDeviceEventsQuery* getQuery() override { return &m_query; }
     DMResult setInputReport(const uint8_t* report, int32_t length) override;
-
-    DMResult regCbDeviceEvents(IDeviceEventsCallback* callback) override;
-    DMResult unregCbDeviceEvents(IDeviceEventsCallback* callback) override;
-    DMResult regCbDeviceEventsExt(IDeviceEventsExtCallback* callback) override;
-    DMResult unregCbDeviceEventsExt(IDeviceEventsExtCallback* callback) override;
-    DMResult regCbBaseEvents(IBaseEventsCallback* callback) override;
-    DMResult unregCbBaseEvents(IBaseEventsCallback* callback) override;
-    DMResult regCbMobilePresenceEvents(IMobilePresenceEventsCallback* callback) override;
-    DMResult unregCbMobilePresenceEvents(IMobilePresenceEventsCallback* callback) override;
-    DMResult regCbMOCEvents(IMOCEventsCallback* callback) override;
-    DMResult unregCbMOCEvents(IMOCEventsCallback* callback) override;
-    DMResult regCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
-    DMResult unregCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
-    DMResult regCbHIDPipeEvents(IHIDPipeEventsCallback* callback) override;
-    DMResult unregCbHIDPipeEvents(IHIDPipeEventsCallback* callback) override;
-    DMResult regCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
-    DMResult unregCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
-    DMResult registerCallback(IDFUEventsCallback* callback) override;
-    DMResult unregisterCallback(IDFUEventsCallback* callback) override;
 
 protected:
     ~BaseDeviceEvents() override;
@@ -85,12 +49,10 @@ protected:
     void BaseSerialNumberReceived(const uint8_t* report, int32_t length);
     void HeadsetSerialNumberReceived(const uint8_t* report, int32_t length);
     void MobileCallerIDReceived(const uint8_t* report, int32_t length);
-    void ProcessMOCDisplayData(const uint8_t* report, int32_t length);
     void HandleMOCReport(const uint8_t* report, int32_t length);
     /// The device's answers to requests for settings and serial numbers; byte 1 tells which. False, and
     /// nothing done, for any other report.
     bool settingsAnswerReceived(const uint8_t* report, int32_t length);
-    static MOCState callState(uint8_t code); ///< of byte 1 of a call-state report; 0 for an unknown one
 
     // A vendor usage became active (make) or inactive (break) in this report.
     void ProcessMakeUsage(USAGE usage, const uint8_t* report, int32_t length);
@@ -100,7 +62,6 @@ protected:
     void MuteButtonPressed();
     void MuteChanged(); ///< asks the device; nothing when that does not tell
     void MuteChanged(bool mute, bool updateAudioMix);
-    void RFLinkChanged(bool up);
     void BatteryPowerChanged();
     void ConferenceHeadsetChanged();
     void HeadsetStateChanged(HeadsetState state);
@@ -121,29 +82,8 @@ protected:
     IHostCommandExt* hostCommandExt() const;
     IHostCommandInternal* hostCommandInternal() const;
 
-    using InputUsage = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
-    InputUsage inputUsage() const; ///< null when it cannot be made
-    /// A data item of the vendor page in this report; nothing when the report does not hold it.
-    std::optional<uint32_t> readData(USAGE usage, const uint8_t* report, int32_t length) const;
-    std::wstring devicePath() const;
-
-    void fireButton(HeadsetButton button);
-    void fireBase(BaseEventType type);
-    void fireHeadsetState(HeadsetState state); ///< a record without texts
-
-    IDevice* const m_device;
     IHostCommand* m_hostCommand = nullptr;
-    IDeviceAttributes* m_attributes = nullptr;
     std::vector<USAGE> m_previousUsages; ///< active in the last usage report
-
-    DMEvent<IDeviceEventsCallback> m_deviceEvents;
-    DMEvent<IDeviceEventsExtCallback> m_deviceEventsExt;
-    DMEvent<IBaseEventsCallback> m_baseEvents;
-    DMEvent<IMobilePresenceEventsCallback> m_mobilePresence;
-    DMEvent<IMOCEventsCallback> m_mocEvents;
-    DMEvent<IAudioSenseEventsCallback> m_audioSense;
-    DMEvent<IHIDPipeEventsCallback> m_hidPipeEvents;
-    DMEvent<IDFUEventsCallback> m_dfuEvents;
 
     // Ids of the input reports that carry a whole structured report; empty where the device has none.
     std::optional<uint8_t> m_versionReport;
@@ -158,10 +98,7 @@ private:
 
     void InitReportIDs();
     void commandReportReceived(const uint8_t* report, int32_t length);
-    void hidPipeReportReceived(const uint8_t* report, int32_t length);
     DMResult usageReportReceived(const uint8_t* report, int32_t length);
 
     HeadsetMixer m_audioMixer;
-    HidPipeDataDecode m_hidPipeDecoder;
-    DeviceEventsQuery m_query{this};
 };

@@ -45,28 +45,6 @@ std::wstring btVersionText(std::optional<uint32_t> value) {
     return part(24) + L"." + part(16) + L"." + part(8) + L", " + part(0);
 }
 
-struct MocReport {
-    uint8_t code;
-    MOCState state;
-    const char* label;
-};
-
-// clang-format off
-constexpr MocReport kMocReports[] = {
-    {VendorUsage::kMOCMute,    MOC_STATE_MUTE,    " MOC_STATE_MUTE"},
-    {VendorUsage::kMOCHook,    MOC_STATE_HOOK,    " MOC_STATE_HOOK"},
-    {VendorUsage::kMOCRing,    MOC_STATE_RING,    " MOC_STATE_RING"},
-    {VendorUsage::kMOCSpeaker, MOC_STATE_SPEAKER, " MOC_STATE_SPEAKER"},
-    {VendorUsage::kMOCHold,    MOC_STATE_HOLD,    " MOC_STATE_HOLD"},
-    {VendorUsage::kMOCOnLine,  MOC_STATE_ONLINE,  " MOC_STATE_ONLINE"},
-};
-// clang-format on
-
-const MocReport* findMocReport(uint8_t code) {
-    const auto* const found = std::ranges::find(kMocReports, code, &MocReport::code);
-    return found == std::end(kMocReports) ? nullptr : found;
-}
-
 } // namespace
 
 bool BaseDeviceEvents::settingsAnswerReceived(const uint8_t* report, int32_t length) {
@@ -87,11 +65,6 @@ bool BaseDeviceEvents::settingsAnswerReceived(const uint8_t* report, int32_t len
     default:
         return false;
     }
-}
-
-MOCState BaseDeviceEvents::callState(uint8_t code) {
-    const MocReport* const known = findMocReport(code);
-    return known ? known->state : MOCState{};
 }
 
 void BaseDeviceEvents::GetVersion(const uint8_t* report, int32_t length) {
@@ -209,23 +182,11 @@ void BaseDeviceEvents::MobileCallerIDReceived(const uint8_t* report, int32_t len
     m_mobilePresence.fire(&IMobilePresenceEventsCallback::onPresenceChanged, args);
 }
 
-void BaseDeviceEvents::ProcessMOCDisplayData(const uint8_t* report, int32_t length) {
-    FUNCLOG;
-    m_hidPipeDecoder.setHidPipeInputReport(report, length);
-}
-
 void BaseDeviceEvents::HandleMOCReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
     if (length <= 2) {
         LOG_ERROR("%s report too short (length=%d)", __PRETTY_FUNCTION__, length);
         return;
     }
-    MOCEventArgs args{.on = report[2] == 1};
-    if (const MocReport* const known = findMocReport(report[1])) {
-        LOG_DEBUG("%s%s", __PRETTY_FUNCTION__, known->label);
-        args.mocState = known->state;
-    }
-    if (args.mocState == MOC_STATE_MUTE && !args.on) fireHeadsetState(HEADSET_STATE_MOC_MUTE_OFF);
-    LOG_DEBUG("%s notifying listeners that MOC report received", __PRETTY_FUNCTION__);
-    m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, args);
+    callStateReported(report[1], report[2] == 1);
 }

@@ -8,19 +8,6 @@
 
 #include <iterator>
 
-void BaseDeviceEvents::fireButton(HeadsetButton button) {
-    m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, DeviceEventArgs{.button = button});
-}
-
-void BaseDeviceEvents::fireBase(BaseEventType type) {
-    m_baseEvents.fire(&IBaseEventsCallback::onBaseEventReceived, BaseEventArgs{.type = type});
-}
-
-void BaseDeviceEvents::fireHeadsetState(HeadsetState state) {
-    m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onHeadsetStateChanged,
-                           HeadsetStateEventArgs{.state = state});
-}
-
 BaseHostCommand* BaseDeviceEvents::baseHostCommand() const {
     return dynamic_cast<BaseHostCommand*>(m_hostCommand);
 }
@@ -31,11 +18,6 @@ IHostCommandExt* BaseDeviceEvents::hostCommandExt() const {
 
 IHostCommandInternal* BaseDeviceEvents::hostCommandInternal() const {
     return dynamic_cast<IHostCommandInternal*>(m_hostCommand);
-}
-
-std::wstring BaseDeviceEvents::devicePath() const {
-    wchar_t path[std::size(HeadsetStateEventArgs{}.name)] = {};
-    return m_device->getDevicePath(path, std::size(path)) == DM_RESULT_SUCCESS ? path : L"";
 }
 
 // ---- Mute
@@ -75,14 +57,6 @@ void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {
 }
 
 // ---- Headset
-
-void BaseDeviceEvents::RFLinkChanged(bool up) {
-    FUNCLOG;
-    LOG_DEBUG("%s notifying listeners that audio state changed", __PRETTY_FUNCTION__);
-    const DeviceEventArgs args{.button = HEADSET_BUTTON_AUDIO,
-                               .audioState = up ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF};
-    m_deviceEvents.fire(&IDeviceEventsCallback::onAudioStateChanged, args);
-}
 
 void BaseDeviceEvents::BatteryPowerChanged() {
     FUNCLOG;

@@ -5,6 +5,7 @@
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
+#include "DeviceManager/Common/EventTranslation.h"
 #include "DeviceManager/Common/HostCommandCall.h"
 
 BaseDeviceListener::BaseDeviceListener(IDevice* device)
@@ -70,4 +71,23 @@ DMResult BaseDeviceListener::getAudioLocation(AudioLocation& location) const {
     return callHostCommand<IHostCommandExt>(m_hostCommand, DM_RESULT_NOT_SUPPORTED, [&](auto& command) {
         return command.getAudioLocation(location);
     });
+}
+
+void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
+    FUNCLOG;
+    EventTranslation::headsetState(m_events, args);
+}
+
+void BaseDeviceListener::onBaseEventReceived(const BaseEventArgs& args) {
+    FUNCLOG;
+    static constexpr EventTranslation::BaseRow kOwn[] = {
+        {BASE_EVENT_TYPE_MOBILE_CONNECTED,    BASE_STATE_CHANGE_MOBILE_CONNECTED   },
+        {BASE_EVENT_TYPE_MOBILE_DISCONNECTED, BASE_STATE_CHANGE_MOBILE_DISCONNECTED},
+    };
+    EventTranslation::baseEvent(m_events, args.type, kOwn);
+}
+
+void BaseDeviceListener::onPresenceChanged(const MobilePresenceEventArgs& args) {
+    FUNCLOG;
+    EventTranslation::mobileCall(m_events, args.state);
 }

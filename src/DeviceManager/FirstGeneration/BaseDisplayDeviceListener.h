@@ -1,68 +1,21 @@
 #pragma once
 
-#include "Api/Devices/DeviceDecorator.h"
 #include "DeviceManager/Common/DelayedMute.h"
-#include "DeviceManager/Common/HidPipe/HidPipeDataEncode.h"
-#include "DeviceManager/Common/HostCommandListener.h"
+#include "DeviceManager/Common/DisplayListener.h"
 
-#include <list>
-#include <mutex>
-#include <string>
-
-/// The call-control view of a first-generation device with a screen. Beside what every device listener does
-/// it shows calls, presence and time on the device, and takes from it the name picked in its call log and the
-/// keys dialled on its keypad.
-class BaseDisplayDeviceListener : public HostCommandListener,
-                                  public IDisplayDeviceListener,
-                                  public IBaseEventsCallback,
-                                  public IHIDPipeEventsCallback,
-                                  public IMobilePresenceEventsCallback,
-                                  public IDialedKeyReceiver {
+/// The call-control view of a first-generation device with a screen. Its mute changes are a second apart.
+class BaseDisplayDeviceListener : public DisplayListener {
 public:
-    /// Subscribes to the device's events. The device owns this object; its events, host command and
-    /// attributes outlive it. Throws DevMgrExc when the device has none of them.
+    /// Subscribes to the device's events.
     explicit BaseDisplayDeviceListener(IDevice* device);
 
     DMResult setMute(bool mute) override;
-    DMResult getDeskrest(bool&) const override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setDeskrest(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getDefaultLine(LineType& line) const override;
-    DMResult setDefaultLine(LineType) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult inCall(bool active) override;
-
-    DMResult setLocale(uint32_t locale) override;
-    DMResult setPresence(DDSoftphoneID softphone, DDPresence presence) override;
-    DMResult setDefaultSoftphone(DDSoftphoneID softphone) override;
-    DMResult setDateTime(const DM_DateTime& dateTime) override;
-    DMResult setDateTimeFormat(uint32_t format) override;
-    DMResult setSoftphoneName(DDSoftphoneID softphone, const wchar_t* name) override;
-    DMResult setMultiCallState(int32_t count, IDisplayDeviceCall** calls) override;
-    DDSoftphoneID getSoftphoneID() override;
-    const wchar_t* getMakeCallName() override;
-
-    void onButtonPressed(const DeviceEventArgs& args) override;
-    void onHeadsetStateChanged(const HeadsetStateEventArgs& args) override;
-    void onBaseEventReceived(const BaseEventArgs& args) override;
-    void onHIDPipeEventReceived(const HIDPipeEventArgs& args) override;
-    void onPresenceChanged(const MobilePresenceEventArgs& args) override;
-    void DialedKeyArrival(const uint32_t& key) override;
 
 protected:
     ~BaseDisplayDeviceListener() override;
 
 private:
     DMResult SetDeviceMute(bool mute);
-    bool claimMakeCallName(); // false when no name was picked
-
-    const DeviceDecorator m_device;
-    HidPipeDataEncode m_encoder;
-
-    std::mutex m_inCallMutex; // held over the device's command: the last state must reach the device last
-
-    std::mutex m_makeCallMutex; // guards the three fields below
-    DDSoftphoneID m_softphoneId = 0;
-    std::wstring m_pendingMakeCallName;      // picked on the device, not yet claimed by the talk button
-    std::list<std::wstring> m_makeCallNames; // callers keep a pointer to the text, so none of them goes
 
     DelayedMute m_mute;
 };

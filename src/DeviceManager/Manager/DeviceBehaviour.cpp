@@ -29,6 +29,9 @@
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 #include "DeviceManager/Manager/DeviceManager.h"
+#include "DeviceManager/SecondGeneration/Events/BaseDeviceEvents2.h"
+#include "DeviceManager/SecondGeneration/Events/BaseDeviceListener2.h"
+#include "DeviceManager/SecondGeneration/Events/BaseDisplayDeviceListener2.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
 namespace {
@@ -72,6 +75,7 @@ constexpr Class<IHostCommandDisposable> kHostCommands[] = {
 };
 
 constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
+    {L"BaseDeviceEvents2",       events<BaseDeviceEvents2>},
     {L"VideoBaseDeviceEvents",   events<VideoBaseDeviceEvents>},
     {L"VessaEvent",              events<VessaEvent>},
     {L"OstrelEvent",             events<OstrelEvent>},
@@ -85,11 +89,13 @@ constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
 };
 
 constexpr Class<IDeviceListenerDisposable> kDeviceListeners[] = {
-    {L"VideoBaseDeviceListener", listener<VideoBaseDeviceListener>},
-    {L"ChimehallDeviceListener", listener<ChimehallDeviceListener>},
-    {L"VessaDeviceListener",     listener<VessaDeviceListener>},
-    {L"VenloDeviceListener",     listener<VenloDeviceListener>},
-    {L"BrevoDeviceListener",     listener<BaseDisplayDeviceListener>},
+    {L"BaseDeviceListener2",        listener<BaseDeviceListener2>},
+    {L"BaseDisplayDeviceListener2", listener<BaseDisplayDeviceListener2>},
+    {L"VideoBaseDeviceListener",    listener<VideoBaseDeviceListener>},
+    {L"ChimehallDeviceListener",    listener<ChimehallDeviceListener>},
+    {L"VessaDeviceListener",        listener<VessaDeviceListener>},
+    {L"VenloDeviceListener",        listener<VenloDeviceListener>},
+    {L"BrevoDeviceListener",        listener<BaseDisplayDeviceListener>},
 };
 // clang-format on
 

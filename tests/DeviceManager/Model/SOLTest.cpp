@@ -36,6 +36,10 @@ TEST(SOLTest, LoadsOnlyCompleteModules) {
     EXPECT_EQ(loadingError("/no/such/module.so"), "Failed to load shared library: /no/such/module.so");
 }
 
+TEST(SOLTest, ASymbolOfADependencyIsNoEntryPoint) {
+    EXPECT_THROW(SOL(kModules / "TestModule.so", {"getpid"}), std::runtime_error);
+}
+
 TEST(SOLTest, UnloadsWhenTheModuleAgrees) {
     SOS<SOL_Device> store;
     EXPECT_EQ(store.Unload(kModule), 0);

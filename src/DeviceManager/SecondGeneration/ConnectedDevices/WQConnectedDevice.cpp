@@ -224,11 +224,7 @@ DMResult WQConnectedDevice::getSerialNumber(unsigned char* buffer, int length) {
 
 /// Empty when the child does not tell it.
 std::wstring WQConnectedDevice::readVersion(VersionType type, const Use& use) {
-    if (type == BaseHostCommand2::VERSION_TYPE_SET_ID) {
-        uint16_t a = 0, b = 0, c = 0, d = 0;
-        if (use.session->getSetIDX(a, b, c, d, use.record) != DM_RESULT_SUCCESS) return {};
-        return hexadecimal(a) + L"." + hexadecimal(b) + L"." + hexadecimal(c) + L"." + hexadecimal(d);
-    }
+    if (type == BaseHostCommand2::VERSION_TYPE_SET_ID) return use.host->setIdText(use.record);
     if (type != VERSION_TYPE_REMOTE) return use.session->getFirmwareVersionX(type, use.record);
     std::wstring version = cached(m_remoteVersion);
     if (version.empty()) version = use.session->getFirmwareVersionX(type, use.record);

@@ -1,6 +1,7 @@
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceSettings.h"
 
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
+#include "DeviceManager/SecondGeneration/Settings/MuteAlerts.h"
 
 #include <algorithm>
 #include <cstring>
@@ -42,22 +43,6 @@ std::vector<uint16_t> locksToSend(const std::vector<uint16_t>& wanted, const std
             if (id == old && !ids.isSettingSupported(id) && isInMask(successor)) locks.push_back(successor);
     return locks;
 }
-
-struct MuteAlertRow {
-    MuteAlertValues value;
-    MuteAlertMode mode;
-    MuteAlertParameter parameter;
-};
-
-// clang-format off
-constexpr MuteAlertRow kMuteAlerts[] = {
-    {MUTE_ALERT_OFF,                       MUTE_ALERT_MODE_OFF,             {}},
-    {MUTE_ALERT_TIMED,                     MUTE_ALERT_MODE_TIMED,           {}},
-    {MUTE_ALERT_VOICE_VISIBLE,             MUTE_ALERT_MODE_VOICE_ACTIVATED, MUTE_ALERT_PARAMETER_VISIBLE},
-    {MUTE_ALERT_VOICE_AUDIBLE,             MUTE_ALERT_MODE_VOICE_ACTIVATED, MUTE_ALERT_PARAMETER_AUDIBLE},
-    {MUTE_ALERT_VOICE_VISIBLE_AND_AUDIBLE, MUTE_ALERT_MODE_VOICE_ACTIVATED, MUTE_ALERT_PARAMETER_VISIBLE_AND_AUDIBLE},
-};
-// clang-format on
 
 } // namespace
 
@@ -208,16 +193,13 @@ DMResult Settings::getMuteAlert(MuteAlertValues& value) {
     MuteAlertMode mode{};
     MuteAlertParameter parameter{};
     if (const DMResult result = FORWARD(getMuteAlert, (mode, parameter))) return result;
-    for (const MuteAlertRow& row : kMuteAlerts)
-        if (row.mode == mode && (mode != MUTE_ALERT_MODE_VOICE_ACTIVATED || row.parameter == parameter))
-            value = row.value;
+    MuteAlerts::decode(mode, parameter, value);
     return DM_RESULT_SUCCESS;
 }
 
 DMResult Settings::setMuteAlert(MuteAlertValues value) {
-    const MuteAlertRow* row = std::ranges::find(kMuteAlerts, value, &MuteAlertRow::value);
-    if (row == std::end(kMuteAlerts)) row = std::begin(kMuteAlerts);
-    return FORWARD(setMuteAlert, (row->mode, row->parameter));
+    const auto alert = MuteAlerts::rowOf(value);
+    return FORWARD(setMuteAlert, (alert.mode, alert.parameter));
 }
 
 // --- Feature lock -----------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
+#include "DeviceManager/SecondGeneration/Settings/MuteAlerts.h"
 
 #include "Api/Devices/ProductRange.h"
 #include "Base/Trace.h"
@@ -221,22 +222,6 @@ constexpr ProductRange kWithoutVoiceMuteAlert[] = {
 };
 constexpr unsigned long kNoLanguage = 0xFFFF;
 
-struct MuteAlertRow {
-    MuteAlertValues value;
-    MuteAlertMode mode;
-    MuteAlertParameter parameter; ///< counts for MUTE_ALERT_MODE_VOICE_ACTIVATED only
-};
-
-// clang-format off
-constexpr MuteAlertRow kMuteAlerts[] = {
-    {MUTE_ALERT_OFF,                       MUTE_ALERT_MODE_OFF,             {}},
-    {MUTE_ALERT_TIMED,                     MUTE_ALERT_MODE_TIMED,           {}},
-    {MUTE_ALERT_VOICE_VISIBLE,             MUTE_ALERT_MODE_VOICE_ACTIVATED, MUTE_ALERT_PARAMETER_VISIBLE},
-    {MUTE_ALERT_VOICE_AUDIBLE,             MUTE_ALERT_MODE_VOICE_ACTIVATED, MUTE_ALERT_PARAMETER_AUDIBLE},
-    {MUTE_ALERT_VOICE_VISIBLE_AND_AUDIBLE, MUTE_ALERT_MODE_VOICE_ACTIVATED, MUTE_ALERT_PARAMETER_VISIBLE_AND_AUDIBLE},
-};
-// clang-format on
-
 } // namespace
 
 DMResult BaseHostCommand2::getVolumeControlOrientation(VolumeControlOrientation& value) const {
@@ -304,22 +289,19 @@ DMResult BaseHostCommand2::getMuteAlert(MuteAlertValues& value) const {
     MuteAlertMode mode{};
     MuteAlertParameter parameter{};
     if (const DMResult result = m_wqSettings.getMuteAlert(mode, parameter)) return result;
-    for (const MuteAlertRow& row : kMuteAlerts)
-        if (row.mode == mode && (mode != MUTE_ALERT_MODE_VOICE_ACTIVATED || row.parameter == parameter))
-            value = row.value;
+    MuteAlerts::decode(mode, parameter, value);
     return DM_RESULT_SUCCESS;
 }
 
 DMResult BaseHostCommand2::setMuteAlert(MuteAlertValues value) {
     FUNCLOG;
-    const MuteAlertRow* row = std::ranges::find(kMuteAlerts, value, &MuteAlertRow::value);
-    if (row == std::end(kMuteAlerts)) row = kMuteAlerts;
-    if (row->mode == MUTE_ALERT_MODE_VOICE_ACTIVATED) {
+    const auto alert = MuteAlerts::rowOf(value);
+    if (alert.mode == MUTE_ALERT_MODE_VOICE_ACTIVATED) {
         uint16_t productId = 0;
         getUSBPID(productId);
         if (isIn(kWithoutVoiceMuteAlert, productId)) return DM_RESULT_NOT_SUPPORTED;
     }
-    return m_wqSettings.setMuteAlert(row->mode, row->parameter);
+    return m_wqSettings.setMuteAlert(alert.mode, alert.parameter);
 }
 
 // --- Reports on noise exposure, conversations and the radio link ------------------------------------------

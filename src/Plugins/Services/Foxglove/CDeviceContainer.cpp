@@ -152,7 +152,8 @@ void CDeviceContainer::onHeadsetButtonPressed(const DeviceListenerEventArgs& arg
 void CDeviceContainer::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
     switch (args.headsetStateChange) {
     case HS_STATE_CHANGE_IN_RANGE:
-        registerForProximity(m_proximity);
+        // This thread brings the device's answers, so it cannot wait for one.
+        m_requests.Enqueue([this] { registerForProximity(m_proximity); });
         break;
     case HS_STATE_CHANGE_PROXIMITY_ENABLED:
         m_proximity = true;

@@ -3,6 +3,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Base/ActiveObj.h"
 #include "Plugins/Services/Foxglove/CJSONSerializer.h"
 #include "Portico/Clock.h"
 
@@ -105,4 +106,6 @@ private:
     Source m_source;
     std::array<Queue, 16> m_queues;
     int m_order = 0;
+
+    ActiveObjExt m_requests; ///< stands last, so that its request ends before what it uses
 };

@@ -1,31 +1,20 @@
-// How the decoded events of a device become listener events.
+#include "DeviceManager/Common/EventTranslation.h"
 
-#include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
-
-#include <algorithm>
-#include <iterator>
 #include <optional>
-#include <variant>
+
+namespace EventTranslation {
 
 namespace {
 
-template <typename From, typename To>
-struct Mapping {
-    From from;
-    To to;
-};
-
-template <typename From, typename To, size_t Size>
-std::optional<To> lookUp(const Mapping<From, To> (&table)[Size], From value) {
-    const auto* const end = std::end(table);
-    const auto* const found = std::find_if(table, end, [&](const auto& row) { return row.from == value; });
-    return found == end ? std::nullopt : std::optional(found->to);
+template <typename Table, typename From>
+auto lookUp(const Table& table, From value) -> std::optional<decltype(table[0].to)> {
+    for (const auto& row : table)
+        if (row.from == value) return row.to;
+    return std::nullopt;
 }
 
-using BaseChange = std::variant<BaseButton, BaseStateChange, ATDStateChange>;
-
 // clang-format off
-constexpr Mapping<HeadsetState, HeadsetStateChange> kHeadsetStates[] = {
+constexpr HeadsetRow kHeadsetStates[] = {
     {HEADSET_STATE_IN_RANGE,        HS_STATE_CHANGE_IN_RANGE},
     {HEADSET_STATE_OUT_OF_RANGE,    HS_STATE_CHANGE_OUT_OF_RANGE},
     {HEADSET_STATE_DOCKED,          HS_STATE_CHANGE_DOCKED},
@@ -48,7 +37,7 @@ constexpr Mapping<int32_t, HeadsetStateChange> kProximities[] = {
     {4, HS_STATE_CHANGE_PROXIMITY_ENABLED},
 };
 
-constexpr Mapping<BaseEventType, BaseChange> kBaseEvents[] = {
+constexpr BaseRow kBaseEvents[] = {
     {BASE_EVENT_TYPE_PSTN_TALK,                      BASE_BUTTON_PSTN_TALK},
     {BASE_EVENT_TYPE_VOIP_TALK,                      BASE_BUTTON_VOIP_TALK},
     {BASE_EVENT_TYPE_SUBSCRIBE,                      BASE_BUTTON_SUBSCRIBE},
@@ -71,8 +60,6 @@ constexpr Mapping<BaseEventType, BaseChange> kBaseEvents[] = {
     {BASE_EVENT_TYPE_INTERFACE_HOLD_STATE,           BASE_STATE_CHANGE_INTERFACE_STATE_CHANGED},
     {BASE_EVENT_TYPE_AUDIO_LOCATION,                 BASE_STATE_CHANGE_AUDIO_LOCATION_CHANGED},
     {BASE_EVENT_TYPE_SERIAL_NUMBER,                  BASE_STATE_CHANGE_SERIAL_NUMBER},
-    {BASE_EVENT_TYPE_MOBILE_CONNECTED,               BASE_STATE_CHANGE_MOBILE_CONNECTED},
-    {BASE_EVENT_TYPE_MOBILE_DISCONNECTED,            BASE_STATE_CHANGE_MOBILE_DISCONNECTED},
     {BASE_EVENT_TYPE_PSTN_INCOMING_CALL,             ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON},
     {BASE_EVENT_TYPE_PSTN_INCOMING_CALL_ENDED,       ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF},
     {BASE_EVENT_TYPE_DESKPHONE_HEADSET,              ATD_STATE_CHANGE_DESKPHONE_HEADSET},
@@ -89,23 +76,25 @@ constexpr Mapping<MobileCallState, ATDStateChange> kMobileCallStates[] = {
 
 } // namespace
 
-void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
-    FUNCLOG;
-    const auto change = args.state == HEADSET_STATE_PROXIMITY ? lookUp(kProximities, args.proximity)
-                                                              : lookUp(kHeadsetStates, args.state);
-    if (change) m_events.headsetState(*change);
+void headsetState(ListenerEvents& events, const HeadsetStateEventArgs& args,
+                  std::span<const HeadsetRow> own) {
+    auto change = args.state == HEADSET_STATE_PROXIMITY ? lookUp(kProximities, args.proximity)
+                                                        : lookUp(kHeadsetStates, args.state);
+    if (!change) change = lookUp(own, args.state);
+    if (change) events.headsetState(*change);
 }
 
-void BaseDeviceListener::onBaseEventReceived(const BaseEventArgs& args) {
-    FUNCLOG;
-    const auto change = lookUp(kBaseEvents, args.type);
+void baseEvent(ListenerEvents& events, BaseEventType type, std::span<const BaseRow> own) {
+    auto change = lookUp(kBaseEvents, type);
+    if (!change) change = lookUp(own, type);
     if (!change) return;
-    if (const auto* const button = std::get_if<BaseButton>(&*change)) m_events.baseButton(*button);
-    if (const auto* const state = std::get_if<BaseStateChange>(&*change)) m_events.baseState(*state);
-    if (const auto* const state = std::get_if<ATDStateChange>(&*change)) m_events.atdState(*state);
+    if (const auto* const button = std::get_if<BaseButton>(&*change)) events.baseButton(*button);
+    if (const auto* const state = std::get_if<BaseStateChange>(&*change)) events.baseState(*state);
+    if (const auto* const state = std::get_if<ATDStateChange>(&*change)) events.atdState(*state);
 }
 
-void BaseDeviceListener::onPresenceChanged(const MobilePresenceEventArgs& args) {
-    FUNCLOG;
-    m_events.atdState(lookUp(kMobileCallStates, args.state).value_or(ATD_STATE_CHANGE_UNKNOWN));
+void mobileCall(ListenerEvents& events, MobileCallState state) {
+    events.atdState(lookUp(kMobileCallStates, state).value_or(ATD_STATE_CHANGE_UNKNOWN));
 }
+
+} // namespace EventTranslation

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "Base/ActiveObj.h"
+#include "DeviceManager/Common/HeadsetMixer.h"
+#include "DeviceManager/Common/ReportDecoder.h"
+#include "DeviceManager/SecondGeneration/Events/WQFragments.h"
+
+#include <map>
+#include <vector>
+
+class BaseHostCommand2;
+
+/// Decodes the input reports of a second-generation device into events, and hands the answers among its WQ
+/// packets to the session of its host command. A report or a packet that is too short for its fields is
+/// ignored.
+///
+/// Reports and events run on the device's report thread, so the state needs no lock. The exceptions are
+/// `onBatteryLevelChanged` and the battery events of the devices behind it, which come from a worker.
+class BaseDeviceEvents2 : public ReportDecoder, public IAudioIntelligenceEvents, public ILinkQualityEvents {
+public:
+    /// The device owns this object and outlives it. Throws `std::runtime_error` unless its host command is a
+    /// `BaseHostCommand2`, which must outlive this object too.
+    explicit BaseDeviceEvents2(IDevice* device);
+
+    DMResult setInputReport(const uint8_t* report, int32_t length) override;
+
+    /// These two return DM_RESULT_FAIL for a device without a HID pipe.
+    DMResult regCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
+    DMResult unregCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
+    DMResult regCbAudioIntelligenceEvents(IAudioIntelligenceEventsCallback* callback) override;
+    DMResult unregCbAudioIntelligenceEvents(IAudioIntelligenceEventsCallback* callback) override;
+    DMResult regCbLinkQualityEvents(ILinkQualityEventsCallback* callback) override;
+    DMResult unregCbLinkQualityEvents(ILinkQualityEventsCallback* callback) override;
+
+    // What volume and mute do to the computer's sound, from the first time in exclusive mode on. Any thread.
+    virtual void AudioMixerIncreaseVolume();
+    virtual void AudioMixerDecreaseVolume();
+    virtual void AudioMixerMicrophoneMute(bool mute);
+    virtual void setVolumeLevel(float level);
+
+protected:
+    ~BaseDeviceEvents2() override;
+
+private:
+    class UsageEvents;
+    class WQEvents;
+
+    void GetVersion(const uint8_t* report, int32_t length);
+    void commandReportReceived(const uint8_t* report, int32_t length);
+    void rawResponseReceived(const uint8_t* report, int32_t length);
+    DMResult usageReportReceived(const uint8_t* report, int32_t length);
+    DMResult packetReceived(const std::vector<uint8_t>& bytes);
+    /// `raw` holds `length` bytes; more than a record takes are an error.
+    void fireLinkQuality(LinkQualityEventArgs args, const uint8_t* raw, size_t length);
+    HeadsetMixer* audioMixer(); ///< null while the device takes no part in the computer's sound
+
+    BaseHostCommand2& m_hostCommand;
+
+    // Ids of the input reports that carry a whole structured report; empty where the device has none.
+    const std::optional<uint8_t> m_versionReport;
+    const std::optional<uint8_t> m_dfuReport;
+    const std::optional<uint8_t> m_hidPipeReport;
+    const std::optional<uint8_t> m_mocReport;
+    const std::optional<uint8_t> m_wqReport;
+
+    WQFragments m_fragments;
+    std::map<uint8_t, std::vector<USAGE>> m_previousUsages; ///< active in the last report of each id
+    DMEvent<IAudioIntelligenceEventsCallback> m_audioIntelligence;
+    DMEvent<ILinkQualityEventsCallback> m_linkQuality;
+    HeadsetMixer m_audioMixer;
+    ActiveObjExt m_worker; ///< stands last, so that its job ends before what it uses
+};

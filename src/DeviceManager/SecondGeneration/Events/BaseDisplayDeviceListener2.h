@@ -1,0 +1,16 @@
+#pragma once
+
+#include "DeviceManager/Common/DisplayListener.h"
+
+/// The call-control view of a second-generation device with a screen. Its mute changes go out at once.
+class BaseDisplayDeviceListener2 : public DisplayListener {
+public:
+    /// Subscribes to the device's events.
+    explicit BaseDisplayDeviceListener2(IDevice* device);
+
+    DMResult setMute(bool mute) override;
+    void onHIDPipeEventReceived(const HIDPipeEventArgs& args) override;
+
+protected:
+    ~BaseDisplayDeviceListener2() override { unsubscribe(); }
+};
