@@ -1,0 +1,322 @@
+// labels: threads
+#include "Api/Devices/FWUConfigArchive.h"
+#include "Api/Firmware/BaseDFU.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
+#include "Utility/ArchiveUtils.h"
+#include "Utility/PathUtils.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/TavikDevice.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Result = IUpdateRequester::ReqResult;
+
+constexpr PID_T kPid = 0xAD03;
+constexpr const char* kReplug = R"("shouldReplug": true)";
+
+int recordedComponent() {
+    FWUConfig config;
+    const bool isRead = Corvex::Serializer<FWUConfig>(recoveryFile("AD03.xml").wstring()).Deserialize(config);
+    return isRead ? config.nextComponent : -1;
+}
+
+/// What the handlers of one test share.
+struct Stage {
+    Corvex::ManualResetEvent gate{true};
+    std::atomic<int> alive = 0;
+    /// For each start, the first letter of the script and the component that the record named.
+    std::string starts;
+};
+
+/// Its file is its script. After a letter that names it: 's' started, 'p' 50 %, 'c' completed, 'e' error, 'f'
+/// an error that allows no retry, '1' an error in the first attempt only, 'w' waits for the gate, 't' throws.
+class ScriptedHandler final : public BaseDFU {
+public:
+    ScriptedHandler(Stage& stage, const wchar_t* file)
+        : m_stage(stage),
+          m_script(Corvex::ArchiveUtils::getFileContents(Converter::ConvertAnyToUTF8String(file))) {
+        ++m_stage.alive;
+    }
+    ~ScriptedHandler() override { --m_stage.alive; }
+
+private:
+    void DoUpdateThread() override {
+        const bool isFirstAttempt = m_stage.starts.find(m_script[0]) == std::string::npos;
+        m_stage.starts += m_script[0] + std::to_string(recordedComponent()) + " ";
+        for (const char step : m_script.substr(1)) {
+            if (step == 's') OnProgress({FWU_STATUS_STARTED, DFU_PHASE_NONE, 0, kPid});
+            if (step == 'p') OnProgress(makeFWUEventArgs(50, L"", DFU_PHASE_WRITING));
+            if (step == 'c') OnProgress({FWU_STATUS_COMPLETED});
+            if (step == 'e' || (step == '1' && isFirstAttempt)) OnProgress({FWU_STATUS_ERROR});
+            if (step == 'f') OnProgress({FWU_STATUS_ERROR, DFU_PHASE_FATAL});
+            if (step == 'w') m_stage.gate.WaitOne();
+            if (step == 't') throw std::runtime_error("the device has left");
+        }
+    }
+    void onDeviceAdded(IDevice*, const wchar_t*) override {}
+    void onDeviceRemoved(const wchar_t*) override {}
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+
+    Stage& m_stage;
+    const std::string m_script;
+};
+
+class UpdateRequesterTest : public testing::Test {
+protected:
+    explicit UpdateRequesterTest(int clockFactor = 50) : updates(clockFactor) {
+        auto factory = std::make_unique<DFUHandlerFactory>("", updates.devices.manager);
+        factory->RegisterStaticHandler(
+            {kPid, VirtualWqDevice::kProductId}, {DFU_FILE_USB, DFU_FILE_LANGUAGE},
+            [this](const wchar_t*, const wchar_t* file, const AdditionalFWParams*) {
+                return new ScriptedHandler(stage, file);
+            });
+        updates.requester.SetFactory(std::move(factory));
+        updates.plug(device, kPid);
+    }
+
+    Result request(const std::vector<UpdateArchive::Component>& components,
+                   const FirmwareUpdates::Request& how = {}) {
+        return updates.request(kPid, UpdateArchive::of(kPid, components).write(), how);
+    }
+
+    Stage stage;
+    FirmwareUpdates updates;
+    UpdateRecorder& recorder = updates.recorder;
+    TavikDevice device{onTheVirtualBus(kPid)};
+};
+
+TEST_F(UpdateRequesterTest, EveryRunHasOneEnd) {
+    const std::vector german{DFUParam::make(DFUParam::kLanguageName, L"0x407")};
+    // clang-format off
+    const struct {
+        const char* name;
+        std::vector<UpdateArchive::Component> components;
+        FirmwareUpdates::Request how;
+        std::vector<std::string> events;
+        std::string starts;
+        int recordAfterwards;
+    } cases[] = {
+        {"nothing left to write", {{"usb", "Ac"}}, {.nextComponent = 1}, {"done"}, "", -1},
+        {"three components", {{"usb", "Aspc"}, {"lang", "Bspc"}, {"usb", "Cc"}}, {},
+         {"started AD03 0", "16", "33", "started AD03 6", "50", "66", "100", "done"}, "A0 B1 C2 ", -1},
+        {"a re-plug after each", {{"usb", "Ac", kReplug}, {"usb", "Bc", kReplug}}, {},
+         {"50 replug", "asked", "100 replug", "asked", "done"}, "A0 B1 ", -1},
+        {"what the device has is left out", {{"usb", "Ac", R"("version": "100.0")"}, {"usb", "Bc"}}, {},
+         {"100", "done"}, "B0 ", -1},
+        {"one language", {{"lang", "Ac", R"("language": "0x409")"}, {"lang", "Bc", R"("language": "0x407")"}},
+         {.settings = german}, {"100", "done"}, "B0 ", -1},
+        {"a retry begins at the first of a type", {{"usb", "Ac"}, {"lang", "Bc"}, {"lang", "C1c"}}, {.maxAttempts = 2},
+         {"33", "66", "33", "asked", "66", "100", "done"}, "A0 B1 C2 B1 C2 ", -1},
+        {"but not before the run's first", {{"lang", "Ac"}, {"lang", "Bc"}, {"lang", "Ce"}},
+         {.nextComponent = 1, .maxAttempts = 2}, {"66", "33", "asked", "66", "failed 0"}, "B1 C2 B1 C2 ", 2},
+        {"an old record is not inherited", {{"usb", "At"}}, {}, {"failed 0"}, "A0 ", 0},
+        {"two errors are one failure", {{"usb", "Aee"}}, {.maxAttempts = 2}, {"0", "asked", "failed 0"}, "A0 A0 ", 0},
+        {"no result", {{"usb", "Ap"}}, {}, {"50", "failed 0"}, "A0 ", 0},
+        {"a fatal error", {{"usb", "Af"}}, {.maxAttempts = 4}, {"failed 6"}, "A0 ", 0},
+        {"no handler for the second", {{"usb", "Ac"}, {"bt", "Bc"}}, {}, {"50", "failed 0"}, "A0 ", 1},
+        {"nothing to write keeps a record", {{"usb", "Ac"}}, {.nextComponent = 1}, {"done"}, "", 1},
+    };
+    // clang-format on
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        stage.starts.clear();
+        ASSERT_EQ(request(each.components, each.how), kUpdateStarted);
+        EXPECT_EQ(recorder.takeRun(), each.events);
+        EXPECT_EQ(stage.starts, each.starts);
+        EXPECT_EQ(recordedComponent(), each.recordAfterwards);
+        EXPECT_EQ(stage.alive, 0);
+        EXPECT_FALSE(updates.requester.IsAnyDFUongoing());
+    }
+}
+
+TEST_F(UpdateRequesterTest, RefusesWhatCannotStartAndLeavesNothingBehind) {
+    using R = IUpdateRequester;
+    const auto with = [](const char* keys) {
+        return UpdateArchive::of(kPid, {
+                                           {"usb", "Ac", keys}
+        });
+    };
+    const auto rules = [](const char* json) { return UpdateArchive{{{"rules.json", json}}}; };
+    // clang-format off
+    const std::pair<UpdateArchive, Result> cases[] = {
+        {{{{"other.json", "{}"}}},                       {R::NoRulesFile,  DFU_START_FAILED}},
+        {rules("nonsense"),                              {R::BadRulesFile, DFU_START_FAILED}},
+        {rules("[1]"),                                   {R::BadRulesFile, DFU_START_FAILED}},
+        {rules(R"({"components": [7]})"),                {R::BadRulesFile, DFU_START_FAILED}},
+        {with(R"("type": "USB")"),                       {R::BadRulesFile, DFU_START_FAILED}},
+        {with(R"("transport": "wqftp")"),                {R::BadRulesFile, DFU_START_FAILED}},
+        {with(R"("filename": "../evil")"),               {R::BadRulesFile, DFU_START_FAILED}},
+        {with(R"("version": 7)"),                        {R::NotStarted,   DFU_START_FAILED}},
+        {with(R"("pid": "AA01")"),                       {R::NotStarted,   DFU_START_FAILED}},
+        {with(R"("language": "0x407")"),                 {R::NotStarted,   DFU_START_INTERNAL_ERROR}},
+        {with(R"("type": "bt")"),                        {R::NotStarted,   DFU_START_NOT_SUPPORTED}},
+        {with(R"("version": "100")"),                    {R::Accepted,     DFU_START_UP_TO_DATE}},
+    };
+    // clang-format on
+    for (const auto& [archive, result] : cases)
+        EXPECT_EQ(updates.request(kPid, archive), result) << archive.files.rbegin()->second;
+    EXPECT_EQ(updates.request(0xAD04, with("")).status, DFU_START_NO_SUCH_DEVICE);
+    const auto ask = [&](const char* archive, IDFUObserver* observer) {
+        return updates.requester.RequestDFU(kPid, archive, observer, 0, nullptr, 0, nullptr, nullptr, 0, 1,
+                                            nullptr);
+    };
+    EXPECT_EQ(ask(nullptr, &recorder).result, R::NoArchive);
+    EXPECT_EQ(ask("x", nullptr).result, R::NoObserver);
+
+    EXPECT_THAT(recorder.events(), IsEmpty());
+    EXPECT_FALSE(updates.requester.IsAnyDFUongoing());
+    EXPECT_FALSE(exists(recoveryFile("AD03.xml")));
+    EXPECT_TRUE(fs::is_empty(Corvex::getAppTemporaryFolderUrl()));
+}
+
+TEST_F(UpdateRequesterTest, OfTwoRequestsAtOnceOneRuns) {
+    stage.gate.Reset();
+    const std::string archive = UpdateArchive::of(kPid,
+                                                  {
+                                                      {"usb", "Awc"}
+    })
+                                    .write();
+    const auto ask = [&] { return updates.request(kPid, archive, {}).result; };
+    auto other = std::async(std::launch::async, ask);
+    EXPECT_THAT(
+        (std::vector{ask(), other.get()}),
+        testing::UnorderedElementsAre(IUpdateRequester::Accepted, IUpdateRequester::UpdateInProgress));
+    EXPECT_TRUE(updates.requester.IsDFUongoing(archive.c_str()));
+    EXPECT_FALSE(updates.requester.IsDFUongoing("other.zip"));
+    stage.gate.Set();
+    EXPECT_THAT(recorder.takeRun(), ElementsAre("100", "done"));
+}
+
+TEST_F(UpdateRequesterTest, OnlyTheFirstAnswerToAnOpenQuestionCounts) {
+    recorder.answer = nullptr;
+    ASSERT_EQ(request({
+                  {"usb", "Ac", kReplug},
+                  {"usb",     "Bc"    }
+    }),
+              kUpdateStarted);
+    ASSERT_TRUE(eventually([&] { return recorder.receiver != nullptr; }));
+    IDFU_UI_EventReceiver& receiver = *recorder.receiver;
+    receiver.Cancelled();
+    receiver.PluggedIn();
+    EXPECT_THAT(recorder.takeRun(), ElementsAre("50 replug", "asked", "failed 0"));
+
+    stage.gate.Reset();
+    recorder.answer = &IDFU_UI_EventReceiver::Cancelled;
+    ASSERT_EQ(request({
+                  {"usb", "Cwc", kReplug}
+    }),
+              kUpdateStarted);
+    receiver.Cancelled();
+    stage.gate.Set();
+    EXPECT_THAT(recorder.takeRun(), ElementsAre("100 replug", "asked", "done"));
+    EXPECT_EQ(stage.starts, "A0 C0 ");
+}
+
+TEST_F(UpdateRequesterTest, AnObserverMayRequestTheNextUpdateAndThrow) {
+    struct Impatient final : IDFUObserver {
+        void DFUstarted(const PID_T&, const DFUFileType&) override {}
+        void DFUprogress(const ProgressArg&) override {}
+        void DFUfailed(const DFUPhase&) override {}
+        void DFUdone() override { next(); }
+        std::function<void()> next;
+    } first;
+    first.next = [this] {
+        EXPECT_EQ(request(
+                      {
+                          {"usb", "Bc"}
+        },
+                      {.options = IUpdateRequester::kWithoutUIObserver}),
+                  kUpdateStarted);
+        throw std::runtime_error("impatient");
+    };
+    UpdateRecorder page;
+    updates.requester.RegisterUIObserverDFU(&page);
+    const std::string archive = UpdateArchive::of(kPid,
+                                                  {
+                                                      {"usb", "Asc"}
+    })
+                                    .write();
+    ASSERT_EQ(updates.requester.RequestDFU(kPid, archive.c_str(), &first, 0, nullptr, 0, nullptr, nullptr, 0,
+                                           1, nullptr),
+              kUpdateStarted);
+    EXPECT_THAT(recorder.takeRun(), ElementsAre("100", "done"));
+    EXPECT_THAT(page.takeRun(), ElementsAre("started AD03 0", "100", "done"));
+}
+
+TEST_F(UpdateRequesterTest, TheShutdownWaitsForTheRunningComponentAndStartsNoOther) {
+    stage.gate.Reset();
+    ASSERT_EQ(request({
+                  {"usb", "Awc"},
+                  {"usb", "Bc" }
+    }),
+              kUpdateStarted);
+    auto ending = std::async(std::launch::async, deleteUpdateRequester);
+    EXPECT_EQ(ending.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+    stage.gate.Set();
+    ending.get();
+    EXPECT_EQ(recorder.events().back(), "failed 0");
+    EXPECT_EQ(stage.starts, "A0 ");
+    EXPECT_EQ(recordedComponent(), 1);
+}
+
+TEST_F(UpdateRequesterTest, TheShutdownEndsARunThatWaitsForTheUser) {
+    recorder.answer = nullptr;
+    ASSERT_EQ(request(
+                  {
+                      {"usb", "Ae"}
+    },
+                  {.maxAttempts = 0}),
+              kUpdateStarted);
+    ASSERT_TRUE(eventually([&] { return recorder.receiver != nullptr; }));
+    deleteUpdateRequester();
+    EXPECT_THAT(recorder.events(), ElementsAre("0", "asked", "failed 0"));
+}
+
+/// The second generation answers within time limits, which a very fast clock would cut too short.
+struct SecureConnectionTest : UpdateRequesterTest {
+    SecureConnectionTest() : UpdateRequesterTest(4) {}
+};
+
+// Disabled until the device manager has BaseDeviceEvents2, without which no answer of the device is decoded.
+TEST_F(SecureConnectionTest, DISABLED_IsOffDuringARunAndOnAgainAfterEveryKindOfEnd) {
+    constexpr uint16_t kSecureConnection = 0x0421;
+    constexpr PID_T pid = VirtualWqDevice::kProductId;
+    VirtualWqDevice unit(VirtualWq::Model::bare({.settings = {{kSecureConnection, {1}}}, .commands = {}}));
+    updates.plug(unit.device(), pid);
+    const auto isOn = [&] { return unit.wq().value(kSecureConnection).at(0) == 1; };
+    recorder.answer = &IDFU_UI_EventReceiver::Cancelled;
+
+    for (const char* const script : {"Awc", "Awf", "Awe"}) { // done, failed and cancelled
+        stage.gate.Reset();
+        const std::string archive = UpdateArchive::of(pid,
+                                                      {
+                                                          {"usb", script}
+        })
+                                        .write();
+        ASSERT_EQ(updates.request(pid, archive, {.maxAttempts = 2}), kUpdateStarted);
+        EXPECT_FALSE(isOn()) << script;
+        stage.gate.Set();
+        recorder.takeRun();
+        EXPECT_TRUE(isOn()) << script;
+    }
+    EXPECT_EQ(updates
+                  .request(pid, UpdateArchive::of(pid,
+                                                  {
+                                                      {"bt", "Ac"}
+    }))
+                  .status,
+              DFU_START_NOT_SUPPORTED);
+    EXPECT_TRUE(isOn());
+}
+
+} // namespace
