@@ -2,6 +2,7 @@
 
 #include <grp.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace Platform {
@@ -83,6 +84,13 @@ bool isRootOrInGroup(const std::string& name) {
 std::filesystem::path configurationFolder() {
     const char* const chosen = std::getenv("XDG_CONFIG_HOME");
     return chosen && *chosen ? std::filesystem::path(chosen) : homeFolder() / ".config";
+}
+
+bool makePrivateFolder(const std::filesystem::path& folder) {
+    mkdir(folder.c_str(), S_IRWXU);
+    struct stat status {};
+    return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
+           (status.st_mode & (S_IRWXG | S_IRWXO)) == 0;
 }
 
 } // namespace Platform

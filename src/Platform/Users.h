@@ -22,5 +22,8 @@ TESSEL_API std::filesystem::path configurationFolder();
 TESSEL_API std::vector<std::filesystem::path> homesOfAllUsers();
 /// Whether the user is root or listed as a member of this group.
 TESSEL_API bool isRootOrInGroup(const std::string& group);
+/// Creates the folder when it is missing. Returns whether it is a real folder that only this user may enter;
+/// in a place such as /tmp somebody else may have made it first.
+bool makePrivateFolder(const std::filesystem::path& folder);
 
 } // namespace Platform

@@ -74,13 +74,6 @@ bool createUniqueFolder(const fs::path& parent, std::string& directory) {
     return true;
 }
 
-/// Another user may have put something in our place, so it must be a folder of our own.
-bool isPrivateFolder(const fs::path& folder) {
-    struct stat status {};
-    return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
-           (status.st_mode & (S_IRWXG | S_IRWXO)) == 0;
-}
-
 } // namespace
 
 // The program and its framework.
@@ -283,8 +276,7 @@ fs::path getSystemTemporaryFolder() {
     const char* const chosen = std::getenv("TMPDIR");
     if (chosen && *chosen) return chosen;
     fs::path folder = "/tmp/Corvex-" + std::to_string(geteuid());
-    mkdir(folder.c_str(), S_IRWXU);
-    return isPrivateFolder(folder) ? folder : fs::path();
+    return Platform::makePrivateFolder(folder) ? folder : fs::path();
 }
 
 bool PathUtils::deleteCorvexTemporaryFolder() {

@@ -1,0 +1,121 @@
+#include "Platform/MessagePort.h"
+
+#include "Base/Trace.h"
+#include "Platform/Users.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fcntl.h>
+#include <optional>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace Platform {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// Empty when the folder cannot be had.
+fs::path pathOfPort(const std::string& name) {
+    const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
+    if (runtime && *runtime == '/' && makePrivateFolder(fs::path(runtime) / "corvex"))
+        return fs::path(runtime) / "corvex" / name;
+    const fs::path folder = "/tmp/corvex-" + std::to_string(getuid());
+    return makePrivateFolder(folder) ? folder / name : fs::path();
+}
+
+std::optional<sockaddr_un> addressOf(const fs::path& path) {
+    sockaddr_un address{AF_UNIX, {}};
+    if (path.empty() || path.native().size() >= sizeof address.sun_path) return {};
+    path.native().copy(address.sun_path, sizeof address.sun_path);
+    return address;
+}
+
+bool isFromOwnUser(const msghdr& message) {
+    const cmsghdr* const control = CMSG_FIRSTHDR(&message);
+    if (!control || control->cmsg_level != SOL_SOCKET || control->cmsg_type != SCM_CREDENTIALS) return false;
+    ucred sender;
+    std::memcpy(&sender, CMSG_DATA(control), sizeof sender);
+    return sender.uid == getuid();
+}
+
+} // namespace
+
+std::unique_ptr<MessagePort> MessagePort::create(const std::string& name, Receiver receiver) {
+    if (const fs::path path = pathOfPort(name); addressOf(path)) {
+        std::unique_ptr<MessagePort> port(new MessagePort(path, std::move(receiver)));
+        if (port->listen()) return port;
+    }
+    LOG_ERROR("the message port %s cannot be created", name.c_str());
+    return nullptr;
+}
+
+MessagePort::MessagePort(const fs::path& path, Receiver receiver)
+    : m_path(path), m_receiver(std::move(receiver)),
+      m_lock(::open((path.string() + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600)),
+      m_socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {}
+
+MessagePort::~MessagePort() {
+    m_loop.stop();
+    // The lock file stays: were it removed, two processes could each lock a file of its name.
+    if (m_isBound) ::unlink(m_path.c_str());
+}
+
+bool MessagePort::listen() {
+    if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) != 0) return false;
+    ::unlink(m_path.c_str()); // left by an owner that crashed
+    const int on = 1;
+    const sockaddr_un address = *addressOf(m_path);
+    m_isBound = ::setsockopt(m_socket.get(), SOL_SOCKET, SO_PASSCRED, &on, sizeof on) == 0 &&
+                ::bind(m_socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    if (!m_isBound) return false;
+    m_loop.watch(m_socket.get(), [this] {
+        receive();
+        return true;
+    });
+    return true;
+}
+
+void MessagePort::receive() {
+    char bytes[kLongestMessage];
+    iovec buffer{bytes, sizeof bytes};
+    // There is room for the credentials only, so files that a sender passes along are never opened here.
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(ucred))];
+    msghdr message{};
+    message.msg_iov = &buffer;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    const ssize_t size = ::recvmsg(m_socket.get(), &message, 0);
+    if (size < 0 || (message.msg_flags & MSG_TRUNC) || !isFromOwnUser(message)) return;
+    try {
+        m_receiver({bytes, static_cast<size_t>(size)});
+    } catch (const std::exception& error) {
+        LOG_ERROR("handling a message failed: %s", error.what());
+    } catch (...) {
+        LOG_ERROR("handling a message failed");
+    }
+}
+
+bool MessagePort::send(const std::string& name, std::string_view message, Duration timeout) {
+    using namespace std::chrono;
+    const std::optional<sockaddr_un> address = addressOf(pathOfPort(name));
+    if (!address) return false;
+    const File socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const TimePoint deadline = now() + timeout;
+    for (;;) {
+        // A limit of zero would mean none.
+        const long left =
+            std::max<long>(1, duration_cast<microseconds>(realDuration(deadline - now())).count());
+        const timeval limit{left / std::micro::den, left % std::micro::den};
+        ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+        if (::sendto(socket.get(), message.data(), message.size(), MSG_NOSIGNAL,
+                     reinterpret_cast<const sockaddr*>(&*address), sizeof *address) >= 0)
+            return true;
+        if (errno != EINTR) return false;
+    }
+}
+
+} // namespace Platform

@@ -1,0 +1,112 @@
+// labels: threads
+// The record of the Jabber link and the pipe that carries it.
+#include "tests/Plugins/Softphones/JabberEnd.h"
+#include "tests/Support/TemporaryHome.h"
+
+#include <future>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+
+using namespace Jabber;
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace {
+
+class JabberPipe : public ::testing::Test {
+protected:
+    static bool sendBytes(const std::string& bytes, Platform::Duration timeout = 5s) {
+        return Platform::MessagePort::send(MacCommonPipe::kHostEnd.local, bytes, timeout);
+    }
+    static auto entries(const char* folder) { return std::distance(fs::directory_iterator(folder), {}); }
+
+    const TemporaryHome home;
+    const fs::path socketFile = home.path() / "run/corvex/div.izuvizado.atrium";
+    MacCommonPipe jabber{MacCommonPipe::kJabberEnd, [](const Message&) {}};
+};
+
+TEST_F(JabberPipe, TakesOnlyWholeRecordsAndReadsTextsWithinTheirFields) {
+    JabberEnd host(MacCommonPipe::kHostEnd);
+    std::string bytes(2196, '\0');
+    bytes[4] = 15;
+    for (size_t at = 16; at < 2064; at += 4)
+        bytes[at] = at < 528 ? 'D' : at < 1552 ? 'A' : '5';
+    bytes.replace(2064, 132, 132, 'o');
+    for (const size_t wrongSize : {0, 2195, 2197, 20000})
+        sendBytes(std::string(wrongSize, '\0'));
+    sendBytes(bytes);
+
+    EXPECT_EQ(host.next(), (Message{.callState = JabberCallState::IncomingCall,
+                                    .devicePath = std::wstring(128, 'D'),
+                                    .contactName = std::wstring(256, 'A'),
+                                    .phoneNumber = std::wstring(128, '5'),
+                                    .optionName = std::string(64, 'o'),
+                                    .optionValue = std::string(64, 'o'),
+                                    .deviceIndex = 0x6F6F6F6F}));
+}
+
+TEST_F(JabberPipe, DropsWhatNobodyListensToAndCutsLongTexts) {
+    jabber.Send({.callId = 1});
+    JabberEnd host(MacCommonPipe::kHostEnd);
+    jabber.Send({.callId = 2, .devicePath = std::wstring(255, 'p'), .optionValue = std::string(65, 'v')});
+    EXPECT_EQ(
+        host.next(),
+        (Message{.callId = 2, .devicePath = std::wstring(127, 'p'), .optionValue = std::string(64, 'v')}));
+}
+
+TEST_F(JabberPipe, LeavesNoThreadFileOrSocket) {
+    MacCommonPipe host(MacCommonPipe::kHostEnd, [](const Message&) {});
+    std::thread([] {}).join(); // a sanitizer starts a thread of its own with the first one
+    const auto threads = entries("/proc/self/task");
+    const auto files = entries("/proc/self/fd");
+    for (int round = 0; round < 30; ++round) {
+        host.StopPipe();
+        host.StartPipe();
+        host.StartPipe();
+        ASSERT_TRUE(fs::is_socket(socketFile));
+        host.StopPipe();
+    }
+    EXPECT_FALSE(fs::exists(socketFile));
+    EXPECT_EQ(entries("/proc/self/fd"), files);
+    EXPECT_TRUE(eventually([&] { return entries("/proc/self/task") <= threads; }));
+}
+
+TEST_F(JabberPipe, ReplacesAStaleSocketButNotOneInUse) {
+    fs::create_directory(socketFile.parent_path());
+    fs::permissions(socketFile.parent_path(), fs::perms::owner_all);
+    std::ofstream{socketFile};
+    JabberEnd host(MacCommonPipe::kHostEnd);
+    JabberEnd(MacCommonPipe::kHostEnd).pipe.StopPipe();
+    jabber.Send({.callId = 3});
+    EXPECT_EQ(host.next().callId, 3);
+}
+
+TEST_F(JabberPipe, GivesUpOnAFullQueue) {
+    std::promise<void> goOn;
+    const auto port = Platform::MessagePort::create(
+        MacCommonPipe::kHostEnd.local, [until = goOn.get_future().share()](auto) { until.wait(); });
+    EXPECT_TRUE(eventually([] { return !sendBytes("more", 20ms); }));
+    goOn.set_value();
+    EXPECT_TRUE(sendBytes("again"));
+}
+
+TEST_F(JabberPipe, IgnoresOtherUsers) {
+    if (getuid() != 0) GTEST_SKIP() << "needs the right to become another user";
+    JabberEnd host(MacCommonPipe::kHostEnd);
+    const Platform::File stranger(socket(AF_UNIX, SOCK_DGRAM, 0));
+    sockaddr_un address{AF_UNIX, {}};
+    socketFile.native().copy(address.sun_path, sizeof address.sun_path);
+    ASSERT_EQ(connect(stranger.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    const JabberCallArgs record = MakePipeArgs({.callId = 666});
+    const pid_t child = fork();
+    if (child == 0) _exit(setuid(65534) != 0 ? 2 : write(stranger.get(), &record, sizeof record) < 0);
+    int status = -1;
+    waitpid(child, &status, 0);
+    if (WEXITSTATUS(status) == 2) GTEST_SKIP() << "there is no other user";
+    ASSERT_EQ(status, 0);
+    jabber.Send({.callId = 4});
+    EXPECT_EQ(host.next().callId, 4);
+}
+
+} // namespace
