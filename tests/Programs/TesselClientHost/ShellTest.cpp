@@ -11,6 +11,7 @@
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 #include "Utility/TesselFrameworkUtil.h"
+#include "tests/Programs/TesselClientHost/RecordingWindow.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
 
@@ -47,13 +48,8 @@ CommandLine commandLine(std::vector<const char*> arguments) {
     return {int(arguments.size()), arguments.data()};
 }
 
-class Shell : public testing::Test, public IMainWindow {
+class Shell : public testing::Test, public RecordingWindow {
 protected:
-    void bringToFront() override { done.push_back("front"); }
-    void runScript(const std::string& script) override { done.push_back(script); }
-    void CloseAllBrowsers() override { done.push_back("close"); }
-    void OnUIReady() override {}
-
     void install(const std::string& choices) {
         write(list, "<?xml version=\"1.0\"?>\n<!DOCTYPE plist PUBLIC \"-\" \"plist.dtd\">\n<plist><dict>" +
                         choices + "</dict></plist>");
@@ -67,7 +63,6 @@ protected:
         home.path() / "Corvex Atrium/Contents/Frameworks/Tesselkit.framework/Resources";
     const fs::path maker = home.path() / "Library/Application Support/Corvex";
     const fs::path list = maker / "cvxatrium_install.plist";
-    std::vector<std::string> done;
     bool isUpdating = false;
     MenuHandler menu{*this, [this] { return isUpdating; }};
 };

@@ -369,20 +369,29 @@ void SysTrayMenu::showMuteReminder(const std::wstring& title) {
 
 void SysTrayMenu::onMute(const std::wstring& path, bool isMuted) {
     postFor(path, [this, isMuted](TrayDevice& device) {
-        if (&device != m_primary || std::exchange(m_isMuted, isMuted) == isMuted) return;
-        LOG_INFO("Mute is: %s", isMuted ? "ON" : "OFF");
-        if (!isMuted && m_agent.hasVoiceNotes) endVoiceNotes();
-        refresh();
-        if (std::exchange(m_isMuteRequested, false)) return;
-        m_tray->PopupBalloon(m_menus.GetString(isMuted ? "menuMUTEON" : "menuMUTEOFF"),
-                             primaryState().shown().name, {},
-                             isMuted ? std::optional(BalloonIcon::Mute) : std::nullopt, 2000);
+        if (&device == m_primary) muteChanged(isMuted);
     });
+}
+
+void SysTrayMenu::muteChanged(bool isMuted) {
+    if (std::exchange(m_isMuted, isMuted) == isMuted) return;
+    LOG_INFO("Mute is: %s", isMuted ? "ON" : "OFF");
+    if (!isMuted && m_agent.hasVoiceNotes) endVoiceNotes();
+    refresh();
+    if (std::exchange(m_isMuteRequested, false)) return;
+    m_tray->PopupBalloon(m_menus.GetString(isMuted ? "menuMUTEON" : "menuMUTEOFF"),
+                         primaryState().shown().name, {},
+                         isMuted ? std::optional(BalloonIcon::Mute) : std::nullopt, 2000);
 }
 
 void SysTrayMenu::ProcessMute() {
     LOG_DEBUG("Mute State: %s", m_isMuted ? "MUTED" : "UNMUTED");
-    if (m_primary && m_primary->setHeadsetMute(!m_isMuted)) m_isMuteRequested = true;
+    if (!m_primary || !m_primary->setHeadsetMute(!m_isMuted)) return;
+    m_isMuteRequested = true;
+    // Not every device reports a change that it was told to make.
+    m_afterASecond.post([this] {
+        if (m_primary && m_isMuteRequested) muteChanged(m_primary->readMute());
+    });
 }
 
 // --- The agent audio processor ----------------------------------------------------------------------------

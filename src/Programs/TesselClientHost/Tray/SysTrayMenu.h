@@ -116,6 +116,7 @@ private:
     void ScanForConnectedDevices();
 
     void reactTo(TrayDevice& device, const HeadsetStateEventArgs& args);
+    void muteChanged(bool isMuted);
     void ProcessMute();
     void ProcessSoundscape();
     void toggleVoiceNotes();

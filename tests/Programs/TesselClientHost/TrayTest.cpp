@@ -1,0 +1,279 @@
+// labels: threads
+// The tray menu over the whole framework and virtual headsets. Texts are the default ones, which are their
+// keys.
+#include "Api/ICorvexAtriumAPI.h"
+#include "Base/TypeConverter.h"
+#include "Programs/TesselClientHost/Service.h"
+#include "Programs/TesselClientHost/Tray/SysTrayMenu.h"
+#include "Programs/TesselClientHost/Window/MenuHandler.h"
+#include "tests/ClientRestAPI/LocalApiFixture.h"
+#include "tests/Programs/TesselClientHost/RecordingWindow.h"
+#include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/Headset.h"
+
+#include <future>
+
+using namespace ClientHost;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+/// Describes the tray as "icon: item|(greyed item)|-", and a balloon as "title: text".
+class RecordingTray : public ISystemTray {
+public:
+    void ShowTray() override {}
+    void HideTray() override {}
+    void HideBalloon() override {}
+    void SetTrayIcon(TrayIcon icon) override { set(m_icon, icon); }
+    void SetTooltip(std::wstring text) override { set(m_tooltip, text); }
+    void SetPopupMenu(std::vector<MenuItem> items) override { set(m_items, items); }
+    void PopupBalloon(const std::wstring& text, const std::wstring& title, std::function<void()>,
+                      std::optional<BalloonIcon>, unsigned long) override {
+        const std::lock_guard lock(m_mutex);
+        m_balloons.push_back(Converter::ConvertToUTF8String(title + L": " + text));
+    }
+
+    std::vector<std::string> balloons() const { return get(m_balloons); }
+    std::wstring tooltip() const { return get(m_tooltip); }
+    std::string shown() const {
+        constexpr const char* kIcons[] = {"none", "connected", "empty",    "low", "medium",
+                                          "high", "full",      "charging", "mute"};
+        std::string text = std::string(kIcons[static_cast<int>(get(m_icon))]) + ": ";
+        for (const MenuItem& item : get(m_items)) {
+            const std::string name = Converter::ConvertToUTF8String(item.text);
+            text += item.option == MenuOption::Separator ? "-"
+                    : item.option == MenuOption::Enabled ? name
+                                                         : "(" + name + ")";
+            text += "|";
+        }
+        text.pop_back();
+        return text;
+    }
+    testing::AssertionResult comesTo(const std::string& part) const {
+        if (eventually([&] { return shown().find(part) != std::string::npos; }))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << shown();
+    }
+    void choose(const std::wstring& text) const {
+        const std::vector<MenuItem> items = get(m_items);
+        const auto item = std::ranges::find(items, text, &MenuItem::text);
+        ASSERT_NE(item, items.end());
+        item->action();
+    }
+
+private:
+    template <typename Value>
+    void set(Value& member, const Value& value) {
+        const std::lock_guard lock(m_mutex);
+        member = value;
+    }
+    template <typename Value>
+    Value get(const Value& member) const {
+        const std::lock_guard lock(m_mutex);
+        return member;
+    }
+
+    mutable std::mutex m_mutex;
+    TrayIcon m_icon{};
+    std::wstring m_tooltip;
+    std::vector<MenuItem> m_items;
+    std::vector<std::string> m_balloons;
+};
+
+constexpr char kNoHeadset[] = "none: (menuNoHeadset)|-|menuOpenClient|-|menuQuitApp";
+constexpr char kOneHeadset[] = "connected: Virtual headset|menuMute|-|menuQuitApp";
+
+TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
+    struct Case {
+        int product, child;
+        BatteryWatcherData data;
+        const char* shown;
+    };
+    const auto low = BATTERY_LEVEL_LOW;
+    // clang-format off
+    const Case cases[] = {
+        {0x0C10, 0,      {.batteryLevel = BATTERY_LEVEL_HIGH},                     "high: A|(menuBattery75%)|menuMute"},
+        {0x0C10, 0,      {},                                                       "connected: A|(menuBattery)|"},
+        {0x0417, 0,      {.batteryLevel = low},                                    "medium: A|(menuBatterymedium)|(menuMute)|-|"},
+        {0x015C, 0,      {.batteryLevel = low, .levelIndex = 3, .levelCount = 5},  "low: A|(menuBattery70%)|"},
+        {0x015C, 0,      {.batteryLevel = low, .levelIndex = 3, .levelCount = 1},  "low: A|(menuBatteryUnavailable)|"},
+        {0x02EE, 0x015C, {.batteryLevel = low, .batteryPercent = 74},              "high: B|(menuBattery100%)|"},
+        {0x02EE, 0x0127, {.batteryLevel = low, .batteryPercent = 73},              "medium: B|(menuBattery25%)|"},
+        {0x0127, 0,      {BT_BATTERY_STATUS_FULL, {}, 135, true, false, low},      "full: A|(datalabel-battery-talktime: 2hourLabel 15minuteLabel)|"},
+    };
+    // clang-format on
+    RecordingWindow window;
+    MenuHandler menus(window, [] { return false; });
+    menus.releaseWaiters();
+    for (const Case& each : cases) {
+        TrayState state{{{L"A", each.product}}, TrayState::Primary{{L"A", each.product}}, each.data};
+        if (each.child) state.primary->child = {L"B", each.child};
+        RecordingTray tray;
+        TrayView(tray, menus, {}).DoUpdateSysTray(state);
+        EXPECT_THAT(tray.shown(), testing::StartsWith(each.shown));
+    }
+
+    RecordingTray tray;
+    TrayView view(tray, menus, {});
+    TrayState state{
+        .devices = {{L"A", 1}, {L"B", 750}}
+    };
+    view.DoUpdateSysTray(state);
+    view.EnableQuitMenuItem(false);
+    EXPECT_EQ(tray.shown(), "connected: (A)|(B)|-|(menuQuitApp)");
+    EXPECT_EQ(tray.tooltip(), L"product-name");
+    view.EnableQuitMenuItem(true);
+    tray.choose(L"B");
+    EXPECT_THAT(window.done, ElementsAre("front", HasSubstr("750")));
+
+    state.primary = {.device = state.devices[0], .isMuted = true};
+    state.soundscape = {.isAvailable = true, .isPlaying = true, .isBusy = true};
+    state.agent = {.isAttached = true, .hasPstnCall = true};
+    view.DoUpdateSysTray(state);
+    EXPECT_EQ(tray.shown(), "mute: A|(soundscapePause)|voiceNotesOff|menuUnMute|-|menuQuitApp");
+    state.primary->isOutOfRange = true;
+    view.DoUpdateSysTray(state);
+    EXPECT_EQ(tray.shown(), "connected: A|menuQuitApp");
+
+    EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_VANT_480, 0xAC11), L"Corvex Vessa R830-M");
+    EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_TAVRIN_480, 0xAB01), L"Corvex Vessa R540");
+}
+
+class Tray : public LocalApiFixture, public IUpdateNotifier {
+protected:
+    Tray() {
+        start();
+        menu.emplace(tray, menus, service(getNotificationManager));
+    }
+
+    void Subscribe(IUpdateNotifierListener* listener) override { updateListener = listener; }
+    void CancelSubscription(IUpdateNotifierListener*) override { updateListener = nullptr; }
+    void SetNotifyInterval(const char*, uint64_t) override {}
+    std::vector<IUpdateCoordinator::Info> GetUpdates() override { return {}; }
+
+    void init() {
+        menu->Init({service(getDeviceManager), service(getSessionManager), sessions(),
+                    service(getConfigManager), this, getCorvexAtriumAPI()->getBatteryWatcher()});
+    }
+    void show() {
+        menus.releaseWaiters();
+        init();
+        ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    }
+    static ISessionManagerInt* sessions() { return service(getSessionManagerInt); }
+    static void plug(Headset& device) {
+        VirtualBus::whenListening([&] { device.plug(); });
+    }
+
+    std::atomic<IUpdateNotifierListener*> updateListener = nullptr;
+    Headset headset{
+        {getenv("TESSEL_HID_SOCKET"), 0x0C10, [](const std::string&) {}}
+    };
+    RecordingWindow window;
+    MenuHandler menus{window, [] { return false; }};
+    const std::shared_ptr<RecordingTray> tray = std::make_shared<RecordingTray>();
+    std::optional<SysTrayMenu> menu;
+};
+
+TEST_F(Tray, FollowsPluggingMuteAndUpdates) {
+    show();
+    init();
+    plug(headset);
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+    headset.mute();
+    ASSERT_TRUE(tray->comesTo("mute: Virtual headset|menuUnMute|"));
+    EXPECT_EQ(tray->tooltip(), L"Virtual headset\nmenuMUTEON");
+    tray->choose(L"menuUnMute");
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+
+    updateListener.load()->ReceiveNotification(L"Vessa 2.0");
+    updateListener.load()->ReceiveNotification(L"multiple");
+    headset.unplug();
+    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    EXPECT_THAT(tray->balloons(), ElementsAre("Virtual headset: menuMUTEON", "Vessa 2.0: updateAvailable",
+                                              "Corvex: updatesAvailable"));
+}
+
+TEST_F(Tray, FollowsTheBatteryAndMutes) {
+    show();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    ASSERT_TRUE(tray->comesTo("full: "));
+    base.type("battery 1");
+    ASSERT_TRUE(tray->comesTo("|(menuBattery25%)|menuMute|-|menuQuitApp"));
+    tray->choose(L"menuMute");
+    ASSERT_TRUE(tray->comesTo("mute: "));
+    tray->choose(L"menuUnMute");
+    ASSERT_TRUE(tray->comesTo("low: "));
+    EXPECT_THAT(tray->balloons(), testing::IsEmpty());
+}
+
+TEST_F(Tray, FollowsAHeadsetBehindAnAdapter) {
+    using namespace VirtualWq;
+    show();
+    VirtualWqDevice adapter(Model::base(), 0x02EE);
+    adapter.wq().setValue(0x0A02, {0x01, 0x5C}, kHeadsetAddress); // its product id
+    adapter.plug();
+    ASSERT_TRUE(tray->comesTo("full: Virtual wireless headset|(menuBattery100%)|"));
+    adapter.type("battery 2");
+    ASSERT_TRUE(tray->comesTo("medium: Virtual wireless headset|(menuBattery50%)|"));
+    adapter.type("dock");
+    ASSERT_TRUE(tray->comesTo("charging: "));
+    adapter.type("battery 3");
+    ASSERT_TRUE(tray->comesTo("charging: Virtual wireless headset|(menuBattery70%)|"));
+    adapter.type("headset off");
+    ASSERT_TRUE(tray->comesTo(": Virtual base|"));
+    EXPECT_THAT(tray->balloons(), ElementsAre("Virtual wireless headset: Charging"));
+    adapter.type("headset on");
+    ASSERT_TRUE(tray->comesTo(": Virtual wireless headset|"));
+    adapter.unplug();
+    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+}
+
+TEST_F(Tray, LetsGoOfTheDevicesForAnUpdateAndWithoutCallControl) {
+    plug(headset);
+    listed(0x0C10);
+    INotificationManagerInt* const notifications = service(getNotificationManager);
+    auto waitingForTexts = std::async(std::launch::async, [this] { init(); });
+    notifications->firmwareUpdateStarting();
+    menus.releaseWaiters();
+    waitingForTexts.get();
+    notifications->firmwareUpdateEnded();
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+
+    notifications->firmwareUpdateStarting();
+    EXPECT_EQ(updateListener, nullptr);
+    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    notifications->firmwareUpdateEnded();
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+
+    sessions()->SetCallControl(false);
+    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    sessions()->SetCallControl(true);
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+}
+
+TEST_F(Tray, OutlastsAStormOfPluggingChoosingAndSleeping) {
+    show();
+    Headset other({getenv("TESSEL_HID_SOCKET"), 0x0C20, [](const std::string&) {}});
+    plug(headset);
+    plug(other);
+    for (int round = 0; round < 200; ++round) {
+        Headset& leaving = round % 2 ? headset : other;
+        leaving.mute();
+        leaving.unplug();
+        VirtualBus::power('S');
+        sessions()->SetActiveDevice(round % 2 ? 0x0C20 : 0x0C10);
+        VirtualBus::power('W');
+        plug(leaving);
+        sessions()->SetActiveDevice(round % 2 ? 0x0C10 : 0x0C20);
+    }
+    other.unplug();
+    headset.unplug();
+    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    plug(headset);
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+}
+
+} // namespace
