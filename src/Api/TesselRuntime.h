@@ -10,6 +10,7 @@ class INotificationManagerInt;
 class ISessionManager;
 class ISessionManagerInt;
 class ISilentUpdater;
+class IUpdateHandler;
 
 /// Starts and stops the framework. A host program chooses a running mode, starts the framework in two steps,
 /// reaches the services through the accessors and shuts it down. The runtime owns every object that it hands
@@ -28,7 +29,8 @@ TESSEL_API int InitTesselRuntime();
 TESSEL_API void InitTesselSupportModules();
 /// Replaces both steps for unattended updates, and starts only the device services.
 TESSEL_API void InitTesselUpdateModules();
-/// Returns when all threads of the framework have ended. The framework can be started again.
+/// Lets an update that executes finish first. Returns when all threads of the framework have ended. The
+/// framework can be started again.
 TESSEL_API void ShutDownTesselRuntime();
 
 // The accessors may be called from any thread. While `InitTesselRuntime` runs they wait for it to finish.
@@ -44,6 +46,7 @@ TESSEL_API SMResult getSessionManagerInt(ISessionManagerInt** out);
 TESSEL_API int getConfigManager(IConfigurationManager** out);
 TESSEL_API int getNotificationManager(INotificationManagerInt** out);
 TESSEL_API int getDeviceCache(IDeviceCache** out);
+TESSEL_API int getUpdateCoordinator(IUpdateHandler** out);
 TESSEL_API int getEnterpriseConnector(EnterpriseConnector** out);
 TESSEL_API int getSilentUpdater(ISilentUpdater** out);
 }

@@ -16,6 +16,8 @@
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "TesselRuntime/CVXTaskManager.h"
 #include "TesselRuntime/CorvexAtriumAPI.h"
+#include "Updates/UpdateCoordinator/UpdateCoordinator.h"
+#include "Updates/UpdateCoordinator/UpdateNotifier.h"
 #include "Utility/Logger.h"
 #include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
@@ -50,6 +52,8 @@ struct Services {
     bool hasSupportModules = false;
     std::unique_ptr<DeviceSettingsCoordinator> devSettCoordinator;
     std::unique_ptr<DeviceCache> deviceCache;
+    std::unique_ptr<UpdateCoordinator> updateCoordinator;
+    std::shared_ptr<UpdateNotifier> updateNotifier;
     std::unique_ptr<CorvexAtriumAPI> cvxAtriumAPI;
     std::unique_ptr<CVXTaskManager> cvxTaskManager;
     std::unique_ptr<TesselRestAPI> tesselRestAPI;
@@ -90,6 +94,16 @@ std::unique_ptr<DeviceSettingsCoordinator> makeSettingsCoordinator(Configuration
 
 std::unique_ptr<DeviceCache> makeDeviceCache(IDeviceManager* deviceManager) {
     return deviceManager ? std::make_unique<DeviceCache>(deviceManager) : nullptr;
+}
+
+std::unique_ptr<UpdateCoordinator> makeUpdateCoordinator(const Services& made) {
+    return std::make_unique<UpdateCoordinator>(made.devSettCoordinator.get(), made.notificationManager.get(),
+                                               made.deviceManager.get());
+}
+
+void startUpdateNotifier(Services& made) {
+    made.updateNotifier = std::make_shared<UpdateNotifier>(made.updateCoordinator.get());
+    made.updateNotifier->Init();
 }
 
 /// Reads the files afresh: a change may be stored already, but not in force yet.
@@ -133,8 +147,10 @@ void publish(std::unique_ptr<Service>& place, std::unique_ptr<Service> service) 
 
 void startDesktopServices(Services& running) {
     publish(running.deviceCache, makeDeviceCache(running.deviceManager.get()));
+    publish(running.updateCoordinator, makeUpdateCoordinator(running));
+    startUpdateNotifier(running);
     publish(running.cvxAtriumAPI,
-            std::make_unique<CorvexAtriumAPI>(running.deviceManager.get(), std::weak_ptr<IUpdateNotifier>(),
+            std::make_unique<CorvexAtriumAPI>(running.deviceManager.get(), running.updateNotifier,
                                               running.notificationManager.get(), running.sessionManager.get(),
                                               running.configurationManager.get()));
     running.cvxAtriumAPI->Init();
@@ -146,14 +162,17 @@ void startDesktopServices(Services& running) {
 
     auto restAPI = std::make_unique<TesselRestAPI>(
         running.sessionManager.get(), running.sessionManager.get(), running.deviceManager.get(),
-        running.configurationManager.get(), nullptr, nullptr, running.devSettCoordinator.get(), nullptr,
-        nullptr, nullptr, running.notificationManager.get());
+        running.configurationManager.get(), running.updateRequester.get(), running.updateCoordinator.get(),
+        running.devSettCoordinator.get(), running.updateNotifier.get(), nullptr, nullptr,
+        running.notificationManager.get());
     restAPI->Init(false);
     publish(running.tesselRestAPI, std::move(restAPI));
 }
 
 /// Ends all services, in the order that `Services` defines, when it returns.
 void end(Services ending) {
+    if (ending.updateCoordinator) ending.updateCoordinator->Stop();
+    if (ending.updateNotifier) ending.updateNotifier->Exit();
     // The observers of a running update belong to the services that end before the requester.
     if (ending.updateRequester) ending.updateRequester->stop();
     hidal_set_patient(false); // Nothing that ends may wait for a device that is known to be silent.
@@ -227,6 +246,8 @@ void InitTesselUpdateModules() {
         hidal_set_patient(true); // Such a host does nothing but update firmware.
         made.devSettCoordinator = makeSettingsCoordinator(made.configurationManager.get());
         made.deviceCache = makeDeviceCache(made.deviceManager.get());
+        made.updateCoordinator = makeUpdateCoordinator(made);
+        startUpdateNotifier(made);
     });
 }
 
@@ -248,6 +269,8 @@ void InitTesselSupportModules() {
 void ShutDownTesselRuntime() {
     FUNCLOG;
     const std::lock_guard oneAtATime(startStopMutex);
+    // First, since a job that finds no session manager believes that there is no call.
+    if (services().updateCoordinator) services().updateCoordinator->Stop();
     Services ending;
     {
         const std::lock_guard lock(m_initMutex);
@@ -282,6 +305,11 @@ int getNotificationManager(INotificationManagerInt** out) {
 int getDeviceCache(IDeviceCache** out) {
     FUNCLOG;
     return out && handOut(&Services::deviceCache, out) ? 0 : -1;
+}
+
+int getUpdateCoordinator(IUpdateHandler** out) {
+    FUNCLOG;
+    return out && handOut(&Services::updateCoordinator, out) ? 0 : -1;
 }
 
 ITesselRestAPI* getTesselRestAPI() {

@@ -1,5 +1,6 @@
 #include "tests/Support/FirmwareUpdates.h"
 
+#include "Base/Crypto.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/DfuBehaviour.h"
 #include "Firmware/Manager/DFUDevice.h"
@@ -22,8 +23,16 @@ UpdateArchive UpdateArchive::of(PID_T pid, const std::vector<Component>& compone
                 component.type + R"(", "version": "9999", "filename": ")" + name + '"' +
                 (component.moreKeys.empty() ? "" : ", " + component.moreKeys) + "}";
     }
-    archive.files["rules.json"] = R"({"components": [)" + list + "]}";
+    archive.files["rules.json"] = R"({"type": "firmware", "version": "9999", "components": [)" + list + "]}";
     return archive;
+}
+
+UpdateArchive UpdateArchive::withCheckFile() const {
+    UpdateArchive checked = *this;
+    for (const auto& [name, content] : files)
+        checked.files["signature.sha512"] +=
+            Crypto::sha512(content.data(), content.size()) + "  " + name + "\n";
+    return checked;
 }
 
 std::string UpdateArchive::write() const {

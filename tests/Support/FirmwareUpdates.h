@@ -23,6 +23,9 @@ struct UpdateArchive {
     };
     static UpdateArchive of(PID_T pid, const std::vector<Component>& components);
 
+    /// A copy with a check file that lists all its files.
+    UpdateArchive withCheckFile() const;
+
     /// Writes it under a new name into the temporary folder, and returns its path.
     std::string write() const;
 

@@ -117,6 +117,8 @@ public:
     /// cancelled.
     virtual int RegisterUIHandlerDFU(IDFU_UI_Handler* handler) = 0;
     virtual IDFU_UI_Handler* GetUIHandlerDFU() = 0;
+    /// Answers an open question as cancelled, for a program that ends and has no user to ask any more.
+    virtual void CancelOpenQuestion() = 0;
     /// A second observer for all later updates; null removes it. Returns 0.
     virtual int RegisterUIObserverDFU(IDFUObserver* observer) = 0;
     /// The options of the last request whose archive could be read.

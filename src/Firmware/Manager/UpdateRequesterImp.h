@@ -31,6 +31,7 @@ public:
     RecoveryCheckResult GetRecoveriesFromLocalStore(uint32_t* count, DeviceRecoveryData* records) override;
     int RegisterUIHandlerDFU(IDFU_UI_Handler* handler) override;
     IDFU_UI_Handler* GetUIHandlerDFU() override { return m_uiHandler; }
+    void CancelOpenQuestion() override { m_relay.Cancelled(); }
     int RegisterUIObserverDFU(IDFUObserver* observer) override;
     uint32_t GetOptions() const override { return m_options; }
     bool IsDFUongoing(const char* archivePath) const override;

@@ -13,6 +13,9 @@ constexpr char kCheckFileName[] = "signature.sha512";
 /// SHA-512 digests in lower-case hexadecimal, by the name of their entry.
 using ArchiveDigests = std::map<std::string, std::string>;
 
+/// The rules may name an entry in any case.
+bool isSameEntryName(const std::string& one, const std::string& other);
+
 bool HasCheckFile(const std::string& archive);
 
 /// Whether the archive has a check file, every line of that fits an entry, and it lists the rules file and

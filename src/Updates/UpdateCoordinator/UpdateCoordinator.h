@@ -73,7 +73,6 @@ private:
     using Lock = std::unique_lock<std::mutex>;
     using Listeners =
         detail::ObservableBase<UpdateCoordinatorListener, std::shared_ptr<UpdateCoordinatorListener>>;
-    class Run;
 
     // These are called with `m_mutex` held. Those that take the lock release it to tell the listeners.
     Job findJob(const std::string& id) const;

@@ -1,0 +1,249 @@
+#include "Updates/UpdateCoordinator/FWUpdateJob.h"
+
+#include "Base/TypeConverter.h"
+
+namespace {
+
+using enum UpdFailReason;
+
+constexpr size_t kAttemptsPerComponent = 4;
+constexpr uint32_t kMostRecoveries = 10;
+
+struct StartFailure {
+    DFUStartStatus status;
+    UpdFailReason forUser;
+    UpdFailReason forSink;
+};
+
+// clang-format off
+constexpr StartFailure kStartFailures[] = {
+    {DFU_START_IN_PROGRESS,          ResourceBusy,     ResourceBusy},
+    {DFU_START_MORE_THAN_ONE_DEVICE, TooManyDevices,   TooManyDevices},
+    {DFU_START_NO_SUCH_DEVICE,       NoDevice,         NoDevice},
+    {DFU_START_PERIPHERAL_DEVICE,    UnexpectedDevice, UnexpectedDevice},
+    {DFU_START_LOW_BATTERY,          LowBattery,       LowBattery},
+    {DFU_START_HEADSET_NOT_FOUND,    NoDevice,         NoDevice},
+    {DFU_START_NO_DEVICES,           NoDevice,         NoDevice},
+    {DFU_START_UP_TO_DATE,           UpToDate,         None},
+};
+// clang-format on
+
+StartFailure startFailureOf(DFUStartStatus status) {
+    const auto* const row = std::ranges::find(kStartFailures, status, &StartFailure::status);
+    return row != std::end(kStartFailures) ? *row : StartFailure{status, NoDevice, None};
+}
+
+const char* nameOf(IUpdateHandler::DeployMode mode) {
+    constexpr const char* kNames[] = {"invalid", "silent", "advertise", "default", "forced"};
+    return static_cast<size_t>(mode) < std::size(kNames) ? kNames[mode] : "default";
+}
+
+void LogFWVersion(const std::vector<Rules::FWComponent>& components) {
+    std::string text;
+    bool hasHeadset = false;
+    for (const Rules::FWComponent& component : components) {
+        if (component.version.empty()) continue;
+        if (component.type == "usb") text = "usb: v." + component.version;
+        if (component.type == "base") text += " base: v." + component.version;
+        if (component.type == "hs" && !std::exchange(hasHeadset, true))
+            text += " headset: v." + component.version;
+        if (component.type == "bt") text += " bluetooth: v." + component.version;
+    }
+    LOG_INFO("New Firmware version: " + text);
+}
+
+/// Keeps the requester's questions from the user while it lives.
+class Silence {
+public:
+    explicit Silence(IUpdateRequester& requester)
+        : m_requester(requester), m_usersHandler(requester.GetUIHandlerDFU()) {
+        static SilentFWUpdateHandler handler; // It stays registered where there was none before.
+        m_requester.RegisterUIHandlerDFU(&handler);
+    }
+    ~Silence() {
+        if (m_usersHandler) m_requester.RegisterUIHandlerDFU(m_usersHandler);
+    }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+
+private:
+    IUpdateRequester& m_requester;
+    IDFU_UI_Handler* const m_usersHandler;
+};
+
+std::optional<CachedDeviceInfo> findDevice(PID_T pid, const IDeviceCache& cache,
+                                           IUpdateRequester* requester) {
+    for (const CachedDeviceInfo& device : cache.GetCachedDevicesInfo())
+        if (device.productId == pid) return device;
+
+    uint32_t count = kMostRecoveries;
+    std::vector<IUpdateRequester::DeviceRecoveryData> records(count);
+    if (!requester ||
+        requester->GetRecoveriesFromLocalStore(&count, records.data()) != IUpdateRequester::RecoveryFound ||
+        count == 0)
+        return {};
+    CachedDeviceInfo device;
+    device.productId = records[0].pid;
+    device.productName = records[0].productName;
+    device.serialNumber = records[0].serialNumber;
+    device.firmware.usbFW = records[0].lastFirmwareVersion;
+    return device;
+}
+
+} // namespace
+
+UpdFailReason ToUpdFailReason(IUpdateRequester::RequestResult result, DFUStartStatus status) {
+    if (result == IUpdateRequester::NotStarted) return startFailureOf(status).forUser;
+    // By the value of the result.
+    constexpr UpdFailReason kReasons[] = {FileSystem, FileSystem,       FileSystem,  FileSystem,
+                                          NoDevice,   BadMetadata,      BadMetadata, ResourceBusy,
+                                          None,       SilentNotPossible};
+    return static_cast<size_t>(result) < std::size(kReasons) ? kReasons[result] : NoDevice;
+}
+
+UpdFailReason ToUpdFailReason(DFUStartStatus status) {
+    return startFailureOf(status).forSink;
+}
+
+std::pair<std::wstring, Corvex::EventLogData>
+GetFWEventData(const FirmwareUpdate& update, const IDeviceCache* cache, IUpdateRequester* requester) {
+    FUNCLOG;
+    const std::optional<CachedDeviceInfo> device = findDevice(update.pid, *cache, requester);
+    if (!device) return {};
+    return {
+        device->productName + L"  Product ID: 0x" + Converter::ConvertToHexFormattedWStr(device->productId) +
+            L"  Serial: " + device->serialNumber,
+        {.productName = Converter::ConvertToString(device->productName),
+                                 .pid = static_cast<uint32_t>(device->productId),
+                                 .serialNumber = Converter::ConvertToString(device->serialNumber),
+                                 .currentVersion = Converter::ConvertToString(device->firmware.usbFW.value_or(L"")),
+                                 .newVersion = update.newVersion.get(),
+                                 .isCorded = device->isCorded}
+    };
+}
+
+FWUpdateJob::FWUpdateJob(UpdateID id, const IUpdateHandler::FWUpdate& update,
+                         const FWUpdateJobPrereq& prerequisite, IDeviceCache* deviceCache)
+    : UpdateJob(id, update.pid, update.url, update.notesUrl, utFirmware, update.notificationInterval,
+                update.allowDecline, update.displayNote),
+      CommonJobExecution(static_cast<UpdateJob&>(*this)), m_prerequisite(prerequisite), m_update(id, update),
+      m_deviceCache(deviceCache), m_recovery(update.recovery) {
+    isUpdateValid = update.isUpdateValid;
+    executionInfo.set({.state = UpdateState::Available, .maxDuration = update.maxDuration});
+    getUpdateRequester(&m_DFUreq);
+}
+
+int FWUpdateJob::checkPrereq(UpdFailReason& reason) {
+    FUNCLOG;
+    if (!m_DFUreq) {
+        LOG_WARN("Update failed. m_DFUreq is null");
+        reason = None;
+        return -1;
+    }
+    const auto [result, status] = m_DFUreq->CheckPrereq(m_update.pid, m_recovery.get());
+    if (result == IUpdateRequester::Accepted) {
+        LOG_INFO("FW update job prereqs are satisfied");
+        return 0;
+    }
+    LOG_WARN("Check device prerequisites failed, code returned = " + std::to_string(result));
+    executionInfo.set(UpdateExecutionInfo::failure(ToUpdFailReason(result, status)));
+    reason = ToUpdFailReason(status);
+    return -1;
+}
+
+void FWUpdateJob::cancel_wait() const {
+    m_prerequisite.cancel_wait();
+    if (m_DFUreq && m_update.deployMode != IUpdateHandler::dmSilent) m_DFUreq->CancelOpenQuestion();
+}
+
+int FWUpdateJob::execute(const std::string& archivePath, Progress progress) {
+    FUNCLOG;
+    auto [description, event] = GetFWEventData(m_update, m_deviceCache, m_DFUreq);
+    const ExecResult archive = CommonJobExecution::execute(archivePath, m_prerequisite, progress);
+    if (archive.result == 0) {
+        if (event.newVersion.value_or("").empty()) event.newVersion = archive.rules.version;
+        m_update.newVersion.set(archive.rules.version);
+    }
+    if (archive.result != 0 || !flash(archivePath, event.currentVersion.value_or(""), progress)) {
+        m_eventLogger.LogEvent(Corvex::EventLogType::FirmwareUpdateFailed,
+                               GetUpdateFailReason(executionInfo.get()), description, &event);
+        return -1;
+    }
+    m_eventLogger.LogEvent(Corvex::EventLogType::FirmwareUpdateSucceeded, L"", description, &event);
+    LOG_INFO("Update done.");
+    LogFWVersion(archive.rules.components);
+    return 0;
+}
+
+bool FWUpdateJob::flash(const std::string& archivePath, const std::string& deviceVersion,
+                        const Progress& progress) {
+    if (!m_DFUreq) {
+        LOG_INFO("Update failed.");
+        return false;
+    }
+    LOG_DEBUG("Update deployment mode: %s", nameOf(m_update.deployMode));
+    std::optional<Silence> silence;
+    if (m_update.deployMode == IUpdateHandler::dmSilent) silence.emplace(*m_DFUreq);
+
+    m_progressQueue->Clear();
+    const std::vector<BTDeviceSettingParams> settings = parameters();
+    const auto [result, status] = m_DFUreq->RequestDFU(
+        m_update.pid, archivePath.c_str(), this, silence ? IUpdateRequester::kWithoutUIObserver : 0,
+        settings.data(), static_cast<uint32_t>(settings.size()), nullptr, m_update.updateId.c_str(),
+        m_update.nextComponent, kAttemptsPerComponent, deviceVersion.c_str());
+    if (result != IUpdateRequester::Accepted) {
+        LOG_INFO("Firmware update not accepted, code returned = " + std::to_string(result) + ".");
+        report(progress, UpdateExecutionInfo::failure(ToUpdFailReason(result, status)));
+        return false;
+    }
+    if (status == DFU_START_UP_TO_DATE) post({UpdateState::Done, 100, UpToDate});
+
+    UpdateExecutionInfo record;
+    while (record.state != UpdateState::Done && record.state != UpdateState::Failed) {
+        m_progressQueue->Dequeue(record);
+        report(progress, record);
+    }
+    if (record.state == UpdateState::Failed) LOG_INFO("Update failed.");
+    return record.state == UpdateState::Done;
+}
+
+std::vector<BTDeviceSettingParams> FWUpdateJob::parameters() const {
+    std::vector<BTDeviceSettingParams> settings;
+    if (const std::wstring language = m_language.get(); !language.empty())
+        settings.push_back(DFUParam::make(DFUParam::kLanguageId, language));
+    if (m_recovery.get()) settings.push_back(DFUParam::make(DFUParam::kRecovery, L"true"));
+    settings.push_back(DFUParam::make(DFUParam::kVersion, Converter::ConvertUTF8ToWString(updateVersion())));
+    return settings;
+}
+
+void FWUpdateJob::post(const UpdateExecutionInfo& record) {
+    // The job may be gone as soon as its last record is queued, while this thread is still inside the queue.
+    const std::shared_ptr<Queue> queue = m_progressQueue;
+    queue->Enqueue(record);
+}
+
+void FWUpdateJob::DFUstarted(const PID_T&, const DFUFileType&) {
+    post({UpdateState::Executing, 0, FirmwareProgress, {}, m_update.maxDuration});
+}
+
+void FWUpdateJob::DFUprogress(const ProgressArg& progress) {
+    post({progress.phase == DFU_PHASE_REPLUG ? UpdateState::Retry : UpdateState::Executing,
+          static_cast<int32_t>(progress.percentage),
+          FirmwareProgress,
+          {},
+          m_update.maxDuration});
+}
+
+void FWUpdateJob::DFUfailed(const DFUPhase& phase) {
+    post(UpdateExecutionInfo::failure(phase == DFU_PHASE_FATAL ? FirmwareFatal : TransferFailed));
+}
+
+void FWUpdateJob::DFUdone() {
+    post({UpdateState::Done, 100, FirmwareProgress});
+}
+
+int FWUpdateJobPersistSett::execute(const std::string& archivePath, Progress progress) {
+    FUNCLOG;
+    m_prerequisite.settingsHandler(objId, m_settings);
+    return FWUpdateJob::execute(archivePath, std::move(progress));
+}
