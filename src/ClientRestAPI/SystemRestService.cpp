@@ -1,10 +1,17 @@
 #include "ClientRestAPI/SystemRestService.h"
 
 #include "Api/Configuration/IConfigurationManager.h"
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Updates/EnterpriseConnector.h"
+#include "Api/Updates/ICloudValidation.h"
 #include "Base/Crypto.h"
 #include "Base/TypeConverter.h"
 #include "Portico/LogWriter.h"
+#include "Utility/FileReplacement.h"
+#include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
+
+#include <array>
 
 namespace LocalApi {
 namespace {
@@ -24,23 +31,77 @@ constexpr std::pair<std::string_view, LogLevel> kSeverities[] = {
 
 constexpr size_t kAnonymousNameLength = 6;
 
+constexpr std::array kColumns{"Category", "Element Tested", "Result", "Status", "What to Check"};
+// Together these keep a portion of the validation's rows within one answer.
+constexpr size_t kLongestCell = 500;
+constexpr size_t kRoomForRows = 15000;
+
 std::string nameFrom(bool (*ask)(std::wstring&), bool anonymously, const std::string& salt) {
     std::wstring name;
     if (!ask(name)) return {};
     return anonymously ? Corvex::anonymize(name, salt).substr(0, kAnonymousNameLength) : utf8(name);
 }
 
-} // namespace
+std::vector<Json::Value> rowsOf(const TestEnvironmentResults& results) {
+    // clang-format off
+    const std::pair<const char*, std::vector<TestEnvironmentEntry>> categories[] = {
+        {"General",              results.general},
+        {"Connectivity",         results.connectivity},
+        {"Polling Cycle",        results.proxies},
+        {"Polling Cycle",        {results.pollingCycle, results.lastPoll, results.nextPoll}},
+        {"LDAP/AD",              results.ldapServers},
+        {"LDAP User Attributes", results.ldapUserAttributes},
+        {"LDAP Query Groups",    results.ldapQueryGroups},
+        {"Policies",             results.policies},
+    };
+    // clang-format on
+    const auto cell = [](const std::wstring& text) { return utf8(text.substr(0, kLongestCell)); };
+    std::vector<Json::Value> rows;
+    for (const auto& [category, entries] : categories) {
+        for (const TestEnvironmentEntry& entry : entries) {
+            if (entry.elementTested.empty()) continue;
+            rows.push_back(object({
+                {kColumns[0], category                 },
+                {kColumns[1], cell(entry.elementTested)},
+                {kColumns[2], cell(entry.result)       },
+                {kColumns[3], entry.statusText         },
+                {kColumns[4], entry.whatToCheck        },
+                {"failed",    entry.failed != 0        }
+            }));
+        }
+    }
+    return rows;
+}
 
-SystemRestService::SystemRestService(IConfigurationManager* configuration, IConnectionInfoManager*,
-                                     IEnterpriseConnectorRequester*, ChangeQueue&)
-    : m_configuration(configuration) {}
+/// A server chooses some of the texts, and a spreadsheet would run one that looks like a formula.
+std::string csvCell(const std::string& text) {
+    const bool isFormula =
+        text.size() > 1 && std::string_view("=+-@").find(text[0]) != std::string_view::npos;
+    std::string cell = isFormula ? "\"'" : "\"";
+    for (const char letter : text)
+        cell.append(letter == '"' ? 2 : 1, letter);
+    return cell + '"';
+}
+
+template <typename TextOfColumn>
+std::string csvLine(TextOfColumn textOf) {
+    std::string line;
+    for (const char* const column : kColumns)
+        line += (line.empty() ? "" : ",") + csvCell(textOf(column));
+    return line + "\r\n";
+}
+
+} // namespace
 
 Json::Value SystemRestService::execute(const std::string& command, const Fields& fields) {
     // clang-format off
     static constexpr Command<SystemRestService> kCommands[] = {
         {"log",               &SystemRestService::log},
         {"info",              &SystemRestService::info},
+        {"connection",        &SystemRestService::connection},
+        {"validate",          &SystemRestService::validate},
+        {"validation",        &SystemRestService::validation},
+        {"createCSVTempFile", &SystemRestService::createCSVTempFile},
     };
     // clang-format on
     return dispatch(*this, kCommands, command, fields);
@@ -72,10 +133,64 @@ Json::Value SystemRestService::info(const Fields&) {
         {"user",        nameFrom(SystemInfo::getCurrentUserId, preferences.anonymizeDisplayName, server.tenantToken)},
         {"is24Hour",    SystemInfo::getTimeFormat().find(L'H') != std::wstring::npos},
         {"clientId",    utf8(clientId)},
-        {"managed",     false},
-        {"canValidate", false},
+        {"managed",     m_cloud.isManaged()},
+        {"canValidate", m_cloud.usesCloud()},
     });
     // clang-format on
+}
+
+Json::Value SystemRestService::validate(const Fields&) {
+    if (!m_cloud.usesCloud()) throw Refusal("No cloud service is set up on this computer.");
+    const std::lock_guard lock(m_mutex);
+    if (std::exchange(m_isValidating, true)) return done();
+    m_validator.post([this] {
+        ICloudValidation& validator = *m_cloud.connector()->getCloudValidator();
+        void_xcptnet([&] { validator.validate(); });
+        std::vector<Json::Value> rows = rowsOf(validator.getResults());
+        const std::lock_guard lock(m_mutex);
+        m_rows = std::move(rows);
+        m_isValidating = false;
+        m_changes.add("validation");
+    });
+    return done();
+}
+
+Json::Value SystemRestService::validation(const Fields& fields) {
+    const std::lock_guard lock(m_mutex);
+    Json::Value portion(Json::arrayValue);
+    size_t length = 0;
+    for (size_t index = fields.has("from") ? fields.number("from", 0, 0xFFFF) : 0; index < m_rows.size();
+         ++index) {
+        length += compactText(m_rows[index]).size();
+        if (length > kRoomForRows) break;
+        portion.append(m_rows[index]);
+    }
+    const bool hasErrors =
+        std::ranges::any_of(m_rows, [](const Json::Value& row) { return row["failed"].asBool(); });
+    return object({
+        {"running",   m_isValidating},
+        {"hasErrors", hasErrors     },
+        {"count",     m_rows.size() },
+        {"rows",      portion       }
+    });
+}
+
+Json::Value SystemRestService::createCSVTempFile(const Fields&) {
+    const std::lock_guard lock(m_mutex);
+    if (m_rows.empty()) throw Refusal("The connection has not been tested yet.");
+    std::string table = csvLine([](const char* column) { return column; });
+    for (const Json::Value& row : m_rows)
+        table += csvLine([&](const char* column) { return row[column].asString(); });
+
+    std::string folder;
+    if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
+        throw Refusal("There is no folder for temporary files.");
+    const std::filesystem::path path = std::filesystem::path(folder) / "ExportedResults.csv";
+    Corvex::FileReplacement file(path);
+    if (!file.isOpen() || !file.commit(table)) throw Refusal("The table could not be written.");
+    return object({
+        {"TempCSVFilePath", path.string()}
+    });
 }
 
 } // namespace LocalApi

@@ -1,28 +1,36 @@
 #pragma once
 
-#include "ClientRestAPI/ChangeQueue.h"
-
-class IConfigurationManager;
-class IConnectionInfoManager;
-class IEnterpriseConnectorRequester;
+#include "Base/SerialQueue.h"
+#include "ClientRestAPI/CloudLink.h"
 
 namespace LocalApi {
 
-/// The service "tessel": the page's log lines, facts about the program and the computer, and the link to the
-/// cloud.
+/// The service "tessel": the page's log lines, facts about the program and the computer, and the test of the
+/// link to the cloud.
 class SystemRestService : public RestService {
 public:
-    /// The pointers may be null. All four outlive the service.
-    SystemRestService(IConfigurationManager* configuration, IConnectionInfoManager* connectionInfo,
-                      IEnterpriseConnectorRequester* connector, ChangeQueue& changes);
+    /// `configuration` may be null. All three outlive the service, whose end waits for a running validation.
+    SystemRestService(IConfigurationManager* configuration, CloudLink& cloud, ChangeQueue& changes)
+        : m_configuration(configuration), m_cloud(cloud), m_changes(changes) {}
 
     Json::Value execute(const std::string& command, const Fields& fields) override;
 
 private:
     Json::Value log(const Fields& fields);
     Json::Value info(const Fields& fields);
+    Json::Value connection(const Fields&) { return m_cloud.describe(); }
+    Json::Value validate(const Fields& fields);
+    Json::Value validation(const Fields& fields);
+    Json::Value createCSVTempFile(const Fields& fields);
 
     IConfigurationManager* const m_configuration;
+    CloudLink& m_cloud;
+    ChangeQueue& m_changes;
+
+    std::mutex m_mutex; ///< guards the next two
+    bool m_isValidating = false;
+    std::vector<Json::Value> m_rows; ///< of the last validation
+    Platform::SerialQueue m_validator{"CloudValidation"};
 };
 
 } // namespace LocalApi

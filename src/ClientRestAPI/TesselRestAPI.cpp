@@ -7,6 +7,8 @@
 #include "ClientRestAPI/DeviceRestService.h"
 #include "ClientRestAPI/PluginRestService.h"
 #include "ClientRestAPI/SystemRestService.h"
+#include "ClientRestAPI/UpdateRestService.h"
+#include "Updates/UpdateCoordinator/UpdateNotifier.h"
 
 #include <cstring>
 #include <sstream>
@@ -49,7 +51,10 @@ struct TesselRestAPI::Services {
                   changes),
           configuration(api.m_configuration, changes),
           plugins(api.m_sessionsInternal, api.m_configuration, changes),
-          system(api.m_configuration, withoutCloud ? nullptr : api.m_connectionInfo, connector, changes) {
+          cloud(api.m_configuration, withoutCloud ? nullptr : api.m_connectionInfo, connector, changes),
+          updates({api.m_updateCoordinator, api.m_updateNotifier, api.m_updateRequester, api.m_configuration},
+                  cloud, changes),
+          system(api.m_configuration, cloud, changes) {
         if (connector) connector->SetConnectedDeviceProvider(&devices);
     }
 
@@ -63,6 +68,7 @@ struct TesselRestAPI::Services {
             {"devices",       &devices},
             {"configuration", &configuration},
             {"plugins",       &plugins},
+            {"updates",       &updates},
             {"tessel",        &system},
             {"changes",       &changes},
         };
@@ -77,6 +83,8 @@ struct TesselRestAPI::Services {
     DeviceRestService devices;
     ConfigurationRestService configuration;
     PluginRestService plugins;
+    CloudLink cloud;
+    UpdateRestService updates;
     SystemRestService system;
 };
 

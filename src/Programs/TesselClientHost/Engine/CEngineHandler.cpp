@@ -2,12 +2,12 @@
 
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/TesselRuntime.h"
+#include "Api/Updates/uiDFURulesFile.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Base/UriTools.h"
 #include "Programs/TesselClientHost/Bridge/RestLogger.h"
 #include "Programs/TesselClientHost/Engine/FullTesselProfile.h"
-#include "Programs/TesselClientHost/Engine/uiDFURulesFile.h"
 #include "Programs/TesselClientHost/Service.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 #include "Utility/ArchiveUtils.h"

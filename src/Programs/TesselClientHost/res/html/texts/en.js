@@ -153,6 +153,8 @@ const page = {
   notAnArchive: 'That file is not an update archive.',
   noUpdates: 'No updates are waiting',
   noUpdatesHelp: 'Updates for your devices and for Corvex Atrium appear here when they are offered.',
+  noSource: 'No updates are waiting',
+  noSourceHelp: 'This computer gets no updates by itself. Install the firmware of your device from a file.',
   localFile: 'Local file',
   required: 'Required',
   fromVersionTo: 'Version {from} → {version}',

@@ -6,6 +6,8 @@ import { text } from '../js/texts.js';
 import { View } from '../js/View.js';
 
 const REMINDER_MINUTES = { inAnHour: 60, tomorrow: 24 * 60, nextWeek: 7 * 24 * 60, never: 0 };
+/** A device in its bootloader is announced by no change. */
+const LOOK_AGAIN_MS = 2000;
 
 /** The language that the user picked for each update. It outlives the view, so that a retry keeps it. */
 const pickedLanguages = new Map();
@@ -14,13 +16,24 @@ function describe({ currentVersion, updateVersion, maxDuration }) {
   const isKnown = currentVersion && currentVersion !== '-';
   return [
     text(isKnown ? 'fromVersionTo' : 'versionIs', { from: currentVersion, version: updateVersion }),
-    maxDuration > 0 && text('takesMinutes', { minutes: Math.ceil(maxDuration / 60) }),
+    maxDuration > 0 && text('takesMinutes', { minutes: maxDuration }),
   ].filter(Boolean).join(' · ');
 }
 
 /** What is offered, and the update that runs or has just ended. */
 export class UpdatesView extends View {
   follows = ['updates', 'updateStatus', 'devices'];
+  #timer = null;
+
+  connectedCallback() {
+    super.connectedCallback();
+    this.#timer = setInterval(() => document.hidden || this.refresh(), LOOK_AGAIN_MS);
+  }
+
+  disconnectedCallback() {
+    super.disconnectedCallback();
+    clearInterval(this.#timer);
+  }
 
   async read() {
     const run = await api('updates/status');
@@ -31,20 +44,20 @@ export class UpdatesView extends View {
     if (kind === 'checked') notify(text(succeeded ? 'checked' : 'checkFailed'), succeeded ? 'good' : 'bad');
   }
 
-  draw({ run, updates, interrupted, localdfu, manual, checking, reconnectRequired }) {
+  draw({ run, updates, interrupted, localdfu, manual, managed, checking, reconnectRequired }) {
     if (run) return [heading('updates'), this.#drawRun(run)];
     const check = () => this.after(api('updates/check'));
     return [
       heading('updates',
         localdfu && manual && button('chooseArchive', () => this.#chooseArchive()),
         checking && spinner(),
-        button('checkNow', check, { disabled: checking || !manual })),
+        managed && button('checkNow', check, { disabled: checking || !manual })),
       reconnectRequired && element('div.card.attention', {},
         row({ label: text('reconnect'), help: text('reconnectHelp') },
           button('reconnected', () => this.after(api('updates/clearreconnect'))))),
       group(text('interrupted'), interrupted.map((device) => this.#drawInterrupted(device, localdfu))),
       updates.map((update) => this.#drawOffer(update, manual)),
-      !updates.length && !interrupted.length && placeholder(picture('done'), 'noUpdates'),
+      !updates.length && !interrupted.length && placeholder(picture('done'), managed ? 'noUpdates' : 'noSource'),
     ];
   }
 

@@ -1,4 +1,4 @@
-#include "Programs/TesselClientHost/Engine/uiDFURulesFile.h"
+#include "Api/Updates/uiDFURulesFile.h"
 
 #include "Api/Devices/ProductRange.h"
 #include "Base/JsonDeSerializer.h"
@@ -6,21 +6,28 @@
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
 
-namespace ClientHost {
 namespace {
 
-constexpr ProductRange kWithFixedDuration[] = {
-    {0xAB01,  0xAB02},
-    {0xAB11,       0xAB12},
-    {0xAC01},
-    {0xAC11 }
-};
+// clang-format off
+constexpr ProductRange kWithFixedDuration[] = {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}, {0xAC01}, {0xAC11}};
+// clang-format on
 constexpr int32_t kFixedDuration = 40;
 
 bool refuse(const char* reason) {
     LogWriter_warn(reason, "bool uiDecodeRulesFile(std::string, uiDFURulesFile&)", "uiDecodeRulesFile");
     return false;
 }
+
+/// The "languageId" of a component, or 0.
+struct ComponentLanguage {
+    int32_t id = 0;
+
+    static ComponentLanguage deserialize(JsonDeSerializer& reader) {
+        std::string text;
+        reader.getValue("languageId", text);
+        return {static_cast<int32_t>(std::strtol(text.c_str(), nullptr, text.starts_with("0x") ? 16 : 10))};
+    }
+};
 
 std::optional<uint16_t> parseProductId(const std::string& text) {
     std::istringstream stream(text);
@@ -39,6 +46,11 @@ uiDFURulesFile uiDFURulesFile::deserialize(const std::string& text) {
     reader.getValue("releaseNotes", rules.releaseNotes);
     reader.getValue("type", rules.type);
     reader.getArray("components", rules.components);
+
+    std::vector<ComponentLanguage> languages;
+    reader.getArray("components", languages);
+    for (const auto [id] : languages)
+        if (id != 0 && std::ranges::count(rules.languageIds, id) == 0) rules.languageIds.push_back(id);
     return rules;
 }
 
@@ -68,5 +80,3 @@ bool uiDecodeRulesFile(const std::string& archivePath, uiDFURulesFile& rules) {
                                : UpdateDuration::CalculateUpdateDuration(rules.components);
     return true;
 }
-
-} // namespace ClientHost

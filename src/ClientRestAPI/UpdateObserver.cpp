@@ -1,0 +1,103 @@
+#include "ClientRestAPI/UpdateObserver.h"
+
+namespace LocalApi {
+namespace {
+
+/// By `UpdateState`. A partly applied update counts as done.
+constexpr const char* kStateNames[] = {"unknown", "available", "downloading", "preparing", "executing",
+                                       "failed",  "done",      "retry",       "done"};
+
+bool hasEnded(const UpdateExecutionInfo& progress) {
+    return progress.state == UpdateState::Failed || progress.state == UpdateState::Done ||
+           progress.state == UpdateState::Partial;
+}
+
+/// The firmware handlers give no reason, and the coordinator's text for that helps nobody.
+std::string reasonOf(const UpdateExecutionInfo& progress) {
+    if (progress.state != UpdateState::Failed) return {};
+    const std::wstring reason = GetUpdateFailReason(progress);
+    if (reason != GetUpdateFailReason({})) return utf8(reason);
+    return progress.updateType == utFirmware
+               ? "The device stopped answering. Plug it in again, and then try again."
+               : "The log says why.";
+}
+
+} // namespace
+
+void UpdateObserver::beginRun(const IUpdateCoordinator::Info& update) {
+    const std::lock_guard lock(m_mutex);
+    if (m_run && !hasEnded(m_progress)) throw Refusal("Another update is running.");
+    m_run = update;
+    m_progress = {.state = UpdateState::Available};
+    m_changes.add("updateStatus");
+}
+
+std::optional<std::string> UpdateObserver::dismissRun() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_run) return {};
+    if (!hasEnded(m_progress)) throw Refusal("The update is still running.");
+    const std::string id = std::exchange(m_run, std::nullopt)->updateId;
+    m_changes.add("updateStatus");
+    return m_progress.state == UpdateState::Failed ? std::nullopt : std::optional(id);
+}
+
+Json::Value UpdateObserver::describeRun() const {
+    const std::lock_guard lock(m_mutex);
+    if (!m_run)
+        return object({
+            {"state", "none"}
+        });
+    // clang-format off
+    return object({
+        {"id",              m_run->updateId},
+        {"productName",     utf8(m_run->description)},
+        {"updateType",      GetUpdateTypeName(m_run->updateType)},
+        {"state",           kStateNames[static_cast<size_t>(m_progress.state)]},
+        {"progress",        m_progress.progress},
+        {"reason",          reasonOf(m_progress)},
+        {"replugRequested", m_receiver != nullptr},
+    });
+    // clang-format on
+}
+
+bool UpdateObserver::beginDownload(const std::string& themeName) {
+    const std::lock_guard lock(m_mutex);
+    if (std::ranges::count(m_downloads, themeName) > 0) return false;
+    m_downloads.push_back(themeName);
+    return true;
+}
+
+bool UpdateObserver::isDownloading(const std::string& themeName) const {
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::count(m_downloads, themeName) > 0;
+}
+
+IDFU_UI_EventReceiver* UpdateObserver::takeQuestion() {
+    const std::lock_guard lock(m_mutex);
+    m_changes.add("updateStatus");
+    return std::exchange(m_receiver, nullptr);
+}
+
+void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
+    const std::lock_guard lock(m_mutex);
+    if (info.updateType == utVerdantTheme) {
+        if (!hasEnded(info) || m_downloads.empty()) return;
+        m_downloads.pop_front();
+        m_changes.add("themes");
+        if (info.state == UpdateState::Failed) m_changes.add("themeFailed");
+        return;
+    }
+    m_progress = info;
+    m_changes.add("updateStatus");
+    if (!hasEnded(info)) return;
+    m_receiver = nullptr;
+    m_changes.add("updates");
+}
+
+void UpdateObserver::AskToRePlug(IDFU_UI_EventReceiver* receiver) {
+    const std::lock_guard lock(m_mutex);
+    m_receiver = receiver;
+    m_changes.add("updateStatus");
+}
+
+} // namespace LocalApi

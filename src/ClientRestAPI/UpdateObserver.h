@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Api/Firmware/IUpdateRequester.h"
+#include "Api/Updates/IUpdateCoordinator.h"
+#include "ClientRestAPI/ChangeQueue.h"
+
+namespace LocalApi {
+
+/// Follows the updates that the user has started: one run, and beside it the downloads of soundscape themes.
+/// It only stores what it hears and queues changes, so all operations may be called from any thread.
+class UpdateObserver final : public UpdateCoordinatorListener, public IDFU_UI_Handler {
+public:
+    explicit UpdateObserver(ChangeQueue& changes) : m_changes(changes) {}
+
+    /// Throws Refusal while another run has not ended.
+    void beginRun(const IUpdateCoordinator::Info& update);
+    /// Forgets a run that has ended, and returns its id when it succeeded.
+    std::optional<std::string> dismissRun();
+    Json::Value describeRun() const;
+
+    /// Returns false when that theme is being downloaded already.
+    bool beginDownload(const std::string& themeName);
+    bool isDownloading(const std::string& themeName) const;
+
+    /// Closes the open request to plug the device in again, and returns who waits for the answer, or null.
+    IDFU_UI_EventReceiver* takeQuestion();
+
+    void UpdateStatusChange(const UpdateExecutionInfo& info) override;
+    void UpdateReceived(const IUpdateCoordinator::Info&) override { m_changes.add("updates"); }
+    void AskToPlugIn(PID_T, IDFU_UI_EventReceiver* receiver) override { AskToRePlug(receiver); }
+    void AskToRePlug(IDFU_UI_EventReceiver* receiver) override;
+
+private:
+    ChangeQueue& m_changes;
+
+    mutable std::mutex m_mutex; ///< guards the rest
+    std::optional<IUpdateCoordinator::Info> m_run;
+    UpdateExecutionInfo m_progress;
+    IDFU_UI_EventReceiver* m_receiver = nullptr;
+    std::deque<std::string> m_downloads; ///< in the order in which the coordinator runs them
+};
+
+} // namespace LocalApi

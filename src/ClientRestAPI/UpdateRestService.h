@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Base/SerialQueue.h"
+#include "ClientRestAPI/CloudLink.h"
+#include "ClientRestAPI/UpdateObserver.h"
+
+#include <atomic>
+
+class IUpdateNotifier;
+class UpdateCoordinator;
+
+namespace LocalApi {
+
+/// The service "updates": what is offered, the update that the user runs, and the soundscape's themes.
+class UpdateRestService : public RestService {
+public:
+    /// Each may be null, and outlives the service. The coordinator must be stopped before the service ends.
+    struct Framework {
+        UpdateCoordinator* coordinator;
+        IUpdateNotifier* notifier;
+        IUpdateRequester* requester;
+        IConfigurationManager* configuration;
+    };
+
+    UpdateRestService(const Framework& framework, CloudLink& cloud, ChangeQueue& changes);
+    ~UpdateRestService() override;
+
+    Json::Value execute(const std::string& command, const Fields& fields) override;
+
+private:
+    using Info = IUpdateCoordinator::Info;
+    using Recoveries = std::vector<IUpdateRequester::DeviceRecoveryData>;
+
+    Json::Value list(const Fields& fields);
+    Json::Value check(const Fields& fields);
+    Json::Value local(const Fields& fields);
+    Json::Value start(const Fields& fields);
+    Json::Value status(const Fields& fields);
+    Json::Value dismiss(const Fields& fields);
+    Json::Value answerReplug(const Fields& fields);
+    Json::Value remind(const Fields& fields);
+    Json::Value clearReconnect(const Fields& fields);
+    Json::Value downloadArchive(const Fields& fields);
+    Json::Value themes(const Fields& fields);
+    Json::Value downloadTheme(const Fields& fields);
+
+    Json::Value describe(const Info& update) const;
+    Info listedUpdate(const std::string& id) const;
+    bool allowsManualUpdates() const;
+    void listRecovery(const std::string& id);
+    void run(const Info& update, IUpdateCoordinator::UpdateParamMap parameters);
+    void findInterruptedUpdates();
+
+    const Framework m_framework;
+    CloudLink& m_cloud;
+    ChangeQueue& m_changes;
+    const std::shared_ptr<UpdateObserver> m_observer;
+    std::map<std::string, std::vector<int32_t>> m_languagesOfLocalArchives; ///< by update id
+    std::map<std::string, uint64_t> m_chosenReminders;                      ///< minutes, by update id
+
+    std::mutex m_mutex; ///< guards the next one
+    /// The devices in their bootloaders. A record without a file stands for one whose update is not kept
+    /// here.
+    Recoveries m_interrupted;
+    std::atomic<bool> m_searchQueued{false};
+    Platform::SerialQueue m_worker{"PageUpdates"};
+};
+
+} // namespace LocalApi
