@@ -2,6 +2,8 @@
 // The tray menu over the whole framework and virtual headsets. Texts are the default ones, which are their
 // keys.
 #include "Api/ICorvexAtriumAPI.h"
+#include "Api/Sessions/ISession.h"
+#include "Api/Sessions/SoftphoneTable.h"
 #include "Base/TypeConverter.h"
 #include "Programs/TesselClientHost/Service.h"
 #include "Programs/TesselClientHost/Tray/SysTrayMenu.h"
@@ -227,8 +229,38 @@ TEST_F(Tray, FollowsAHeadsetBehindAnAdapter) {
     EXPECT_THAT(tray->balloons(), ElementsAre("Virtual wireless headset: Charging"));
     adapter.type("headset on");
     ASSERT_TRUE(tray->comesTo(": Virtual wireless headset|"));
+
+    // On its cable it is passed over while the adapter has it, and taken up afterwards.
+    VirtualWqDevice cable(Model::corded(), 0x015C);
+    cable.plug();
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].size() == 2; }));
     adapter.unplug();
-    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    ASSERT_TRUE(tray->comesTo(": " + Model::corded().product + "|"));
+}
+
+TEST_F(Tray, OffersTheSoundscapeWhileItRunsAndIsWanted) {
+    show();
+    plug(headset);
+    ISessionManager* const manager = service(getSessionManager);
+    IConfigurationManager* const configuration = service(getConfigManager);
+    UserPreferenceConfig preferences = configuration->GetUserPreferences();
+    preferences.enableSoundscaping.value = true;
+    ASSERT_TRUE(configuration->SetUserPreferences(preferences, true));
+    configuration->Apply();
+    ISession* session = nullptr;
+    ASSERT_EQ(sessions()->registerSession(PluginName::SoundScape, PluginId::SoundScape, &session),
+              SM_RESULT_SUCCESS);
+    manager->setPluginStatus(PluginId::SoundScape, PLUGIN_STATE_ACTIVE);
+    ASSERT_TRUE(tray->comesTo("|soundscapePlay|menuMute|"));
+    tray->choose(L"soundscapePlay");
+    ASSERT_TRUE(tray->comesTo("|soundscapePause|"));
+    manager->setOption(SM_OPTION_SOUNDSCAPE_MENU_STATE, -1);
+    ASSERT_TRUE(tray->comesTo("|(soundscapePause)|"));
+    preferences.enableSoundscaping.value = false;
+    ASSERT_TRUE(configuration->SetUserPreferences(preferences, true));
+    EXPECT_TRUE(tray->comesTo(kOneHeadset));
+    manager->unregisterSession(session);
+    session->Release();
 }
 
 TEST_F(Tray, LetsGoOfTheDevicesForAnUpdateAndWithoutCallControl) {
