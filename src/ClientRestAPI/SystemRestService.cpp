@@ -128,7 +128,7 @@ Json::Value SystemRestService::info(const Fields&) {
     // clang-format off
     return object({
         {"version",     version},
-        {"system",      utf8(system + L" " + systemVersion)},
+        {"system",      utf8(systemVersion)},
         {"computer",    nameFrom(SystemInfo::getComputerName, preferences.anonymizeHostName, server.tenantToken)},
         {"user",        nameFrom(SystemInfo::getCurrentUserId, preferences.anonymizeDisplayName, server.tenantToken)},
         {"is24Hour",    SystemInfo::getTimeFormat().find(L'H') != std::wstring::npos},

@@ -31,7 +31,8 @@ template <typename Source>
 void askVersion(Source& source, const std::pair<const char*, VersionType>& version,
                 std::map<std::string, std::string>& versions) {
     wchar_t text[64] = {};
-    if (source.getVersion(version.second, text, std::size(text)) == DM_RESULT_SUCCESS && *text)
+    if (source.getVersion(version.second, text, std::size(text)) == DM_RESULT_SUCCESS && *text &&
+        std::wstring_view(text) != L"0")
         versions[version.first] = utf8(text);
 }
 
@@ -190,7 +191,7 @@ void WatchedDevice::askBatteries() {
             if (watcher &&
                 watcher->GetDeviceWatcherData(m_widePath.c_str(), data, nullptr) == BATTERY_WATCHER_OK)
                 battery = data;
-        } else if (device.child->IsHeadset() && hasBatteryToShow(device.productId)) {
+        } else if (!device.child->IsMobilePhone() && hasBatteryToShow(device.productId)) {
             battery = askChildBattery(*device.child);
         }
         change(device.path, "devices", [&](DeviceFacts& known) { known.battery = battery; });
@@ -222,22 +223,23 @@ void WatchedDevice::addChild(const std::shared_ptr<IConnectedDeviceAddress>& add
 
     // A child lives as long as the attached device's object, also after it has left.
     const ConnectedDeviceDecorator decorator(child);
+    const bool isPhone = child->IsMobilePhone();
     DeviceFacts added{
         .path = m_path + "#" + std::to_string(++m_childrenSeen),
         .productId = child->getProductID(),
         .name = utf8(decorator.getProductName()),
-        .kind = child->IsMobilePhone() ? "phone" : "wireless",
+        .kind = isPhone ? "phone" : "wireless",
         .child = {m_device, child},
         .address = address
     };
-    if (!child->IsMobilePhone()) {
+    if (!isPhone) {
         added.serialNumber = utf8(decorator.getSerialNumber());
         askVersion(*child, kVersions[0], added.versions);
     }
     child->registerCallback(this);
     {
         const std::lock_guard lock(m_mutex);
-        m_facts.push_back(added);
+        m_facts.insert(isPhone ? m_facts.end() : m_facts.begin() + 1, added);
     }
     m_surroundings.changes->add("devices");
     m_surroundings.childArrived(added.productId, m_device->getProductID());
@@ -249,6 +251,8 @@ void WatchedDevice::removeChild(const std::shared_ptr<IConnectedDeviceAddress>& 
     for (const DeviceFacts& device : facts()) {
         if (!device.child || !address->contains(device.address.get())) continue;
         device.child->unregisterCallback(this);
+        // Another device may come at this address. Releasing also ends the devices behind this one.
+        if (address->isEqual(device.address.get())) device.child->Release();
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_facts, [&](const DeviceFacts& known) { return known.path == device.path; });
     }

@@ -17,8 +17,7 @@ protected:
 
     void start(const std::string& configuration = R"({"clientMode": "XQ"})") {
         std::filesystem::copy(std::filesystem::path(__FILE__).parent_path() / "../../Resources",
-                              installed.defaultFile.parent_path(),
-                              std::filesystem::copy_options::skip_existing);
+                              installed.defaultFile.parent_path(), std::filesystem::copy_options::recursive);
         InstalledConfiguration::write(installed.defaultFile, configuration);
         SetAtriumRunningMode();
         ASSERT_EQ(InitTesselRuntime(), 0);

@@ -243,14 +243,15 @@ TEST_F(LocalApiTest, ASilentDeviceDelaysNoAnswer) {
 }
 
 TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
+    constexpr int kBase = 0x0C18;
     constexpr int kChild = 0x0C19;
     constexpr VirtualWq::Address kChildAddress = 0x20000000;
     start();
-    VirtualWqDevice base(VirtualWq::Model::base());
+    VirtualWqDevice base(VirtualWq::Model::base(), kBase);
     base.plug();
     const std::string path = readSettingsOf(kChild);
-    EXPECT_EQ(listed(VirtualWqDevice::kProductId)["kind"], "base");
-    EXPECT_GT(listed(kChild)["battery"]["batteryPercent"].asInt(), 0);
+    EXPECT_EQ(listed(kBase)["kind"], "base");
+    EXPECT_TRUE(eventually([&] { return listed(kChild)["battery"]["batteryPercent"].asInt() > 0; }));
 
     EXPECT_EQ(setting(path, "autoAnswerOnDon")["parent"], "wearingStateSensorEnabled");
     api("devices/setsetting?" + path + "&name=autoAnswerOnDon&value=true");
@@ -261,7 +262,9 @@ TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     EXPECT_TRUE(eventually([&] { return setting(path, "autoAnswerOnDon")["value"] == false; }));
 
     base.type("headset off");
-    EXPECT_TRUE(eventually([&] { return listed(VirtualWqDevice::kProductId)["children"].empty(); }));
+    EXPECT_TRUE(eventually([&] { return listed(kBase)["children"].empty(); }));
+    base.type("headset on");
+    EXPECT_EQ(setting(readSettingsOf(kChild), "autoAnswerOnDon")["value"], false);
 }
 
 } // namespace

@@ -10,7 +10,7 @@ function drawBattery(battery) {
   const { isCharging, fromInfo, batteryLife, talkTimeH, talkTimeMin } = battery;
   // A device without battery information reports only one of five levels.
   const batteryPercent = fromInfo ? battery.batteryPercent : battery.batteryPercent || battery.batteryLevelSpecific;
-  const hasTalkTime = fromInfo && batteryLife > 0 && batteryLife !== UNKNOWN_TALK_TIME;
+  const hasTalkTime = batteryLife > 0 && batteryLife !== UNKNOWN_TALK_TIME;
   return element('p.battery', {}, batteryGauge(batteryPercent),
     element('strong', {}, text('percent', { percent: batteryPercent })),
     hasTalkTime && element('span', {}, text('talkTime', { hours: talkTimeH, minutes: talkTimeMin })),
@@ -27,6 +27,13 @@ function drawFact(device, key, value) {
     element('dd', {}, element('button.copy', {
       type: 'button', id: `${key}-${device.path}`, title: text('copy'), onclick: () => copy(value),
     }, value, icon('copy'))));
+}
+
+/** Many devices repeat their firmware version as that of their base; it is shown once. */
+function drawVersions(device) {
+  const { usb, base, headset, tuning } = device.versions;
+  return Object.entries({ usb, base: base !== usb && base, headset, tuning })
+    .map(([kind, version]) => drawFact(device, `version.${kind}`, version));
 }
 
 /** Every attached device, with the devices behind it. */
@@ -61,9 +68,10 @@ export class HeadsetsView extends View {
           device.active && badge(text('active'), 'accent', 'check'),
           device.muted && badge(text('muted'), 'bad', 'muted')),
         element('p.help', {}, parent ? text('connectedThrough', { name: parent.name }) : text(`kind.${device.kind}`)),
-        device.battery && drawBattery(device.battery),
+        // A base reports the battery of its headset, which is shown with that headset.
+        device.battery && !device.children.some((child) => child.battery) && drawBattery(device.battery),
         element('dl.facts', {},
-          Object.entries(device.versions).map(([kind, version]) => drawFact(device, `version.${kind}`, version)),
+          drawVersions(device),
           drawFact(device, 'serialNumber', device.serialNumber))),
       element('div.actions', {},
         !parent && !device.active &&
