@@ -1,5 +1,6 @@
 #include "tests/Support/DesktopProgram.h"
 
+#include "Base/Base64.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/Namespaces.h"
 
@@ -214,6 +215,17 @@ std::string DesktopProgram::evaluate(const std::string& script) {
 
 bool DesktopProgram::pageComesTo(const std::string& condition) {
     return eventually([&] { return evaluate(condition) == "true"; });
+}
+
+void DesktopProgram::photographPage(const fs::path& file, bool isDark) {
+    const std::string scheme = isDark ? "dark" : "light";
+    m_page->call("Emulation.setDeviceMetricsOverride",
+                 parsed(R"({"width": 1024, "height": 620, "deviceScaleFactor": 1, "mobile": false})"));
+    m_page->call("Emulation.setEmulatedMedia",
+                 parsed(R"({"features": [{"name": "prefers-color-scheme", "value": ")" + scheme + R"("}]})"));
+    evaluate("new Promise((resolve) => setTimeout(resolve, 300))"); // the switches fade to their new colours
+    std::ofstream(file) << base64_decode(
+        m_page->call("Page.captureScreenshot", Json::objectValue)["data"].asString());
 }
 
 bool DesktopProgram::hasWindow(const std::string& title) {

@@ -54,6 +54,9 @@ public:
     /// Waits until the expression is true.
     [[nodiscard]] bool pageComesTo(const std::string& condition);
 
+    /// Saves what the page shows as a PNG file, 1024 by 620 pixels, in its light or its dark colours.
+    void photographPage(const std::filesystem::path& file, bool isDark);
+
     /// Whether a window is shown whose title matches the regular expression.
     bool hasWindow(const std::string& title);
     /// Gives that window the keyboard and presses a key, such as "ctrl+q".

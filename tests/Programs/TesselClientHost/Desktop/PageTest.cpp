@@ -1,0 +1,265 @@
+// The page in the real program, used as a person would. With PAGE_PICTURES set to a folder, the cases also
+// save pictures of what they see; tools/take-pictures does that.
+#include "tests/Support/DesktopProgram.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/TavikDevice.h"
+
+#include <json/writer.h>
+
+#include <future>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr VirtualWq::Address kBehindTheBase = 0x20000000;
+constexpr uint16_t kAnswerWhenPutOn = 0x0206;
+constexpr uint16_t kAnswerWhenPutOnCommand = 0x0204;
+
+std::string literal(const std::string& text) {
+    return Json::valueToQuotedString(text.c_str());
+}
+
+std::string byId(const std::string& id) {
+    return "document.getElementById(" + literal(id) + ")";
+}
+
+class Page : public testing::Test {
+protected:
+    void SetUp() override {
+        program.start();
+        ASSERT_TRUE(shows("Plug in your headset"));
+        program.evaluate(R"(
+            window.complaints = [];
+            for (const kind of ['error', 'unhandledrejection', 'securitypolicyviolation'])
+                addEventListener(kind, (event) => complaints.push(event.message ?? String(event.reason ?? kind)));)");
+    }
+
+    void TearDown() override {
+        EXPECT_EQ(program.evaluate("complaints"), "[]");
+        if (HasFailure()) ADD_FAILURE() << "The page shows:\n" << program.evaluate("document.body.innerText");
+        EXPECT_EQ(program.quit(), 0);
+    }
+
+    [[nodiscard]] bool shows(const std::string& text) {
+        return program.pageComesTo("document.body.innerText.includes(" + literal(text) + ")");
+    }
+
+    /// Waits until the control is there and enabled, and then runs the statements with it as `it`.
+    void use(const std::string& id, const std::string& statements) {
+        EXPECT_TRUE(program.pageComesTo("((it) => { if (!it || it.disabled) return false; " + statements +
+                                        "; return true; })(" + byId(id) + ")"))
+            << id;
+    }
+    void click(const std::string& id) { use(id, "it.click()"); }
+    void choose(const std::string& id, const std::string& label) {
+        use(id, "const option = [...it.options].find((each) => each.text === " + literal(label) +
+                    "); if (!option) return false; option.selected = true; it.dispatchEvent(new "
+                    "Event('change'))");
+    }
+    [[nodiscard]] bool has(const std::string& id, const std::string& condition) {
+        return program.pageComesTo(byId(id) + "?." + condition);
+    }
+
+    void picture(const std::string& name) {
+        const char* const folder = std::getenv("PAGE_PICTURES");
+        if (!folder) return;
+        program.photographPage(fs::path(folder) / (name + "-dark.png"), true);
+        program.photographPage(fs::path(folder) / (name + ".png"), false);
+    }
+
+    static VirtualDevice::Description headsetNamed(const std::string& name) {
+        VirtualDevice::Description description = VirtualDevice::standard();
+        description.product = name;
+        return description;
+    }
+
+    static void plugWithSettings(VirtualDevice& headset) {
+        headset.setFeature({3, 0xE5});
+        headset.setFeature({4, 0xAA, 0x02});
+        headset.plug();
+    }
+
+    /// Picks the sample archive in the program's file dialog.
+    void chooseSampleArchive() {
+        const std::string archive = program.home() / "sample archive.zip";
+        const fs::path maker = fs::path(__FILE__).parent_path() / "../../../../tools/make-sample-archive";
+        program.startBeside({"/usr/bin/python3", maker, archive})->wait();
+        program.evaluate("fetch('/engineapi/copyToClipboard', {method: 'POST', body: JSON.stringify({data: " +
+                         literal(archive) + "})})");
+        click("chooseArchive");
+        EXPECT_TRUE(eventually([&] { return program.hasWindow("^Open$"); }));
+        program.press("^Open$", "ctrl+v");
+        program.press("^Open$", "Return");
+    }
+
+    DesktopProgram program{TESSEL_CLIENT_HOST};
+};
+
+TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
+    picture("headsets-none");
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    EXPECT_TRUE(shows("Connected through Virtual base"));
+    EXPECT_TRUE(shows("Used for calls"));
+    base.type("battery 3");
+    EXPECT_TRUE(program.pageComesTo("!!document.querySelector('.child .battery')"));
+    VirtualWqDevice corded(VirtualWq::Model::corded(), 0x0C17);
+    corded.plug();
+    EXPECT_TRUE(program.pageComesTo(
+        "[...document.querySelectorAll('dt')].filter((term) => term.innerText === 'Firmware').length === 3"));
+    picture("headsets");
+    corded.unplug();
+
+    const std::string name = "<img src=x onerror=alert(1)> Écouteur";
+    VirtualDevice headset(headsetNamed(name));
+    headset.plug();
+    EXPECT_TRUE(shows(name));
+    EXPECT_EQ(program.evaluate("document.images.length"), "0");
+
+    base.unplug();
+    headset.unplug();
+    EXPECT_TRUE(shows("Plug in your headset"));
+}
+
+TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
+    click("show-settings");
+    picture("settings-none");
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    choose("device", "Virtual wireless headset");
+    click("setting-autoAnswerOnDon");
+    EXPECT_TRUE(
+        eventually([&] { return base.wq().value(kAnswerWhenPutOn, kBehindTheBase) == VirtualWq::Bytes{1}; }));
+    picture("settings");
+
+    base.wq().setValue(kAnswerWhenPutOn, {0}, kBehindTheBase);
+    base.wq().sendEvent(kAnswerWhenPutOnCommand, {0}, kBehindTheBase);
+    EXPECT_TRUE(has("setting-autoAnswerOnDon", "checked === false"));
+
+    click("setting-wearingStateSensorEnabled");
+    EXPECT_TRUE(has("setting-autoAnswerOnDon", "disabled")) << "its parent is off";
+    click("restoreAsk");
+    picture("restore");
+    click("confirm");
+    EXPECT_TRUE(shows("The defaults are restored."));
+    EXPECT_TRUE(has("setting-autoAnswerOnDon", "disabled === false"));
+
+    base.wq().addFault({.effect = VirtualWq::Fault::Silent, .id = kAnswerWhenPutOnCommand});
+    base.forget();
+    click("setting-autoAnswerOnDon");
+    EXPECT_TRUE(eventually([&] { return !base.requests().empty(); }));
+    base.unplug();
+    EXPECT_TRUE(shows("Plug in your headset"));
+}
+
+TEST_F(Page, ALockedSettingStaysAndARefusedOneFallsBack) {
+    const fs::path folder = program.logsFolder().parent_path();
+    std::ofstream(folder / "deviceABC.config") << R"({"0": 1})"; // the volume of the computer's ring tone
+    VirtualDevice headset(headsetNamed("Virtual headset"));
+    plugWithSettings(headset);
+    click("show-settings");
+    EXPECT_TRUE(has("setting-ringToneVolumeVoip", "disabled"));
+    EXPECT_TRUE(shows("Locked"));
+
+    choose("setting-ringToneVoip", "Tone 3");
+    EXPECT_TRUE(headset.waitForFeature({3, 0xE9}));
+    headset.answerWith(HidSocketDevice::SetFeature, HidSocketDevice::Failed);
+    choose("setting-ringToneVoip", "Tone 1");
+    EXPECT_TRUE(shows("The device did not take “Computer ring tone”."));
+    EXPECT_TRUE(has("setting-ringToneVoip", "value === 'sound3'"));
+    picture("settings-refused");
+}
+
+TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
+    TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(5));
+    device.plug();
+    EXPECT_TRUE(shows("Firmware"));
+    click("show-updates");
+    chooseSampleArchive();
+    EXPECT_TRUE(shows("Local file"));
+    picture("updates");
+
+    device.dropOutAt(device.reports().size() + 100);
+    click("install--10001");
+    EXPECT_TRUE(shows("Plug the device in again"));
+    picture("update-replug");
+    click("cancelUpdate");
+    EXPECT_TRUE(shows("failed"));
+    picture("update-failed");
+
+    device.plug();
+    std::promise<void> seen;
+    device.atReport(device.reports().size() + 300,
+                    [goOn = seen.get_future().share()] { goOn.wait_for(std::chrono::seconds(3)); });
+    click("close");
+    EXPECT_TRUE(shows("Its update was cut off."));
+    picture("update-interrupted");
+    click("recover");
+    EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 40"));
+    EXPECT_TRUE(shows("Do not unplug"));
+    picture("update-running");
+    seen.set_value();
+    EXPECT_TRUE(shows("is up to date"));
+    EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
+    picture("update-done");
+
+    click("close");
+    EXPECT_TRUE(shows("No updates are waiting"));
+    click("show-headsets");
+    EXPECT_TRUE(shows("200"));
+}
+
+TEST_F(Page, ASecondTryFindsTheDeviceInItsLoader) {
+    TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
+    device.plug();
+    EXPECT_TRUE(shows("Firmware"));
+    click("show-updates");
+    chooseSampleArchive();
+    device.dropOutAt(device.reports().size() + 100);
+    click("install--10001");
+    click("cancelUpdate");
+    EXPECT_TRUE(shows("failed"));
+
+    device.plug();
+    EXPECT_TRUE(program.pageComesTo("fetch('/tesselapi/updates/list').then((answer) => "
+                                    "answer.json()).then((list) => list.interrupted.length > 0)"));
+    click("tryAgain");
+    EXPECT_TRUE(shows("is up to date"));
+    EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
+}
+
+TEST_F(Page, TheOtherViewsAnswerBesideASilentDevice) {
+    VirtualWqDevice silent;
+    silent.wq().addFault({.effect = VirtualWq::Fault::Hold});
+    silent.plug();
+    click("show-settings");
+    EXPECT_TRUE(shows("Reading the settings"));
+    picture("settings-reading");
+
+    click("show-softphones");
+    choose("default-softphone", "Avaya Equinox");
+    EXPECT_TRUE(has("default-softphone", "value === '3600'"));
+    click("plugin-4500");
+    EXPECT_TRUE(has("plugin-4500", "parentElement.innerText.includes('Off')"));
+    picture("softphones");
+
+    click("show-preferences");
+    EXPECT_TRUE(has("preference-playGreetingFile", "disabled"));
+    click("preference-playGreeting");
+    EXPECT_TRUE(has("preference-playGreetingFile", "disabled === false"));
+    picture("preferences");
+
+    program.evaluate("EngineAPI.fireCommand('showUpdatepage')");
+    EXPECT_TRUE(shows("No updates are waiting"));
+    picture("updates-none");
+    program.evaluate("EngineAPI.fireCommand('showAboutAtrium')");
+    EXPECT_TRUE(shows("3.25."));
+    picture("support");
+    silent.wq().clearFaults();
+    silent.wq().release();
+}
+
+} // namespace
