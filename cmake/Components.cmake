@@ -64,12 +64,16 @@ endfunction()
 
 # A loadable module in the bundle's folder INTO: "SoftphonePlugins" or "DevicePlugins". Its exports lie in "Module/";
 # the rest is the library <name>Logic. Tesselkit is linked first, so that the module calls the framework's exported
-# functions and not copies of its own. A module that runs in another program says WITHOUT_FRAMEWORK.
+# functions and not copies of its own. A module that runs in another program says WITHOUT_FRAMEWORK. One that
+# counts the objects it hands out apart from the framework's (Base/DLLwrap.h) says OWN_COUNTER.
 function(tessel_plugin name folder)
-    cmake_parse_arguments(PARSE_ARGV 2 the WITHOUT_FRAMEWORK INTO LINKS)
+    cmake_parse_arguments(PARSE_ARGV 2 the "WITHOUT_FRAMEWORK;OWN_COUNTER" INTO LINKS)
     tessel_library(${name}Logic ${folder} LINKS ${the_LINKS})
     file(GLOB exports CONFIGURE_DEPENDS ${folder}/Module/*.cpp)
     add_library(${name} MODULE ${exports})
+    if(the_OWN_COUNTER)
+        target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/src/Base/DLLwrap.cpp)
+    endif()
     if(the_WITHOUT_FRAMEWORK)
         # It shows only its exports. Else the libraries that it brings along use its templates, and it never unloads.
         target_link_options(${name} PRIVATE -Wl,--exclude-libs,ALL)
