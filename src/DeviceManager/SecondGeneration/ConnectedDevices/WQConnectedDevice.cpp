@@ -292,7 +292,12 @@ std::optional<eWQPortTechnology> WQConnectedDevice::upStreamTechnology(const Use
         return node ? node->getPortTechnology(address.getUpStreamPort()) : std::nullopt;
     }
     eWQPortTechnology technology{};
-    if (use.session->getPortTechnology(address.getUpStreamPort(), technology)) return std::nullopt;
+    const auto isKnown = [&] {
+        return use.session->getPortTechnology(address.getUpStreamPort(), technology) == DM_RESULT_SUCCESS;
+    };
+    // A device object that has never registered with its device has not read the ports yet.
+    if (!isKnown()) use.session->populateConnectionTechnologies();
+    if (!isKnown()) return std::nullopt;
     return technology;
 }
 
