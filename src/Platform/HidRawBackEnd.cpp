@@ -1,6 +1,7 @@
 #include "Platform/HidBackEnd.h"
 
 #include "Base/Trace.h"
+#include "Platform/Udev.h"
 #include "Platform/UsbLocation.h"
 
 #include <algorithm>
@@ -10,12 +11,10 @@
 #include <fcntl.h>
 #include <fstream>
 #include <iterator>
-#include <libudev.h>
 #include <linux/hidraw.h>
 #include <linux/input.h>
 #include <linux/usbdevice_fs.h>
 #include <poll.h>
-#include <stdexcept>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
@@ -26,27 +25,6 @@ namespace {
 constexpr size_t kLongestReport = 16384;
 /// How long the kernel may take to notice an unplug that has already broken a transfer.
 constexpr int kUnplugNoticeMs = 300;
-
-struct Unref {
-    void operator()(udev* context) const { udev_unref(context); }
-    void operator()(udev_monitor* monitor) const { udev_monitor_unref(monitor); }
-    void operator()(udev_enumerate* enumeration) const { udev_enumerate_unref(enumeration); }
-    void operator()(udev_device* device) const { udev_device_unref(device); }
-};
-template <typename T>
-using Udev = std::unique_ptr<T, Unref>;
-
-std::string textOf(const char* text) {
-    return text ? text : "";
-}
-
-std::string propertyOf(udev_device* device, const char* name) {
-    return textOf(udev_device_get_property_value(device, name));
-}
-
-std::string attributeOf(udev_device* device, const char* name) {
-    return textOf(udev_device_get_sysattr_value(device, name));
-}
 
 bool isAccessible(const std::string& node) {
     return ::access(node.c_str(), R_OK | W_OK) == 0;
@@ -159,35 +137,18 @@ private:
 
 class HidRawBackEnd : public HidBackEnd {
 public:
-    explicit HidRawBackEnd(const std::shared_ptr<HidBackEndHost>& host) : m_host(host), m_udev(udev_new()) {
-        if (!m_udev) throw std::runtime_error("udev is missing");
-        m_monitor.reset(udev_monitor_new_from_netlink(m_udev.get(), "udev"));
-        if (!m_monitor ||
-            udev_monitor_filter_add_match_subsystem_devtype(m_monitor.get(), "hidraw", nullptr) < 0 ||
-            udev_monitor_enable_receiving(m_monitor.get()) < 0)
-            throw std::runtime_error("udev does not tell of devices");
-        addPresentDevices();
-        m_host->loop().watch(udev_monitor_get_fd(m_monitor.get()), [this] {
+    explicit HidRawBackEnd(const std::shared_ptr<HidBackEndHost>& host) : m_host(host) {
+        for (const Udev<udev_device>& device : presentDevices(m_monitor.context(), "hidraw"))
+            add(device.get(), false);
+        m_host->loop().watch(m_monitor.file(), [this] {
             readEvent();
             return true;
         });
     }
 
 private:
-    void addPresentDevices() {
-        const Udev<udev_enumerate> enumeration(udev_enumerate_new(m_udev.get()));
-        udev_enumerate_add_match_subsystem(enumeration.get(), "hidraw");
-        udev_enumerate_scan_devices(enumeration.get());
-        for (udev_list_entry* entry = udev_enumerate_get_list_entry(enumeration.get()); entry;
-             entry = udev_list_entry_get_next(entry)) {
-            const Udev<udev_device> device(
-                udev_device_new_from_syspath(m_udev.get(), udev_list_entry_get_name(entry)));
-            if (device) add(device.get(), false);
-        }
-    }
-
     void readEvent() {
-        const Udev<udev_device> device(udev_monitor_receive_device(m_monitor.get()));
+        const Udev<udev_device> device = m_monitor.receive();
         if (!device) return;
         const std::string action = textOf(udev_device_get_action(device.get()));
         const std::string systemPath = textOf(udev_device_get_syspath(device.get()));
@@ -278,8 +239,7 @@ private:
     }
 
     const std::shared_ptr<HidBackEndHost> m_host;
-    const Udev<udev> m_udev;
-    Udev<udev_monitor> m_monitor;
+    UdevMonitor m_monitor{"hidraw", nullptr};
     std::vector<std::shared_ptr<HidRawNode>> m_nodes; ///< on the loop's thread, once it watches
 };
 
