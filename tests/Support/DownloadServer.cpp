@@ -9,6 +9,8 @@ DownloadServer::DownloadServer() : m_socket(socket(AF_INET, SOCK_STREAM | SOCK_C
     for (const char* name : {"http_proxy", "https_proxy", "all_proxy", "no_proxy", "HTTP_PROXY",
                              "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"})
         unsetenv(name);
+    // No proxy of the desktop, and none of GLib's threads, whose locks the thread sanitizer cannot see.
+    setenv("GIO_USE_PROXY_RESOLVER", "dummy", 1);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     auto* const generic = reinterpret_cast<sockaddr*>(&address);
     socklen_t size = sizeof address;

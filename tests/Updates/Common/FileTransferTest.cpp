@@ -1,0 +1,179 @@
+#include "Updates/Common/FileTransferUtils.h"
+
+#include "Platform/ChildProcess.h"
+#include "Utility/ArchiveUtils.h"
+#include "Utility/MacShareMounter.h"
+#include "tests/Support/DownloadServer.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/Namespaces.h"
+#include "tests/Support/TemporaryHome.h"
+
+#include <csignal>
+#include <fstream>
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace Corvex::FileTransferUtils;
+using Status = Corvex::FileTransferStatus;
+
+std::string redirectTo(const std::string& url) {
+    return "HTTP/1.1 302 Found\r\nLocation: " + url + "\r\nContent-Length: 5\r\n\r\nmoved";
+}
+
+class Daemon {
+public:
+    Daemon(const std::string& program, const std::vector<std::string>& arguments)
+        : m_process(Platform::ChildProcess::start(program, arguments)) {}
+    ~Daemon() {
+        if (m_process && kill(m_process->pid(), SIGKILL) == 0) m_process->wait();
+    }
+
+private:
+    const std::unique_ptr<Platform::ChildProcess> m_process;
+};
+
+class FileTransferTest : public testing::Test {
+protected:
+    FileTransferTest() { fs::create_directory(folder); }
+
+    Status fetch(const std::string& source) {
+        fs::remove(target);
+        return Download::DownloadFile(source, target, httpCode, curlCode);
+    }
+    /// The downloaded text; "nothing" when the folder is empty.
+    std::string result() const {
+        return fs::is_empty(folder) ? "nothing" : Corvex::ArchiveUtils::getFileContents(target);
+    }
+
+    const bool isApart = enterOwnNamespace(CLONE_NEWNET | CLONE_NEWNS) && startLoopback();
+    const TemporaryHome home;
+    const fs::path folder = home.path() / "downloads";
+    const std::string target = folder / "file";
+    DownloadServer server;
+    long httpCode = -1, curlCode = -1;
+};
+
+TEST_F(FileTransferTest, OnlyAWholeAnswerLeavesAFile) {
+    const std::string local = home.path() / "local";
+    std::ofstream(local) << "local";
+    // clang-format off
+    const struct {
+        std::string source;
+        Status status;
+        long httpCode;
+        const char* content;
+    } cases[] = {
+        {local,                                                           Status::Done,         0,   "local"},
+        {local + "2",                                                     Status::FileNotFound, 0,   "nothing"},
+        {"file://" + local,                                               Status::FileNotFound, 0,   "nothing"},
+        {server.serve("/whole", "whole"),                                 Status::Done,         200, "whole"},
+        {server.serveRaw("/moved", redirectTo("/whole")),                 Status::Done,         200, "whole"},
+        {server.serveRaw("/loop", redirectTo("/loop")),                   Status::Failed,       302, "nothing"},
+        {server.serveRaw("/out", redirectTo("file://" + local)),          Status::Failed,       0,   "nothing"},
+        {server.serveRaw("/cut", kHalfAnAnswer),                          Status::Failed,       200, "nothing"},
+        {server.serveRaw("/part", "HTTP/1.1 206 Partial\r\n\r\nsome"),    Status::Failed,       206, "nothing"},
+        {server.serveRaw("/secret", "HTTP/1.1 403 Forbidden\r\n\r\nno"),  Status::Unreachable,  403, "nothing"},
+        {server.url("/absent"),                                           Status::Unreachable,  404, "nothing"},
+        {"http://127.0.0.1:1/",                                           Status::Unreachable,  0,   "nothing"},
+    };
+    // clang-format on
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.source);
+        EXPECT_EQ(fetch(test.source), test.status);
+        EXPECT_EQ(httpCode, test.httpCode);
+        EXPECT_EQ(result(), test.content);
+    }
+}
+
+TEST_F(FileTransferTest, ReportsProgressKeepsAnUnchangedFileAndGivesUp) {
+    std::vector<int> percents;
+    const auto note = [&](double percent) { return percents.emplace_back(percent); };
+    const std::string body(1 << 20, 'x');
+    EXPECT_EQ(Download::DownloadFile(server.serve("/big", body), target, note, "", httpCode, curlCode), 1);
+    ASSERT_GT(percents.size(), 1u);
+    EXPECT_EQ(std::ranges::adjacent_find(percents, std::greater_equal()), percents.end());
+    EXPECT_EQ(percents.back(), 100);
+
+    const std::string same = server.serveRaw("/same", "HTTP/1.1 304 Not Modified\r\n\r\n");
+    EXPECT_EQ(Download::DownloadFile(same, target, {}, "\"v1\"", httpCode, curlCode), 2);
+    EXPECT_THAT(server.requests().back(), testing::HasSubstr("If-None-Match: \"v1\""));
+    EXPECT_TRUE(result() == body);
+
+    fs::remove(target);
+    const auto giveUp = [&, asked = 0]() mutable { return percents.back() == 50 && ++asked > 3; };
+    EXPECT_EQ(Download::DownloadFile(server.serveRaw("/slow", kHalfAnAnswer, true), target, note, "",
+                                     httpCode, curlCode, giveUp),
+              0);
+    EXPECT_EQ(curlCode, 42) << "aborted by the callback, not by the time limit";
+    EXPECT_EQ(result(), "nothing");
+}
+
+TEST_F(FileTransferTest, AShareIsMountedForTheCopyOnly) {
+    struct Shares : Platform::NetworkShares {
+        int mount(const std::string& url, std::string& local) override {
+            local = root;
+            mounts += url == "smb://server/updates";
+            return url == "smb://server/updates" ? 0 : EHOSTUNREACH;
+        }
+        std::string mountedFolder(const std::string&) override { return {}; }
+        int unmount(const std::string&) override { return --mounts; }
+        std::string root;
+        int mounts = 0;
+    } shares;
+    shares.root = home.path();
+    std::ofstream(home.path() / "a b.zip") << "shared";
+    MacShareMounter mounter(shares);
+
+    EXPECT_EQ(Download::CopyFromShare(mounter, "smb://other/updates/a b.zip", target), Status::Unreachable);
+    EXPECT_EQ(Download::CopyFromShare(mounter, "smb://server/updates/c.zip", target), Status::FileNotFound);
+    EXPECT_EQ(result(), "nothing");
+    EXPECT_EQ(Download::CopyFromShare(mounter, R"(\\server\updates\a b.zip)", target), Status::Done);
+    EXPECT_EQ(result(), "shared");
+    EXPECT_EQ(shares.mounts, 0);
+}
+
+TEST_F(FileTransferTest, GoesThroughTheSystemsProxy) {
+    if (!isApart) GTEST_SKIP() << "no namespace";
+    setenv("GIO_USE_PROXY_RESOLVER", "libproxy", 1);
+    unsetenv("XDG_CURRENT_DESKTOP");
+    setenv("http_proxy", "http://127.0.0.1:8888", 1);
+    setenv("https_proxy", "socks5://127.0.0.1:1080", 1);
+    EXPECT_THAT(getProxyForURL("ws://example.test/"), testing::ElementsAre("127.0.0.1:8888"));
+    EXPECT_THAT(getProxyForURL("wss://example.test/"), testing::ElementsAre(""));
+
+    const std::string url = server.serve("/file", "by proxy");
+    EXPECT_EQ(fetch(url), Status::Unreachable) << "the proxy does not run yet";
+    const std::string configuration = home.path() / "proxy.conf";
+    std::ofstream(configuration) << "Port 8888\nListen 127.0.0.1\nTimeout 60\nLogLevel Critical\n";
+    const Daemon proxy("tinyproxy", {"-d", "-c", configuration});
+    ASSERT_TRUE(eventually([&] { return fetch(url) == Status::Done; }));
+    EXPECT_EQ(result(), "by proxy");
+    EXPECT_THAT(server.requests().back(), testing::HasSubstr("tinyproxy"));
+}
+
+TEST_F(FileTransferTest, TlsNeedsATrustedCertificateAndIsNeverLeft) {
+    if (!isApart) GTEST_SKIP() << "no namespace";
+    fs::current_path(home.path());
+    ASSERT_EQ(
+        std::system("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test "
+                    "-addext subjectAltName=IP:127.0.0.1 -keyout key.pem -out cert.pem 2>/dev/null"),
+        0);
+    std::ofstream("file") << "HTTP/1.0 200 OK\r\nContent-Length: 6\r\n\r\nsecure";
+    std::ofstream("down") << redirectTo(server.serve("/plain", "plain"));
+    const Daemon tls("openssl", {"s_server", "-quiet", "-HTTP", "-accept", "8443", "-cert", "cert.pem",
+                                 "-key", "key.pem"});
+    const std::string site = "https://127.0.0.1:8443";
+
+    ASSERT_TRUE(eventually([&] { return fetch(site + "/file") != Status::Unreachable; }));
+    EXPECT_EQ(curlCode, 60) << "the peer's certificate is refused";
+    EXPECT_EQ(result(), "nothing");
+
+    ASSERT_EQ(mount("cert.pem", "/etc/ssl/certs/ca-certificates.crt", nullptr, MS_BIND, nullptr), 0);
+    EXPECT_EQ(fetch(server.serveRaw("/up", redirectTo(site + "/file"))), Status::Done);
+    EXPECT_EQ(result(), "secure");
+    EXPECT_EQ(fetch(server.serveRaw("/up", redirectTo(site + "/down"))), Status::Failed);
+    EXPECT_EQ(server.requests().size(), 2u) << "\"/plain\" is not asked for";
+}
+
+} // namespace

@@ -1,0 +1,159 @@
+// labels: threads
+#include "Updates/UpdateCoordinator/FWUpdateJob.h"
+
+#include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
+#include "Updates/UpdateCoordinator/UpdateCoordinator.h"
+#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
+#include "tests/Support/DownloadServer.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
+#include "tools/virtual-headset/TavikDevice.h"
+
+namespace {
+
+using enum IUpdateHandler::DeployMode;
+using enum UpdateWitness::Role;
+
+constexpr PID_T kPid = 0xAD03;
+constexpr char kReplug[] = R"("shouldReplug": true)";
+
+UpdateArchive archiveWith(const std::string& keys = "") {
+    return UpdateArchive::of(kPid, {
+                                       {"usb", ":020000000102FB\n:020002000304F5\n", keys}
+    });
+}
+
+class FWUpdateJobTest : public testing::Test {
+protected:
+    FWUpdateJobTest() {
+        coordinator.RegisterUpdateListener(witness);
+        coordinator.SetUpdateStatusReported(witness.get());
+    }
+
+    void offer(const UpdateArchive& archive, IUpdateHandler::DeployMode mode = dmAdvertise) {
+        const std::string url = server.serve("/a.zip", UpdateCoordinatorUtils::read_file(archive.write()));
+        coordinator.ReceiveFWUpdate(
+            "a", {
+                     {.deployMode = mode, .version = "2", .url = url.c_str(), .displayName = L"Headset"},
+                     kPid,
+                     nullptr,
+                     true
+        });
+    }
+    /// Returns the states of the run.
+    std::string run(IUpdateCoordinator::UpdateParamMap params = {}) {
+        EXPECT_EQ(coordinator.StartUpdate("a", params), 0);
+        EXPECT_TRUE(eventually([&] { return !coordinator.HasPendingJobs(); }));
+        return witness->take(States);
+    }
+    bool isFlashed() const { return device.image() == UpdatableDevice::Bytes{1, 2, 3, 4}; }
+
+    DownloadServer server;
+    FirmwareUpdates updates;
+    TavikDevice device{onTheVirtualBus(kPid)};
+    const std::shared_ptr<UpdateWitness> witness = std::make_shared<UpdateWitness>();
+    DeviceSettingsCoordinator settings;
+    UpdateCoordinator coordinator{&settings, witness.get(), updates.devices.manager};
+};
+
+TEST_F(FWUpdateJobTest, AnOfferReachesTheDeviceOnceThatIsThere) {
+    offer(archiveWith().withCheckFile());
+    EXPECT_EQ(coordinator.GetUpdates().at(0).description, L"Headset");
+    EXPECT_EQ(run(), "5/3");
+    EXPECT_EQ(witness->take(Reports), "a:notStarted a:failed/noDeviceFoundForArchive");
+
+    updates.plug(device, kPid);
+    EXPECT_EQ(run(), "2 4 6");
+    EXPECT_TRUE(isFlashed());
+    EXPECT_EQ(witness->take(Reports), "a:started a:completed");
+    EXPECT_EQ(witness->take(Pauses), "starting ended");
+    EXPECT_EQ(coordinator.GetInfo("a").updateVersion, "9999");
+}
+
+TEST_F(FWUpdateJobTest, ABadOrNeedlessArchiveLeavesTheDeviceAlone) {
+    updates.plug(device, kPid);
+    UpdateArchive damaged = archiveWith().withCheckFile();
+    damaged.files["part0.bin"] += "\n";
+    const auto withRules = [](const std::string& rules) {
+        UpdateArchive archive = archiveWith();
+        archive.files["rules.json"] = rules;
+        return archive;
+    };
+    // clang-format off
+    const std::pair<UpdateArchive, const char*> cases[] = {
+        {damaged,                                                    "2 4 5/6"},
+        {withRules("[1"),                                            "2 4 5/6"},
+        {withRules(R"({"type": "software"})"),                       "2 4 5/6"},
+        {archiveWith(R"("fileType": "hex", "fileName": "gone.hex")"), "2 4 5/6"},
+        {archiveWith(R"("filename": "gone.hex")"),                   "2 4 5/6"}, // the requester refuses it
+        {archiveWith(R"("version": "100.0")"),                       "2 4 6"},
+    };
+    // clang-format on
+    for (const auto& [archive, states] : cases) {
+        offer(archive);
+        EXPECT_EQ(run(), states) << archive.files.at("rules.json");
+    }
+    EXPECT_THAT(device.image(), testing::IsEmpty());
+}
+
+TEST_F(FWUpdateJobTest, AnUpdateThatWasCutIsFinishedAsARecovery) {
+    updates.plug(device, kPid);
+    updates.recorder.answer = &IDFU_UI_EventReceiver::Cancelled;
+    device.dropOutAt(3);
+    offer(archiveWith());
+    EXPECT_THAT(run(), testing::MatchesRegex("2 4 (7 )?5/9"));
+    EXPECT_THAT(witness->take(Reports), testing::EndsWith("a:failed/deviceBricked"));
+
+    updates.plug(device, kPid);
+    EXPECT_THAT(run({
+                    {L"dfuparamRecovery", L"True"}
+    }),
+                testing::StartsWith("5/"))
+        << "refused before the download";
+    EXPECT_EQ(run({
+                  {L"dfuparamRecovery", L"true"}
+    }),
+              "2 4 6");
+    EXPECT_TRUE(isFlashed());
+}
+
+TEST_F(FWUpdateJobTest, ASilentUpdateAsksNobodyAndGivesTheUsersHandlerBack) {
+    updates.plug(device, kPid);
+    offer(archiveWith(kReplug), dmSilent);
+    coordinator.FinishAllJobsAndExit();
+    EXPECT_TRUE(isFlashed());
+    EXPECT_EQ(witness->take(Reports), "a:notStarted a:started a:completed");
+    EXPECT_THAT(updates.recorder.events(), testing::IsEmpty());
+    EXPECT_EQ(updates.requester.GetOptions(), IUpdateRequester::kWithoutUIObserver);
+    EXPECT_EQ(updates.requester.GetUIHandlerDFU(), &updates.recorder);
+}
+
+TEST_F(FWUpdateJobTest, StopDoesNotWaitForAUserWhoNeverAnswers) {
+    updates.plug(device, kPid);
+    updates.recorder.answer = nullptr;
+    offer(archiveWith(kReplug));
+    coordinator.StartUpdate("a");
+    ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
+    coordinator.Stop();
+    EXPECT_EQ(witness->take(States), "2 4 7 6");
+    EXPECT_TRUE(isFlashed());
+}
+
+TEST(FailReasons, TheUserAndTheSinkHaveTablesOfTheirOwn) {
+    std::vector<int> byResult, forUser, forSink;
+    for (int value = 0; value <= 12; ++value) {
+        const auto status = static_cast<DFUStartStatus>(value);
+        byResult.push_back(
+            int(ToUpdFailReason(IUpdateRequester::RequestResult(value), DFU_START_LOW_BATTERY)));
+        forUser.push_back(int(ToUpdFailReason(IUpdateRequester::NotStarted, status)));
+        forSink.push_back(int(ToUpdFailReason(status)));
+    }
+    EXPECT_THAT(byResult, testing::ElementsAre(4, 4, 4, 4, 3, 6, 6, 7, 5, 10, 3, 3, 3));
+    EXPECT_THAT(forUser, testing::ElementsAre(7, 1, 3, 2, 3, 5, 3, 3, 3, 3, 3, 12, 3));
+    EXPECT_THAT(forSink, testing::ElementsAre(7, 1, 3, 2, 0, 5, 3, 0, 0, 0, 3, 0, 0));
+    EXPECT_EQ(GetUpdateFailReason({.failReason = UpdFailReason::FirmwareFatal}), L"Reason unkown.");
+    EXPECT_EQ(GetUpdateFailReason({.failReason = UpdFailReason::UpToDate}), L"The device is up-to-date.");
+}
+
+} // namespace
