@@ -207,6 +207,9 @@ void WatchedDevice::onConnected(IConnectedDeviceAddress* const& address) {
 }
 
 void WatchedDevice::onDisconnected(IConnectedDeviceAddress* const& address) {
+    // The queue may be reading the child's settings, and each would wait for its time-out until the release.
+    for (const DeviceFacts& device : facts())
+        if (device.child && address->isEqual(device.address.get())) device.child->Release();
     post([this, copy = std::shared_ptr<IConnectedDeviceAddress>(address->clone(), IDisposableDeleter())] {
         removeChild(copy);
     });
