@@ -3,8 +3,8 @@
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/Certificate.h"
 #include "Plugins/Services/Foxglove/Services.h"
-#include "Utility/PathUtils.h"
 
 #include <boost/asio/ip/address.hpp>
 #include <boost/lexical_cast.hpp>
@@ -15,7 +15,6 @@ constexpr wchar_t DEFAULT_SERVER_PATH[] = L"/Tessel";
 constexpr wchar_t DEFAULT_SERVER_IP[] = L"127.0.0.1";
 constexpr wchar_t DEFAULT_HTTP_SERVER_PORT[] = L"32017";
 constexpr wchar_t DEFAULT_HTTPS_SERVER_PORT[] = L"32018";
-constexpr char PEM_CERTIFICATE[] = "cvxlocalcert.pem";
 constexpr size_t kLongestAddress = 15;
 constexpr int kSweepInterval = 2000;
 
@@ -45,8 +44,7 @@ std::unique_ptr<Http::Server> makeServer(const Http::Server::Endpoint& endpoint,
     auto server = std::make_unique<Http::Server>(endpoint);
     if (protocol != HTTPS) return server;
     LOG_INFO("Setting certificate");
-    const std::wstring certificate = Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE);
-    server->setSSLKeyFile(Converter::ConvertToUTF8String(certificate));
+    server->setSSLKeyFile(findOrMakeCertificate());
     return server;
 }
 

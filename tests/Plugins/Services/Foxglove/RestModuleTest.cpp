@@ -107,12 +107,17 @@ TEST(RestModule, RunsOnTheFasterClockOfItsHost) {
 TEST(HeadlessHost, ServesUntilItIsToldToStop) {
     const TemporaryHome home;
     const VirtualBus bus;
-    makeCertificate(std::filesystem::path(HEADLESS_HOST).parent_path() /
-                    "../Frameworks/Tesselkit.framework/Resources/cvxlocalcert.pem");
     const auto host = Platform::ChildProcess::start(HEADLESS_HOST, {});
     ASSERT_TRUE(host);
     const RestClient client;
     ASSERT_TRUE(eventually([&] { return !client.ask("SessionManager/PluginList").empty(); }));
+    // The bundle brings no key, so the user gets one of their own.
+    const auto certificate =
+        home.path() / "Library/Application Support/Corvex/Corvex Atrium/cvxlocalcert.pem";
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(certificate); }));
+    EXPECT_EQ(std::filesystem::status(certificate).permissions(), std::filesystem::perms(0600));
+    EXPECT_TRUE(
+        eventually([&] { return !RestClient(certificate).ask("SessionManager/PluginList").empty(); }));
     CallHeadset headset(0x0C10);
     headset.plug();
     EXPECT_TRUE(eventually([&] {
