@@ -42,6 +42,8 @@ void addDevice(Answers& answers, const Info& info, const std::string& defaultNam
         .maker = property(info.proplist, PA_PROP_DEVICE_VENDOR_NAME),
         .vendorId = number(info.proplist, PA_PROP_DEVICE_VENDOR_ID),
         .productId = number(info.proplist, PA_PROP_DEVICE_PRODUCT_ID),
+        .bus = property(info.proplist, PA_PROP_DEVICE_BUS),
+        .busPath = property(info.proplist, PA_PROP_DEVICE_BUS_PATH),
         .isBuiltIn = property(info.proplist, PA_PROP_DEVICE_FORM_FACTOR) == "internal",
         .isDefault = info.name == defaultName,
         .isMonitor = isMonitor(info),
@@ -157,14 +159,17 @@ float soundLevelFromDecibels(double decibels) {
     return static_cast<float>(pa_sw_volume_from_dB(decibels)) / PA_VOLUME_NORM;
 }
 
-SoundWatch::SoundWatch(std::function<void()> removed)
-    : m_removed(std::move(removed)), m_session(std::make_unique<PulseSession>()) {
+SoundWatch::SoundWatch(std::function<void()> changed, Changes changes)
+    : m_changed(std::move(changed)), m_changes(changes), m_session(std::make_unique<PulseSession>()) {
     if (!m_session->isConnected()) return;
     pa_context_set_subscribe_callback(
         m_session->context(),
         [](pa_context*, pa_subscription_event_type_t event, uint32_t, void* context) {
-            if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE)
-                static_cast<SoundWatch*>(context)->m_hasRemovals = true;
+            auto& watch = *static_cast<SoundWatch*>(context);
+            const int kind = event & PA_SUBSCRIPTION_EVENT_TYPE_MASK;
+            if (kind == PA_SUBSCRIPTION_EVENT_REMOVE ||
+                (kind == PA_SUBSCRIPTION_EVENT_NEW && watch.m_changes == ArrivalsAndRemovals))
+                watch.m_hasChanges = true;
         },
         this);
     constexpr auto kDevices =
@@ -184,13 +189,13 @@ SoundWatch::~SoundWatch() {
 void SoundWatch::run() {
     setThreadName("SoundWatch");
     while (m_isWatching) {
-        m_session->runUntil([this] { return m_isEnding || m_hasRemovals || !m_session->isConnected(); });
+        m_session->runUntil([this] { return m_isEnding || m_hasChanges || !m_session->isConnected(); });
         if (m_isEnding) return;
-        m_isWatching = std::exchange(m_hasRemovals, false) && m_session->isConnected();
+        m_isWatching = std::exchange(m_hasChanges, false) && m_session->isConnected();
         try {
-            m_removed();
+            m_changed();
         } catch (const std::exception& error) {
-            LOG_ERROR("the listener for lost sound devices failed: %s", error.what());
+            LOG_ERROR("the listener for sound devices failed: %s", error.what());
         }
     }
 }

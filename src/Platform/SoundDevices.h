@@ -23,6 +23,8 @@ struct SoundDevice {
     std::string product;
     std::string maker;
     uint32_t vendorId = 0, productId = 0;
+    /// How it is connected, such as "usb", and where. The output and input of one device have the same path.
+    std::string bus, busPath;
     bool isBuiltIn = false;
     bool isDefault = false;
     /// An input that only hears what an output plays.
@@ -51,11 +53,14 @@ bool setSoundLevel(SoundDirection direction, uint32_t id, float level);
 /// 0 dB is the level 1.
 float soundLevelFromDecibels(double decibels);
 
-/// Calls `removed`, on a thread of its own, after an output or input has left the sound server, and once when
-/// the server itself ends. Never destroy it from inside that call, nor under a lock that the call takes.
+/// Calls `changed`, on a thread of its own, after outputs or inputs have left the sound server or, if asked
+/// for, joined it, and once when the server itself ends. Never destroy it from inside that call, nor under a
+/// lock that the call takes.
 class SoundWatch {
 public:
-    explicit SoundWatch(std::function<void()> removed);
+    enum Changes { Removals, ArrivalsAndRemovals };
+
+    explicit SoundWatch(std::function<void()> changed, Changes changes = Removals);
     ~SoundWatch();
     SoundWatch(const SoundWatch&) = delete;
     SoundWatch& operator=(const SoundWatch&) = delete;
@@ -66,11 +71,12 @@ public:
 private:
     void run();
 
-    const std::function<void()> m_removed;
+    const std::function<void()> m_changed;
+    const Changes m_changes;
     const std::unique_ptr<class PulseSession> m_session;
     std::atomic<bool> m_isEnding = false;
     std::atomic<bool> m_isWatching = false;
-    bool m_hasRemovals = false; ///< only on the thread
+    bool m_hasChanges = false; ///< only on the thread
     std::thread m_thread;
 };
 

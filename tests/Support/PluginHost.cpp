@@ -49,7 +49,7 @@ PluginHost::PluginHost(const char* module, const wchar_t* className, uint16_t pr
 
 PluginHost::~PluginHost() {
     m_plugin->exit();
-    exported<PluginReleaseFunction>(m_module, "releasePlugin")();
+    if (const auto release = exported<PluginReleaseFunction>(m_module, "releasePlugin")) release();
     ShutDownTesselRuntime();
     dlclose(m_module);
 }

@@ -46,7 +46,7 @@ struct SoundRecorder::Ear {
     const std::string output;
     pa_stream* const stream;
     int silence = 0;
-    bool isSounding = false;
+    std::atomic<bool> isSounding = false;
 };
 
 std::wstring writeTone(const std::string& path, double seconds) {
@@ -79,6 +79,10 @@ std::string SoundRecorder::heard() const {
 std::string SoundRecorder::waitFor(const std::string& expected) const {
     (void)eventually([&] { return heard().size() >= expected.size(); });
     return heard();
+}
+
+bool SoundRecorder::isSounding() const {
+    return std::ranges::any_of(m_ears, [](const auto& ear) { return ear->isSounding.load(); });
 }
 
 void SoundRecorder::note(const std::string& output) {

@@ -25,6 +25,8 @@ public:
     std::string heard() const;
     /// The same once something that long has been heard, or when `eventually` gives up.
     std::string waitFor(const std::string& expected) const;
+    /// Whether any of them sounds now.
+    bool isSounding() const;
 
 private:
     struct Ear;

@@ -1,36 +1,15 @@
 // labels: threads
 #include "Utility/CvxITunesAPI.h"
 
-#include "Platform/ChildProcess.h"
 #include "Portico/Clock.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/SessionBus.h"
 #include "tests/Support/TemporaryHome.h"
 
-#include <csignal>
 #include <systemd/sd-bus.h>
 
 namespace {
-
-/// A session bus of the test's own.
-class SessionBus {
-public:
-    explicit SessionBus(const std::string& socket)
-        : m_daemon(Platform::ChildProcess::start(
-              "dbus-daemon", {"--session", "--nofork", "--nopidfile", "--address=unix:path=" + socket})) {
-        setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + socket).c_str(), true);
-        sd_bus* bus = nullptr;
-        EXPECT_TRUE(eventually([&] { return sd_bus_open_user(&bus) >= 0; }));
-        sd_bus_flush_close_unref(bus);
-    }
-    ~SessionBus() {
-        kill(m_daemon->pid(), SIGTERM);
-        m_daemon->wait();
-    }
-
-private:
-    const std::unique_ptr<Platform::ChildProcess> m_daemon;
-};
 
 /// A media player on the desktop.
 class FakePlayer {

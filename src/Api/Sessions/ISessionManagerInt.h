@@ -95,7 +95,7 @@ public:
     virtual void onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) = 0;
     virtual void onSoundscapeChangeMenuState(const SoundScaping::MenuState& state) = 0;
     virtual void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) = 0;
-    virtual void onSoundscapeThemePaused(const double& seconds) = 0;
+    virtual void onSoundscapeThemePaused(const double& milliseconds) = 0;
 
 protected:
     virtual ~ISessionManagerIntSoundscapeEvents() = default;
@@ -138,7 +138,7 @@ public:
     virtual SMResult regSoundscapeEvents(ISessionManagerIntSoundscapeEvents* events) = 0;
     virtual SMResult unregSoundscapeEvents(ISessionManagerIntSoundscapeEvents* events) = 0;
     virtual void setSoundscapeThemeDownloadStatus(SoundScaping::DownloadState state) = 0;
-    virtual void setSoundscapeThemePlayTime(double seconds) = 0;
+    virtual void setSoundscapeThemePlayTime(double milliseconds) = 0;
     virtual SMResult SetVDIInfo(const VDIInfo& info) = 0;
     virtual SMResult GetVDIInfo(VDIInfo& info) = 0; ///< all zero before the first `SetVDIInfo`
     virtual bool isAnyCallActive() = 0;

@@ -378,9 +378,10 @@ void SessionManager::setSoundscapeThemeDownloadStatus(SoundScaping::DownloadStat
                                    state);
 }
 
-void SessionManager::setSoundscapeThemePlayTime(double seconds) {
+void SessionManager::setSoundscapeThemePlayTime(double milliseconds) {
     FUNCLOG;
-    m_soundscapeEvents.fire_to_all(&ISessionManagerIntSoundscapeEvents::onSoundscapeThemePaused, seconds);
+    m_soundscapeEvents.fire_to_all(&ISessionManagerIntSoundscapeEvents::onSoundscapeThemePaused,
+                                   milliseconds);
 }
 
 SMResult SessionManager::SetVDIInfo(const VDIInfo& info) {

@@ -97,7 +97,7 @@ public:
     SMResult regSoundscapeEvents(ISessionManagerIntSoundscapeEvents* events) override;
     SMResult unregSoundscapeEvents(ISessionManagerIntSoundscapeEvents* events) override;
     void setSoundscapeThemeDownloadStatus(SoundScaping::DownloadState state) override;
-    void setSoundscapeThemePlayTime(double seconds) override;
+    void setSoundscapeThemePlayTime(double milliseconds) override;
     SMResult SetVDIInfo(const VDIInfo& info) override;
     SMResult GetVDIInfo(VDIInfo& info) override;
     bool isAnyCallActive() override;

@@ -31,3 +31,5 @@ public:
     /// Waits for a running callback.
     virtual ~INonCvxDeviceNotification() = default;
 };
+
+std::unique_ptr<INonCvxDeviceNotification> createNonCvxDeviceNotifier(NonCvxDeviceCallback callback);

@@ -70,6 +70,7 @@ DeviceManager::DeviceManager() {
     const bool hidStarted = started(m_hidNotifier, "HID Device Notifier init failed");
     m_usbRawNotifier = usbraw_make_notificator();
     const bool usbRawStarted = started(m_usbRawNotifier, "USB RAW notifier init failed");
+    watchNonCvxDevices(createNonCvxDeviceNotifier);
 
     // Last, because a handler waits until this manager can be found: nothing may fail, and end a notifier,
     // after it.

@@ -1,0 +1,347 @@
+#include "Plugins/Services/Meadowsong/CSoundScapePlugin.h"
+
+#include "Api/Calls/IUserPreference.h"
+#include "Api/Devices/IDevice.h"
+#include "Api/Sessions/ISession.h"
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Services/Meadowsong/Themes.h"
+
+namespace Meadowsong {
+namespace {
+
+constexpr int32_t kPlayRequest = 0;
+constexpr int32_t kDownloadStarted = 0, kDownloadFinished = 1, kDownloadFailed = 2;
+
+std::string narrow(const std::wstring& text) {
+    return Converter::ConvertAnyToUTF8String(text);
+}
+
+/// Device events carry a shorter path than devices and call events do.
+std::wstring asInDeviceEvent(const std::wstring& path) {
+    return path.substr(0, std::extent_v<decltype(DeviceStateEventArgs::devicePath)> - 1);
+}
+
+std::optional<std::wstring> activeDevicePath(ISession* session) {
+    IDevice* device = nullptr;
+    if (!session || session->getActiveDevice(&device) != SM_RESULT_SUCCESS || !device) {
+        LOG_WARN("Could not get active device.");
+        return {};
+    }
+    const std::unique_ptr<IDevice, IDisposableDeleter> owned(device);
+    wchar_t path[256] = {}, name[256] = {};
+    if (device->getDevicePath(path, std::size(path)) != DM_RESULT_SUCCESS) {
+        LOG_WARN("Could not get active device path.");
+        return {};
+    }
+    LOG_INFO("Active device path is: " + narrow(path));
+    if (device->getProductName(name, std::size(name)) == DM_RESULT_SUCCESS)
+        LOG_DEBUG("Set device name: " + narrow(name));
+    else
+        LOG_WARN("Could not get active device name.");
+    return asInDeviceEvent(path);
+}
+
+} // namespace
+
+// --- Start and stop ----------------------------------------------------------------------------------------
+
+int32_t CSoundScapePlugin::init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) {
+    const std::lock_guard lock(m_startMutex);
+    if (m_eventThread) return 0;
+    LogWriterStub_Init(sessionManagerInt->GetLoggerProxy());
+    FUNCLOG;
+    m_sessionManager = sessionManager;
+    m_sessionManagerInt = sessionManagerInt;
+    m_sessionManagerInt->registerSession(PluginName::SoundScape, PluginId::SoundScape, &m_session);
+    m_player.emplace();
+    m_eventThread.emplace("Soundscape");
+    m_isRunning = true;
+    m_sessionManager->registerCallback(this);
+    m_sessionManagerInt->regSoundscapeEvents(this);
+    resetIfThemeChanged(); // for a device that is active already
+    m_sessionManager->setPluginStatus(PluginId::SoundScape, PLUGIN_STATE_ACTIVE);
+    return 0;
+}
+
+int32_t CSoundScapePlugin::exit() {
+    FUNCLOG;
+    const std::lock_guard startLock(m_startMutex);
+    if (!m_eventThread) return 0;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isRunning = false;
+    }
+    m_player->endFades();
+    m_sessionManagerInt->unregSoundscapeEvents(this);
+    m_sessionManager->unregisterCallback(this);
+    m_eventThread.reset();
+    LOG_INFO("Exit event loop.");
+    m_player.reset();
+    m_sessionManager->setPluginStatus(PluginId::SoundScape, PLUGIN_STATE_INACTIVE);
+    if (ISession* const session = std::exchange(m_session, nullptr)) {
+        m_sessionManager->unregisterSession(session);
+        session->Release();
+    }
+
+    const std::lock_guard lock(m_mutex); // the next `init` starts afresh
+    m_deviceReady = m_playing = m_ignoring = m_isDeviceGone = false;
+    m_activeDevicePath.clear();
+    m_devicesInMobileCall.clear();
+    return 0;
+}
+
+// --- Callbacks ---------------------------------------------------------------------------------------------
+
+void CSoundScapePlugin::queue(Event event) {
+    const std::lock_guard lock(m_mutex);
+    queueLocked(event);
+}
+
+void CSoundScapePlugin::queueLocked(Event event) {
+    if (m_isRunning) m_eventThread->post([this, event] { process(event); });
+}
+
+void CSoundScapePlugin::setMenuState(MenuState state) {
+    m_sessionManager->setOption(SM_OPTION_SOUNDSCAPE_MENU_STATE, state);
+}
+
+void CSoundScapePlugin::resetIfThemeChanged() {
+    const std::string theme = getThemeFilePath(*m_sessionManager);
+    const std::lock_guard lock(m_mutex);
+    if (std::exchange(m_themePath, theme) == theme && !m_activeDevicePath.empty()) return;
+    m_deviceReady = false;
+    queueLocked(Event::Reset);
+}
+
+bool CSoundScapePlugin::noteMobileCall(const CallStateEventArgs& args) {
+    const std::wstring device = asInDeviceEvent(args.devicePath);
+    const std::lock_guard lock(m_mutex);
+    if (args.callState == MOBILE_CALL_RINGING || args.callState == MOBILE_CALL_IN_PROGRESS)
+        return m_devicesInMobileCall.insert(device).second;
+    if (args.callState == MOBILE_CALL_ENDED) m_devicesInMobileCall.erase(device);
+    if (args.callState == DEVICE_REMOVED && m_devicesInMobileCall.erase(device) > 0)
+        queueLocked(Event::ResumeOnlyIfPaused);
+    return false;
+}
+
+bool CSoundScapePlugin::OnCallStateChanged(const CallStateEventArgs& args) {
+    FUNCLOG;
+    resetIfThemeChanged();
+    const bool opensMobileCall = noteMobileCall(args);
+    switch (args.callState) {
+    case TERMINATE_CALL:
+    case CALL_ENDED:
+    case MOBILE_CALL_ENDED:
+        LOG_DEBUG("Received call ended event.");
+        queue(Event::ResumeOnlyIfPaused);
+        break;
+    case MOBILE_CALL_IN_PROGRESS: // one that the user places has not rung
+        if (!opensMobileCall) break;
+        [[fallthrough]];
+    case CALL_IN_PROGRESS:
+    case CALL_RINGING:
+    case MOBILE_CALL_RINGING:
+    case MAKE_CALL:
+        LOG_DEBUG("Received call started event.");
+        queue(Event::PauseForCall);
+        break;
+    case DON:
+        wearingChanged("DON", Event::PlayForDon);
+        break;
+    case DOFF:
+        wearingChanged("DOFF", Event::Pause);
+        break;
+    default:
+        LOG_DEBUG("Received event...%d", args.callState);
+    }
+    return true;
+}
+
+void CSoundScapePlugin::wearingChanged(const char* name, Event event) {
+    IUserPreference* preference = nullptr;
+    m_sessionManager->getUserPreference(&preference);
+    if (preference && preference->getMeadowsongActivation() && preference->getEnableMeadowsong()) {
+        LOG_DEBUG("Received %s event for active device.", name);
+        queue(event);
+    }
+    LOG_DEBUG("Received %s event.", name);
+}
+
+bool CSoundScapePlugin::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
+    LOG_INFO("DeviceStateEventArgs: deviceState: %d, devicePath: %s", args.state,
+             narrow(args.devicePath).c_str());
+    if (args.state == DEVICE_STATE_ACTIVE) deviceBecameActive(args.devicePath);
+    if (args.state == DEVICE_STATE_INACTIVE) deviceLeft(args.devicePath);
+    return true;
+}
+
+void CSoundScapePlugin::deviceBecameActive(const std::wstring& path) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (std::exchange(m_activeDevicePath, path) == path) return;
+        m_deviceReady = false;
+        if (std::exchange(m_isDeviceGone, false)) {
+            queueLocked(Event::StartProcessing);
+            LOG_INFO("Device added, stop ignoring Soundscaping events, dev path:  " + narrow(path));
+        }
+    }
+    setMenuState(Silent);
+    queue(Event::Reset);
+    LOG_INFO("Active device changed to: " + narrow(path));
+}
+
+void CSoundScapePlugin::deviceLeft(const std::wstring& path) {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_devicesInMobileCall.erase(path);
+        if (path != m_activeDevicePath) return;
+        m_activeDevicePath.clear();
+        m_deviceReady = false;
+        m_isDeviceGone = true;
+        queueLocked(Event::StopProcessing);
+    }
+    setMenuState(Busy);
+    LOG_INFO("Device removed, stop playback and start ignoring Soundscaping events");
+    LOG_INFO("Active device changed to: ");
+}
+
+void CSoundScapePlugin::onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) {
+    FUNCLOG;
+    resetIfThemeChanged();
+    queue(state.value == kPlayRequest ? Event::Play : Event::Pause);
+}
+
+void CSoundScapePlugin::onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) {
+    if (state.value == kDownloadStarted) LOG_INFO("Theme download started.");
+    if (state.value == kDownloadFailed) LOG_ERROR("Theme download failed.");
+    if (state.value != kDownloadFinished) return;
+    const std::string theme = getThemeFilePath(*m_sessionManager);
+    const std::lock_guard lock(m_mutex);
+    if (std::exchange(m_themePath, theme) == theme) return;
+    LOG_INFO("Theme changed to: " + theme + "; Reset playback.");
+    if (m_deviceReady) queueLocked(Event::ResetAndResumePlay);
+}
+
+// --- The event thread --------------------------------------------------------------------------------------
+
+const char* CSoundScapePlugin::textOf(Event event) {
+    // clang-format off
+    switch (event) {
+    case Event::Reset:              return "RESET";
+    case Event::ResetAndResumePlay: return "RESET_AND_RESUME_PLAY";
+    case Event::Play:
+    case Event::PlayForDon:         return "PLAY";
+    case Event::Pause:              return "PAUSE";
+    case Event::PauseForCall:       break;
+    case Event::ResumeOnlyIfPaused: return "RESUME_ONLY_IF_PAUSED";
+    case Event::StopProcessing:     return "STOP_PROCESSING_PLAYBACK_EVENTS";
+    case Event::StartProcessing:    return "START_PROCESSING_PLAYBACK_EVENTS";
+    }
+    // clang-format on
+    return "";
+}
+
+void CSoundScapePlugin::process(Event event) {
+    if (!m_isRunning) return;
+    const bool needsDevice = event == Event::Play || event == Event::PlayForDon || event == Event::Pause ||
+                             event == Event::ResumeOnlyIfPaused;
+    if (needsDevice && !m_deviceReady) {
+        LOG_DEBUG("Device not set, skip event: %s", textOf(event));
+        return;
+    }
+    LOG_DEBUG("Processing event: %s", textOf(event));
+    if (m_ignoring && event != Event::StopProcessing && event != Event::StartProcessing)
+        LOG_INFO("Ignoring event: %s", textOf(event));
+    else
+        act(event);
+}
+
+void CSoundScapePlugin::act(Event event) {
+    switch (event) {
+    case Event::Reset:
+        resetActiveDevicePath();
+        if (std::exchange(m_playing, false)) setMenuState(Silent);
+        break;
+    case Event::ResetAndResumePlay:
+        resetAndResumePlay();
+        break;
+    case Event::Play:
+    case Event::PlayForDon:
+        m_playing = true;
+        if (event == Event::Play || !isInCall()) play();
+        if (m_playing) m_playStart = Platform::now();
+        break;
+    case Event::Pause:
+        m_playing = false;
+        [[fallthrough]];
+    case Event::PauseForCall:
+        pause();
+        break;
+    case Event::ResumeOnlyIfPaused:
+        if (m_playing && !isInCall()) play();
+        break;
+    case Event::StopProcessing:
+        LOG_INFO("Stoping playback, ignoring Soundscape events");
+        m_ignoring = true;
+        m_player->Stop();
+        setMenuState(Busy); // a fade that was under way has reported its end since the device left
+        m_playing = false;
+        break;
+    case Event::StartProcessing:
+        LOG_INFO("No longer ignoring Soundscape events");
+        m_ignoring = false;
+        setMenuState(Silent);
+        break;
+    }
+}
+
+void CSoundScapePlugin::resetActiveDevicePath() {
+    const std::optional<std::wstring> path = activeDevicePath(m_session);
+    if (!path) return;
+    m_player->Stop();
+    m_player->setPlaybackFile(getThemeFilePath(*m_sessionManager));
+    const std::lock_guard lock(m_mutex);
+    if (m_isDeviceGone) return;
+    if (m_activeDevicePath.empty())
+        m_activeDevicePath = *path; // else a device event has told it, maybe later
+    m_deviceReady = true;
+}
+
+void CSoundScapePlugin::resetAndResumePlay() {
+    setMenuState(Busy);
+    resetActiveDevicePath();
+    if (!m_playing || isInCall()) return setMenuState(Silent);
+    reportPlayTime();
+    m_playing = m_player->Play();
+    m_playStart = Platform::now();
+    setMenuState(m_playing && m_isRunning ? Playing : Silent);
+}
+
+void CSoundScapePlugin::play() {
+    setMenuState(Busy);
+    m_playing = m_player->Play();
+    setMenuState(m_playing && m_isRunning ? Playing : Silent);
+}
+
+void CSoundScapePlugin::pause() {
+    setMenuState(Busy);
+    m_player->Pause();
+    reportPlayTime();
+    setMenuState(Silent);
+}
+
+void CSoundScapePlugin::reportPlayTime() {
+    if (!m_playStart) return;
+    const auto played = std::chrono::duration_cast<std::chrono::milliseconds>(Platform::now() - *m_playStart);
+    m_sessionManagerInt->setSoundscapeThemePlayTime(static_cast<double>(played.count()));
+}
+
+bool CSoundScapePlugin::isInCall() {
+    if (m_sessionManagerInt->isAnyCallActive()) return true;
+    const std::lock_guard lock(m_mutex);
+    return !m_devicesInMobileCall.empty();
+}
+
+} // namespace Meadowsong

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Api/Sessions/IPlugin.h"
+#include "Api/Sessions/ISessionManagerInt.h"
+#include "Base/SerialQueue.h"
+#include "Plugins/Services/Meadowsong/AudioPlayer.h"
+#include "Portico/Clock.h"
+
+#include <set>
+
+namespace Meadowsong {
+
+/// Plays the user's soundscape theme while the headset is worn and no call is open. The callbacks may come on
+/// any thread, also under the call manager's lock. They only take note and queue; the event thread does all
+/// the playing, and reports the menu state and the play time.
+class CSoundScapePlugin : public IPlugin,
+                          public ISessionManagerEvents,
+                          public ISessionManagerIntSoundscapeEvents {
+public:
+    CSoundScapePlugin() = default;
+    ~CSoundScapePlugin() override = default;
+    CSoundScapePlugin(const CSoundScapePlugin&) = delete;
+    CSoundScapePlugin& operator=(const CSoundScapePlugin&) = delete;
+
+    int32_t init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) override;
+    /// Waits for no fade, and leaves silence.
+    int32_t exit() override;
+    /// Writes nothing.
+    int32_t getPluginName(wchar_t*, int32_t) override { return 0; }
+
+    bool OnCallStateChanged(const CallStateEventArgs& args) override;
+    bool OnDeviceStateChanged(const DeviceStateEventArgs& args) override;
+    void onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) override;
+    void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) override;
+    /// These two are the plug-in's own reports.
+    void onSoundscapeChangeMenuState(const SoundScaping::MenuState&) override {}
+    void onSoundscapeThemePaused(const double&) override {}
+
+private:
+    enum class Event {
+        Reset,
+        ResetAndResumePlay,
+        Play,
+        PlayForDon, ///< in a call it waits for the call's end
+        Pause,
+        PauseForCall,
+        ResumeOnlyIfPaused,
+        StopProcessing,
+        StartProcessing,
+    };
+    enum MenuState : int32_t { Busy = -1, Silent = 0, Playing = 1 };
+
+    static const char* textOf(Event event);
+
+    void queue(Event event);
+    void queueLocked(Event event);
+    void resetIfThemeChanged();
+    /// Returns whether the event opens a mobile call.
+    bool noteMobileCall(const CallStateEventArgs& args);
+    void wearingChanged(const char* name, Event event);
+    void deviceBecameActive(const std::wstring& path);
+    void deviceLeft(const std::wstring& path);
+    void setMenuState(MenuState state);
+
+    // On the event thread.
+    void process(Event event);
+    void act(Event event);
+    void resetActiveDevicePath();
+    void resetAndResumePlay();
+    void play();
+    void pause();
+    void reportPlayTime();
+    bool isInCall();
+
+    ISessionManager* m_sessionManager = nullptr;
+    ISessionManagerInt* m_sessionManagerInt = nullptr;
+    ISession* m_session = nullptr;
+    std::mutex m_startMutex; ///< held during `init` and `exit`
+    std::atomic<bool> m_isRunning = false;
+    std::atomic<bool> m_deviceReady = false; ///< the player has the theme, and there is an active device
+
+    std::mutex m_mutex;              ///< guards the next four, and keeps the thread alive during a post
+    std::wstring m_activeDevicePath; ///< cut as in a device event
+    bool m_isDeviceGone = false;     ///< what `m_ignoring` will be when the thread has caught up
+    std::string m_themePath;
+    std::set<std::wstring> m_devicesInMobileCall;
+
+    // Only on the event thread.
+    std::optional<AudioPlayer> m_player;
+    bool m_playing = false; ///< stays set during the pause for a call
+    bool m_ignoring = false;
+    std::optional<Platform::TimePoint> m_playStart;
+
+    std::optional<Platform::SerialQueue> m_eventThread;
+};
+
+} // namespace Meadowsong
