@@ -53,21 +53,6 @@ std::filesystem::path accountHomeFolder() {
     return currentUser().value_or(User{}).home;
 }
 
-std::vector<std::filesystem::path> homesOfAllUsers() {
-    // The system walks its list with one position for the whole process.
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
-    std::vector<std::filesystem::path> homes;
-    std::vector<char> buffer;
-    passwd entry{};
-    setpwent();
-    while (find([](auto... arguments) { return getpwent_r(arguments...); }, buffer, entry)) {
-        homes.emplace_back(entry.pw_dir);
-    }
-    endpwent();
-    return homes;
-}
-
 bool isRootOrInGroup(const std::string& name) {
     if (getuid() == 0) return true;
     const std::string user = userName();

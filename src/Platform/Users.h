@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 namespace Platform {
 
@@ -18,8 +17,6 @@ TESSEL_API std::filesystem::path homeFolder();
 TESSEL_API std::filesystem::path accountHomeFolder();
 /// $XDG_CONFIG_HOME, otherwise ".config" in the home folder.
 TESSEL_API std::filesystem::path configurationFolder();
-/// The home folders of all local users, in the system's order.
-TESSEL_API std::vector<std::filesystem::path> homesOfAllUsers();
 /// Whether the user is root or listed as a member of this group.
 TESSEL_API bool isRootOrInGroup(const std::string& group);
 /// Creates the folder when it is missing. Returns whether it is a real folder that only this user may enter;

@@ -1,6 +1,7 @@
 #include "Api/TesselRuntime.h"
 
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Api/Updates/EnterpriseConnector.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Sessions/SessionManager.h"
@@ -16,6 +17,8 @@
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "TesselRuntime/CVXTaskManager.h"
 #include "TesselRuntime/CorvexAtriumAPI.h"
+#include "TesselRuntime/SoftwareCheckHandler.h"
+#include "Updates/SilentUpdater/SilentUpdater.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Updates/UpdateCoordinator/UpdateNotifier.h"
 #include "Utility/Logger.h"
@@ -54,9 +57,11 @@ struct Services {
     std::unique_ptr<DeviceCache> deviceCache;
     std::unique_ptr<UpdateCoordinator> updateCoordinator;
     std::shared_ptr<UpdateNotifier> updateNotifier;
+    std::unique_ptr<SilentUpdater> silentUpdater; ///< only for unattended updates
     std::unique_ptr<CorvexAtriumAPI> cvxAtriumAPI;
     std::unique_ptr<CVXTaskManager> cvxTaskManager;
     std::unique_ptr<TesselRestAPI> tesselRestAPI;
+    std::unique_ptr<SoftwareCheckHandler> softwareCheckHandler;
 };
 
 std::atomic<Role> runtimeMode = Role::None;
@@ -167,6 +172,11 @@ void startDesktopServices(Services& running) {
         running.notificationManager.get());
     restAPI->Init(false);
     publish(running.tesselRestAPI, std::move(restAPI));
+
+    EnterpriseConnector* connector = nullptr;
+    running.softwareCheckHandler = std::make_unique<SoftwareCheckHandler>(
+        getEnterpriseConnector(&connector) == 0 ? connector->GetConnectionInfoManager() : nullptr);
+    running.updateCoordinator->StartScheduledUpdateTrigger();
 }
 
 /// Ends all services, in the order that `Services` defines, when it returns.
@@ -248,6 +258,7 @@ void InitTesselUpdateModules() {
         made.deviceCache = makeDeviceCache(made.deviceManager.get());
         made.updateCoordinator = makeUpdateCoordinator(made);
         startUpdateNotifier(made);
+        made.silentUpdater = std::make_unique<SilentUpdater>(made.updateCoordinator.get());
     });
 }
 
@@ -312,6 +323,11 @@ int getUpdateCoordinator(IUpdateHandler** out) {
     return out && handOut(&Services::updateCoordinator, out) ? 0 : -1;
 }
 
+int getSilentUpdater(ISilentUpdater** out) {
+    FUNCLOG;
+    return out && handOut(&Services::silentUpdater, out) ? 0 : -1;
+}
+
 ITesselRestAPI* getTesselRestAPI() {
     ITesselRestAPI* api = nullptr;
     handOut(&Services::tesselRestAPI, &api);
@@ -327,9 +343,5 @@ ICorvexAtriumAPI* getCorvexAtriumAPI() {
 // The framework has none of the following services.
 
 int getEnterpriseConnector(EnterpriseConnector**) {
-    return -1;
-}
-
-int getSilentUpdater(ISilentUpdater**) {
     return -1;
 }

@@ -6,6 +6,8 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -31,6 +33,13 @@ public:
 
     bool isOpen() const { return m_file >= 0; }
     int file() const { return m_file; }
+    /// Leaves alone what another waiter has put in its place.
+    void remove() const {
+        struct stat own {
+        }, named{};
+        if (fstat(m_file, &own) == 0 && lstat(kFifo, &named) == 0 && own.st_ino == named.st_ino)
+            unlink(kFifo);
+    }
 
 private:
     int m_file;
@@ -57,6 +66,12 @@ void CloseRunningAtrium() {
 class MacPlatformNamedEvent : public NamedEvent {
 public:
     explicit MacPlatformNamedEvent(const char* name) : m_name(name, strnlen(name, kMessageSize - 1)) {}
+    ~MacPlatformNamedEvent() override {
+        if (isUsable()) close(m_cancelled);
+    }
+
+    bool isUsable() const { return m_cancelled >= 0; }
+    void Cancel() override { eventfd_write(m_cancelled, 1); }
 
     SystemObject* GetNativeHandle() override { return this; }
     void Release() override { delete this; }
@@ -75,10 +90,12 @@ public:
 
     bool Wait() override {
         FUNCLOG;
-        if (!createFifo()) return false;
+        if (pollfd cancelled{m_cancelled, POLLIN, 0}; poll(&cancelled, 1, 0) > 0 || !createFifo())
+            return false;
+        const Fifo fifo(O_RDONLY | O_NONBLOCK);
         char message[kMessageSize];
-        const ssize_t length = receive(message);
-        unlink(kFifo);
+        const ssize_t length = receive(fifo, message);
+        fifo.remove();
         if (length < 0 || m_name != std::string(message, strnlen(message, static_cast<size_t>(length))))
             return false;
         LOG_INFO("Read Tessel_Scheduled_Event from Daemon");
@@ -103,27 +120,30 @@ private:
         return false;
     }
 
-    static ssize_t receive(char (&message)[kMessageSize]) {
-        const Fifo fifo(O_RDONLY);
+    ssize_t receive(const Fifo& fifo, char (&message)[kMessageSize]) const {
         if (!fifo.isOpen()) return -1;
+        pollfd awaited[] = {
+            {m_cancelled, POLLIN, 0},
+            {fifo.file(), POLLIN, 0}
+        };
+        if (TEMP_FAILURE_RETRY(poll(awaited, std::size(awaited), -1)) < 0 || awaited[0].revents) return -1;
         const ssize_t length = read(fifo.file(), message, kMessageSize);
         LOG_INFO("Read a message from Daemon");
         return length;
     }
 
     const std::string m_name;
+    const int m_cancelled = eventfd(0, EFD_CLOEXEC); ///< is never read, so it stays set
 };
 
 } // namespace
 
 NamedEvent* NamedEvent::CreateNamedSystemEvent(const char* name) {
     FUNCLOG;
-    try {
-        return new MacPlatformNamedEvent(name);
-    } catch (const std::bad_alloc&) {
-        LOG_ERROR("Cannot create named event object.");
-        return nullptr;
-    }
+    std::unique_ptr<MacPlatformNamedEvent> event(new (std::nothrow) MacPlatformNamedEvent(name));
+    if (event && event->isUsable()) return event.release();
+    LOG_ERROR("Cannot create named event object.");
+    return nullptr;
 }
 
 } // namespace Corvex::SystemUtils

@@ -234,12 +234,6 @@ bool PathUtils::getArchivePathforScheduledUpdate(std::string& directory) {
 
 std::string PathUtils::getScheduledUpdatesJsonFilePath() {
     FUNCLOG;
-    for (const fs::path& home : Platform::homesOfAllUsers()) {
-        const fs::path file =
-            home / "Library/Application Support/Corvex/Corvex Atrium/Corvex" / kScheduledUpdates;
-        std::error_code error; // opening another user's pipe would never end
-        if (fs::is_regular_file(file, error) && std::ifstream(file).is_open()) return file.string();
-    }
     std::string directory;
     if (!getArchivePathforScheduledUpdate(directory)) return {};
     return directory + "/" + kScheduledUpdates;

@@ -54,8 +54,7 @@ public:
     static int getPstorePath(std::string& directory);
     static int getPstoreFilename(uint32_t first, uint32_t second, std::string& name);
     static bool getArchivePathforScheduledUpdate(std::string& directory);
-    /// The scheduled-updates file of the first local user who has one, otherwise the place of the program's
-    /// own.
+    /// These three lie in that folder, and are empty without it.
     static std::string getScheduledUpdatesJsonFilePath();
     static std::string getUpdatesStatusJsonFilePath();
     static std::string getReconnectRequiredFilePath();

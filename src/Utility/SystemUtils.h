@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <system_error>
 #include <thread>
@@ -55,10 +56,20 @@ public:
     virtual void Set() = 0;
     /// Blocks until some event is set; true when it was this one, false also on failure.
     virtual bool Wait() = 0;
+    /// Makes the present Wait() of this object and all later ones fail. It does not need the FIFO, and may be
+    /// called from any thread.
+    virtual void Cancel() = 0;
 
     /// Names are cut to 255 bytes.
     static NamedEvent* CreateNamedSystemEvent(const char* name);
 };
+
+/// Holds what one of the factories above has made, and releases it.
+struct Releaser {
+    void operator()(SystemObject* object) const { object->Release(); }
+};
+template <typename Object>
+using Owned = std::unique_ptr<Object, Releaser>;
 
 /// Polls about once a second. Returns 1 when a process among the objects has ended, 2 when an unnamed event
 /// was set, 0 when the time ran out, and -1 when an object is null.

@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    const TemporaryHome m_home;
+    const TemporaryHome m_home{TemporaryHome::Tmp::Own};
     const std::filesystem::path m_bundle = m_home.path() / "Müller/Corvex Atrium";
     const Corvex::InstalledProgram m_program{m_bundle};
 

@@ -69,7 +69,7 @@ private:
     void startDisplay();
     void startSessionBus();
 
-    const TemporaryHome m_home;
+    const TemporaryHome m_home{TemporaryHome::Tmp::Own};
     std::unique_ptr<VirtualBus> m_hidBus;
     std::filesystem::path m_file;
     Process m_display, m_sessionBus, m_tray, m_process;

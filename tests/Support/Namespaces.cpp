@@ -4,7 +4,9 @@
 #include <net/if.h>
 #include <string>
 #include <sys/ioctl.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 
 bool enterOwnNamespace(int parts) {
     if (const uid_t user = getuid(); user != 0) {
@@ -16,6 +18,17 @@ bool enterOwnNamespace(int parts) {
     }
     if (unshare(parts) != 0) return false;
     return (parts & CLONE_NEWNS) == 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+}
+
+bool continueAmongOwnProcesses() {
+    std::fflush(nullptr);
+    if (!enterOwnNamespace(CLONE_NEWNS | CLONE_NEWPID)) return false;
+    const pid_t child = fork();
+    if (child < 0) return false;
+    if (child == 0)
+        return prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && mount("proc", "/proc", "proc", 0, nullptr) == 0;
+    int status = 0;
+    _exit(waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : 1);
 }
 
 bool mountOwnTmp() {

@@ -9,6 +9,10 @@
 /// does not allow it.
 bool enterOwnNamespace(int parts);
 
+/// Goes on as the first process of a namespace that sees no other processes, with mounts of its own. The
+/// original process only waits, and exits with the result. Call it before any thread.
+bool continueAmongOwnProcesses();
+
 /// After enterOwnNamespace(CLONE_NEWNS): an empty /tmp that nobody else sees.
 bool mountOwnTmp();
 

@@ -61,7 +61,7 @@ private:
     int32_t RemoveProcWatch(const wchar_t* name, ProcWatch_Callback to) override { return sessionsInt->RemoveProcWatch(name, to); }
     // clang-format on
 
-    const TemporaryHome m_home;
+    const TemporaryHome m_home{TemporaryHome::Tmp::Own};
     const Corvex::InstalledProgram m_program{bundle()};
     const VirtualBus m_bus;
     void* const m_module;

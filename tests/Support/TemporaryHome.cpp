@@ -1,10 +1,13 @@
 #include "tests/Support/TemporaryHome.h"
 
+#include "tests/Support/Namespaces.h"
+
 #include <cstdlib>
 #include <stdexcept>
 #include <sys/stat.h>
 
-TemporaryHome::TemporaryHome() {
+TemporaryHome::TemporaryHome(Tmp tmp) {
+    if (tmp == Tmp::Own && enterOwnNamespace(CLONE_NEWNS)) mountOwnTmp();
     char folder[] = "/tmp/home-XXXXXX";
     if (!mkdtemp(folder)) throw std::runtime_error("no temporary folder");
     m_path = folder;

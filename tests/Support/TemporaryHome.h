@@ -6,7 +6,12 @@
 /// and removes it at the end. One at a time; create it before threads.
 class TemporaryHome {
 public:
-    TemporaryHome();
+    /// The desktop role replaces the machine's one FIFO in /tmp, and would cut off a copy that really runs.
+    /// With `Own` nobody else sees the test's /tmp, where the system allows that.
+    enum class Tmp { Shared, Own };
+
+    explicit TemporaryHome(Tmp tmp);
+    TemporaryHome() : TemporaryHome(Tmp::Shared) {}
     ~TemporaryHome();
     TemporaryHome(const TemporaryHome&) = delete;
     TemporaryHome& operator=(const TemporaryHome&) = delete;

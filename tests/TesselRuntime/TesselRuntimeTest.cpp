@@ -79,7 +79,7 @@ protected:
             << R"({"clientMode": ")" << clientMode << R"(", "tenantId": "t"})";
     }
 
-    const TemporaryHome home;
+    const TemporaryHome home{TemporaryHome::Tmp::Own};
     const std::filesystem::path bundle = home.path() / "Corvex Atrium";
     const std::filesystem::path resources = bundle / "Contents/Frameworks/Tesselkit.framework/Resources";
     const Corvex::InstalledProgram program{bundle};

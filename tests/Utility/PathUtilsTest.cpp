@@ -220,7 +220,7 @@ TEST(PathUtils, TakesPathsApart) {
 }
 
 /// In mounts of its own, where it can lay out /tmp and the list of users.
-TEST(PathUtils, TrustsNoSharedFolderAndFindsTheFirstUsersUpdates) {
+TEST(PathUtils, TrustsNoSharedFolderAndNoOtherUsersUpdates) {
     if (!enterOwnNamespace(CLONE_NEWNS) || !mountOwnTmp()) GTEST_SKIP() << "needs the right to mount";
     const TemporaryHome home;
 
@@ -236,21 +236,13 @@ TEST(PathUtils, TrustsNoSharedFolderAndFindsTheFirstUsersUpdates) {
     EXPECT_EQ(fs::path(path).parent_path(), shared);
     EXPECT_EQ(rights(shared), 0700u);
 
-    std::ofstream("/tmp/passwd") << "ann:x:1001:1001::/tmp/ann:/bin/sh\nbob:x:1002:1002::/tmp/bob:/bin/sh\n"
-                                 << "cid:x:1003:1003::/tmp/cid:/bin/sh\n";
+    std::ofstream("/tmp/passwd") << "bob:x:1002:1002::/tmp/bob:/bin/sh\n";
     ASSERT_EQ(mount("/tmp/passwd", "/etc/passwd", nullptr, MS_BIND, nullptr), 0);
+    writeFile("/tmp/bob/Library/Application Support/Corvex/Corvex Atrium/Corvex/ScheduledUpdates.json");
     const fs::path own = home.path() / "Library/Application Support/Corvex/Utility.Tests/Corvex";
     EXPECT_EQ(PathUtils::getScheduledUpdatesJsonFilePath(), own / "ScheduledUpdates.json");
     EXPECT_EQ(PathUtils::getUpdatesStatusJsonFilePath(), own / "UpdatesStatus.json");
-
-    const fs::path below = "Library/Application Support/Corvex/Corvex Atrium/Corvex";
-    fs::create_directories("/tmp/ann" / below);
-    // Whoever opens it would wait for ever.
-    ASSERT_EQ(mkfifo(("/tmp/ann" / below / "ScheduledUpdates.json").c_str(), 0666), 0);
-    writeFile("/tmp/cid" / below / "ScheduledUpdates.json");
-    writeFile("/tmp/bob" / below / "ScheduledUpdates.json");
-    EXPECT_EQ(PathUtils::getScheduledUpdatesJsonFilePath(), "/tmp/bob" / below / "ScheduledUpdates.json");
-    EXPECT_EQ(PathUtils::getReconnectRequiredFilePath(), "/tmp/bob" / below / "ReconnectRequired");
+    EXPECT_EQ(PathUtils::getReconnectRequiredFilePath(), own / "ReconnectRequired");
 }
 
 } // namespace

@@ -20,12 +20,6 @@ namespace {
 
 constexpr char kFifo[] = "/tmp/fifoDaemonAtrium";
 
-struct ReleaseObject {
-    void operator()(SystemObject* object) const { object->Release(); }
-};
-template <typename T>
-using Owned = std::unique_ptr<T, ReleaseObject>;
-
 Owned<NamedEvent> named(const char* name) {
     return Owned<NamedEvent>(NamedEvent::CreateNamedSystemEvent(name));
 }
@@ -96,6 +90,16 @@ TEST_F(NamedEventTest, WakesOnlyTheWaiterOfItsName) {
     EXPECT_TRUE(waitWhileSetting("Tessel_Scheduled_Event", "Tessel_Scheduled_Event"));
     EXPECT_FALSE(fs::exists(kFifo));
     EXPECT_FALSE(waitWhileSetting("Tessel_Scheduled_Event", "Tessel_Other_Event"));
+}
+
+TEST_F(NamedEventTest, ACancellationNeedsNoFifoAndStays) {
+    const auto event = named("Tessel_Scheduled_Event");
+    std::thread waiter([&] { EXPECT_FALSE(event->Wait()); });
+    EXPECT_TRUE(eventually([] { return fs::remove(kFifo); }));
+    event->Cancel();
+    waiter.join();
+    EXPECT_FALSE(event->Wait());
+    EXPECT_FALSE(fs::exists(kFifo));
 }
 
 TEST_F(NamedEventTest, WritesTheNameAndItsTerminatorIntoNothingButAFifo) {

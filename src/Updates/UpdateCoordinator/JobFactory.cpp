@@ -1,7 +1,11 @@
 #include "Updates/UpdateCoordinator/JobFactory.h"
 
 #include "Api/TesselRuntime.h"
+#include "Updates/UpdateCoordinator/DownloadJobs.h"
 #include "Updates/UpdateCoordinator/FWUpdateJob.h"
+#include "Updates/UpdateCoordinator/MajorUpdateJob.h"
+#include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
+#include "Updates/UpdateCoordinator/SettingsUpdateJobs.h"
 
 namespace JobFactory {
 namespace {
@@ -25,34 +29,47 @@ Job CreateFWUpdateJobPersistSett(UpdateID id, const IUpdateHandler::FWUpdate& up
     return std::make_shared<FWUpdateJobPersistSett>(id, update, FWUpdateJobPrereq(), settings, deviceCache());
 }
 
-// There are no jobs for the following kinds of update.
-
-Job CreateDevSettUpdateJob(UpdateID, const IUpdateHandler::DevSettUpdate&, DeviceSettingsCoordinator*) {
-    return nullptr;
+Job CreateDevSettUpdateJob(UpdateID id, const IUpdateHandler::DevSettUpdate& update,
+                           DeviceSettingsCoordinator* settings) {
+    FUNCLOG;
+    return std::make_shared<DevSettUpdateJob>(id, update, settings);
 }
 
-Job CreateSwSettUpdateJob(UpdateID, const IUpdateHandler::SwSettUpdate&) {
-    return nullptr;
+Job CreateSwSettUpdateJob(UpdateID id, const IUpdateHandler::SwSettUpdate& update) {
+    FUNCLOG;
+    return std::make_shared<SwSettUpdateJob>(id, update);
 }
 
-Job CreateFWDownloadJob(UpdateID, const IUpdateHandler::FWDownload&, const char*) {
-    return nullptr;
+Job CreateFWDownloadJob(UpdateID id, const IUpdateHandler::FWDownload& download, const char* url) {
+    FUNCLOG;
+    return std::make_shared<FWDownloadJob>(id, download, url);
 }
 
-Job CreateScheduledUpdateJob(UpdateID, const IUpdateHandler::ScheduledUpdate&) {
-    return nullptr;
+Job CreateScheduledUpdateJob(UpdateID id, const IUpdateHandler::ScheduledUpdate& update) {
+    FUNCLOG;
+    return std::make_shared<ScheduledUpdateJob>(id, update);
 }
 
-Job CreateVerdantThemeDownloadJob(UpdateID, const IUpdateHandler::VerdantThemeDownload&, const char*) {
-    return nullptr;
+Job CreateVerdantThemeDownloadJob(UpdateID id, const IUpdateHandler::VerdantThemeDownload& download,
+                                  const char* url) {
+    FUNCLOG;
+    return std::make_shared<VerdantThemeDownloadJob>(id, download, url);
 }
 
-Job CreateMajorUpdateJob(UpdateID, const IUpdateHandler::SWUpdate&, std::vector<std::wstring>) {
-    return nullptr;
+Job CreateMajorUpdateJob(UpdateID id, const IUpdateHandler::SWUpdate& update,
+                         std::vector<std::wstring> processNames) {
+    FUNCLOG;
+    using enum IUpdateHandler::DeployMode;
+    using enum UpdateServiceServices::SrvUpdateType;
+    const IUpdateHandler::DeployMode mode = update.deployMode;
+    if (mode != dmSilent && mode != dmForced && mode != dmAdvertise) return nullptr;
+    const AdvertiseSilentJobPrereq prerequisite(mode == dmAdvertise ? Advertise : Silent);
+    return std::make_shared<MajorUpdateJob>(id, update, prerequisite, std::move(processNames));
 }
 
 Job CreateSWcheckJob() {
-    return nullptr;
+    FUNCLOG;
+    return SWcheckJob::fromCurrentVersionFile();
 }
 
 } // namespace JobFactory

@@ -6,6 +6,7 @@
 #include "Updates/UpdateCoordinator/FWUpdateJob.h"
 #include "Updates/UpdateCoordinator/JobFactory.h"
 #include "Updates/UpdateCoordinator/JobRun.h"
+#include "Updates/UpdateCoordinator/ScheduledUpdateTrigger.h"
 #include "Utility/SystemInfo.h"
 
 #include <sstream>
@@ -97,6 +98,11 @@ int UpdateCoordinator::UnRegisterUpdateListener(std::shared_ptr<UpdateCoordinato
 
 void UpdateCoordinator::SetUpdateStatusReported(IUpdateStatus* sink) {
     m_updateStatus = sink ? sink : &m_nullUpdateStatus;
+}
+
+void UpdateCoordinator::StartScheduledUpdateTrigger() {
+    m_trigger =
+        std::make_unique<ScheduledUpdateTrigger>(m_deviceManager, [this] { return HasPendingJobs(); });
 }
 
 // --- Intake ------------------------------------------------------------------------------------------------
@@ -372,6 +378,7 @@ void UpdateCoordinator::FinishAllJobsAndExit() {
 }
 
 void UpdateCoordinator::endThreads() {
+    if (m_trigger) m_trigger->stop();
     const std::shared_future<void> thread = m_execThread;
     do {
         Lock lock(m_mutex);

@@ -13,6 +13,7 @@
 class DeviceSettingsCoordinator;
 class IDeviceManager;
 class INotificationManagerInt;
+class ScheduledUpdateTrigger;
 
 /// Where updates of every kind meet. It turns each into a job, lists the job or queues it, and runs the
 /// queued jobs one at a time on a thread of its own. The runtime owns it. All operations may be called from
@@ -63,6 +64,9 @@ public:
     /// Replaces the status sink, which must live until the coordinator has stopped. Null discards the
     /// reports.
     void SetUpdateStatusReported(IUpdateStatus* sink);
+    /// Lets a due scheduled update end the program, until the coordinator stops. Only for the desktop role:
+    /// an unattended run would end itself. Call it once, before another thread can stop the coordinator.
+    void StartScheduledUpdateTrigger();
     /// Like `Stop`, but the queued jobs run first. Only those that meet a call are abandoned.
     void FinishAllJobsAndExit();
     /// Drops the queued jobs and returns at once. The job thread ends after the job that it runs.
@@ -102,4 +106,5 @@ private:
     Job m_currentJob;
 
     std::shared_future<void> m_execThread;
+    std::unique_ptr<ScheduledUpdateTrigger> m_trigger;
 };

@@ -6,6 +6,7 @@
 #include "Api/Updates/ISilentUpdater.h"
 #include "Base/Trace.h"
 #include "Platform/Processes.h"
+#include "Portico/Clock.h"
 #include "Programs/TesselClientHost/Startup/InstallerList.h"
 #include "Programs/TesselClientHost/Startup/MacPostCrashReporter.h"
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
@@ -17,6 +18,9 @@
 
 namespace ClientHost {
 namespace {
+
+/// An unattended run looks for devices at once, and a virtual one can connect only when the bus listens.
+constexpr std::chrono::milliseconds kVirtualDevicesDelay{500};
 
 bool hasDisplay() {
     return std::ranges::any_of(std::array{"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"},
@@ -55,6 +59,7 @@ void runUnattendedUpdate(void (*update)(ISilentUpdater&, const CommandLine&),
                          const CommandLine& commandLine) {
     InitTesselUpdateModules();
     if (ISilentUpdater* updater = nullptr; getSilentUpdater(&updater) == 0) {
+        if (std::getenv("TESSEL_HID_SOCKET")) Platform::sleepFor(kVirtualDevicesDelay);
         // Nobody announces updates in this role, so the whole run counts as one.
         UpdateShield shield(nullptr);
         shield.onFirmwareUpdateStarting();

@@ -20,7 +20,7 @@ using ::testing::HasSubstr;
 namespace {
 
 TEST(RestModule, ClosesWhileFirmwareIsUpdated) {
-    const TemporaryHome home;
+    const TemporaryHome home{TemporaryHome::Tmp::Own};
     const VirtualBus bus;
     const Platform::FasterClock fast(20);
     // Outside a bundle the program's resources lie beside it.
@@ -76,7 +76,7 @@ TEST(RestModule, ClosesWhileFirmwareIsUpdated) {
 }
 
 TEST(RestModule, RunsOnTheFasterClockOfItsHost) {
-    const TemporaryHome home;
+    const TemporaryHome home{TemporaryHome::Tmp::Own};
     const VirtualBus bus;
     SetAtriumRunningMode();
     ASSERT_EQ(InitTesselRuntime(), 0);
@@ -105,7 +105,7 @@ TEST(RestModule, RunsOnTheFasterClockOfItsHost) {
 }
 
 TEST(HeadlessHost, ServesUntilItIsToldToStop) {
-    const TemporaryHome home;
+    const TemporaryHome home{TemporaryHome::Tmp::Own};
     const VirtualBus bus;
     const auto host = Platform::ChildProcess::start(HEADLESS_HOST, {});
     ASSERT_TRUE(host);
@@ -148,7 +148,7 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
 }
 
 TEST(HeadlessHost, EndsWhenItCannotStart) {
-    const TemporaryHome home;
+    const TemporaryHome home{TemporaryHome::Tmp::Own};
     const std::string hugeStack = "--stack=" + std::to_string(size_t(1) << 50) + ":"; // no thread can start
     const auto host = Platform::ChildProcess::start("prlimit", {hugeStack, HEADLESS_HOST});
     ASSERT_TRUE(host);

@@ -57,7 +57,7 @@ protected:
         return id.substr(1, 32);
     }
 
-    const TemporaryHome home;
+    const TemporaryHome home{TemporaryHome::Tmp::Own};
     const std::filesystem::path bundle = home.path() / "Corvex Atrium";
     const std::filesystem::path certificate =
         bundle / "Contents/Frameworks/Tesselkit.framework/Resources/cvxlocalcert.pem";

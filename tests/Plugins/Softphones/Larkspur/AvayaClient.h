@@ -41,7 +41,7 @@ public:
     const std::filesystem::path& path() const { return m_home.path(); }
 
 private:
-    const TemporaryHome m_home;
+    const TemporaryHome m_home{TemporaryHome::Tmp::Own};
     bool m_mounted = false;
 };
 

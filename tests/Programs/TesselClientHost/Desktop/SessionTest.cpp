@@ -52,9 +52,14 @@ TEST_F(Session, AnArchiveRunEndsTheRunningCopyCleanly) {
     program.start();
     const fs::path list = program.home() / "Library/Application Support/Corvex/cvxatrium_install.plist";
     std::ofstream(list) << "<plist><dict><key>ALLOW_METRICS</key><false/></dict></plist>";
-    EXPECT_EQ(runWithoutDisplay({"-archive=" + program.home().string() + "/tmp", "-exitonfinish"}), 0);
+    EXPECT_EQ(runWithoutDisplay({"-archive=" + program.home().string() + "/tmp", "-logdfu", "-exitonfinish"}),
+              0);
     EXPECT_EQ(exitCodeOf(program.process()), 0);
     EXPECT_FALSE(fs::exists(list)) << "it got past the guard";
+    std::ostringstream updateLog;
+    for (const fs::path& file : fs::directory_iterator(program.home() / "tmp"))
+        if (file.extension() == ".log") updateLog << std::ifstream(file).rdbuf();
+    EXPECT_THAT(updateLog.str(), HasSubstr("DEVICE FIRMWARE UPDATE ARCHIVE NOT FOUND!"));
 
     EXPECT_EQ(runWithoutDisplay({"-scheduled", "-installevent"}), 0);
     EXPECT_EQ(runWithoutDisplay({}), 1);

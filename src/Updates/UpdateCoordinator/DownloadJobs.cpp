@@ -1,0 +1,54 @@
+#include "Updates/UpdateCoordinator/DownloadJobs.h"
+
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFURulesFile.h"
+#include "Utility/ArchiveUtils.h"
+#include "Utility/PathUtils.h"
+
+FWDownloadJob::FWDownloadJob(UpdateID id, const IUpdateHandler::FWDownload& download, const char* archiveUrl)
+    : UpdateJob(id, download.pid, archiveUrl, nullptr, utDownloadAndDecodeForCSRDevices, 0, false, nullptr),
+      m_deviceVersion(ConvertTo<std::string>::From(download.deviceVersion, base::hex)) {
+    isUpdateValid = download.isUpdateValid;
+}
+
+int FWDownloadJob::execute(const std::string& archivePath, Progress) {
+    FUNCLOG;
+    using enum UpdFailReason;
+    std::string folder;
+    if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
+        return fail(FileSystem, "DFU failed: Could not retrieve temporary path to unzip archive)");
+    std::string rulesPath;
+    if (!Corvex::ArchiveUtils::getUnzippedFile(kRulesFileName, archivePath, folder, rulesPath, ""))
+        return fail(BadMetadata, "DFU failed: Could not retrieve rules.json file. Invalid archive?");
+    DFURulesFile rules;
+    if (!decodeRulesFile(archivePath, rulesPath, folder, rules) ||
+        !unpackPstoreMaps(archivePath, folder, rules))
+        return fail(BadMetadata, "DFU failed: parsing rules.json failed.");
+    if (std::ranges::count(rules.pstoreMaps, m_deviceVersion, &pstoreEntry::version) == 0)
+        return fail(BadMetadata, "PSTOREMAP failed: current version not found in pstoremap.");
+    return 0;
+}
+
+int FWDownloadJob::fail(UpdFailReason reason, const char* message) {
+    LOG_ERROR("%s", message);
+    executionInfo.set({UpdateState::Failed, executionInfo.get().progress, reason});
+    return -1;
+}
+
+VerdantThemeDownloadJob::VerdantThemeDownloadJob(UpdateID id,
+                                                 const IUpdateHandler::VerdantThemeDownload& download,
+                                                 const char* themeUrl)
+    : UpdateJob(id, 0, themeUrl, nullptr, utVerdantTheme, 0, false, nullptr),
+      m_targetPath(download.targetPath) {
+    isUpdateValid = false;
+}
+
+int VerdantThemeDownloadJob::execute(const std::string& themePath, Progress) {
+    FUNCLOG;
+    std::error_code error;
+    std::filesystem::copy_file(themePath, m_targetPath, error);
+    if (error) LOG_ERROR("Error copying file " + themePath + " to  " + m_targetPath + ": " + error.message());
+    std::remove(themePath.c_str());
+    return error ? -1 : 0;
+}

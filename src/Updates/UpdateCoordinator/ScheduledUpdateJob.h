@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Api/Updates/ScheduledUpdates.h"
+#include "Updates/UpdateCoordinator/UpdateJob.h"
+
+/// Installs nothing: it keeps a firmware archive and enters it into the user's schedule, in place of an entry
+/// of the same id. The constructor calls an accessor of the runtime.
+class ScheduledUpdateJob final : public UpdateJob {
+public:
+    ScheduledUpdateJob(UpdateID id, const IUpdateHandler::ScheduledUpdate& update);
+
+    std::wstring describe() const override { return {}; }
+    int execute(const std::string& archivePath, Progress progress) override;
+    IUpdateHandler::DeployMode getDeployMode() const override { return IUpdateHandler::dmScheduled; }
+
+    /// Empty when the file cannot be read.
+    static std::vector<ScheduledUpdatePayload> getScheduledUpdateInfo(const std::string& path);
+
+private:
+    bool SaveArchive(const std::string& archivePath);
+    void enterInto(ScheduledUpdates& schedule) const;
+
+    ScheduledUpdatePayload m_payload;
+};

@@ -1,0 +1,222 @@
+// labels: threads
+// Unattended runs, and the desktop role's way to them.
+#include "Api/Calls/CallID.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Api/Updates/ISilentUpdater.h"
+
+#include "Platform/ChildProcess.h"
+#include "Updates/Common/UpdatesStatus.h"
+#include "Utility/SystemUtils.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Support/Namespaces.h"
+#include "tests/Support/SessionClient.h"
+#include "tests/Updates/InstalledRuntime.h"
+#include "tools/virtual-headset/TavikDevice.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using Corvex::PathUtils;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr PID_T kPid = 0xAD03;
+constexpr PID_T kAbsent = 0xC056;
+const UpdatableDevice::Bytes kImage{1, 2, 3, 4, 5, 6};
+
+std::string firmwareArchive(PID_T pid, const std::string& moreKeys = {}) {
+    return UpdateArchive::of(pid,
+                             {
+                                 {"usb", ":020000000102FB\n:020002000304F5\n:020004000506EF\n", moreKeys}
+    })
+        .write();
+}
+
+void setScheduledEvent() {
+    using namespace Corvex::SystemUtils;
+    Owned<NamedEvent>(NamedEvent::CreateNamedSystemEvent(kScheduledEvent))->Set();
+}
+
+ScheduledUpdates schedule() {
+    return ScheduledUpdates::read(PathUtils::getScheduledUpdatesJsonFilePath()).value_or(ScheduledUpdates());
+}
+
+/// Its window is open for the next hours.
+ScheduledUpdatePayload dueEntry(const std::string& id, const std::string& archive) {
+    const WallTime now = std::chrono::system_clock::now();
+    const std::chrono::hours margin(3);
+    return {archive,
+            id,
+            "client",
+            "2019-05-17",
+            ConvertLocalTimeToUTC(now - margin),
+            ConvertLocalTimeToUTC(now + margin),
+            ""};
+}
+
+class UnattendedTest : public testing::Test {
+protected:
+    UnattendedTest() { fs::create_directory(folder); }
+
+    /// Returns the update log's lines from their product ids on, and deletes it.
+    std::vector<std::string> run(const char* archiveFolder, std::optional<PID_T> plugged = {}) {
+        InitTesselUpdateModules();
+        if (plugged) runtime.plug(device, *plugged);
+        ISilentUpdater* updater = nullptr;
+        EXPECT_EQ(getSilentUpdater(&updater), 0);
+        updater->Init(archiveFolder);
+        updater->Execute(archiveFolder);
+        updater->Exit();
+        device.unplug();
+        ShutDownTesselRuntime();
+
+        std::vector<std::string> lines;
+        for (const fs::path& file : fs::directory_iterator(folder)) {
+            if (file.extension() != ".log") continue;
+            std::istringstream text(contentOf(file));
+            for (std::string line; std::getline(text, line);) {
+                line.erase(0, line.find('\t', line.find('\t') + 1) + 1);
+                std::ranges::replace(line, '\t', ' ');
+                lines.push_back(line);
+            }
+            fs::remove(file);
+        }
+        return lines;
+    }
+    static void store(const std::vector<ScheduledUpdatePayload>& entries) {
+        ScheduledUpdates::change(PathUtils::getScheduledUpdatesJsonFilePath(),
+                                 ScheduledUpdates::Change::Create,
+                                 [&](ScheduledUpdates& stored) { stored.updates = entries; });
+    }
+
+    const bool isApart = continueAmongOwnProcesses(); // the close event ends every "Corvex Atrium"
+    InstalledRuntime runtime{10};
+    const fs::path folder = runtime.home.path() / "archives";
+    TavikDevice device{onTheVirtualBus(kPid)};
+};
+
+TEST_F(UnattendedTest, TheFirstFirmwareArchiveOfAFolderCounts) {
+    EXPECT_THAT(run(folder.c_str()),
+                ElementsAre("N/A N/A initialized N/A N/A",
+                            "N/A N/A noArchive Device firmware update archive not found at provided path: " +
+                                folder.string() + " 1"));
+    fs::copy(firmwareArchive(kPid), folder / "a.zip.bak");
+    fs::copy(UpdateArchive{{{"readme", "no rules"}}}.write(), folder / "b.zip");
+    fs::copy(firmwareArchive(kAbsent), folder / "c.ZIP");
+    EXPECT_THAT(run(folder.c_str()),
+                ElementsAre("N/A N/A initialized N/A N/A", "c056 9999 updateFound N/A N/A",
+                            "c056 9999 notStarted N/A N/A", "c056 9999 failed noDeviceFoundForArchive 1"));
+}
+
+TEST_F(UnattendedTest, TheNextRunFinishesAnUpdateThatWasCut) {
+    fs::copy(firmwareArchive(kPid), folder / "a.zip");
+    device.dropOutAt(4);
+    EXPECT_THAT(run(folder.c_str(), kPid).back(), "ad03 9999 failed deviceBricked 1");
+    fs::remove(folder / "a.zip");
+    EXPECT_THAT(run(folder.c_str(), kPid),
+                ElementsAre("N/A N/A initialized N/A N/A", "N/A N/A brickedDetected N/A N/A",
+                            "ad03 9999 recoveryArchiveFound N/A N/A", "ad03 9999 notStarted N/A N/A",
+                            "ad03 9999 started N/A N/A", // the job
+                            "ad03 9999 started N/A N/A", // its component
+                            "ad03 9999 completed N/A 0"));
+    EXPECT_EQ(device.image(), kImage);
+}
+
+TEST_F(UnattendedTest, AScheduledRunIgnoresTheEventAndKeepsWhatIsNotDone) {
+    ScheduledUpdatePayload absent = dueEntry("A", firmwareArchive(kAbsent));
+    const ScheduledUpdatePayload present = dueEntry("B", firmwareArchive(kPid, R"("shouldReplug": true)"));
+    ScheduledUpdatePayload later = dueEntry("C", firmwareArchive(kPid));
+    later.startDate = "2999-01-01";
+    store({absent, present, later});
+    const ScheduledUpdatePayload added = dueEntry("D", "stored during the run");
+    device.atReport(3, [&] {
+        EXPECT_FALSE(fs::exists("/tmp/fifoDaemonAtrium")) << "nobody waits for the event";
+        ScheduledUpdates::change(PathUtils::getScheduledUpdatesJsonFilePath(),
+                                 ScheduledUpdates::Change::Existing,
+                                 [&](ScheduledUpdates& stored) { stored.updates.push_back(added); });
+    });
+    EXPECT_THAT(run(nullptr, kPid), IsEmpty());
+
+    EXPECT_EQ(device.image(), kImage);
+    absent.pid = "c056";
+    EXPECT_THAT(schedule().updates, ElementsAre(absent, later, added));
+    EXPECT_FALSE(fs::exists(present.archivePath));
+    EXPECT_TRUE(fs::exists(PathUtils::getReconnectRequiredFilePath()));
+    const auto statuses = UpdatesStatusFile::read();
+    ASSERT_EQ(statuses.size(), 2u);
+    EXPECT_EQ(statuses[0].updateId + " " + statuses[0].name + " " + statuses[0].reason, "A failed noDevice");
+    EXPECT_EQ(statuses[1].updateId + " " + statuses[1].name + " " + statuses[1].reason, "B completed ");
+    EXPECT_TRUE(statuses[1].isOffline);
+    EXPECT_EQ(statuses[1].clientInstanceId, "client");
+
+    EXPECT_TRUE(UpdatesStatusFile::removeFirst(1));
+    EXPECT_THAT(UpdatesStatusFile::read(), ElementsAre(statuses[1]));
+    EXPECT_TRUE(UpdatesStatusFile::removeFirst(1));
+    EXPECT_FALSE(fs::exists(PathUtils::getUpdatesStatusJsonFilePath()));
+}
+
+TEST_F(UnattendedTest, TheDesktopRoleMakesWayOnlyWhenItCanBeSpared) {
+    if (!isApart) GTEST_SKIP() << "needs the right to make a process namespace";
+    const LogCapture log(LogLevelInfo);
+    const auto eventLeadsTo = [&](const std::string& line) {
+        return eventually([&] { return log.count(line) > 0 || (setScheduledEvent(), false); });
+    };
+    fs::copy_file("/bin/sleep", folder / "Corvex Atrium");
+    const auto program = Platform::ChildProcess::start(folder / "Corvex Atrium", {"300"});
+    UpdateCoordinator& coordinator = runtime.startDesktop();
+
+    const ScheduledUpdatePayload due = dueEntry("../../x", firmwareArchive(kPid));
+    IUpdateHandler::FWUpdate update;
+    update.deployMode = IUpdateHandler::dmScheduled;
+    update.url = due.archivePath.c_str();
+    update.scheduleStartTime = due.startTime.c_str();
+    update.scheduleEndTime = due.endTime.c_str();
+    for (const char* date : {"2999-01-01", "2019-05-17"}) {
+        update.scheduleStartDate = date;
+        coordinator.ReceiveFWUpdate(due.updateID.c_str(), update);
+    }
+    ASSERT_TRUE(eventually([&] { return !coordinator.HasPendingJobs(); }));
+    ASSERT_EQ(schedule().updates.size(), 1u);
+    EXPECT_THAT(schedule().updates[0].archivePath, testing::EndsWith("/CVXScheduledUpdates/..%2F..%2Fx.zip"));
+    EXPECT_TRUE(eventLeadsTo("Check #1: FAILED, postponing DFU..."));
+    {
+        ISessionManager* sessions = nullptr;
+        getSessionManager(&sessions);
+        const SessionClient softphone(dynamic_cast<SessionManager&>(*sessions), L"Softphone");
+        Corvex::CallID call{1};
+        softphone.commands->outgoingCall(&call, nullptr, ToHeadset);
+        runtime.plug(device, kPid);
+        EXPECT_TRUE(eventLeadsTo("Check #2: FAILED, scheduled DFU postponed, active call present..."));
+        EXPECT_FALSE(schedule().serviceExited);
+        EXPECT_TRUE(program->isRunning());
+    }
+    EXPECT_TRUE(eventLeadsTo("Exiting ScheduledUpdateListener thread..."));
+    EXPECT_TRUE(schedule().serviceExited);
+    EXPECT_TRUE(eventually([&] { return program->exitCode() == SIGTERM; }));
+    device.unplug();
+    ShutDownTesselRuntime();
+
+    run(nullptr, kPid);
+    EXPECT_EQ(device.image(), kImage);
+    EXPECT_FALSE(fs::exists(PathUtils::getScheduledUpdatesJsonFilePath()));
+    EXPECT_FALSE(fs::exists(PathUtils::getReconnectRequiredFilePath()));
+}
+
+TEST_F(UnattendedTest, AStatusTakesItsVersionsFromTheDevice) {
+    InitTesselUpdateModules();
+    runtime.plug(device, kPid);
+    const FirmwareVersionPayload versions =
+        FirmwareVersionPayload::Create(OwnedDeviceDecorator(eProductID{kPid}));
+    EXPECT_EQ(versions.usb, "100");
+    EXPECT_EQ(versions.headset, "");
+}
+
+TEST_F(UnattendedTest, QuittingNeedsNoFifo) {
+    const LogCapture log(LogLevelInfo);
+    runtime.startDesktop();
+    EXPECT_TRUE(eventually([] { return fs::remove("/tmp/fifoDaemonAtrium"); }));
+    ShutDownTesselRuntime();
+    EXPECT_EQ(log.count("Setting m_exiting to true"), 1);
+}
+
+} // namespace
