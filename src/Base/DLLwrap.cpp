@@ -1,5 +1,7 @@
 #include "Base/DLLwrap.h"
 
+#include <atomic>
+
 // Exported, but a module's own calls always reach its own copy, also when the framework has exported the same
 // names before.
 #define COUNTER_API __attribute__((visibility("protected")))
