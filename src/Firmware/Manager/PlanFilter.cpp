@@ -4,6 +4,7 @@
 #include "Api/Devices/DeviceTest.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Api/Devices/VersionKinds.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/FirmwareProducts.h"
 #include "Firmware/Manager/DFUDevice.h"
@@ -14,10 +15,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr auto kPicVersion = static_cast<VersionType>(6);
-constexpr auto kLanguageVersion = static_cast<VersionType>(7);
-constexpr auto kBootloaderVersion = static_cast<VersionType>(8);
 
 // clang-format off
 constexpr std::pair<DFUFileType, VersionType> kVersionOfType[] = {
