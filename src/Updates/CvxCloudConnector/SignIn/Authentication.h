@@ -1,0 +1,98 @@
+#pragma once
+
+#include "Updates/CvxCloudConnector/IAuthEventListener.h"
+#include "Updates/CvxCloudConnector/Notificator.h"
+#include "Updates/CvxCloudConnector/SignIn/AuthPayloads.h"
+#include "Updates/CvxCloudConnector/SignIn/StepTimer.h"
+#include "Updates/CvxCloudConnector/Transport/ErrorHandler.h"
+
+struct AuthInfo;
+
+namespace Cloud {
+
+class RetryPeriodPersistance;
+
+/// The OAuth client of the cloud. A full authentication is a chain of four requests: client token, tenant
+/// configuration, registration and the user's token. The tokens are stored in the configuration and refreshed
+/// before they expire, or when the server refuses them.
+///
+/// A failure is tried again only when the server names a wait, when there is no internet, or, after the
+/// configured `reauthRetryPeriod`, when the credentials were refused.
+///
+/// May be used from any thread. The requester must have exited before this object is destroyed.
+class Authentication final : public ErrorHandlerListener, public ISessionManagerIntVDIEvents {
+public:
+    /// Nothing is owned. `sessionManagerInt` may be null.
+    Authentication(IWebRequester* webRequester, ISystemProfileProvider* profileProvider,
+                   Notifier<IAuthEventListener> notifier, ErrorHandler& errorHandler,
+                   IConfigurationManager* configManager, ISessionManagerInt* sessionManagerInt,
+                   RetryPeriodPersistance& retryStore);
+    ~Authentication() override; ///< waits for a step that a timer has started
+
+    void Init();
+    void Exit();
+    /// Returns once the first request is queued; the listeners get the outcome. Without `force` it prefers
+    /// the stored tokens, and tells the listeners before it returns when those are still good. Does nothing
+    /// before `Init` and after `Exit`.
+    void Authenticate(bool force);
+
+    static std::string GetClientId(IConfigurationManager* configManager, const std::wstring& userId,
+                                   bool retBothBitLengthClId);
+
+    void OnServerError(const ServerResponse& response) override;
+    void onVDIInfoChanged(const VDIInfo& info) override;
+
+private:
+    using Step = std::function<void()>;
+    /// What the next attempt without internet does: wait briefly, tell the listeners and wait, or just wait.
+    enum class Delay { Initial, RegularFirstTime, Regular };
+
+    void useStoredTokens();
+    void waitForInternet(bool force);
+
+    void GetClientToken();
+    void onClientToken(const ServerResponse& response);
+    void GetTenantConfig();
+    void RegisterClientInstance();
+    void GetResourceOwnerToken();
+    void GetRefreshedClientToken();
+    void onUserToken(const ServerResponse& response);
+
+    bool passesRetryGate(SERVER_REQUEST_TYPE type);
+    void requestToken(const UrlQueryParams& parameters, ResponseCallback callback);
+    std::optional<AuthInfo> storeTokens(const ServerResponse& response);
+    std::optional<VDIInfo> virtualDesktop() const;
+    UrlQueryParams GetPasswordTokenRequestParams() const;
+    std::string GetClientInstanceRequestBody();
+
+    void HandleSuccessfulAuthentication(const AuthInfo& info, const std::string& sourceUrl);
+    void HandleAuthFailed(const ServerResponse& response);
+    void notifyError(const AuthError& error) const;
+    void scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step withoutInternet = {});
+    void stopStayingSignedIn();
+    void SetRefreshTokenTimer();
+    /// Without a step it starts a full authentication.
+    void SetReAuthTimer(std::chrono::milliseconds wait, Step step = {});
+
+    IWebRequester* const m_webRequester;
+    ISystemProfileProvider* const m_profileProvider;
+    ErrorHandler& m_errorHandler;
+    IConfigurationManager* const m_configManager;
+    ISessionManagerInt* const m_sessionManagerInt;
+    RetryPeriodPersistance& m_retryStore;
+    const Notifier<IAuthEventListener> m_notifier;
+
+    std::atomic<bool> m_running = false;
+    std::atomic<Delay> m_delay = Delay::Initial;
+    std::atomic<bool> m_signedIn = false; ///< of several workers with a refused token, only one finds it set
+    std::atomic<bool> m_vdiChangedDuringAuth = false;
+    std::atomic<bool> m_authInProgress = false;
+    std::atomic<bool> m_vdiRegistered = false;
+    std::atomic<bool> m_vdiReauthPending = true; ///< stored tokens may be those of another desktop's user
+
+    Platform::SerialQueue m_authTasks{"Authentication"};
+    StepTimer m_reAuthTimer{"Timer_Authentication_ReAuthentication", m_authTasks};
+    StepTimer m_refreshTokenTimer{"Timer_Authentication_RefreshToken", m_authTasks};
+};
+
+} // namespace Cloud
