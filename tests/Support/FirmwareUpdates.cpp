@@ -1,6 +1,8 @@
 #include "tests/Support/FirmwareUpdates.h"
 
+#include "Api/Firmware/IFWUpdate.h"
 #include "Base/Crypto.h"
+#include "Base/ManualResetEvent.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/DfuBehaviour.h"
 #include "Firmware/Manager/DFUDevice.h"
@@ -45,6 +47,13 @@ std::string UpdateArchive::write() const {
     return folder + "/update.zip";
 }
 
+std::wstring firmwareFile(const std::string& content) {
+    std::string folder;
+    EXPECT_TRUE(Corvex::PathUtils::getTemporaryPath(folder));
+    std::ofstream(folder + "/für.bin") << content;
+    return Converter::ConvertUTF8ToWString(folder + "/für.bin");
+}
+
 std::filesystem::path recoveryFile(const std::string& name) {
     std::string folder;
     Corvex::PathUtils::getPstorePath(folder);
@@ -64,6 +73,32 @@ void plugWhenPossible(PlayedDevice& device) {
             return false;
         }
     }));
+}
+
+void installCsrHidLibrary(const std::filesystem::path& library) {
+    const std::filesystem::path place =
+        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getCsrHidDfuLibraryPath());
+    create_directories(place.parent_path());
+    copy_file(library, place);
+}
+
+std::vector<std::string> runHandler(IFWUpdate* handler) {
+    struct : IFWUEventsCallback {
+        void onDFUProgress(const FWUEventArgs& report) override {
+            reports.push_back(isStarted(report.status) ? "started"
+                              : report.status == FWU_STATUS_IN_PROGRESS
+                                  ? std::to_string(report.percentage)
+                                  : Converter::ConvertAnyToUTF8String(std::wstring(report.message)));
+            if (isCompleted(report.status) || isFailure(report.status)) ended.Set();
+        }
+        std::vector<std::string> reports;
+        Corvex::ManualResetEvent ended{false};
+    } observer;
+    handler->registerCallback(&observer);
+    handler->Start();
+    observer.ended.WaitOne(); // `Release` would keep removals from the handler
+    handler->Release();
+    return observer.reports;
 }
 
 void UpdateRecorder::DFUstarted(const PID_T& pid, const DFUFileType& type) {

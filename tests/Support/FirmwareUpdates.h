@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+class IFWUpdate;
 class UpdateRequesterImp;
 
 /// The content of an update archive.
@@ -32,6 +33,9 @@ struct UpdateArchive {
     std::map<std::string, std::string> files;
 };
 
+/// Writes a file under a new name into the temporary folder, and returns its path.
+std::wstring firmwareFile(const std::string& content);
+
 /// A file of the recovery store, such as "AD03.xml".
 std::filesystem::path recoveryFile(const std::string& name);
 
@@ -40,6 +44,13 @@ PlayOptions onTheVirtualBus(uint16_t productId);
 
 /// Plugs the device in as soon as somebody listens on the bus.
 void plugWhenPossible(PlayedDevice& device);
+
+/// Puts a library where `CsrHidDFU` looks for "CsrHidDfu.so". Pass CSR_HID_DFU_STAND_IN.
+void installCsrHidLibrary(const std::filesystem::path& library);
+
+/// Runs a handler by itself and releases it. Returns its reports: "started", the percentages, and the texts
+/// of all others.
+std::vector<std::string> runHandler(IFWUpdate* handler);
 
 /// Writes down an update as its observer and its user see it: "started AD03 0", the percentages as "50" (or
 /// "100 replug" in that phase), "asked", and "done" or "failed 0".

@@ -22,17 +22,11 @@ uint32_t sumOf(const std::vector<uint8_t>& bytes, size_t from, size_t to) {
 
 HidSocketDevice::Description TavikDevice::describe(Mode mode) const {
     const bool isLoader = mode == Mode::Loader;
-    HidSocketDevice::Description description;
-    description.productId = isLoader ? kLoaderProductId : m_options.productId;
-    description.versionNumber = isLoader ? 0x0001 : m_version;
-    description.locationId = 0x01600000;
-    description.product = isLoader ? "Corvex Loader" : "Corvex Updatable Headset";
-    description.serialNumber = isLoader ? "" : "UPD0001";
-    description.descriptor = DescriptorBuilder(isLoader ? 0xFF00 : 0xFFA0, 3)
+    const Bytes descriptor = DescriptorBuilder(isLoader ? 0xFF00 : 0xFFA0, 3)
                                  .value(DescriptorBuilder::Input, kReportId, 0x01, 8, kReportBytes - 1)
                                  .value(DescriptorBuilder::Output, kReportId, 0x02, 8, kReportBytes - 1)
                                  .build();
-    return description;
+    return isLoader ? describeLoader(kLoaderProductId, descriptor) : describeFirmware(descriptor);
 }
 
 TavikDevice::Status TavikDevice::handle(Request request, Bytes& report) {
@@ -79,8 +73,7 @@ bool TavikDevice::finish(const Bytes& report) {
                          numberAt(report, 16) == data.size() &&
                          numberAt(report, 20) == sumOf(data, 0, data.size());
     if (!isWhole) return false;
-    m_image = data;
-    m_version = static_cast<uint16_t>(data[0] << 8 | data[1]);
+    install(data);
     restartIn(Mode::Firmware);
     return true;
 }

@@ -2,6 +2,8 @@
 
 using namespace std::chrono_literals;
 
+constexpr uint32_t kLocation = 0x01600000;
+
 UpdatableDevice::UpdatableDevice(PlayOptions options)
     : m_options(std::move(options)), m_restarter([this] { runRestarts(); }) {}
 
@@ -113,7 +115,32 @@ void UpdatableDevice::restartIn(Mode mode) {
     m_changed.notify_all();
 }
 
+bool UpdatableDevice::install(const Bytes& image) {
+    if (image.size() < 2) return false;
+    m_image = image;
+    m_version = static_cast<uint16_t>(image[0] << 8 | image[1]);
+    return true;
+}
+
 // --- What it tells -----------------------------------------------------------------------------------------
+
+HidSocketDevice::Description UpdatableDevice::describeFirmware(Bytes descriptor) const {
+    return {.productId = m_options.productId,
+            .versionNumber = m_version,
+            .locationId = kLocation,
+            .product = "Corvex Updatable Headset",
+            .serialNumber = "UPD0001",
+            .descriptor = std::move(descriptor)};
+}
+
+HidSocketDevice::Description UpdatableDevice::describeLoader(uint16_t productId, Bytes descriptor) const {
+    return {.productId = productId,
+            .versionNumber = 0x0001,
+            .locationId = kLocation,
+            .product = "Corvex Loader",
+            .serialNumber = "",
+            .descriptor = std::move(descriptor)};
+}
 
 void UpdatableDevice::say(const std::string& sentence) const {
     if (m_options.say) m_options.say(sentence);

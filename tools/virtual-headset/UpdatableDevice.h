@@ -53,6 +53,13 @@ protected:
     /// Answers the current request, leaves the bus and comes back in this mode.
     void restartIn(Mode mode);
     void say(const std::string& sentence) const;
+    /// Keeps the image, whose first two bytes are its version. False when it is shorter.
+    bool install(const Bytes& image);
+    /// Both have the same location.
+    HidSocketDevice::Description describeFirmware(Bytes descriptor) const;
+    HidSocketDevice::Description describeLoader(uint16_t productId, Bytes descriptor) const;
+
+    static Status statusOf(bool isDone) { return isDone ? HidSocketDevice::Done : HidSocketDevice::Failed; }
 
     const PlayOptions m_options;
     mutable std::recursive_mutex m_mutex; ///< guards all data, also that of the derived class

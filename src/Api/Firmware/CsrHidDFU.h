@@ -1,0 +1,97 @@
+#pragma once
+
+#include "Api/Devices/IDeviceCallback.h"
+#include "Api/Firmware/BaseDFU.h"
+#include "Base/ManualResetEvent.h"
+
+#include <memory>
+#include <string>
+
+/// Updates a device with a CSR chip through the chip maker's library "CsrHidDfu.so", which is not shipped. It
+/// switches the device into its driverless DFU mode, has the library download the file, lets the device copy
+/// the image internally where it asks for that, and waits for it to come back. Without the library an update
+/// fails before it has touched the device.
+///
+/// The family handlers of the plug-ins derive from it, and must override `wait_for_any_target_device`. The
+/// order of the virtual operations is fixed. They run on the worker, except for the callbacks.
+class TESSEL_API CsrHidDFU : public BaseDFU, public IDeviceCallback {
+public:
+    /// Loads the library for the handler's lifetime. The managers are not owned; `params` is copied.
+    CsrHidDFU(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
+              IDeviceManagerInternal* deviceManagerInternal, const AdditionalFWParams* params);
+
+    /// Whether the library is loaded and has all its functions.
+    bool isThirdPartyOK() const;
+    /// Every pause takes `scale` microseconds for each millisecond. With another scale than 1000, the waits
+    /// for a device give up after `scale` milliseconds, rounded up to whole seconds. Call it before `Start`.
+    void setTimeCompression(int scale) { m_timeScale = scale; }
+
+    /// Releases the device.
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override;
+    void onDeviceRemoved(const wchar_t*) override {}
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+    /// Watches for the end of the internal copy, on the device's report thread.
+    void onDataReceived(const ReportDataEventArgs& report) override;
+
+protected:
+    ~CsrHidDFU() override;
+
+    void DoUpdateThread() override;
+
+    /// Whether the command was written. False for null.
+    virtual bool switch_to_driverless_dfu(IDevice* device);
+    /// Lets the device that has come back finish its update. `progress` is the percentage reported so far.
+    virtual bool post_process(HID_VIDPID found, int& progress);
+    /// With false the component counts as completed, and the device stays untouched. True here. The device is
+    /// not attached.
+    virtual bool is_update_acceptable(IDevice* device, unsigned int languageId, std::wstring version);
+    /// Waits for the device after the download and after its reset. Always false here.
+    virtual bool wait_for_any_target_device(HID_VIDPID& found);
+    /// False for less than two hours of talk time. A battery that cannot be read passes.
+    virtual bool check_battery(IDevice* device);
+
+    /// Waits up to ten minutes for one of these products, of Corvex or of Dell. After ten seconds it also
+    /// gives up when a device is in driverless DFU mode.
+    bool do_wait_for_any_target_device(HID_VIDPID& found, int* pids, int count);
+    /// Waits up to ten minutes, and gives up when a device shows up in the chip's own USB DFU mode.
+    bool wait_for_device(int vid, int pid);
+    static bool find_device(int vid, int pid);
+    void do_scalable_sleep(int milliseconds) const;
+
+    /// Writes an output report in which this usage is 1. False for null.
+    static bool write_usage(IDevice* device, uint16_t page, uint16_t usage);
+    static bool reset_device(IDevice* device);
+    /// Whether the file exists.
+    bool process_firmware_file() const;
+    /// The download. It reports its own failure.
+    bool perform_update(int vid, int pid, int& progress);
+    /// Sends the failure that ends the run.
+    void report_error(const wchar_t* text);
+
+    const std::wstring m_devicePath;
+    const PID_T m_targetPid; ///< the product that the component is for
+    const std::wstring m_fileName;
+    std::string m_narrowFileName; ///< the library reads it during the download
+    IDeviceManagerInternal* const m_deviceManagerInternal;
+    const AdditionalFWParams m_params;
+
+private:
+    struct ThirdPartyLib;
+
+    /// Reports the start and switches the device. False when it has reported the run's end.
+    bool leave_firmware(int vid);
+    bool follow_download(int& progress);
+    bool is_download_failed(int pass);
+    bool copy_internally(IDevice& device, int& progress);
+    bool wait_for_copy(int& progress);
+    void report_start(int pid, int vid);
+    void report_progress(int percentage);
+    void report_success();
+
+    const std::unique_ptr<ThirdPartyLib> m_library;
+    std::wstring m_productName;
+    IDevice* m_copyingDevice = nullptr; ///< set while this object receives its reports
+    Corvex::ManualResetEvent m_copyFinished{false};
+    int m_timeScale = 1000;
+};

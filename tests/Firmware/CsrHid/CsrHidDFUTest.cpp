@@ -1,0 +1,122 @@
+// labels: threads
+#include "Api/Firmware/CsrHidDFU.h"
+
+#include "Firmware/Manager/DFUDevice.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tools/virtual-headset/CsrHidDevice.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Bytes = UpdatableDevice::Bytes;
+using Copy = CsrHidDevice::Copy;
+
+constexpr PID_T kPid = 0x0117;
+const char* const kSucceeded = "Firmware update succeeded.";
+
+std::string failure(const std::string& reason) {
+    return "CSR HID firmware update failed: " + reason;
+}
+
+/// What a family adds. It declines the version "old".
+class Family final : public CsrHidDFU {
+    using CsrHidDFU::CsrHidDFU;
+    bool is_update_acceptable(IDevice*, unsigned, std::wstring version) override { return version != L"old"; }
+    bool wait_for_any_target_device(HID_VIDPID& found) override {
+        int pid = m_targetPid;
+        return do_wait_for_any_target_device(found, &pid, 1);
+    }
+};
+
+class CsrHidDFUTest : public testing::Test {
+protected:
+    CsrHidDevice& plug(Copy copy) {
+        updates.plug(device.emplace(onTheVirtualBus(kPid), copy), kPid);
+        return *device;
+    }
+    std::vector<std::string> run(const wchar_t* version = L"new") {
+        AdditionalFWParams params{.pid = kPid};
+        setTextField(params.version, version);
+        DeviceManager* const manager = updates.devices.manager;
+        return runHandler(new Family(DFUHelper::DFUDevice::GetDevPath(kPid).c_str(),
+                                     firmwareFile({image.begin(), image.end()}).c_str(), manager, manager,
+                                     &params));
+    }
+
+    const Bytes image = Bytes(250, 2); ///< five blocks
+    FirmwareUpdates updates{5};
+    std::optional<CsrHidDevice> device;
+};
+
+TEST_F(CsrHidDFUTest, WithoutTheLibraryOrANeedTheDeviceStaysUntouched) {
+    plug(Copy::Needed);
+    EXPECT_THAT(run(), ElementsAre(failure("Third party driver (HIDDFU) not loaded.")));
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    EXPECT_THAT(run(L"old"), ElementsAre("started", kSucceeded));
+    EXPECT_THAT(device->reports(), IsEmpty());
+}
+
+TEST_F(CsrHidDFUTest, ACopyThatEndsAtOnceIsNotMissed) {
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    plug(Copy::Needed);
+    const std::vector<std::string> reports = run();
+    ASSERT_GE(reports.size(), 9u);
+    EXPECT_THAT(std::span(reports.data(), 8),
+                ElementsAre("started", "6", "13", "20", "26", "33", "33", "33"));
+    EXPECT_EQ(reports.back(), kSucceeded);
+    EXPECT_EQ(device->image(), image);
+    const std::vector<Bytes> written = device->reports();
+    ASSERT_EQ(written.size(), 11u);
+    EXPECT_THAT((std::vector{written[0], written[9], written[10]}),
+                ElementsAre(Bytes{0x10, 1}, Bytes{0x10, 2}, Bytes{0x10, 4}));
+}
+
+struct Case {
+    const char* name;
+    Copy copy;
+    size_t cut; ///< the report at which the plug is pulled
+    std::string end;
+};
+
+class CsrHidEndTest : public CsrHidDFUTest, public testing::WithParamInterface<Case> {};
+
+TEST_P(CsrHidEndTest, TellsTheTruthAndAnotherRunFinishesAfterACut) {
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    plug(GetParam().copy).dropOutAt(GetParam().cut);
+    EXPECT_EQ(run().back(), GetParam().end);
+    if (GetParam().cut != 0) {
+        device->unplug();
+        ASSERT_TRUE(eventually([] { return DFUHelper::DFUDevice::GetDevPath(kPid).empty(); }));
+        updates.plug(*device, kPid);
+        EXPECT_EQ(run().back(), kSucceeded);
+    }
+    EXPECT_EQ(device->image(), image);
+}
+
+std::vector<Case> cases() {
+    const std::string afterwards = failure("Could not perform post DFU load processing.");
+    // clang-format off
+    return {
+        {"NoCopy",         Copy::NotNeeded,     0,  kSucceeded},
+        {"SilentCopy",     Copy::CannotBeAsked, 0,  kSucceeded},
+        {"FailedCopy",     Copy::Fails,         0,  afterwards},
+        {"EndlessCopy",    Copy::NeverEnds,     0,  afterwards},
+        {"CutAtSwitch",    Copy::Needed,        1,  failure("Failed to switch to driverless DFU mode..")},
+        {"CutAtBegin",     Copy::Needed,        2,  failure("DFU loading failed to start.")},
+        {"CutAt40Percent", Copy::Needed,        5,  failure("Firmware update unsuccessful.")},
+        {"CutAtEnd",       Copy::Needed,        8,  failure("Firmware update unsuccessful.")},
+        {"CutAtRestart",   Copy::Needed,        9,  failure("Failed to reset device at the end of DFU process.")},
+        {"CutAtCopy",      Copy::Needed,        10, afterwards},
+        {"CutAtReset",     Copy::Needed,        11, afterwards},
+    };
+    // clang-format on
+}
+
+INSTANTIATE_TEST_SUITE_P(Ends, CsrHidEndTest, testing::ValuesIn(cases()),
+                         [](const auto& info) { return info.param.name; });
+
+} // namespace
