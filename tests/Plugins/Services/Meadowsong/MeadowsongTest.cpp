@@ -50,7 +50,7 @@ protected:
         configuration->Apply();
         sessionsInt->regSoundscapeEvents(this);
     }
-    ~Soundscape() override {
+    void TearDown() override {
         configuration->Exit();
         ShutDownTesselRuntime();
     }
