@@ -86,7 +86,6 @@ class SimulatedUsbKernel {
 public:
     SimulatedUsbKernel() {
         g_signal_connect(m_handler, "handle-ioctl", G_CALLBACK(handleIoctl), this);
-        g_signal_connect(m_handler, "client-vanished", G_CALLBACK(handleClose), this);
         PlainUsbDevice hub(0x1D6B, 0x0002);
         hub.description.drivers.clear();
         publish(recordOf("/devices/usb1", 1, hub.description));
@@ -182,10 +181,10 @@ private:
     }
 
     /// A program that ends loses its claims, but the drivers do not come back.
-    static void handleClose(UMockdevIoctlBase*, UMockdevIoctlClient* client, gpointer kernel) {
+    static void handleClose(gpointer kernel, GObject* client) {
         const auto lock = SimulatedUsbDevice::lock();
         if (kernel != s_current) return;
-        const auto closed = s_current->m_open.extract(client);
+        const auto closed = s_current->m_open.extract(reinterpret_cast<UMockdevIoctlClient*>(client));
         if (!closed || !closed.mapped().isThere()) return;
         for (const uint8_t interface : closed.mapped().claimed)
             closed.mapped().device->m_claimed.erase(interface);
@@ -195,7 +194,11 @@ private:
     int ioctl(UMockdevIoctlClient* client) {
         const auto [entry, isNew] = m_open.try_emplace(client);
         OpenNode& node = entry->second;
-        if (isNew) static_cast<Stay&>(node) = m_nodes[umockdev_ioctl_client_get_devnode(client)];
+        if (isNew) {
+            static_cast<Stay&>(node) = m_nodes[umockdev_ioctl_client_get_devnode(client)];
+            // The signal "client-vanished" does not come.
+            g_object_weak_ref(G_OBJECT(client), handleClose, this);
+        }
 
         const gulong request = umockdev_ioctl_client_get_request(client);
         if (request == USBDEVFS_REAPURB || request == USBDEVFS_REAPURBNDELAY) return reap(node, client);

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Protocols/UsbDfu/RunLoop.h"
+#include "Protocols/UsbDfu/UsbDiscovery.h"
+
+#include <map>
+#include <variant>
+
+/// A device by named values. A discovery gives the texts "DeviceName", "ManufacturerString", "ProductString"
+/// and "SerialNumberString", and the numbers "LocationID", "VendorID", "ProductID", "DeviceRelease",
+/// "DeviceClass", "DeviceSubClass" and "DeviceProtocol".
+using XJUsbDictionary = std::map<std::string, std::variant<uint64_t, std::string>>;
+
+/// Nothing when the value is missing or a text.
+std::optional<uint64_t> xj_UsbDictionaryNumber(const XJUsbDictionary& device, const std::string& key);
+/// True when all three are numbers; one that is not gives 0.
+bool xj_UsbDictionaryToUsbIdentifiers(uint16_t& vendor, uint16_t& product, uint32_t& location,
+                                      const XJUsbDictionary& device);
+
+/// A filter whose ranges also have a text form.
+struct XJUsbFilter {
+    /// Inclusive; it matches everything at first.
+    template <typename Number>
+    struct Range {
+        Number low = 0;
+        Number high = static_cast<Number>(-1);
+
+        void set(Number value) { set(value, value); }
+        void set(Number a, Number b) { *this = {std::min(a, b), std::max(a, b)}; }
+        /// "1133", or two decimal numbers around any one character, "1000-2000". Anything else is exactly 0.
+        void setString(const std::string& text);
+        std::string string() const;
+    };
+
+    XJUsbFilter() = default;
+    explicit XJUsbFilter(uint16_t vendor) { vendorId.set(vendor); }
+    XJUsbFilter(uint16_t vendor, uint16_t product) : XJUsbFilter(vendor) { productId.set(product); }
+
+    void clear() { *this = {}; }
+    xj::UsbFilter getUsbFilter() const;
+    bool matches(uint16_t vendor, uint16_t product, uint16_t release, uint32_t location) const {
+        return getUsbFilter().matches(vendor, product, release, location);
+    }
+
+    Range<uint16_t> vendorId;
+    Range<uint16_t> productId;
+    Range<uint16_t> deviceRelease;
+    Range<uint32_t> locationId;
+};
+
+/// A discovery that hands out its devices as dictionaries, and tells a delegate on the owner's queue that
+/// they have changed. Any thread may call, the delegate too.
+class XJUsbDiscovery {
+public:
+    using Delegate = std::function<void(XJUsbDiscovery&)>;
+    /// Of a dictionary the numbers "VendorID", "ProductID" and "LocationID" count.
+    using Filter = std::variant<XJUsbFilter, XJUsbDictionary>;
+
+    /// `runLoop` must outlive the object.
+    explicit XJUsbDiscovery(Platform::SerialQueue& runLoop);
+    /// Waits for a delegate that runs on another thread; no further call begins.
+    ~XJUsbDiscovery() { m_calls.end(); }
+
+    void setDelegate(Delegate delegate);
+    void setFilter(const std::vector<Filter>& filters);
+    void clearFilter() { m_discovery.clearFilter(); }
+
+    bool start() { return m_discovery.start(); }
+    void stop() { m_discovery.stop(); }
+    bool isActive() const { return m_discovery.isActive(); }
+    /// In the order of their arrival.
+    std::vector<XJUsbDictionary> knownDevices() const;
+
+private:
+    void sendDelegateNotification();
+
+    std::mutex m_mutex;
+    Delegate m_delegate;
+    xj::PostedCalls m_calls;
+    xj::UsbDiscovery m_discovery; ///< last, so that its thread ends first
+};
