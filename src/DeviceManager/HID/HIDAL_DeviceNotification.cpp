@@ -43,6 +43,21 @@ std::string hidal_private_path_from_hid_device_info(const Platform::HidDeviceInf
     return path;
 }
 
+struct HIDAL_DeviceNotification::UsbWatchers {
+    UsbWatchers(HIDAL_DeviceNotification& listener, Platform::SerialQueue& monitor)
+        : csr(listener, monitor), raw(listener) {}
+
+    void stop() {
+        csr.stopListen();
+        raw.stopListen();
+        pnx.stopListen();
+    }
+
+    CSRDeviceNotification csr;
+    USBRawDeviceNotification raw;
+    PNXDeviceNotification pnx;
+};
+
 HIDAL_DeviceNotification::HIDAL_DeviceNotification(DeviceNotificationCallback callback,
                                                    std::shared_ptr<Platform::SerialQueue> queue)
     : m_callback(callback), m_queue(std::move(queue)) {}
@@ -56,6 +71,7 @@ bool HIDAL_DeviceNotification::StartListen() {
             m_stopping = false;
             m_monitor = std::make_unique<Platform::SerialQueue>("HIDAL_DeviceNotification_Thread");
         }
+        m_monitor->runAndWait([this] { startUsbWatchers(*m_monitor); });
         auto sleepWatch = std::make_unique<Platform::SleepWatch>(
             [this](bool sleeping) { powerEvent(sleeping ? SystemSuspending : SystemResuming); });
         LOG_DEBUG("hidal:HIDAL_DeviceNotification:init_hid_manager");
@@ -73,22 +89,37 @@ bool HIDAL_DeviceNotification::StartListen() {
     }
 }
 
+void HIDAL_DeviceNotification::startUsbWatchers(Platform::SerialQueue& monitor) {
+    const auto watchers = std::make_shared<UsbWatchers>(*this, monitor);
+    if (!watchers->csr.startListen()) return; // without udev the others would fail too
+    watchers->raw.startListen();
+    watchers->pnx.startListen();
+    for (const std::wstring& path : watchers->csr.getAllAttachedCSRDevicesPaths())
+        noteAttached(DeviceArrival, path, DeviceType::CsrDfu);
+    const std::lock_guard lock(m_mutex);
+    m_usbWatchers = watchers;
+}
+
 void HIDAL_DeviceNotification::StopListen() {
     LOG_DEBUG("hidal:HIDAL_DeviceNotification:StopListen");
     std::shared_ptr<HidBus> bus;
     std::unique_ptr<Platform::SerialQueue> monitor;
     std::unique_ptr<Platform::SleepWatch> sleepWatch;
+    std::shared_ptr<UsbWatchers> usbWatchers;
     {
         const std::lock_guard lock(m_mutex);
         m_stopping = true;
         bus.swap(m_bus);
         monitor.swap(m_monitor);
         sleepWatch.swap(m_sleepWatch);
+        usbWatchers.swap(m_usbWatchers);
     }
     m_stopChanged.notify_all();
     LOG_DEBUG("hidal:HIDAL_DeviceNotification:close_hid_manager");
     if (bus) bus->stop(); // a look-up may still hold it
     sleepWatch.reset();
+    if (usbWatchers) monitor->runAndWait([&] { usbWatchers->stop(); });
+    usbWatchers.reset();
     monitor.reset();
     const std::lock_guard lock(m_attachedMutex);
     for (auto& paths : m_attached)
@@ -161,6 +192,7 @@ void HIDAL_DeviceNotification::notifyObservers(DeviceType type, eDeviceNotificat
 
 void HIDAL_DeviceNotification::noteAttached(eDeviceNotificationEvent event, const std::wstring& path,
                                             DeviceType type) {
+    if (type == DeviceType::UsbRaw) return; // their removals name no device
     const std::lock_guard lock(m_attachedMutex);
     auto& attached = m_attached[static_cast<int>(type)];
     if (event == DeviceArrival) attached.insert(path);
@@ -197,6 +229,12 @@ std::vector<std::wstring> HIDAL_DeviceNotification::GetAllAttachedHIDDevicesPath
 }
 
 std::vector<std::wstring> HIDAL_DeviceNotification::GetAllAttachedDevicesPath(DeviceType type) const {
+    if (type == DeviceType::CsrDfu) {
+        std::unique_lock lock(m_mutex);
+        const std::shared_ptr<UsbWatchers> watchers = m_usbWatchers;
+        lock.unlock();
+        return watchers ? watchers->csr.getAllAttachedCSRDevicesPaths() : std::vector<std::wstring>{};
+    }
     const std::lock_guard lock(m_attachedMutex);
     const auto& paths = m_attached[static_cast<int>(type)];
     return {paths.begin(), paths.end()};

@@ -2,6 +2,7 @@
 
 #include "Base/SerialQueue.h"
 #include "DeviceManager/HID/IDeviceNotification.h"
+#include "DeviceManager/HID/UsbDeviceNotifications.h"
 #include "Platform/HidBus.h"
 #include "Platform/SleepWatch.h"
 
@@ -24,12 +25,13 @@ class DeviceNotification;
 
 /// Watches the devices that come and go, and sleep and wake. For HID events the HID access layer's own
 /// handler has ended before any listener hears of the event. Events of one kind keep their order.
-class HIDAL_DeviceNotification {
+class HIDAL_DeviceNotification : public CSRDeviceNotificationListener,
+                                 public USBRawDeviceNotificationListener {
 public:
     /// `callback` gets the HID events first, on `queue`.
     HIDAL_DeviceNotification(DeviceNotificationCallback callback,
                              std::shared_ptr<Platform::SerialQueue> queue);
-    ~HIDAL_DeviceNotification() { StopListen(); }
+    ~HIDAL_DeviceNotification() override { StopListen(); }
 
     /// Devices that are attached by now are listed and not reported.
     bool StartListen();
@@ -41,7 +43,7 @@ public:
 
     /// Look-ups never wait for an event; they find nothing unless the watcher listens. This one takes 100 ms.
     std::vector<std::wstring> GetAllAttachedHIDDevicesPath();
-    /// What the events of the kind have told.
+    /// CSR chips as they are now, HID devices as their events have told. Raw USB devices are never listed.
     std::vector<std::wstring> GetAllAttachedDevicesPath(DeviceType type) const;
     /// Null when the device is not there or cannot be opened.
     std::shared_ptr<Platform::HidDevice> OpenHIDDeviceWithPath(const std::wstring& path) const;
@@ -51,11 +53,15 @@ public:
     bool IsDeviceAttached(const std::wstring& path) const;
 
     /// For the watchers of CSR chips and raw USB devices.
-    void CSRDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event, const std::string& path);
+    void CSRDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
+                                                   const std::string& path) override;
     void USBRawDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
-                                                      const std::string& path);
+                                                      const std::string& path) override;
 
 private:
+    struct UsbWatchers;
+
+    void startUsbWatchers(Platform::SerialQueue& monitor);
     void busEvent(Platform::HidBus::Event event, const Platform::HidDeviceInfo& device);
     void powerEvent(eDeviceNotificationEvent event);
     void notifyObservers(DeviceType type, eDeviceNotificationEvent event, const std::string& path);
@@ -73,6 +79,7 @@ private:
     /// Runs the events of sleep and wake, and the watchers of other kinds of device.
     std::unique_ptr<Platform::SerialQueue> m_monitor;
     std::unique_ptr<Platform::SleepWatch> m_sleepWatch;
+    std::shared_ptr<UsbWatchers> m_usbWatchers;
 
     mutable std::mutex m_attachedMutex;
     std::set<std::wstring> m_attached[3]; ///< by DeviceType

@@ -5,6 +5,7 @@
 #include "DeviceManager/HID/DeviceNotification.h"
 #include "DeviceManager/HID/HIDAL_Device.h"
 #include "DeviceManager/HID/ParserCreation.h"
+#include "DeviceManager/HID/UsbDeviceNotifications.h"
 #include "Portico/Clock.h"
 
 #include <algorithm>
@@ -156,9 +157,20 @@ void detachRemoved(const std::wstring& path) {
     release(device);
 }
 
+void reanimateOpenDevices() {
+    std::vector<std::wstring> paths;
+    {
+        const std::lock_guard lock(layer().openDevicesLocker);
+        for (const auto& [path, device] : layer().openDevices)
+            if (HIDAL_DeviceReanimator::needsReanimation(path)) paths.push_back(path);
+    }
+    HIDAL_DeviceReanimator::reanimateDevices(paths);
+}
+
 void hid_device_notification_callback(eDeviceNotificationEvent event, const wchar_t* path) {
     if (event == DeviceArrival) attachAgain(path);
     if (event == DeviceRemoval) detachRemoved(path);
+    if (event == SystemResuming) reanimateOpenDevices();
 }
 
 std::unique_ptr<DeviceNotification> makeNotificator(const char* name, DeviceType type) {
