@@ -2,7 +2,11 @@
 
 #include "Api/Devices/ProductIds.h"
 #include "Base/TypeConverter.h"
+#include "Firmware/Handlers/MarivoBC5DFU.h"
+#include "Firmware/Handlers/MirrowDFU.h"
+#include "Firmware/Handlers/PnxDFU.h"
 #include "Firmware/Handlers/TavikUsbDFU.h"
+#include "Firmware/Handlers/TuningDFU.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Utility/PathUtils.h"
 
@@ -26,6 +30,13 @@ struct BuiltInHandler {
 std::vector<BuiltInHandler> builtInHandlers() {
     // clang-format off
     return {
+        {make<PnxDFU>,        {DFU_FILE_USB},                    {{0xAA00, 0xAA0F}, {0xAA12, 0xAA15}, {0xAA18, 0xAA1B},
+                                                                  {0xAB01, 0xAB02}, {0xAB11, 0xAB12}, {0xAC01}, {0xAC11}}},
+        {make<TuningDFU>,     {DFU_FILE_TUNING},                 {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}, {0xAC01}, {0xAC11},
+                                                                  {0xAC21}, {0xAC2A}}},
+        {make<MarivoBC5DFU>,  {DFU_FILE_BC5},                    {{0xAC01}, {0xAC11}, {0xAC20, 0xAC22}, {0xAC24, 0xAC26},
+                                                                  {0xAC29, 0xAC2B}}},
+        {make<MirrowDFU>,     {DFU_FILE_USB},                    {{0x1200}}},
         {make<TavikUsbDFU>,   {DFU_FILE_USB},                    {{0xAD03, 0xAD05}}},
     };
     // clang-format on

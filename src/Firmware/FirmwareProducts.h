@@ -8,6 +8,7 @@
 namespace ProductId {
 
 constexpr eProductID kKVA6xx = 0xAD05; ///< a USB adapter that may be visible only through its peripheral
+constexpr eProductID kMirrow = 0x1200;
 constexpr eProductID kKipA   = 0xACFE;
 constexpr eProductID kKipB   = 0xACFF;
 

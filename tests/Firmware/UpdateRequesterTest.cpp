@@ -287,11 +287,12 @@ struct SecureConnectionTest : UpdateRequesterTest {
     SecureConnectionTest() : UpdateRequesterTest(4) {}
 };
 
-// Disabled until the device manager has BaseDeviceEvents2, without which no answer of the device is decoded.
-TEST_F(SecureConnectionTest, DISABLED_IsOffDuringARunAndOnAgainAfterEveryKindOfEnd) {
+TEST_F(SecureConnectionTest, IsOffDuringARunAndOnAgainAfterEveryKindOfEnd) {
     constexpr uint16_t kSecureConnection = 0x0421;
     constexpr PID_T pid = VirtualWqDevice::kProductId;
-    VirtualWqDevice unit(VirtualWq::Model::bare({.settings = {{kSecureConnection, {1}}}, .commands = {}}));
+    VirtualWqDevice unit(VirtualWq::Model::bare(
+        {.settings = {{.id = kSecureConnection, .value = {1}, .command = kSecureConnection}},
+         .commands = {}}));
     updates.plug(unit.device(), pid);
     const auto isOn = [&] { return unit.wq().value(kSecureConnection).at(0) == 1; };
     recorder.answer = &IDFU_UI_EventReceiver::Cancelled;

@@ -1,6 +1,10 @@
 #include "tests/Support/InterruptedUpdates.h"
 
+#include "tools/virtual-headset/BC5Device.h"
+#include "tools/virtual-headset/MirrowDevice.h"
+#include "tools/virtual-headset/PnxDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/TuningDevice.h"
 
 namespace {
 
@@ -23,10 +27,40 @@ InterruptedUpdate tavik() {
     };
 }
 
+// clang-format off
+InterruptedUpdate pnx() {
+    const UpdatableDevice::Bytes image(3 * 2048, 2);
+    // The switch, three blocks and the closing report.
+    return {"Pnx", 0xAA01, make<PnxDevice>, UpdateArchive::of(0xAA01, {{"usb", {image.begin(), image.end()}}}),
+            image, {1, 2, 3, 4, 5}};
+}
+
+InterruptedUpdate bc5() {
+    // The initialise command, three blocks and the finalise command.
+    return {"BC5", 0xAC01, make<BC5Device>, UpdateArchive::of(0xAC01, {{"bc5", std::string(77, 2)}}),
+            UpdatableDevice::Bytes(61, 2), {1, 2, 3, 4, 5}};
+}
+
+InterruptedUpdate tuning() {
+    const std::string file = "SetNvs 1A0 2 01 02\nSetNvs 20B 2 03 04\n";
+    // After the questions for the versions: the one for the headset, an audio setting, the first write and its
+    // read-back, the last write, the version and the completion.
+    return {"Tuning", 0xAC01, make<TuningDevice>, UpdateArchive::of(0xAC01, {{"tuning", file}}),
+            {1, 2, 3, 4}, {3, 5, 9, 10, 11, 13, 15}};
+}
+
+InterruptedUpdate mirrow() {
+    const std::string file = "\1Dab\4" "\1Dcd\4" "\1E\4";
+    // The question for the version, the switch, the greeting and three records.
+    return {"Mirrow", 0x1200, make<MirrowDevice>, UpdateArchive::of(0x1200, {{"usb", file}}),
+            {'a', 'b', 'c', 'd'}, {1, 3, 4, 5, 6, 7}};
+}
+// clang-format on
+
 } // namespace
 
 std::vector<InterruptedUpdate> interruptedUpdates() {
     return {
-        tavik(),
+        tavik(), pnx(), bc5(), tuning(), mirrow(),
     };
 }

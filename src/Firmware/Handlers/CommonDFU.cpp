@@ -41,22 +41,6 @@ bool exchangeReport(IDevice* device, ReportType type, Exchange exchange) {
     return usage && exchange(*usage) == DM_RESULT_SUCCESS;
 }
 
-/// Switches the device manager's filter off while it lives.
-class FilterPause {
-public:
-    explicit FilterPause(IDeviceManager& manager)
-        : m_manager(manager), m_wasOn(manager.getDeviceFilterEnabled()) {
-        manager.setDeviceFilterEnabled(false);
-    }
-    ~FilterPause() { m_manager.setDeviceFilterEnabled(m_wasOn); }
-    FilterPause(const FilterPause&) = delete;
-    FilterPause& operator=(const FilterPause&) = delete;
-
-private:
-    IDeviceManager& m_manager;
-    const bool m_wasOn;
-};
-
 } // namespace
 
 CommonDFU::CommonDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
@@ -162,11 +146,7 @@ std::shared_ptr<IDeviceSettings> CommonDFU::deviceSettings() const {
 }
 
 std::vector<OwnedDevice> CommonDFU::findUnfiltered(eVendorID vendorId, eProductID productId) const {
-    if (!m_deviceManager) return {};
-    const FilterPause pause(*m_deviceManager);
-    IDeviceGroup* group = nullptr;
-    m_deviceManager->getDevices(vendorId, productId, &group);
-    return DFUHelper::DFUDevice::detail::takeDevices(group);
+    return DFUHelper::DFUDevice::detail::findDevices(m_deviceManager, vendorId, productId, false);
 }
 
 bool CommonDFU::corrupt_device() {

@@ -33,6 +33,22 @@ IDeviceManager* deviceManager() {
     return getDeviceManager(&manager) == DM_RESULT_SUCCESS ? manager : nullptr;
 }
 
+/// Sets the device manager's filter while it lives.
+class FilterSetting {
+public:
+    FilterSetting(IDeviceManager& manager, bool on)
+        : m_manager(manager), m_wasOn(manager.getDeviceFilterEnabled()) {
+        manager.setDeviceFilterEnabled(on);
+    }
+    ~FilterSetting() { m_manager.setDeviceFilterEnabled(m_wasOn); }
+    FilterSetting(const FilterSetting&) = delete;
+    FilterSetting& operator=(const FilterSetting&) = delete;
+
+private:
+    IDeviceManager& m_manager;
+    const bool m_wasOn;
+};
+
 template <typename Interface>
 Interface* commandOf(IDevice& device) {
     IHostCommand* command = nullptr;
@@ -190,6 +206,15 @@ std::vector<OwnedDevice> detail::takeDevices(IDeviceGroup* group) {
 std::vector<OwnedDevice> detail::GetUsbDevices(IDeviceManager* manager) {
     IDeviceGroup* group = nullptr;
     return manager && manager->getDevices(&group) == DM_RESULT_SUCCESS ? takeDevices(group) : Devices();
+}
+
+std::vector<OwnedDevice> detail::findDevices(IDeviceManager* manager, eVendorID vendorId,
+                                             eProductID productId, bool filter) {
+    if (!manager) return {};
+    const FilterSetting setting(*manager, filter);
+    IDeviceGroup* group = nullptr;
+    manager->getDevices(vendorId, productId, &group);
+    return takeDevices(group);
 }
 
 std::optional<PID_T> detail::GetParent(PID_T pid) {

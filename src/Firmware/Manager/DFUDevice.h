@@ -49,6 +49,9 @@ bool isBehindKVA6xx(IDevice& device);
 namespace detail {
 
 std::vector<OwnedDevice> GetUsbDevices(IDeviceManager* manager);
+/// The devices with these ids. The manager's filter is set to `filter` for the time of the look-up.
+std::vector<OwnedDevice> findDevices(IDeviceManager* manager, eVendorID vendorId, eProductID productId,
+                                     bool filter);
 /// Takes all devices out of the group, which may be null, and releases it.
 std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
 /// The product behind which this one sits. Empty when it is attached itself, or not found.

@@ -1,0 +1,121 @@
+#include "Firmware/Handlers/MarivoBC5DFU.h"
+
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/ProductIds.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/Handlers/HandlerReports.h"
+
+#include <fstream>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint8_t kReportId = 0x03;
+constexpr size_t kReportBytes = 33;
+enum Command : uint8_t { Initialize = 0x58, Finalize = 0x59, Write = 0x5A, Abort = 0x5B, Retry = 0x5C };
+
+constexpr size_t kBlockBytes = 30;
+constexpr size_t kSuffixBytes = 16; ///< the file's DFU suffix, which is not sent
+constexpr int kRetries = 4;
+constexpr auto kLongTimeout = 60s;
+constexpr auto kShortTimeout = 5s;
+
+/// The statuses of USB DFU 1.1, from 1 on.
+constexpr const wchar_t* kStatusTexts[] = {
+    L"File is not targeted for use by this device",
+    L"File is for this device but fails some vendor-specific verification test",
+    L"Device is unable to write memory",
+    L"Memory erase function failed",
+    L"Memory erase check failed",
+    L"Program memory function failed",
+    L"Programmed memory failed verification",
+    L"Cannot program memory due to received address that is out of range",
+    L"Received DFU_DNLOAD with wLength = 0, but device does not think it has all of the data yet",
+    L"Device firmware is corrupt; it cannot return to run-time (non-DFU) operations",
+    L"iString indicates a vendor-specific error",
+    L"Device detected unexpected USB reset signaling",
+    L"Device detected unexpected power on reset",
+    L"Something went wrong, but the device does not know what it was",
+    L"Device stalled on an unexpected request",
+};
+
+const wchar_t* textOf(uint32_t status) {
+    return status >= 1 && status <= std::size(kStatusTexts) ? kStatusTexts[status - 1]
+                                                            : L"Maximum retries exceeded.";
+}
+
+} // namespace
+
+MarivoBC5DFU::MarivoBC5DFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
+    : PipeDFU(std::move(devicePath), std::move(fileName), deviceManager, DFU_EVENT_ACK_DATA) {}
+
+void MarivoBC5DFU::RunUpdate() {
+    FUNCLOG;
+    if (const wchar_t* const error = update())
+        sendFailure(error);
+    else
+        OnProgress(HandlerReports::completed(L"BC5 firmware update completed"));
+    detach_device();
+}
+
+const wchar_t* MarivoBC5DFU::update() {
+    if (!process_firmware_file()) return L"File not found";
+    if (!std::ifstream(Converter::ConvertAnyToUTF8String(m_fileName))) return L"Unable to read file";
+    if (!read_file() || m_firmware.size() <= kSuffixBytes) return L"Incomplete file";
+    const Device base = attach_device() ? device() : nullptr;
+    if (!base) return FWUInfo::AttachFail;
+    if (!ValidateSKU(productId(), m_fileName.c_str())) return FWUInfo::SKUValidationFailed;
+    OnProgress(HandlerReports::started(L"BC5 firmware update started.", productId(), kPnxVendorId,
+                                       DeviceDecorator(base.get()).getProductName(), m_fileName));
+
+    if (update_firmware({m_firmware.data(), m_firmware.size() - kSuffixBytes})) return nullptr;
+    dfu_abort();
+    LOG_DEBUG("BC5 DFU: maximum retries exceeded. Status: %u", m_status);
+    return textOf(m_status);
+}
+
+bool MarivoBC5DFU::update_firmware(std::span<const uint8_t> image) {
+    OnProgress(makeFWUEventArgs(0, FWUInfo::Writing, DFU_PHASE_WRITING));
+    if (!exchange({Initialize, 0x1E, 0x08}, kLongTimeout)) return false;
+    int32_t lastPercentage = -1;
+    for (size_t offset = 0; offset < image.size(); offset += kBlockBytes) {
+        const auto block = image.subspan(offset, std::min(kBlockBytes, image.size() - offset));
+        const auto percentage = static_cast<int32_t>((offset + block.size()) * 100 / image.size());
+        if (std::exchange(lastPercentage, percentage) != percentage) {
+            LOG_DEBUG("BC5 current percent: %d", percentage);
+            OnProgress(makeFWUEventArgs(percentage, FWUInfo::Writing, DFU_PHASE_WRITING));
+        }
+        Report command{Write, static_cast<uint8_t>(block.size())};
+        std::ranges::copy(block, std::back_inserter(command));
+        if (!exchange(std::move(command), kShortTimeout)) return false;
+    }
+    return exchange({Finalize}, kLongTimeout);
+}
+
+bool MarivoBC5DFU::exchange(Report command, std::chrono::milliseconds timeout) {
+    for (int retry = 0;; ++retry) {
+        m_status = 0;
+        // What was never sent cannot be retried: the base would acknowledge the block before it.
+        if (!write(std::exchange(command, {Retry}))) return false;
+        if (const auto acknowledge = awaitAnswer(std::exchange(timeout, kShortTimeout))) {
+            m_status = acknowledge->getEventStatus();
+            LOG_DEBUG("DFU_EVENT_ACK_DATA. State: %u Status: %u", acknowledge->getEventState(), m_status);
+            if (m_status == 0) return true;
+        }
+        if (retry == kRetries) return false;
+        LOG_DEBUG("Retry number: %d", retry);
+    }
+}
+
+bool MarivoBC5DFU::write(Report command) {
+    command.insert(command.begin(), kReportId);
+    command.resize(kReportBytes);
+    return send(CUSTOM_DATA_RAW_WRITE, command);
+}
+
+void MarivoBC5DFU::dfu_abort() {
+    write({Abort});
+    OnProgress(HandlerReports::failed(L"Terminating", L""));
+}

@@ -1,0 +1,50 @@
+#include "Firmware/Handlers/PipeDFU.h"
+
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Firmware/Handlers/HandlerReports.h"
+#include "Portico/Clock.h"
+
+PipeDFU::PipeDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
+                 DFUEventType answerType)
+    : CommonDFU(std::move(devicePath), std::move(fileName), deviceManager, true), m_answerType(answerType) {}
+
+bool PipeDFU::attach_device() {
+    const Device held = CommonDFU::attach_device() ? device() : nullptr;
+    IDeviceEvents* events = nullptr;
+    if (held) held->getDeviceEvents(&events);
+    return dynamic_cast<IDFUEvents*>(events) != nullptr;
+}
+
+bool PipeDFU::send(CustomData kind, std::span<const uint8_t> message) {
+    {
+        const std::lock_guard lock(m_answerMutex);
+        m_answer.reset();
+    }
+    const auto settings = deviceSettings();
+    return settings &&
+           settings->setData(kind, message.data(), static_cast<int32_t>(message.size())) == DM_RESULT_SUCCESS;
+}
+
+std::optional<DFUEventArgs> PipeDFU::awaitAnswer(std::chrono::milliseconds timeout) {
+    std::unique_lock lock(m_answerMutex);
+    Platform::waitFor(m_answered, lock, timeout, [this] { return m_answer || m_isGone; });
+    return m_answer;
+}
+
+void PipeDFU::sendFailure(const wchar_t* reason) {
+    OnProgress(HandlerReports::failed(reason));
+}
+
+void PipeDFU::onDFUEventReceived(const DFUEventArgs& event) {
+    if (event.getEventType() != m_answerType) return;
+    const std::lock_guard lock(m_answerMutex);
+    m_answer = event;
+    m_answered.notify_all();
+}
+
+void PipeDFU::onDeviceGone() {
+    const std::lock_guard lock(m_answerMutex);
+    m_isGone = true;
+    m_answered.notify_all();
+}

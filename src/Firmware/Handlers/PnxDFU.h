@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Firmware/Handlers/CommonDFU.h"
+
+#include <array>
+
+/// Updates the devices with a PNX chip. It makes the device come back as its loader, which has a vendor id of
+/// its own, and sends the image block by block as the loader's state asks for it. Once the loader has
+/// confirmed the image the update is completed, also when the device does not return.
+class PnxDFU final : public CommonDFU {
+public:
+    PnxDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager);
+
+private:
+    using InputReport = std::array<uint8_t, 256>;
+
+    void RunUpdate() override;
+
+    /// Returns the error's text, or null after a success.
+    const wchar_t* update();
+    bool attach_device_wait();
+    bool find_vendor_device();
+    bool find_vendor_device_wait();
+    bool write_firmware();
+    /// Sends the next block, or the closing report after the last one.
+    bool write_next();
+    bool is_image_confirmed();
+    bool get_input_report(uint8_t id, InputReport& report);
+    void reset_device();
+
+    size_t m_sentBytes = 0;
+    bool m_isClosed = false; ///< the closing report has been sent
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Firmware/Handlers/PipeDFU.h"
+#include "Firmware/Handlers/TuningFile.h"
+
+class IDeviceListener;
+
+/// Writes a tuning file into the headset of a base, over the audio link, and reads every message back. The
+/// version comes last and only after all other bytes, so that an interrupted update is not taken for done.
+/// The base's audio settings are changed for the time of the update. Without a headset the update counts as
+/// completed.
+class TuningDFU final : public PipeDFU {
+public:
+    TuningDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager);
+
+    bool ValidateSKU(int, const wchar_t*) override { return true; }
+
+private:
+    using Message = std::vector<uint8_t>;
+
+    void RunUpdate() override;
+
+    // These two return the error's text, or null after a success.
+    const wchar_t* update();
+    const wchar_t* tune(IDevice& base, const TuningFile& file);
+
+    bool enable_audio_link_wait(IDeviceListener& listener) const;
+    bool write_tuning_file(const TuningFile& file, size_t longestRun);
+    bool write_and_verify_line_with_retries(const Message& message);
+    bool write_and_verify_line(const Message& message);
+
+    std::wstring m_productName;
+};

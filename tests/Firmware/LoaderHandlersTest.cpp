@@ -1,0 +1,254 @@
+// labels: threads
+#include "Firmware/Handlers/MarivoBC5DFU.h"
+#include "Firmware/Handlers/MirrowDFU.h"
+#include "Firmware/Handlers/PnxDFU.h"
+#include "Firmware/Handlers/TuningDFU.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/RecoveryStore.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tools/virtual-headset/BC5Device.h"
+#include "tools/virtual-headset/MirrowDevice.h"
+#include "tools/virtual-headset/PnxDevice.h"
+#include "tools/virtual-headset/TuningDevice.h"
+#include "tools/virtual-headset/WqWire.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using VirtualWq::fromHex;
+using Bytes = UpdatableDevice::Bytes;
+
+std::string failure(const std::string& reason) {
+    return "Firmware update failed: " + reason;
+}
+
+/// A report of the data pipe.
+Bytes pipeReport(const std::string& message) {
+    Bytes report = fromHex("03 " + message);
+    report.resize(33);
+    return report;
+}
+
+template <typename Handler, typename Device, PID_T kProductId>
+class HandlerTest : public testing::Test {
+protected:
+    static constexpr PID_T kPid = kProductId;
+
+    /// It replaces the device before.
+    template <typename... Quirks>
+    Device& plug(Quirks... quirks) {
+        device.reset();
+        EXPECT_TRUE(eventually([] { return DFUHelper::DFUDevice::detail::GetUsbDevPath(kPid).empty(); }));
+        updates.plug(device.emplace(onTheVirtualBus(kPid), quirks...), kPid);
+        return *device;
+    }
+
+    std::vector<std::string> run(const std::string& file) {
+        return runHandler(
+            new Handler(DFUHelper::DFUDevice::GetDevPath(kPid), firmwareFile(file), updates.devices.manager));
+    }
+
+    std::string archive(const std::string& type, const std::string& file, const std::string& moreKeys = {}) {
+        const UpdateArchive::Component component{type, file, moreKeys};
+        return UpdateArchive::of(kPid, {component}).write();
+    }
+
+    std::vector<Bytes> pipeReports() const {
+        std::vector<Bytes> reports = device->reports();
+        std::erase_if(reports, [](const Bytes& report) { return report[0] != 3; });
+        return reports;
+    }
+
+    FirmwareUpdates updates{5};
+    std::optional<Device> device;
+};
+
+// --- PNX ---------------------------------------------------------------------------------------------------
+
+using PnxDFUTest = HandlerTest<PnxDFU, PnxDevice, 0xAA01>;
+
+Bytes pnxReport(uint8_t mark, size_t imageBytes) {
+    Bytes report{8, mark, 0, 0};
+    report.resize(4 + imageBytes, 2);
+    report.resize(2052, 0xFF);
+    return report;
+}
+
+TEST_F(PnxDFUTest, WritesAnImageAndThenFindsItUpToDate) {
+    const std::filesystem::path home = std::filesystem::path(std::getenv("HOME")) / "Jürgen";
+    create_directory(home);
+    setenv("HOME", home.c_str(), true);
+    plug().atReport(
+        2, [] { EXPECT_TRUE(exists(recoveryFile("AA01.xml")) && exists(recoveryFile("AA01.zip"))); });
+    const std::string update = archive("usb", std::string(3000, 2), R"("version": "202")");
+
+    ASSERT_EQ(updates.request(kPid, update, {}), kUpdateStarted);
+    EXPECT_THAT(updates.recorder.takeRun(), ElementsAre("started AA01 0", "69", "100", "100", "done"));
+    EXPECT_THAT(device->reports(),
+                ElementsAre(Bytes{0x10, 1}, pnxReport(0, 2048), pnxReport(0, 952), pnxReport(0xFF, 0)));
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+    EXPECT_EQ(updates.request(kPid, update, {}), kUpToDate);
+}
+
+TEST_F(PnxDFUTest, ARecoveryBeginsAtTheComponentThatWasCutAndNotAtThatOfAnOldRecord) {
+    const std::string update = archive("usb", std::string(3000, 2));
+    DFUFileDescriptor first;
+    first.pid = kPid;
+    RecoveryStore::save_DFU_params(update.c_str(), first, "old", 2, "100");
+    plug().dropOutAt(3);
+    ASSERT_EQ(updates.request(kPid, update, {}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+
+    updates.plug(*device, kPid);
+    IUpdateRequester::DeviceRecoveryData records[2];
+    uint32_t count = 2;
+    ASSERT_EQ(updates.requester.GetRecoveriesFromLocalStore(&count, records),
+              IUpdateRequester::RecoveryFound);
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(records[0].pid, kPid);
+    EXPECT_EQ(records[0].nextComponent, 0);
+}
+
+TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {
+    plug();
+    EXPECT_THAT(run(""), ElementsAre(failure("Invalid firmware file")));
+    EXPECT_THAT(device->reports(), IsEmpty());
+    // A verdict without a text, the final state before the first block, and an unknown state.
+    for (const auto& quirks : {PnxDevice::Quirks{.result = 11}, {.stuckState = 6}, {.stuckState = 0}}) {
+        plug(quirks);
+        EXPECT_EQ(run("image").back(), failure("Firmware update failed."));
+    }
+}
+
+// --- BC5 ---------------------------------------------------------------------------------------------------
+
+using MarivoBC5DFUTest = HandlerTest<MarivoBC5DFU, BC5Device, 0xAC01>;
+
+TEST_F(MarivoBC5DFUTest, LeavesOutTheSuffixAndGoesOnAfterAnAcknowledgedRetry) {
+    plug(BC5Device::Quirks{.mutedBlock = 2});
+    EXPECT_THAT(run(std::string(16, 2)), ElementsAre(failure("Incomplete file")));
+    EXPECT_THAT(run(std::string(77, 2)),
+                ElementsAre("started", "0", "49", "98", "100", "BC5 firmware update completed"));
+    EXPECT_EQ(device->image(), Bytes(61, 2));
+    EXPECT_EQ(device->reports().front(), pipeReport("58 1E 08"));
+}
+
+TEST_F(MarivoBC5DFUTest, AFailureThatIsReportedTwiceCountsOnce) {
+    plug(BC5Device::Quirks{.badBlock = 2});
+    ASSERT_EQ(updates.request(kPid, archive("bc5", std::string(77, 2)), {.maxAttempts = 2}), kUpdateStarted);
+    const std::vector<std::string> events = updates.recorder.takeRun();
+    EXPECT_EQ(std::ranges::count(events, "asked"), 1);
+    EXPECT_EQ(events.back(), "failed 0");
+    Bytes commands;
+    for (const Bytes& report : pipeReports())
+        commands.push_back(report[1]);
+    EXPECT_EQ(commands, fromHex("58 5A 5A 5C 5C 5C 5C 5B 58 5A 5A 5C 5C 5C 5C 5B"));
+
+    EXPECT_THAT(run(std::string(77, 2)), ElementsAre("started", "0", "49", "98", "Terminating",
+                                                     failure("Device is unable to write memory")));
+    EXPECT_THAT(updates.recorder.events(), IsEmpty());
+}
+
+TEST_F(MarivoBC5DFUTest, ABlockThatCannotBeWrittenEndsTheUpdate) {
+    plug().dropOutAt(3);
+    EXPECT_EQ(run(std::string(77, 2)).back(), failure("Maximum retries exceeded."));
+}
+
+// --- Tuning ------------------------------------------------------------------------------------------------
+
+using TuningDFUTest = HandlerTest<TuningDFU, TuningDevice, 0xAC01>;
+
+const char* const kTuningFile = "SetNvs 1A0 3 01 FF 7C\r\nSetNvs 20B 2 07 01\r\n";
+const char* const kTuned = "Tuning parameter update completed.";
+
+TEST_F(TuningDFUTest, WritesByteByByteAndRestoresTheAudioSettings) {
+    plug();
+    EXPECT_THAT(run(kTuningFile), ElementsAre("started", "33", "66", "100", kTuned));
+    EXPECT_EQ(device->image(), fromHex("01 FF 7C 07 01"));
+    EXPECT_TRUE(device->hasItsAudioSettings());
+}
+
+TEST_F(TuningDFUTest, WritesRunsOfBytesWithTheVersionLast) {
+    updates.devices.manager->setDeviceFilterEnabled(false); // the product is listed with the other page
+    plug(TuningDevice::Quirks{.usagePage = 0xFFA2});
+    EXPECT_THAT(run(kTuningFile), ElementsAre("started", "100", kTuned));
+    std::vector<Bytes> reports = pipeReports();
+    reports.erase(std::unique(reports.begin(), reports.end()), reports.end()); // a late reply is asked again
+    EXPECT_THAT(reports, ElementsAre(pipeReport("19 01 A0 03 01 FF 7C"), pipeReport("1A 01 A0 03 00"),
+                                     pipeReport("19 02 0B 02 07 01"), pipeReport("1A 02 0B 02 00"),
+                                     pipeReport("3F 02 0B 02 07")));
+}
+
+TEST_F(TuningDFUTest, AWrongReadBackLeavesTheVersionAlone) {
+    plug(TuningDevice::Quirks{.badAddress = 0x1A1});
+    EXPECT_THAT(run(kTuningFile),
+                ElementsAre("started", "33", failure("Errors occurred while writing tuning parameters.")));
+    EXPECT_EQ(std::ranges::count(pipeReports(), pipeReport("19 01 A1 01 FF")), 3);
+    EXPECT_THAT(device->image(), IsEmpty());
+    EXPECT_TRUE(device->hasItsAudioSettings());
+}
+
+TEST_F(TuningDFUTest, NoHeadsetIsNoErrorButNoBaseIs) {
+    plug(TuningDevice::Quirks{.headsetType = 0});
+    EXPECT_THAT(run(kTuningFile), ElementsAre("started", kTuned));
+    EXPECT_THAT(pipeReports(), IsEmpty());
+    plug().dropOutAt(1);
+    EXPECT_THAT(run(kTuningFile), ElementsAre("started", failure("Unable to attach device")));
+}
+
+TEST(TuningFileTest, ReadsTheLinesAndRefusesACountBeyondThem) {
+    const auto file = TuningFile::parse("a remark\n@%PTMAIL% setnvs %PTMAILOPTIONS% 0x100 2 01 02 more\n"
+                                        "SetNvs 101 1 1FF x\nSetNvs 104 1 03 x\nSetNvs 200 1 04\n");
+    ASSERT_TRUE(file);
+    const std::vector<TuningFile::Run> runs = file->runs(16);
+    ASSERT_EQ(runs.size(), 2u);
+    EXPECT_EQ(runs[0].values, (Bytes{0x01, 0xFF}));
+    EXPECT_EQ(runs[1].address, 0x104);
+    EXPECT_EQ(file->version.values, (Bytes{0, 0}));
+    EXPECT_FALSE(TuningFile::parse("nothing"));
+    EXPECT_FALSE(TuningFile::parse("SetNvs 100 3 01 02"));
+}
+
+// --- Mirrow ------------------------------------------------------------------------------------------------
+
+using MirrowDFUTest = HandlerTest<MirrowDFU, MirrowDevice, 0x1200>;
+
+std::string record(const std::string& body) {
+    const Bytes frame = Mirrow::add_escapes(Bytes(body.begin(), body.end()));
+    return {frame.begin(), frame.end()};
+}
+
+TEST_F(MirrowDFUTest, SendsRecordsThatAreLongerThanAReport) {
+    const std::string image = "\x01\x04\x10" + std::string(88, 'x');
+    plug();
+    EXPECT_THAT(run(record("D" + image) + record("E")),
+                ElementsAre("started", "97", "100", "Firmware update completed."));
+    EXPECT_EQ(device->image(), Bytes(image.begin(), image.end()));
+}
+
+TEST_F(MirrowDFUTest, ABadFileLeavesTheDeviceUntouchedAndARefusedRecordFails) {
+    const auto fails = ElementsAre("started", failure("Unable to update the Mirrow device."));
+    plug();
+    for (const std::string& file : {std::string(), "x" + record("E"), record("E") + "x",
+                                    std::string("\1D\x10\4"), record(std::string(1023, 'D'))})
+        EXPECT_THAT(run(file), fails);
+    EXPECT_THAT(device->reports(), IsEmpty());
+    EXPECT_THAT(run(record(std::string(1022, '?'))), fails);
+    EXPECT_EQ(device->mode(), UpdatableDevice::Mode::Loader);
+}
+
+TEST(MirrowFramesTest, EscapesAndChecks) {
+    EXPECT_EQ(Mirrow::calculate_crc(fromHex("31 32 33 34 35 36 37 38 39")), 0x31C3);
+    const Bytes body = fromHex("01 04 10 20");
+    EXPECT_EQ(Mirrow::add_escapes(body), fromHex("01 10 01 10 04 10 10 20 04"));
+    EXPECT_EQ(Mirrow::remove_escapes(fromHex("01 10 01 10 04 10 10 20 04 10")), body);
+    EXPECT_EQ(Mirrow::get_frame_length(fromHex("01 10 01 10 04 10 10 20 04 01 04")), 9u);
+    EXPECT_EQ(Mirrow::get_frame_length(fromHex("01 10 04")), 3u);
+}
+
+} // namespace

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "tools/virtual-headset/UpdatableDevice.h"
+
+/// A Mirrow device. Command 0x51 switches it into its bootloader, product 0xFF75, which calls until it is
+/// greeted and then takes framed records. The first byte of a record's body tells its kind: 'D' adds the rest
+/// to the image, 'E' ends the image, and any other is refused. The first two bytes of the image are its
+/// version.
+class MirrowDevice final : public UpdatableDevice {
+public:
+    explicit MirrowDevice(PlayOptions options);
+    ~MirrowDevice() override;
+
+private:
+    struct Transfer {
+        bool isGreeted = false;
+        bool isInFrame = false;
+        bool isEscaped = false;
+        int ticksToVerdict = 0; ///< 0 until the last record has come
+        Bytes body;
+        Bytes data;
+    };
+
+    HidSocketDevice::Description describe(Mode mode) const override;
+    Status handle(Request request, Bytes& report) override;
+    void forgetTransfer() override { m_transfer = {}; }
+
+    void obey(uint8_t command);
+    void receive(uint8_t byte);
+    void takeRecord(const Bytes& body);
+    void tick();
+    void reply(Bytes report);
+
+    Transfer m_transfer;
+    std::jthread m_ticker;
+};
