@@ -38,7 +38,8 @@ std::optional<std::tuple<Types...>> elementsOf(const WQPacket& packet, int first
     int index = first;
     if (!(WQConvert::find<Types>(packet.getPayloadElement(index++)) && ...)) return std::nullopt;
     index = first;
-    return std::tuple<Types...>{WQConvert::get<Types>(packet.getPayloadElement(index++))...};
+    const auto next = [&] { return packet.getPayloadElement(index++); };
+    return std::tuple<Types...>{WQConvert::get<Types>(next())...}; // the braces keep the order
 }
 
 float measure(int16_t value) {
