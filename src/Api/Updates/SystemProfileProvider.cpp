@@ -38,6 +38,11 @@ HostNamePolicy HostNamePolicy::of(IConfigurationManager& configuration) {
 
 std::string SystemProfile::serialize(const SystemProfile& profile) {
     JsonSerializer json;
+    serialize(json, profile);
+    return json.serialize();
+}
+
+void SystemProfile::serialize(JsonSerializer& json, const SystemProfile& profile) {
     json.setValue("platform", profile.platform);
     json.setValue("model", profile.model);
     json.setValue("os", profile.os);
@@ -49,17 +54,20 @@ std::string SystemProfile::serialize(const SystemProfile& profile) {
     json.setValue("soundCardInfo", profile.soundCardInfo);
     json.setValue("defaultAudioDevice", profile.defaultAudioDevice);
     json.setValue("defaultCommDevice", profile.defaultCommDevice);
-    return json.serialize();
 }
 
 std::string ClientProfile::serialize(const ClientProfile& profile) {
     JsonSerializer json;
+    serialize(json, profile);
+    return json.serialize();
+}
+
+void ClientProfile::serialize(JsonSerializer& json, const ClientProfile& profile) {
     json.setValue("appName", profile.appName);
     json.setValue("appVersion", profile.appVersion);
     json.setValue("displayVersion", profile.displayVersion);
     if (ShouldSendDataType(PERMISSION_LEVEL)) json.setValue("permissionLevel", profile.permissionLevel);
     json.setValue("locale", profile.locale);
-    return json.serialize();
 }
 
 SystemProfile SystemProfileProviderImpl::GetSystemProfile(HostNamePolicy policy) {

@@ -4,6 +4,7 @@
 #include <string>
 
 class IConfigurationManager;
+class JsonSerializer;
 
 /// The facts about the computer and its user that are not sent in every case.
 enum DataType : int32_t {
@@ -42,6 +43,7 @@ struct SystemProfile {
 
     /// One line of JSON with a newline at its end, without what `ShouldSendDataType` refuses.
     static std::string serialize(const SystemProfile& profile);
+    static void serialize(JsonSerializer& json, const SystemProfile& profile);
 };
 
 /// This program and its user's rights.
@@ -54,6 +56,7 @@ struct ClientProfile {
 
     /// Works like `SystemProfile::serialize`.
     static std::string serialize(const ClientProfile& profile);
+    static void serialize(JsonSerializer& json, const ClientProfile& profile);
 };
 
 /// Collects the profiles anew at each call, on any thread.

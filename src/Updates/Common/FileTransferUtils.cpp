@@ -3,6 +3,7 @@
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
 #include "Platform/Proxies.h"
+#include "Updates/Common/CurlConnection.h"
 #include "Utility/IShareMounter.h"
 #include "Utility/PathUtils.h"
 
@@ -26,8 +27,6 @@ namespace {
 
 using enum FileTransferStatus;
 
-constexpr long kConnectSeconds = 10;
-constexpr long kLongestStallSeconds = 60;
 constexpr int kMostRedirects = 10;
 constexpr long kHttpOk = 200;
 constexpr long kHttpNotModified = 304;
@@ -128,7 +127,7 @@ public:
         set(CURLOPT_XFERINFOFUNCTION, &onProgress);
         set(CURLOPT_XFERINFODATA, this);
         set(CURLOPT_NOPROGRESS, 0L);
-        setConnectionOptions(getProxyForURL(url).front());
+        setConnectionOptions(m_curl.get(), getProxyForURL(url).front());
 
         const CURLcode result = curl_easy_perform(m_curl.get());
         const char* redirect = nullptr;
@@ -140,22 +139,6 @@ private:
     template <typename Value>
     void set(CURLoption option, Value value) {
         curl_easy_setopt(m_curl.get(), option, value);
-    }
-
-    void setConnectionOptions(const std::string& proxy) {
-        set(CURLOPT_PROTOCOLS_STR, "http,https");
-        set(CURLOPT_NOSIGNAL, 1L);
-        set(CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
-        set(CURLOPT_LOW_SPEED_TIME, kLongestStallSeconds);
-        set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-        set(CURLOPT_SSL_OPTIONS, long{CURLSSLOPT_NO_REVOKE});
-        set(CURLOPT_SSL_VERIFYPEER, 1L);
-        set(CURLOPT_SSL_VERIFYHOST, 2L);
-        set(CURLOPT_SSL_ENABLE_ALPN, 0L);
-        set(CURLOPT_PROXY, proxy.c_str());
-        set(CURLOPT_PROXYAUTH, CURLAUTH_NTLM | CURLAUTH_ONLY);
-        set(CURLOPT_PROXYUSERNAME, "");
-        set(CURLOPT_PROXYPASSWORD, "");
     }
 
     long httpCode() const {
@@ -270,9 +253,9 @@ int DownloadFile(const std::string& source, const std::string& localPath, const 
 }
 
 FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
-                                long& curlCode) {
+                                long& curlCode, const GiveUp& giveUp) {
     FUNCLOG;
-    return fetch(url, localPath, {}, "", httpCode, curlCode, {});
+    return fetch(url, localPath, {}, "", httpCode, curlCode, giveUp);
 }
 
 } // namespace Download

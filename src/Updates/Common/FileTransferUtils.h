@@ -43,7 +43,7 @@ int DownloadFile(const std::string& source, const std::string& localPath, const 
                  const GiveUp& giveUp = {});
 
 FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
-                                long& curlCode);
+                                long& curlCode, const GiveUp& giveUp = {});
 
 /// What `DownloadFile` does with a file on a share: mounts its folder, copies it and unmounts the folder.
 FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, const std::string& localPath,

@@ -52,6 +52,8 @@ Request toRequest(const beast::http::request<beast::http::string_body>& message)
     for (const auto& field : message)
         request.headers.emplace(field.name_string(), field.value());
 
+    request.body = message.body();
+
     const std::string target(message.target());
     const size_t query = target.find('?');
     request.path = target.substr(0, query);
@@ -252,6 +254,8 @@ public:
             thread.join();
     }
 
+    unsigned short port() const { return m_acceptor.local_endpoint().port(); }
+
 private:
     void run() {
         while (!m_context.stopped()) {
@@ -352,6 +356,10 @@ void Server::setNotFoundHandler(RequestHandler handler) {
 void Server::start() {
     stop();
     m_running = std::make_unique<Running>(*this);
+}
+
+unsigned short Server::port() const {
+    return m_running->port();
 }
 
 void Server::stop() {

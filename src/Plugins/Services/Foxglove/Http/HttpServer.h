@@ -26,6 +26,7 @@ struct Request {
     Fields headers;
     /// From the query and, for a form, from the body: values as sent, not decoded.
     Fields parameters;
+    std::string body = {};
 
     /// The first value of that name, or an empty text.
     std::string header(const std::string& name) const;
@@ -77,6 +78,8 @@ public:
 
     void start();
     bool isListening() const { return m_running != nullptr; }
+    /// Only while it listens. Tells which port the system chose for port 0.
+    unsigned short port() const;
     /// Closes the port and all connections, waits for the request handlers that run, and returns.
     void stop();
     /// Stops the server and drops all resources.

@@ -1,0 +1,430 @@
+#include "Updates/CvxCloudConnector/SignIn/Authentication.h"
+
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Base/Crypto.h"
+#include "Base/TypeConverter.h"
+#include "Base/UriTools.h"
+#include "Updates/Common/CloudCommon.h"
+#include "Updates/CvxCloudConnector/Stores.h"
+#include "Updates/CvxCloudConnector/Transport/Secrets.h"
+#include "Utility/NetworkAccess.h"
+#include "Utility/SystemInfo.h"
+
+#include <boost/algorithm/string/replace.hpp>
+#include <charconv>
+
+namespace Cloud {
+namespace {
+
+using namespace std::chrono;
+
+constexpr seconds kFirstRetryWithoutInternet{15};
+constexpr minutes kRetryWithoutInternet{3};
+
+/// Keeps a number from a server or a file where no calculation with it overflows.
+seconds boundedSeconds(int64_t count) {
+    return seconds(std::clamp<int64_t>(count, 0, std::numeric_limits<int32_t>::max()));
+}
+
+WallTime expiryOf(const AuthInfo& info) {
+    return WallTime(microseconds(info.accessTokenExpiration));
+}
+
+/// The wait that the server asks for. A text that is no number counts as none.
+std::optional<minutes> retryPeriodOf(const ServerResponse& response) {
+    const std::string text = ServerErrorResponse::deserialize(response.body).error.retryAfterMinutes;
+    int32_t count = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), count);
+    if (error != std::errc() || end != text.data() + text.size() || count < 0) return {};
+    return minutes(count);
+}
+
+AuthError prepareAuthErrorArg(const ServerResponse& response) {
+    return {.curlCode = response.curlCode,
+            .httpCode = static_cast<int32_t>(response.httpCode),
+            .status = response.status,
+            .message = response.httpCode != 0 ? ServerErrorResponse::deserialize(response.body).error.message
+                                              : "No server response code has been received.",
+            .url = response.url};
+}
+
+/// A transfer that broke off may hold the tokens of a good answer, so only an error answer is quoted.
+void logFailure(const std::string& text, const ServerResponse& response) {
+    if (response.status == RESPONSE_NO_INTERNET) return;
+    LOG_ERROR(text + "Response body = " + (response.curlCode == 0 ? response.body : ""));
+}
+
+std::string describe(const UrlQueryParams& parameters) {
+    std::string text = "Params = ";
+    for (const auto& [name, value] : parameters)
+        text += name + "=" + value + ",";
+    return hideSecrets(text);
+}
+
+/// Servers like to quote the token that they refuse.
+ServerResponse withoutToken(ServerResponse response, const std::string& token) {
+    boost::replace_all(response.body, token, "***");
+    boost::replace_all(response.body, Corvex::UriTools::UriEncode(token), "***");
+    return response;
+}
+
+} // namespace
+
+Authentication::Authentication(IWebRequester* webRequester, ISystemProfileProvider* profileProvider,
+                               Notifier<IAuthEventListener> notifier, ErrorHandler& errorHandler,
+                               IConfigurationManager* configManager, ISessionManagerInt* sessionManagerInt,
+                               RetryPeriodPersistance& retryStore)
+    : m_webRequester(webRequester), m_profileProvider(profileProvider), m_errorHandler(errorHandler),
+      m_configManager(configManager), m_sessionManagerInt(sessionManagerInt), m_retryStore(retryStore),
+      m_notifier(notifier) {}
+
+Authentication::~Authentication() {
+    if (m_running) Exit();
+    m_authTasks.stop();
+    stopStayingSignedIn(); // A step that ran beside `Exit` may have subscribed again.
+}
+
+void Authentication::Init() {
+    FUNCLOG;
+    m_delay = Delay::Initial;
+    m_authInProgress = false; // The last `Exit` may have cut a chain.
+    m_vdiChangedDuringAuth = false;
+    m_reAuthTimer.open();
+    m_refreshTokenTimer.open();
+    m_running = true;
+    if (m_sessionManagerInt) m_sessionManagerInt->regVDIEvents(this);
+}
+
+void Authentication::Exit() {
+    LOG_INFO("Exiting Auth module");
+    m_running = false;
+    if (m_sessionManagerInt) m_sessionManagerInt->unregVDIEvents(this);
+    m_reAuthTimer.close();
+    m_refreshTokenTimer.close();
+    stopStayingSignedIn();
+}
+
+std::string Authentication::GetClientId(IConfigurationManager* configManager, const std::wstring& userId,
+                                        bool retBothBitLengthClId) {
+    return CloudCommon::GetClientId(configManager, userId, retBothBitLengthClId);
+}
+
+// --- Where to begin
+
+void Authentication::Authenticate(bool force) {
+    FUNCLOG;
+    if (!m_running || !m_configManager) return;
+    LOG_INFO("Authenticating...");
+    bool accessible = true;
+    Corvex::isInternetAccessible(accessible);
+    if (!accessible) return waitForInternet(force);
+    m_delay = Delay::RegularFirstTime;
+    if (force) return GetClientToken();
+    useStoredTokens();
+}
+
+void Authentication::useStoredTokens() {
+    const ServerInfo server = m_configManager->GetServerInfo();
+    const AuthInfo& stored = server.authInfo;
+    const bool ofVirtualDesktop = m_vdiReauthPending.exchange(false) && stored.vdiAuth;
+    if (server.defaultTenantId != server.currentTenantId || stored.apiVersion != CURRENT_API_VERSION ||
+        ofVirtualDesktop || stored.refreshToken.empty()) {
+        LOG_INFO("Tenant id or api version change. Reauthenticating..");
+        return GetClientToken();
+    }
+    if (stored.accessTokenExpiration == 0) return GetClientToken();
+    if (wallTime() >
+        expiryOf(stored) - boundedSeconds(m_configManager->GetGeneralPreferences().refreshPeriod)) {
+        LOG_INFO("Auth token expired.");
+        return GetRefreshedClientToken();
+    }
+    if (stored.authToken.empty() || stored.apiEndpoint.empty() || stored.endUserEndpoint.empty())
+        return GetClientToken();
+    LOG_INFO("Auth info present. No need to really authenticate.");
+    HandleSuccessfulAuthentication(stored, "");
+    SetRefreshTokenTimer();
+}
+
+void Authentication::waitForInternet(bool force) {
+    const auto again = [this, force] { Authenticate(force); };
+    if (Delay expected = Delay::Initial; m_delay.compare_exchange_strong(expected, Delay::RegularFirstTime)) {
+        LOG_INFO("Internet is not available while trying to authenticating. Setting 15-seconds retry.");
+        return SetReAuthTimer(kFirstRetryWithoutInternet, again);
+    }
+    if (m_delay.exchange(Delay::Regular) == Delay::RegularFirstTime) notifyError({});
+    LOG_INFO("Internet is not available while trying to authenticating. Setting 3-minutes retry.");
+    SetReAuthTimer(kRetryWithoutInternet, again);
+}
+
+// --- The steps
+
+void Authentication::GetClientToken() {
+    LOG_INFO("Authenticating with the server..");
+    if (!passesRetryGate(AUTH_TOKEN)) return;
+    m_reAuthTimer.stop();
+    m_authInProgress = true;
+    m_vdiChangedDuringAuth = false;
+    requestToken(AuthCommon::GetClientTokenRequestParams(),
+                 [this](const ServerResponse& response) { onClientToken(response); });
+}
+
+void Authentication::onClientToken(const ServerResponse& response) {
+    if (response.status != RESPONSE_OK || response.body.empty()) {
+        logFailure("Authentication error. Failed to get client token. ", response);
+        notifyError(prepareAuthErrorArg(response));
+        return scheduleRetry(AUTH_TOKEN, response);
+    }
+    const std::optional<AuthInfo> info = storeTokens(response);
+    if (!info) return;
+    LOG_INFO("Successfully received client token");
+    m_webRequester->SetEndpoints(info->endUserEndpoint, info->loggingEndpoint, info->apiEndpoint);
+    if (m_configManager->GetClientMode() == CLIENT_MODE_XQ)
+        return HandleSuccessfulAuthentication(*info, response.url);
+    GetTenantConfig();
+}
+
+void Authentication::GetTenantConfig() {
+    LOG_INFO("Authenticating with the server... getting tenant config");
+    if (!passesRetryGate(AUTH_TOKEN)) return;
+    const auto onAnswer = [this](const ServerResponse& response) {
+        if (response.status == RESPONSE_OK && !response.body.empty()) {
+            LOG_INFO("Recieved tenant config update response from server");
+            const auto settings = TenantConfigResponsePayload::deserialize(response.body).settings;
+            GeneralPreferences preferences = m_configManager->GetGeneralPreferences();
+            preferences.enableCitrix = settings.enableCitrix;
+            preferences.anonymizeDisplayName = settings.anonymizeDisplayName;
+            preferences.anonymizeHostName = settings.anonymizeHostName;
+            m_configManager->SetGeneralPreferences(preferences);
+            LOG_INFO("enableCitrix = %d", settings.enableCitrix);
+        } else {
+            logFailure("Failed to get tenant config. ", response);
+        }
+        RegisterClientInstance();
+    };
+    m_webRequester->SendRequest(TENANT_CONFIG, {}, onAnswer, {});
+}
+
+void Authentication::RegisterClientInstance() {
+    LOG_INFO("Registering client instance");
+    if (!passesRetryGate(CLIENT_INSTANCES)) return;
+    const auto onAnswer = [this](const ServerResponse& response) {
+        if (response.status == RESPONSE_OK) {
+            m_retryStore.clearRetryTime(CLIENT_INSTANCES);
+            return GetResourceOwnerToken();
+        }
+        if (response.status != RESPONSE_NO_INTERNET) {
+            LOG_INFO("Failed to register client instance - it may be already created");
+            LOG_INFO("Failed to register client instance. Response body = " + response.body);
+        }
+        notifyError(prepareAuthErrorArg(response));
+        if (m_vdiChangedDuringAuth) return GetClientToken();
+        scheduleRetry(CLIENT_INSTANCES, response);
+    };
+    m_webRequester->SendRequest(CLIENT_INSTANCES, {}, GetClientInstanceRequestBody(), POST, onAnswer, {});
+}
+
+void Authentication::GetResourceOwnerToken() {
+    LOG_INFO("Getting resource owner token");
+    if (!passesRetryGate(AUTH_TOKEN)) return;
+    const UrlQueryParams parameters = GetPasswordTokenRequestParams();
+    requestToken(parameters, [this, parameters](const ServerResponse& response) {
+        if (response.status == RESPONSE_OK) return onUserToken(response);
+        logFailure("Authentication error while getting resource owner token. " + describe(parameters),
+                   response);
+        notifyError(prepareAuthErrorArg(response));
+        scheduleRetry(AUTH_TOKEN, response);
+    });
+}
+
+void Authentication::GetRefreshedClientToken() {
+    LOG_INFO("Getting refreshed client token");
+    if (!passesRetryGate(AUTH_TOKEN)) return;
+    m_reAuthTimer.stop();
+    m_authInProgress = true;
+    const std::string token = m_configManager->GetAuthInfo().refreshToken;
+    const UrlQueryParams parameters = AuthCommon::GetRefreshTokenRequestParams(token);
+    requestToken(parameters, [this, parameters, token](const ServerResponse& response) {
+        if (response.status == RESPONSE_OK) return onUserToken(response);
+        const ServerResponse shown = withoutToken(response, token);
+        logFailure("Authentication error while getting refreshed client token. " + describe(parameters) +
+                       ". ",
+                   shown);
+        notifyError(prepareAuthErrorArg(shown));
+        scheduleRetry(AUTH_TOKEN, response, [this] { GetRefreshedClientToken(); });
+    });
+}
+
+void Authentication::onUserToken(const ServerResponse& response) {
+    const std::optional<AuthInfo> info = storeTokens(response);
+    if (!info) return;
+    LOG_INFO("Successfully authenticated");
+    const bool hasLifetime = AuthenticationResponsePayload::deserialize(response.body).expires_in > 0;
+    HandleSuccessfulAuthentication(*info, response.url);
+    if (hasLifetime) SetRefreshTokenTimer(); // Any other token would be refreshed without end.
+}
+
+// --- What the steps share
+
+bool Authentication::passesRetryGate(SERVER_REQUEST_TYPE type) {
+    const microseconds remaining = m_retryStore.getRetryTime(type) - wallTime();
+    if (remaining < 0us) return true;
+    LOG_INFO("Authenticate retry timer not achived, skipping authentication...");
+    SetReAuthTimer(floor<milliseconds>(remaining) + 1ms);
+    return false;
+}
+
+void Authentication::requestToken(const UrlQueryParams& parameters, ResponseCallback callback) {
+    const ServerInfo server = m_configManager->GetServerInfo();
+    m_webRequester->SendRequest(
+        AUTH_TOKEN, parameters, "",
+        AuthCommon::GetCorvexAuthorisationHeaders(server.defaultTenantId, server.tenantToken), POST,
+        std::move(callback), {.logResponseBody = false});
+}
+
+/// An answer without a token or an endpoint ends the chain.
+std::optional<AuthInfo> Authentication::storeTokens(const ServerResponse& response) {
+    m_retryStore.clearRetryTime(AUTH_TOKEN);
+    const auto payload = AuthenticationResponsePayload::deserialize(response.body);
+    if (!CheckAuthResponse(payload)) {
+        m_authInProgress = false;
+        return {};
+    }
+    const WallTime expiry = wallTime() + boundedSeconds(payload.expires_in);
+    const AuthInfo info{.authToken = payload.access_token,
+                        .accessTokenExpiration = expiry.time_since_epoch().count(),
+                        .refreshToken = payload.refresh_token,
+                        .endUserEndpoint = payload.endpoints.endUser,
+                        .loggingEndpoint = payload.endpoints.logging,
+                        .apiEndpoint = payload.endpoints.api,
+                        .apiVersion = CURRENT_API_VERSION,
+                        .vdiAuth = m_vdiRegistered,
+                        .region = payload.server_info.region,
+                        .domain = payload.server_info.domain};
+    m_configManager->SetAuthInfo(info);
+    return info;
+}
+
+std::optional<VDIInfo> Authentication::virtualDesktop() const {
+    VDIInfo info{};
+    if (!m_sessionManagerInt || m_sessionManagerInt->GetVDIInfo(info) != SM_RESULT_SUCCESS) return {};
+    return info;
+}
+
+UrlQueryParams Authentication::GetPasswordTokenRequestParams() const {
+    std::optional<std::string> username;
+    if (!m_vdiRegistered)
+        username = GetClientId(m_configManager, L"", false);
+    else if (const auto desktop = virtualDesktop())
+        username = GetClientId(m_configManager, Converter::ConvertUTF8ToWString(desktop->user), false);
+    return AuthCommon::GetPasswordTokenRequestParams(username);
+}
+
+std::string Authentication::GetClientInstanceRequestBody() {
+    std::wstring login;
+    Corvex::SystemInfo::getCurrentUserId(login);
+    ClientInstance instance;
+    instance.clientInstanceId = GetClientId(m_configManager, login, true);
+    instance.anonymizedDisplayName = m_configManager->GetGeneralPreferences().anonymizeDisplayName;
+    instance.displayName = CloudCommon::GetOSDisplayName();
+    if (instance.anonymizedDisplayName)
+        instance.displayName =
+            Corvex::anonymize(instance.displayName, m_configManager->GetServerInfo().tenantToken);
+    instance.domain = CloudCommon::GetUserDomain();
+    instance.systemId = CloudCommon::getSystemIdFromCfg(m_configManager);
+    instance.hostProfile = m_profileProvider->GetSystemProfile(HostNamePolicy::of(*m_configManager));
+    instance.clientProfile = m_profileProvider->GetClientProfile();
+
+    if (auto desktop = virtualDesktop(); desktop && *desktop->user && *desktop->domain) {
+        const std::string id =
+            GetClientId(m_configManager, Converter::ConvertUTF8ToWString(desktop->user), true);
+        std::snprintf(desktop->clientInstanceId, sizeof desktop->clientInstanceId, "%s", id.c_str());
+        instance.vdiInfo = desktop;
+    }
+    m_vdiRegistered = instance.vdiInfo.has_value();
+    return ClientInstance::serialize(instance);
+}
+
+// --- Outcomes
+
+void Authentication::HandleSuccessfulAuthentication(const AuthInfo& info, const std::string& sourceUrl) {
+    if (m_vdiChangedDuringAuth) return GetClientToken();
+    m_signedIn = true;
+    m_errorHandler.Subscribe(RETURN_AUTH_ERROR, this);
+    m_webRequester->SetEndpoints(info.endUserEndpoint, info.loggingEndpoint, info.apiEndpoint);
+    // Cleared first, since a change of the desktop while the listeners run would find no chain to restart.
+    m_authInProgress = false;
+    m_notifier.NotifyListeners(&IAuthEventListener::OnClientAuthenticated,
+                               AuthArgs{info.authToken, info.refreshToken, info.endUserEndpoint,
+                                        info.loggingEndpoint, info.apiEndpoint, sourceUrl});
+}
+
+void Authentication::notifyError(const AuthError& error) const {
+    m_notifier.NotifyListeners(&IAuthEventListener::OnAuthenticationError, error);
+}
+
+void Authentication::scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response,
+                                   Step withoutInternet) {
+    m_authInProgress = false;
+    milliseconds wait{0};
+    if (const auto period = retryPeriodOf(response)) {
+        wait = *period;
+        m_retryStore.setRetryTime(type, wallTime() + wait);
+        LOG_INFO("Server send delay of " + std::to_string(wait.count()) + "ms");
+    } else if (response.status == RESPONSE_NO_INTERNET) {
+        LOG_INFO("Setting retry to 3 minutes.");
+        return SetReAuthTimer(kRetryWithoutInternet, std::move(withoutInternet));
+    } else if (response.returnType == RETURN_AUTH_ERROR) {
+        wait = boundedSeconds(m_configManager->GetGeneralPreferences().reauthRetryPeriod);
+        LOG_INFO("Server did not send delay. Using delay from config:" + std::to_string(wait.count()) + "ms");
+    }
+    if (wait > 0ms) SetReAuthTimer(wait);
+}
+
+void Authentication::OnServerError(const ServerResponse& response) {
+    if (response.returnType == RETURN_AUTH_ERROR && m_signedIn.exchange(false)) HandleAuthFailed(response);
+}
+
+void Authentication::HandleAuthFailed(const ServerResponse& response) {
+    stopStayingSignedIn();
+    notifyError({});
+    if (response.status == RESPONSE_NO_INTERNET) {
+        LOG_ERROR("Handling authentication failure due to internet unavailibility.");
+        m_delay = Delay::Regular;
+        return SetReAuthTimer(kRetryWithoutInternet, [this] { Authenticate(false); });
+    }
+    LOG_ERROR("Received auth error from server. Getting new access token.");
+    GetRefreshedClientToken();
+}
+
+void Authentication::onVDIInfoChanged(const VDIInfo&) {
+    LOG_ERROR("VDI info changed. Reauthenticating.");
+    if (!m_configManager) return;
+    stopStayingSignedIn();
+    notifyError({});
+    if (m_authInProgress)
+        m_vdiChangedDuringAuth = true;
+    else
+        GetClientToken();
+}
+
+void Authentication::stopStayingSignedIn() {
+    m_signedIn = false;
+    m_errorHandler.CancelSubscription(RETURN_AUTH_ERROR, this);
+    m_reAuthTimer.stop();
+    m_refreshTokenTimer.stop();
+}
+
+void Authentication::SetRefreshTokenTimer() {
+    const auto remaining = floor<milliseconds>(expiryOf(m_configManager->GetAuthInfo()) - wallTime());
+    const milliseconds margin = boundedSeconds(m_configManager->GetGeneralPreferences().refreshPeriod);
+    m_refreshTokenTimer.arm(remaining > margin ? remaining - margin : remaining,
+                            [this] { GetRefreshedClientToken(); });
+}
+
+void Authentication::SetReAuthTimer(milliseconds wait, Step step) {
+    LOG_DEBUG("Starting re-auth timer");
+    if (!step) step = [this] { GetClientToken(); };
+    m_reAuthTimer.arm(wait, std::move(step));
+}
+
+} // namespace Cloud
