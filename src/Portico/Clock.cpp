@@ -1,5 +1,8 @@
 #include "Portico/Clock.h"
 
+#include "Portico/PatientWaits.h"
+
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -10,6 +13,7 @@ std::atomic<int> factor{1};
 /// What fast times before added, so that the clock never goes back.
 std::atomic<Duration::rep> gained{0};
 std::atomic<Duration::rep> fasterSince{0};
+std::atomic<bool> isPatient{false};
 
 Duration::rep realNow() {
     return std::chrono::steady_clock::now().time_since_epoch().count();
@@ -24,13 +28,15 @@ TimePoint now() {
 }
 
 Duration realDuration(Duration duration) {
-    return duration / factor.load();
+    constexpr Duration kPatience = std::chrono::seconds(3);
+    const Duration shortened = duration / factor.load();
+    return isPatient ? std::max(shortened, std::min(duration, kPatience)) : shortened;
 }
 
 void sleepFor(Duration duration) {
     // Below that a faster clock's waits would still cost the system's shortest sleep, about 0.1 ms.
     constexpr Duration kWorthASleep = std::chrono::microseconds(1);
-    const Duration real = realDuration(duration);
+    const Duration real = duration / factor.load();
     if (real >= kWorthASleep) std::this_thread::sleep_for(real);
 }
 
@@ -42,6 +48,14 @@ FasterClock::FasterClock(int newFactor) {
 FasterClock::~FasterClock() {
     gained += (factor - 1) * (realNow() - fasterSince);
     factor = 1;
+}
+
+PatientWaits::PatientWaits() {
+    isPatient = true;
+}
+
+PatientWaits::~PatientWaits() {
+    isPatient = false;
 }
 
 } // namespace Platform

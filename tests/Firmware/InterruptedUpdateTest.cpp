@@ -41,6 +41,7 @@ class InterruptedUpdateTest : public testing::TestWithParam<Cut> {
 protected:
     /// Runs the product in a child process, and returns the ends that it has reported: "done " or "failed ".
     std::string run(int clockFactor, size_t killAt = 0) {
+        clockFactor = std::max(clockFactor, update.leastClockFactor);
         const std::string output = home.path() / "output";
         const std::shared_ptr<Platform::ChildProcess> product =
             Platform::ChildProcess::start("sh", {"-c", R"(exec "$@" > "$0")", output, UPDATE_DRIVER,
@@ -71,7 +72,7 @@ protected:
         std::filesystem::path(UPDATE_DRIVER).parent_path().parent_path().parent_path()};
     const VirtualBus bus;
     const std::string archive = update.archive.write();
-    const std::unique_ptr<UpdatableDevice> device = update.makeDevice(onTheVirtualBus(update.pid));
+    const std::unique_ptr<InterruptibleDevice> device = update.makeDevice(onTheVirtualBus(update.pid));
 };
 
 TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes) {
@@ -93,6 +94,8 @@ TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes)
     EXPECT_EQ(run(4), "done ");
     EXPECT_EQ(device->image(), update.image);
     EXPECT_FALSE(exists(recoveryFile(productId + ".xml")) || exists(recoveryFile(productId + ".zip")));
+    for (const auto& file : std::filesystem::recursive_directory_iterator(home.path()))
+        EXPECT_NE(file.path().filename(), "handle.json");
 }
 
 INSTANTIATE_TEST_SUITE_P(Handlers, InterruptedUpdateTest, testing::ValuesIn(allCuts()),

@@ -5,6 +5,7 @@
 #include "tools/virtual-headset/PnxDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
 #include "tools/virtual-headset/TuningDevice.h"
+#include "tools/virtual-headset/UpdatableWqDevice.h"
 
 namespace {
 
@@ -24,6 +25,28 @@ InterruptedUpdate tavik() {
          ),
         { 1, 2, 3, 4, 5, 6},
         {           1, 2, 3, 4, 5, 6}
+    };
+}
+
+/// An image of 1,100 bytes for a headset by cable or behind a base. `cuts` count the steps of `WqStorage`.
+InterruptedUpdate byFileTransfer(const char* name, PID_T pid, bool isBehindBase, const std::string& type,
+                                 std::vector<size_t> cuts) {
+    std::string image;
+    while (image.size() < 1100)
+        image += static_cast<char>(image.size() % 251);
+    const auto makeDevice = [=](PlayOptions options) {
+        using VirtualWq::Model;
+        if (isBehindBase) options.headsetProductId = std::exchange(options.productId, 0x0C18);
+        return std::make_unique<VirtualWq::UpdatableWqDevice>(options,
+                                                              isBehindBase ? Model::base() : Model::corded());
+    };
+    std::string keys = R"("transport": "wqftp", "version": "1.2")";
+    if (type == "lang") keys += R"(, "languageId": "0x407")";
+    const UpdateArchive::Component component{type, image, keys};
+    return {
+        name, pid, makeDevice, UpdateArchive::of(pid, {component   }
+            ), { image.begin(), image.end()},
+            cuts, 20
     };
 }
 
@@ -61,6 +84,16 @@ InterruptedUpdate mirrow() {
 
 std::vector<InterruptedUpdate> interruptedUpdates() {
     return {
-        tavik(), pnx(), bc5(), tuning(), mirrow(),
+        tavik(),
+        pnx(),
+        bc5(),
+        tuning(),
+        mirrow(),
+        // Open, three blocks, close, and after the restart open for reading and close.
+        byFileTransfer("HeatherByCable", 0x0154, false, "bt", {1, 3, 5, 6}),
+        byFileTransfer("HeatherOverTheAir", 0x015C, true, "bt", {2, 4, 5}),
+        // Remove, restart, target, open, eleven blocks, checksum, close, remove, mount and restart.
+        byFileTransfer("JuniperByCable", 0x0130, false, "lang", {2, 4, 14, 17, 19}),
+        byFileTransfer("JuniperOverTheAir", 0x0140, true, "lang", {1, 5, 15, 16, 20}),
     };
 }

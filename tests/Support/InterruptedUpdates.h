@@ -10,11 +10,12 @@
 struct InterruptedUpdate {
     std::string name;
     PID_T pid;
-    std::function<std::unique_ptr<UpdatableDevice>(const PlayOptions&)> makeDevice;
+    std::function<std::unique_ptr<InterruptibleDevice>(const PlayOptions&)> makeDevice;
     UpdateArchive archive;        ///< keep it small
     UpdatableDevice::Bytes image; ///< what the device holds after the whole update
     /// Numbers for `UpdatableDevice::dropOutAt`: each kind of report, the first, a middle and the last block.
     std::vector<size_t> cuts;
+    int leastClockFactor = 1; ///< for a handler that waits for minutes
 };
 
 std::vector<InterruptedUpdate> interruptedUpdates();

@@ -3,6 +3,7 @@
 #include "Api/Firmware/IUpdateRequester.h"
 #include "Api/TesselRuntime.h"
 #include "Portico/Clock.h"
+#include "Portico/PatientWaits.h"
 
 #include <cstdlib>
 #include <future>
@@ -14,10 +15,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* kUsage = R"(Usage: update-driver PRODUCT ARCHIVE [CLOCK_FACTOR]
+constexpr const char* kUsage = R"(Usage: update-driver [--language ID] PRODUCT ARCHIVE [CLOCK_FACTOR]
 
-PRODUCT is the product id in hexadecimal. The exit code is 0 when the device has the archive's firmware, 1 when the
-update has failed and 2 when it has not started.
+PRODUCT is the product id in hexadecimal. ID chooses the language of the voice prompts, such as 0x407 for German.
+The exit code is 0 when the device has the archive's firmware, 1 when the update has failed and 2 when it has not
+started.
 )";
 
 enum ExitCode { Done = 0, Failed = 1, NotStarted = 2 };
@@ -56,7 +58,7 @@ std::optional<IUpdateRequester::DeviceRecoveryData> waitForDevice(IUpdateRequest
     return std::nullopt;
 }
 
-ExitCode update(PID_T pid, const char* archive, Printer& printer) {
+ExitCode update(PID_T pid, const char* archive, const std::string& language, Printer& printer) {
     IUpdateRequester* requester = nullptr;
     getUpdateRequester(&requester);
     requester->RegisterUIHandlerDFU(&printer);
@@ -64,10 +66,13 @@ ExitCode update(PID_T pid, const char* archive, Printer& printer) {
 
     const auto record = waitForDevice(*requester, pid);
     if (record) std::cout << "recovering" << std::endl;
-    const BTDeviceSettingParams recovery = DFUParam::make(DFUParam::kRecovery, record ? L"true" : L"false");
-    const auto [result, status] =
-        requester->RequestDFU(pid, record ? record->filePath : archive, &printer, 0, &recovery, 1, nullptr,
-                              nullptr, record ? record->nextComponent : 0, 1, nullptr);
+    const BTDeviceSettingParams settings[] = {
+        DFUParam::make(DFUParam::kRecovery, record ? L"true" : L"false"),
+        DFUParam::make(DFUParam::kLanguageId, std::wstring(language.begin(), language.end())),
+    };
+    const auto [result, status] = requester->RequestDFU(pid, record ? record->filePath : archive, &printer, 0,
+                                                        settings, language.empty() ? 1 : 2, nullptr, nullptr,
+                                                        record ? record->nextComponent : 0, 1, nullptr);
     if (result == IUpdateRequester::Accepted && status != DFU_START_UP_TO_DATE) return end.get();
     std::cout << DFUStartStatusToStr(status) << std::endl;
     return result == IUpdateRequester::Accepted ? Done : NotStarted;
@@ -76,15 +81,24 @@ ExitCode update(PID_T pid, const char* archive, Printer& printer) {
 } // namespace
 
 int main(int count, char** arguments) {
+    std::string language;
+    if (count > 2 && arguments[1] == std::string("--language")) {
+        language = arguments[2];
+        arguments += 2;
+        count -= 2;
+    }
     if (count < 3 || count > 4) {
         std::cerr << kUsage;
         return NotStarted;
     }
-    const Platform::FasterClock clock(count == 4 ? std::max(std::atoi(arguments[3]), 1) : 1);
+    const int clockFactor = count == 4 ? std::max(std::atoi(arguments[3]), 1) : 1;
+    const Platform::FasterClock clock(clockFactor);
+    std::optional<Platform::PatientWaits> patience; // a faster clock leaves a device no time to answer
+    if (clockFactor > 10) patience.emplace();
     Printer printer;
     InitTesselUpdateModules();
     const ExitCode code =
-        update(static_cast<PID_T>(std::strtoul(arguments[1], nullptr, 16)), arguments[2], printer);
+        update(static_cast<PID_T>(std::strtoul(arguments[1], nullptr, 16)), arguments[2], language, printer);
     ShutDownTesselRuntime();
     return code;
 }

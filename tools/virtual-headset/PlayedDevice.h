@@ -15,6 +15,7 @@ struct PlayOptions {
     std::string socketPath;
     uint16_t productId = 0;
     Say say;
+    uint16_t headsetProductId = 0; ///< of the headset behind a base; 0 keeps its own
 };
 
 /// A device that a person drives by typing commands. `Kinds.cpp` lists the kinds.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tools/virtual-headset/HidSocketDevice.h"
-#include "tools/virtual-headset/PlayedDevice.h"
+#include "tools/virtual-headset/InterruptibleDevice.h"
 
 #include <condition_variable>
 #include <memory>
@@ -10,9 +10,8 @@
 /// The base of the devices whose firmware can be updated. The mode and the memory outlive the connection, a
 /// transfer does not. A derived class speaks one bootloader's protocol, and calls `powerOff` in its
 /// destructor. The public operations may be called from any thread but the device's own.
-class UpdatableDevice : public PlayedDevice {
+class UpdatableDevice : public InterruptibleDevice {
 public:
-    using Bytes = std::vector<uint8_t>;
     enum class Mode { Firmware, Loader };
 
     ~UpdatableDevice() override;
@@ -22,16 +21,13 @@ public:
     std::vector<Command> commands() override;
 
     Mode mode() const;
-    /// The last image that has arrived whole. Empty before the first, and from the start of another transfer.
-    Bytes image() const;
+    Bytes image() const override;
     /// The output and feature reports that the product has written, over all connections.
     std::vector<Bytes> reports() const;
 
-    /// The plug is pulled at the `number`-th of these reports, counted from 1. The device loses that report
-    /// or, with `isObeyed`, still acts on it; in both cases the product gets no answer.
-    void dropOutAt(size_t number, bool isObeyed = false);
-    /// Runs `action` on the device's thread when that report has come, before the device acts on it.
-    void atReport(size_t number, std::function<void()> action);
+    /// These count the same reports.
+    void dropOutAt(size_t number, bool isObeyed = false) override;
+    void atReport(size_t number, std::function<void()> action) override;
 
 protected:
     using Status = HidSocketDevice::Status;

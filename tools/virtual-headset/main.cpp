@@ -11,11 +11,11 @@ using Console::say;
 
 namespace {
 
-constexpr const char* kUsage = R"(Usage: virtual-headset [--kind KIND] [--product ID] [--check]
+constexpr const char* kUsage = R"(Usage: virtual-headset [--kind KIND] [--product ID] [--headset ID] [--check]
 
 Plays a device for the product, without hardware. Both need the environment variable TESSEL_HID_SOCKET to name the
-same socket. --product takes another product id, in hexadecimal. --check only tells whether the arguments are right.
-The kinds, of which the first is the default:
+same socket. --product takes another product id, in hexadecimal, and --headset one for the headset behind a base.
+--check only tells whether the arguments are right. The kinds, of which the first is the default:
 
 )";
 
@@ -28,9 +28,10 @@ const Kind* parse(const std::vector<std::string>& arguments, PlayOptions& option
         if (arguments[i] == "--kind") {
             kind = std::ranges::find_if(kinds(), [&](const Kind& each) { return value == each.name; });
             if (kind == kinds().end()) return nullptr;
-        } else if (arguments[i] == "--product") {
-            options.productId = static_cast<uint16_t>(std::strtoul(value.c_str(), nullptr, 16));
-            if (options.productId == 0) return nullptr;
+        } else if (arguments[i] == "--product" || arguments[i] == "--headset") {
+            uint16_t& id = arguments[i] == "--product" ? options.productId : options.headsetProductId;
+            id = static_cast<uint16_t>(std::strtoul(value.c_str(), nullptr, 16));
+            if (id == 0) return nullptr;
         } else {
             return nullptr;
         }

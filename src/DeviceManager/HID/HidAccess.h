@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/ReportCaps.h"
 #include "DeviceManager/HID/IDeviceNotification.h"
 #include "DeviceManager/HID/IReportReader.h"
@@ -115,8 +116,6 @@ TESSEL_API std::shared_ptr<IReportReader> GetReportReader(const std::wstring& pa
 /// the device, and higher for a later report. 0 on any other thread.
 TESSEL_API uint64_t hidal_current_report_number();
 
-/// Vendor id in the low 16 bits, product id in the high 16 bits; 0 when the path has none.
-TESSEL_API uint32_t hidal_get_vid_pid(const std::wstring& path);
 TESSEL_API uint32_t hidal_private_get_location_id(const std::wstring& path);
 TESSEL_API bool hidal_is_corvex_device(const wchar_t* path);
 TESSEL_API bool hidal_is_orvanecom_device(const wchar_t* path);

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Api/Firmware/FirmwareTypes.h"
+#include "Portico/Export.h"
+
+#include <string>
+
+/// Vendor id in the low 16 bits, product id in the high 16 bits; 0 when the path has none.
+TESSEL_API uint32_t hidal_get_vid_pid(const std::wstring& path);
+
+inline HID_VIDPID idsInPath(const std::wstring& path) {
+    const uint32_t both = hidal_get_vid_pid(path);
+    return {static_cast<uint16_t>(both), static_cast<uint16_t>(both >> 16)};
+}

@@ -1,0 +1,67 @@
+#include "Plugins/Firmware/Common/OverTheAir/HandleFile.h"
+
+#include "Base/Trace.h"
+#include "Utility/FileReplacement.h"
+#include "Utility/PathUtils.h"
+
+#include <json/json.h>
+
+#include <fstream>
+#include <sstream>
+
+namespace HandleFile {
+
+DMResult GetMarkerFileLocation(std::string& path) {
+    if (Corvex::PathUtils::getUserAppDataDirectory(path) != 0) {
+        LOG_ERROR("Failed to get user app directory.");
+        return DM_RESULT_FAIL;
+    }
+    path += "/Corvex/Tesselkit/FWUpgrade/handle.json";
+    return DM_RESULT_SUCCESS;
+}
+
+void SaveHandle(uint32_t fileHandle, uint32_t crc) {
+    std::string path;
+    if (GetMarkerFileLocation(path) != DM_RESULT_SUCCESS) return;
+    Json::Value record;
+    record["fileHandle"] = fileHandle;
+    record["crc"] = crc;
+    std::ostringstream text;
+    Json::StyledStreamWriter("\t").write(text, record);
+
+    std::error_code error;
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), error);
+    Corvex::FileReplacement file(path);
+    if (!file.isOpen() || !file.commit(text.str())) LOG_ERROR("Cannot write " + path);
+}
+
+DMResult RestoreHandle(uint32_t& fileHandle, uint32_t& crc) {
+    std::string path;
+    if (GetMarkerFileLocation(path) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+    std::ifstream file(path);
+    if (!file) {
+        LOG_INFO("Marker file does not exist.");
+        return DM_RESULT_FAIL;
+    }
+    try {
+        Json::Value record;
+        Json::parseFromStream(Json::CharReaderBuilder(), file, &record, nullptr);
+        fileHandle = record["fileHandle"].asUInt();
+        crc = record["crc"].asUInt();
+        return DM_RESULT_SUCCESS;
+    } catch (const std::exception&) {
+        LOG_ERROR("Deserializing from file failed.");
+        return DM_RESULT_FAIL;
+    }
+}
+
+DMResult RemoveHandle() {
+    std::string path;
+    std::error_code error;
+    if (GetMarkerFileLocation(path) != DM_RESULT_SUCCESS || !std::filesystem::remove(path, error))
+        return DM_RESULT_FAIL;
+    LOG_INFO("Remove handle marker file successfull.");
+    return DM_RESULT_SUCCESS;
+}
+
+} // namespace HandleFile

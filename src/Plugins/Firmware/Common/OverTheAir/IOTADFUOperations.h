@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Api/Devices/DMResult.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+class IDeviceManager;
+struct OTAFamily;
+
+/// Every access of an over-the-air update to its headset, whichever way that is reached. One thread calls
+/// all operations, and never from a callback of a device. Before a successful `Prepare` those that ask the
+/// headset return DM_RESULT_FAIL. Nothing is retried here.
+class IOTADFUOperations {
+public:
+    /// Gives back what an earlier call took, and opens the attached device at this path. Over the air it
+    /// then waits up to `timeout` milliseconds for a headset of the family behind that device. It keeps to
+    /// that headset until `Release`; once that has left, no block is sent any more.
+    virtual DMResult Prepare(const wchar_t* devicePath, unsigned int timeout) = 0;
+    /// Always succeeds. The destructor calls it.
+    virtual DMResult Release() = 0;
+
+    // These pass a request on to the headset's settings, and return their result.
+    virtual DMResult getDevicePowerState(const uint8_t& selector, uint16_t& state) = 0;
+    virtual DMResult setDevicePowerState(const uint8_t& state) = 0;
+    virtual DMResult getOTADFUReady(bool& ready) = 0;
+    virtual DMResult removePartition(const uint16_t& content) = 0;
+    virtual DMResult getPartitionInfo(uint16_t& index, uint16_t& content, uint16_t& version,
+                                      uint16_t& number) = 0;
+    virtual DMResult setTargetPartition(const uint16_t& number) = 0;
+    virtual DMResult getStackVersion(uint8_t& type, uint16_t& major, uint16_t& minor) = 0;
+    virtual DMResult ResetFileSystem() = 0;
+    virtual DMResult mountPartition(const uint16_t& number, const uint16_t& language,
+                                    const uint16_t& version) = 0;
+    virtual DMResult setLanguage(uint16_t language) = 0;
+    virtual DMResult getLanguage(uint16_t& language) = 0;
+    virtual DMResult OpenFileForWrite(char* name, uint32_t first, uint32_t second, uint32_t& handle) = 0;
+    virtual DMResult OpenUloFileForWrite(char* name, uint32_t first, uint32_t second, uint32_t& handle) = 0;
+    virtual DMResult OpenUloFileForRead(char* name, uint32_t first, uint32_t second, uint32_t& handle) = 0;
+    virtual DMResult WriteNextBlock(uint32_t handle, uint32_t offset, uint8_t* data, uint32_t length) = 0;
+    virtual DMResult WriteNextUloBlock(uint32_t handle, uint32_t offset, uint8_t* data, uint32_t length) = 0;
+    virtual DMResult WriteNextBlockNoAck(uint32_t handle, uint32_t offset, uint8_t* data,
+                                         uint32_t length) = 0;
+    virtual DMResult ChecksumFile(uint32_t handle, uint32_t& checksum) = 0;
+    virtual DMResult CloseFile(uint32_t handle) = 0;
+    virtual DMResult CloseUloFile(uint32_t handle) = 0;
+    virtual DMResult CloseFileWithCRC(uint32_t handle, uint32_t crc) = 0;
+    virtual DMResult SetSetIdWriteMode(bool enable) = 0;
+    virtual DMResult SetSetId(uint16_t first, uint16_t second, uint16_t third, uint16_t fourth) = 0;
+
+    /// The offset of the first write error that the device has reported since `ClearNAK`, or
+    /// DM_RESULT_NOT_FOUND.
+    virtual DMResult GetNAKOffset(uint32_t& offset) = 0;
+    virtual void ClearNAK() = 0;
+
+    /// The headset's firmware version. Throws DevMgrExc when the attached device gives no host command.
+    virtual DMResult getVersion(int& version) = 0;
+    /// By cable the USB serial number, over the air 32 hexadecimal digits.
+    virtual DMResult GetSerialNumber(std::wstring& serial) = 0;
+    /// Keeps the base from taking another headset. By cable it does nothing and succeeds.
+    virtual DMResult SetSingleRemoteLock(const bool& lock) = 0;
+    /// By cable it succeeds and leaves `pid` as it is.
+    virtual DMResult GetConnectedDevicePid(int& pid) = 0;
+
+    virtual ~IOTADFUOperations() = default;
+};
+
+/// For a headset that is attached itself, and for one behind a base or an adapter. Neither contacts a device.
+/// The manager, which may be null, and the family must outlive the result.
+std::unique_ptr<IOTADFUOperations> makeUSBOperations(IDeviceManager* manager, const OTAFamily& family);
+std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family);
+
+/// The decimal number that a text begins with. Returns false, and leaves `number` as it is, without one.
+bool readDecimal(const wchar_t* text, int& number);

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Api/Firmware/BaseDFU.h"
+#include "Plugins/Firmware/Common/OverTheAir/BlockTransfer.h"
+#include "Plugins/Firmware/Common/OverTheAir/OTAFamily.h"
+
+#include <vector>
+
+/// One partition of a headset's storage.
+struct GlimraPartitionInfo {
+    static constexpr uint16_t kFree = 0;
+    static constexpr uint16_t kFirmware = 0x8002;
+
+    bool holdsLanguage() const { return contentId != kFree && contentId != kFirmware; }
+
+    uint16_t index = 0;
+    uint16_t contentId = kFree; ///< any other value than the two above is the id of a language
+    uint16_t version = 0;
+    uint16_t partitionNumber = 0; ///< by which it is written and mounted
+};
+
+/// What the handlers share that write a file into a second-generation headset: the frame of a run, the choice
+/// between cable and air, finding the headset again after a restart, and what the plan filters ask it.
+///
+/// A run ends with one report, and cannot be cancelled. The filter runs before `Start`, so nothing is locked.
+class OTAHandler : public BaseDFU {
+public:
+    void onDeviceAdded(IDevice* device, const wchar_t*) override;
+    void onDeviceRemoved(const wchar_t*) override {}
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+
+protected:
+    using Operations = std::unique_ptr<IOTADFUOperations>;
+    using Plan = std::vector<DFUFileDescriptor>;
+
+    static constexpr uint16_t kUSEnglish = 0x409;
+    static constexpr const char* kTransferFailed = "File transfer failed.";
+
+    /// Null arguments count as empty.
+    OTAHandler(const OTAFamily& family, const wchar_t* devicePath, const wchar_t* fileName,
+               IDeviceManager* deviceManager, const AdditionalFWParams* params);
+
+    // --- The run ---
+
+    /// Returns the message of the completion. The text of an exception becomes the error report.
+    virtual const wchar_t* update() = 0;
+    /// Ends the run with this text unless the step has succeeded.
+    static void require(bool hasSucceeded, const char* failure);
+    static void require(DMResult result, const char* failure) {
+        require(result == DM_RESULT_SUCCESS, failure);
+    }
+
+    void openDevice();
+    /// A headset that does not tell counts as ready.
+    bool isReady();
+    /// Makes sure of the headset and of the image, and has `closeStaleFile` clean up after a run that was
+    /// cut.
+    void prepareTransfer(const std::function<void(uint32_t handle)>& closeStaleFile);
+    bool sendImage(const BlockTransfer::Form& form);
+
+    // --- Restarts. They replace `m_operations`, and may change `m_devicePath`. ---
+
+    bool waitForDisconnect();
+    /// Looks once a second for the headset on the bus.
+    bool findByCable(const std::wstring& serial, int seconds);
+    bool findOverTheAir(int seconds);
+    bool RebootDeviceWithSingleLock(uint8_t powerState);
+
+    /// The attached devices of the family's vendors.
+    std::vector<OwnedDevice> devices() const;
+    static std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
+
+    // --- Questions to the headset. Each opens it for itself. ---
+
+    /// The language that the request names, or else the headset's, or else US English.
+    uint16_t languageInEffect(DFUParam::Settings settings);
+    std::optional<uint32_t> GetStackVersion();
+    /// Never in a recovery.
+    bool isSameStack(const Plan& plan, DFUParam::Settings settings);
+    bool IsSameVersion(const std::wstring& text);
+    bool IsSameLanguage(uint16_t language);
+    /// The first partition that holds a language.
+    std::optional<GlimraPartitionInfo> GetLanguageIDandVersion();
+    static std::vector<GlimraPartitionInfo> readPartitions(IOTADFUOperations& operations);
+
+    const OTAFamily& m_family;
+    IDeviceManager* const m_manager; ///< not given to `BaseDFU`, as the handler listens to no arrivals
+    const std::wstring m_fileName;
+    const AdditionalFWParams m_component;
+    std::wstring m_devicePath;
+    uint16_t m_versionValue = 0;
+    std::vector<uint8_t> m_image;
+    Operations m_operations;
+
+private:
+    void DoUpdateThread() final;
+    void report_error(const std::string& text);
+    bool readFile();
+    bool isByCable() const;
+    Operations getOtaOperationsPtr() const;
+    /// Null when the headset cannot be reached.
+    Operations preparedOperations() const;
+    std::wstring FindMatchingDevice(const std::wstring& serial) const;
+    bool RebootDevice(uint8_t powerState);
+};

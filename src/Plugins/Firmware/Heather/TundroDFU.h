@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Plugins/Firmware/Common/OverTheAir/OTAHandler.h"
+
+/// Writes one image into a headset, which installs it when the file is closed and restarts by itself. For a
+/// component without a file it writes the four pieces of the version text as the device's set id.
+class TundroDFU : public OTAHandler {
+public:
+    /// With an empty path it looks for the product under the other ids that an update can give it.
+    TundroDFU(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
+              IDeviceManagerInternal*, const AdditionalFWParams* params)
+        : OTAHandler(kUloFamily, devicePath, fileName, deviceManager, params) {}
+
+    /// Keeps a full image, a short image or a language pack, whichever is the least that the headset needs.
+    void DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>& settings) override;
+
+private:
+    const wchar_t* update() override;
+    bool PerformSetIDUpdate();
+
+    void VerifyDevicePath();
+    std::wstring findFinchly() const;
+    std::wstring findUnderOtherId() const;
+    void UpdateDevicePath(const std::wstring& path);
+    std::wstring FindMatchingDevicePathByPID(int pid) const;
+    int getConnectedDeviceParent(int pid) const;
+
+    /// The headset knows its one file by its size, so this stands where other calls have a handle.
+    uint32_t size() const { return static_cast<uint32_t>(m_image.size()); }
+    bool TransferFile(uint32_t blockSize);
+    bool openForWrite();
+    bool isDFUDeviceUSBAttached();
+    bool waitForRestart(const std::wstring& serial);
+    bool checkFile();
+};

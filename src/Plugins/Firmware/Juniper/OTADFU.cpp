@@ -1,0 +1,215 @@
+#include "Plugins/Firmware/Juniper/OTADFU.h"
+
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Firmware/Common/OverTheAir/HandleFile.h"
+#include "Portico/Clock.h"
+
+#include <numeric>
+#include <set>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using Partition = GlimraPartitionInfo;
+
+constexpr uint32_t kBlockSize = 102;
+constexpr uint32_t kAckEvery = 10;
+constexpr int kOpenAttempts = 6;
+constexpr size_t kLeastPartitions = 3;
+
+// Power states
+constexpr uint8_t kRestart = 2;
+constexpr uint8_t kRestartAndUpgrade = 4;
+
+bool isPack(const DFUFileDescriptor& component) {
+    return component.type == DFU_FILE_LANGUAGE_OTA;
+}
+
+bool hasPack(const std::vector<DFUFileDescriptor>& plan, int32_t language) {
+    return std::ranges::any_of(plan,
+                               [=](const auto& each) { return isPack(each) && each.languageId == language; });
+}
+
+void dropOtherPacks(std::vector<DFUFileDescriptor>& plan, int32_t language) {
+    std::erase_if(plan, [=](const auto& each) { return isPack(each) && each.languageId != language; });
+}
+
+template <typename Predicate>
+std::optional<Partition> firstOf(const std::vector<Partition>& partitions, Predicate fits) {
+    const auto found = std::ranges::find_if(partitions, fits);
+    return found == partitions.end() ? std::nullopt : std::optional(*found);
+}
+
+std::optional<Partition> FindAdditionalLanguagePartition(const std::vector<Partition>& partitions,
+                                                         uint16_t target) {
+    return firstOf(partitions, [=](const Partition& each) {
+        return each.holdsLanguage() && each.partitionNumber != target;
+    });
+}
+
+} // namespace
+
+// --- The filter --------------------------------------------------------------------------------------------
+
+void OTADFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>& settings) {
+    if (plan.empty()) return;
+    LOG_INFO("Start filtering, descriptor size =  %zu", plan.size());
+    const bool hasStack = isSameStack(plan, settings);
+    LOG_INFO("Removing %s KAP file", hasStack ? "FULL " : "SHORT ");
+    std::erase_if(plan, [=](const DFUFileDescriptor& each) {
+        return each.type == DFU_FILE_HEADSET_OTA && (each.full != 0) == hasStack;
+    });
+    LOG_INFO("Start filtering, descriptor size =  %zu", plan.size());
+    const auto image = std::ranges::find(plan, DFU_FILE_HEADSET_OTA, &DFUFileDescriptor::type);
+    if (DFUParam::isRecovery(settings) && image != plan.end()) image->type = DFU_FILE_USB;
+
+    const uint16_t wanted = languageInEffect(settings);
+    bool hasFirmware = false;
+    if (const wchar_t* const version = DFUParam::find(settings, DFUParam::kVersion)) {
+        hasFirmware = IsSameVersion(version);
+        LOG_INFO("Found version parameter, version from rules.json =  %s and its %s as device FW version",
+                 Converter::ConvertAnyToUTF8String(version).c_str(), hasFirmware ? "same" : "NOT same");
+    }
+    if (hasPack(plan, wanted))
+        keepRequestedPack(plan, wanted, hasFirmware);
+    else if (std::ranges::any_of(plan, isPack))
+        keepFallbackPack(plan);
+}
+
+void OTADFU::keepRequestedPack(Plan& plan, uint16_t language, bool hasFirmware) {
+    dropOtherPacks(plan, language);
+    LOG_INFO("Removed languages not needed, descriptor size =  %zu", plan.size());
+    if (hasFirmware && !IsSameLanguage(language)) {
+        std::erase_if(plan, std::not_fn(isPack));
+        LOG_INFO("Only language change requested. Removed KAP file, descriptor size =  %zu", plan.size());
+    }
+    if (const std::optional<Partition> installed = GetLanguageIDandVersion())
+        std::erase_if(plan, [&](const DFUFileDescriptor& each) {
+            return isPack(each) && each.languageId == installed->contentId &&
+                   ConvertTo<uint32_t>::From(each.version, base::hex) == installed->version;
+        });
+}
+
+void OTADFU::keepFallbackPack(Plan& plan) {
+    LOG_INFO("Requested language not found in rules.json  ");
+    if (hasPack(plan, kUSEnglish)) {
+        dropOtherPacks(plan, kUSEnglish);
+        LOG_INFO("Removed languages except US English, descriptor size =  %zu", plan.size());
+        return;
+    }
+    plan.erase(std::ranges::find_if(plan, isPack) + 1, plan.end());
+    LOG_INFO("Removed languages except first, descriptor size =  %zu", plan.size());
+}
+
+// --- The run -----------------------------------------------------------------------------------------------
+
+const wchar_t* OTADFU::update() {
+    openDevice();
+    prepareTransfer([this](uint32_t handle) { m_operations->CloseFileWithCRC(handle, 0); });
+    const uint16_t target = makeRoom();
+    require(m_operations->setTargetPartition(target), "Set target partition failed.");
+    require(TransferFile(kBlockSize, kAckEvery), kTransferFailed);
+    if (isImage())
+        installImage();
+    else
+        installLanguage(target);
+    return L"Update completed.";
+}
+
+OTADFU::Partitions OTADFU::EnumeratePartitions(const char* failure) {
+    Partitions partitions = readPartitions(*m_operations);
+    const bool areEnough = partitions.size() >= kLeastPartitions;
+    if (!areEnough) LOG_ERROR("Less than 3 partitions found on device. This is not expected.");
+    require(areEnough, failure);
+    return partitions;
+}
+
+std::optional<Partition> OTADFU::FindSuitablePartition(const Partitions& partitions) const {
+    const auto holding = [&](uint16_t content) {
+        return firstOf(partitions, [=](const Partition& each) { return each.contentId == content; });
+    };
+    if (isImage()) return holding(Partition::kFirmware);
+    if (const auto free = holding(Partition::kFree)) return free;
+    const auto isOther = [this](const Partition& each) {
+        return each.holdsLanguage() && each.contentId != language();
+    };
+    if (const auto other = firstOf(partitions, isOther)) return other;
+    if (const auto same = firstOf(partitions, &Partition::holdsLanguage)) return same;
+    LOG_INFO("Could not find suitable partition for update.");
+    return std::nullopt;
+}
+
+uint16_t OTADFU::makeRoom() {
+    for (std::set<uint16_t> removed;;) {
+        const std::optional<Partition> chosen =
+            FindSuitablePartition(EnumeratePartitions("Problem with existing partitions."));
+        require(chosen.has_value(), "Could not find suitable partition for update.");
+        if (!chosen->holdsLanguage()) return chosen->partitionNumber;
+        const bool isFirstTry = removed.insert(chosen->contentId).second;
+        require(isFirstTry && m_operations->removePartition(chosen->contentId) == DM_RESULT_SUCCESS,
+                "Remove partition failed.");
+        require(RebootDeviceWithSingleLock(kRestart),
+                "Reboot after remove partition failedpartition failed.");
+    }
+}
+
+std::optional<uint32_t> OTADFU::openForWrite() {
+    for (int attempt = 0; attempt < kOpenAttempts; ++attempt) {
+        char name[] = "pera.txt";
+        if (uint32_t handle = 0; m_operations->OpenFileForWrite(name, 0, 0, handle) == DM_RESULT_SUCCESS)
+            return handle;
+        LOG_INFO("Open file for write failed. Pausing for 5 seconds");
+        Platform::sleepFor(5s);
+    }
+    LOG_ERROR("Open file for write failed.");
+    return std::nullopt;
+}
+
+bool OTADFU::TransferFile(uint32_t blockSize, uint32_t ackEvery) {
+    FUNCLOG;
+    const std::optional<uint32_t> handle = openForWrite();
+    if (!handle) return false;
+    const auto crc = static_cast<uint32_t>(m_component.csrReverseCrc32);
+    HandleFile::SaveHandle(*handle, crc);
+    if (!sendImage({"OTADFU", *handle, blockSize, ackEvery, &IOTADFUOperations::WriteNextBlock}))
+        return false;
+
+    uint32_t deviceSum = 0;
+    if (m_operations->ChecksumFile(*handle, deviceSum)) {
+        LOG_ERROR("Device checksum failed.");
+        return false;
+    }
+    const uint32_t sum = std::accumulate(m_image.begin(), m_image.end(), uint32_t{0});
+    const auto checkSums = [&] {
+        if (deviceSum != sum) LOG_ERROR("Device checksum %udoes not match checksum %u", deviceSum, sum);
+        return deviceSum == sum;
+    };
+    checkSums(); // a spoilt file is closed too
+    LOG_INFO("Closing file with CRC = %u", crc);
+    if (m_operations->CloseFileWithCRC(*handle, crc)) {
+        LOG_ERROR("close file failed.");
+        return false;
+    }
+    HandleFile::RemoveHandle();
+    return checkSums();
+}
+
+void OTADFU::installImage() {
+    require(RebootDeviceWithSingleLock(kRestartAndUpgrade), "Upgrade reboot failed");
+    if (const std::optional<Partition> installed = GetLanguageIDandVersion())
+        m_operations->setLanguage(installed->contentId);
+}
+
+void OTADFU::installLanguage(uint16_t target) {
+    const Partitions partitions = EnumeratePartitions("Enumerate partitions after file transfer failed.");
+    if (const std::optional<Partition> other = FindAdditionalLanguagePartition(partitions, target))
+        require(m_operations->removePartition(other->contentId), "Failed to erase other language partition.");
+    require(m_operations->mountPartition(target, language(), m_versionValue), "Partition mounting failed.");
+    require(
+        isReady(),
+        "OTA DFU ready command reports device not ready after file transfer. Quit before rebooting device.");
+    require(RebootDeviceWithSingleLock(kRestart), "Failed to reboot device after removing device.");
+    require(m_operations->setLanguage(language()), "Set language failed");
+}

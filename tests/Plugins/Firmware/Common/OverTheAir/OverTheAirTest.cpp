@@ -1,0 +1,386 @@
+// labels: threads
+#include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Plugins/Firmware/Common/OverTheAir/HandleFile.h"
+#include "Plugins/Firmware/Heather/TundroDFU.h"
+#include "Plugins/Firmware/Juniper/OTADFU.h"
+#include "Portico/PatientWaits.h"
+#include "Utility/ArchiveUtils.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tools/virtual-headset/UpdatableWqDevice.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+namespace {
+
+using namespace VirtualWq;
+using namespace testing;
+using Texts = std::vector<std::string>;
+using Packets = WqResponder::Packets;
+using Handler = std::unique_ptr<IFWUpdate, IDisposableDeleter>;
+
+constexpr uint16_t kUlo = 0x0154;
+constexpr uint16_t kGlimra = 0x0130;
+constexpr uint16_t kBase = 0x0C18;
+constexpr const char* kDone = "Update completed.";
+constexpr const char* kTransferFailed = "Firmware update failed: File transfer failed.";
+
+enum Way { ByCable, OverTheAir };
+
+std::string handleFile() {
+    std::string path;
+    HandleFile::GetMarkerFileLocation(path);
+    return path;
+}
+
+/// A handler of the static libraries, and a virtual headset with the firmware version 214 or 120.
+class OTATest : public Test, private IFWUEventsCallback {
+protected:
+    void plug(uint16_t pid, Way way, Model model) {
+        PlayOptions options = onTheVirtualBus(way == ByCable ? pid : kBase);
+        if (way == OverTheAir) options.headsetProductId = pid;
+        device.emplace(options, model);
+        plugWhenPossible(*device);
+        component.pid = pid;
+        ASSERT_TRUE(eventually([&] {
+            return !(path = DFUHelper::DFUDevice::detail::GetUsbDevPath(options.productId)).empty();
+        }));
+    }
+    void plug(uint16_t pid, Way way = ByCable) {
+        plug(pid, way, way == ByCable ? Model::corded() : Model::base());
+    }
+
+    void writeImage(size_t size) {
+        while (image.size() < size)
+            image.push_back(static_cast<uint8_t>(image.size() % 251));
+        std::ofstream(file) << std::string(image.begin(), image.end());
+    }
+
+    /// The first `times` steps that begin with this text get what `answer` makes, and are not carried out.
+    void answer(const std::string& step, int times, std::function<Packets(const Packet&)> answer) {
+        device->wq().addHook(
+            [=, left = std::make_shared<int>(times)](const Packet& request) -> std::optional<Packets> {
+                if (!WqStorage::isStep(request) || !WqStorage::describe(request).starts_with(step) ||
+                    (*left)-- <= 0)
+                    return {};
+                return answer(request);
+            });
+    }
+    void askForResend(const std::string& step, uint32_t offset, int times = 1) {
+        answer(step, times,
+               [=](const Packet& block) { return Packets{WqStorage::writeError(block, offset)}; });
+    }
+
+    Handler makeHandler() {
+        const std::wstring name = Converter::ConvertUTF8ToWString(file);
+        IDeviceManager* const manager = devices.manager;
+        if (component.pid == kGlimra)
+            return Handler(new OTADFU(path.c_str(), name.c_str(), manager, nullptr, &component));
+        return Handler(new TundroDFU(path.c_str(), name.c_str(), manager, nullptr, &component));
+    }
+
+    /// The percentages and the final message.
+    Texts run() {
+        Handler handler = makeHandler();
+        handler->registerCallback(this);
+        handler->Start();
+        handler.reset();
+        return std::exchange(m_reports, {});
+    }
+
+    /// The message of a run that has reported exactly one.
+    std::string end() {
+        Texts reports = run();
+        std::erase_if(reports, [](const std::string& report) { return std::isdigit(report[0]); });
+        return reports.size() == 1 ? reports[0] : PrintToString(reports);
+    }
+
+    const Platform::PatientWaits patience;
+    ManagedDevices devices{20};
+    std::optional<UpdatableWqDevice> device;
+    std::wstring path;
+    std::string file = std::getenv("HOME") + std::string("/bïld.bin");
+    Bytes image;
+    AdditionalFWParams component{
+        .version = L"1.2", .languageId = 0x407, .csrReverseCrc32 = 0xC0DE, .fileType = DFU_FILE_LANGUAGE_OTA};
+
+private:
+    void onDFUProgress(const FWUEventArgs& report) override {
+        const bool isEnd = report.status != FWU_STATUS_IN_PROGRESS;
+        m_reports.push_back(isEnd ? Converter::ConvertToString(report.message)
+                                  : std::to_string(report.percentage));
+    }
+
+    Texts m_reports;
+};
+
+class EitherWayTest : public OTATest, public WithParamInterface<Way> {};
+INSTANTIATE_TEST_SUITE_P(Ways, EitherWayTest, Values(ByCable, OverTheAir),
+                         [](const auto& info) { return info.param == ByCable ? "ByCable" : "OverTheAir"; });
+
+// --- Heather -----------------------------------------------------------------------------------------------
+
+TEST_P(EitherWayTest, HeatherClosesAStaleFileAndGoesBackToANAK) {
+    plug(kUlo, GetParam());
+    writeImage(1000);
+    HandleFile::SaveHandle(9, 1);
+    askForResend("write 200@800", 400);
+    EXPECT_THAT(run(), ElementsAre("40", "80", "40", "80", "100", kDone));
+    EXPECT_THAT(device->steps(), ElementsAre("close 1000", "open", "write 400@0", "write 400@400",
+                                             "write 200@800", "write 200@400", "write 400@400",
+                                             "write 200@800", "close 1000", "read", "close 1000"));
+    EXPECT_EQ(device->image(), image);
+    EXPECT_FALSE(std::filesystem::exists(handleFile()));
+}
+
+TEST_P(EitherWayTest, HeatherSetsTheSetIdWithoutAFile) {
+    plug(kUlo, GetParam());
+    file.clear();
+    setTextField(component.version, L"1.2.3");
+    EXPECT_EQ(end(), "Firmware update failed: SetID setting failed.");
+    setTextField(component.version, L"1.G");
+    EXPECT_EQ(end(), "Firmware update failed: Bad version of update file.");
+    setTextField(component.version, L"1.2.3.1F");
+    EXPECT_EQ(end(), "SetID update succeeded.");
+    EXPECT_EQ(toHex(device->wq().value(0x0A1D, device->headset())), "00 01 00 02 00 03 00 1F");
+    EXPECT_EQ(device->wq().value(0x0A21, device->headset()), Bytes{0});
+}
+
+TEST_F(OTATest, HeatherFindsAProductUnderItsFormerId) {
+    plug(0x015D);
+    component.pid = 0x0164;
+    path.clear();
+    file.clear();
+    setTextField(component.version, L"1.2.3.4");
+    EXPECT_EQ(end(), "SetID update succeeded.");
+    component.pid = 0x0165;
+    EXPECT_EQ(end(), "Firmware update failed: Get device failed.");
+}
+
+TEST_F(OTATest, ASecondHeadsetThatComesAndGoesChangesNothing) {
+    constexpr VirtualWq::Address kSecond = 0x40000000;
+    Model model = Model::base();
+    model.nodes[kSecond] = {.settings = {{0x0A02, u16(kUlo)}}};
+    plug(kUlo, OverTheAir, model);
+    device->wq().setPresent(kSecond, false);
+    // The NAKs make pauses in which the product takes notice of the second headset.
+    for (const bool comes : {true, false})
+        answer(comes ? "write 400@0" : "write 400@400", 1, [=, this](const Packet& block) {
+            device->wq().connect(kSecond, comes);
+            return Packets{WqStorage::writeError(block, comes ? 0 : 400)};
+        });
+    writeImage(1000);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->image(), image);
+}
+
+struct Refusal {
+    const char* name;
+    const char* step;
+    uint32_t offset;
+    size_t steps; ///< that the headset gets in all
+};
+
+void PrintTo(const Refusal& refusal, std::ostream* out) {
+    *out << refusal.name;
+}
+
+// clang-format off
+constexpr Refusal kRefusals[] = {
+    {"BeyondTheImage",    "write 400@400", 5000, 3},
+    {"BeyondWhatWasSent", "write 400@0",   800,  2},
+    {"AlwaysTheSame",     "write 400@400", 400,  3 + 7},
+    {"RoundAndRound",     "write 200@800", 400,  4 + 10 * 3},
+};
+// clang-format on
+
+class RefusalTest : public OTATest, public WithParamInterface<Refusal> {};
+INSTANTIATE_TEST_SUITE_P(Blocks, RefusalTest, ValuesIn(kRefusals), PrintToStringParamName());
+
+TEST_P(RefusalTest, EndsTheTransferAndLeavesTheHandleFile) {
+    plug(kUlo);
+    writeImage(1000);
+    askForResend(GetParam().step, GetParam().offset, 1000);
+    EXPECT_EQ(end(), kTransferFailed);
+    EXPECT_THAT(device->steps(), SizeIs(GetParam().steps));
+    EXPECT_THAT(Corvex::ArchiveUtils::getFileContents(handleFile()),
+                EndsWith("{\n\t\"crc\" : 49374,\n\t\"fileHandle\" : 7\n}\n"));
+}
+
+TEST_F(OTATest, NothingIsChangedWithoutAnImageOrWhenTheHeadsetIsNotReady) {
+    for (const uint16_t pid : {kUlo, kGlimra}) {
+        plug(pid);
+        std::filesystem::remove(file);
+        EXPECT_EQ(end(), kTransferFailed);
+        std::ofstream{file};
+        EXPECT_EQ(end(), kTransferFailed);
+        writeImage(10);
+        device->wq().setValue(0x0818, {0});
+        EXPECT_THAT(end(), HasSubstr("reports device not ready. Quit without loading file."));
+        EXPECT_THAT(device->steps(), IsEmpty());
+    }
+}
+
+// --- Juniper -----------------------------------------------------------------------------------------------
+
+TEST_P(EitherWayTest, JuniperLeavesTheHeadsetWithTheNewLanguageOnly) {
+    plug(kGlimra, GetParam());
+    writeImage(11 * 102 + 50);
+    HandleFile::SaveHandle(7, 1);
+    EXPECT_EQ(end(), kDone);
+
+    Texts expected = {"close with 0", "remove 409", "restart 2", "target 2", "open"};
+    for (int block = 0; block < 11; ++block)
+        expected.push_back((block == 9 ? "write 102@" : "send 102@") + std::to_string(block * 102));
+    expected.insert(expected.end(), {"send 50@1122", "checksum", "close with C0DE", "remove 40C",
+                                     "mount 2 407 102", "restart 2"});
+    EXPECT_EQ(device->steps(), expected);
+    EXPECT_EQ(device->image(), image);
+    EXPECT_EQ(device->wq().value(0x0E1A, device->headset()), u16(0x407));
+    EXPECT_THAT(device->partitions(),
+                ElementsAre(FieldsAre(0x8002, 1, 3), FieldsAre(0x407, 0x102, 2), FieldsAre(0, 0, 1)));
+    EXPECT_FALSE(std::filesystem::exists(handleFile()));
+}
+
+TEST_F(OTATest, JuniperResendsALostBlockOfAnImageAndUpgrades) {
+    plug(kGlimra);
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(30 * 102);
+    answer("send 102@204", 1, [](const Packet&) { return Packets{}; });
+    device->wq().setValue(0x0E1A, u16(0));
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->image(), image);
+    EXPECT_EQ(device->steps().front(), "target 3");
+    EXPECT_EQ(device->steps().back(), "restart 4");
+    EXPECT_EQ(device->wq().value(0x0E1A), u16(0x409));
+}
+
+TEST_F(OTATest, JuniperClosesAFileWithAWrongChecksumAndFails) {
+    plug(kGlimra);
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(100);
+    answer("checksum", 1, [](const Packet& request) {
+        return Packets{WqResponder::success(request, join({u32(7), u32(1)}))};
+    });
+    EXPECT_EQ(end(), kTransferFailed);
+    EXPECT_EQ(device->steps().back(), "close with C0DE");
+    EXPECT_FALSE(std::filesystem::exists(handleFile()));
+}
+
+TEST_F(OTATest, JuniperGivesUpOnPartitionsThatItCannotUse) {
+    plug(kGlimra);
+    writeImage(100);
+    answer("remove", 1000, [](const Packet& request) { return Packets{WqResponder::success(request)}; });
+    EXPECT_THAT(end(), EndsWith("Remove partition failed."));
+    EXPECT_THAT(device->steps(), ElementsAre("remove 409", "restart 2"));
+
+    device->setPartitions({
+        {0x8002, 1, 0},
+        {0,      0, 1}
+    });
+    EXPECT_THAT(end(), EndsWith("Problem with existing partitions."));
+
+    std::vector<WqStorage::Partition> endless(64, {0x8002, 1, 0});
+    endless.push_back({0, 0, 1});
+    device->setPartitions(endless);
+    EXPECT_THAT(end(), EndsWith("Could not find suitable partition for update."));
+}
+
+// --- The handle file ---------------------------------------------------------------------------------------
+
+TEST_F(OTATest, TheHandleFileTakesOnlyNumbers) {
+    uint32_t handle = 1;
+    uint32_t crc = 1;
+    EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_FAIL);
+    HandleFile::SaveHandle(3, UINT32_MAX);
+    EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_SUCCESS);
+    EXPECT_EQ(std::pair(handle, crc), std::pair(3U, UINT32_MAX));
+    for (const char* const text : {R"({"crc": "1"})", R"({"fileHandle": -1})", "[1]"}) {
+        std::ofstream(handleFile()) << text;
+        EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_FAIL) << text;
+    }
+    std::ofstream{handleFile()};
+    EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_SUCCESS);
+    EXPECT_EQ(std::pair(handle, crc), std::pair(0U, 0U));
+}
+
+// --- The filters -------------------------------------------------------------------------------------------
+
+/// A plan is written as words: F is a full image, S a short one, P a pack and U a component for USB, each
+/// with its language. The headset runs version 214 on the stack 0x1234, speaks 0x407, and its first language
+/// partition holds version 1 of 0x409.
+struct Filtering {
+    const char* name;
+    uint16_t pid;
+    const char* plan;
+    uint32_t stack;
+    const char* version;
+    std::vector<std::pair<const wchar_t*, const wchar_t*>> settings;
+    const char* remains;
+    bool isReachable = true;
+};
+
+void PrintTo(const Filtering& filtering, std::ostream* out) {
+    *out << filtering.name;
+}
+
+std::vector<Filtering> filterings() {
+    using namespace DFUParam;
+    const char* const all = "F0 F409 F407 S0 S409 S407 P409 P407 P40C U0";
+    const char* const packs = "F0 S0 P409 P407 P40C";
+    // clang-format off
+    return {
+        {"HeatherOtherStack",     kUlo,    all,              1,      "300", {},                                            "F0 F407 U0"},
+        {"HeatherSameStack",      kUlo,    all,              0x1234, "300", {},                                            "S0 S407 U0"},
+        {"HeatherLanguageOnly",   kUlo,    all,              0x1234, "214", {{kLanguageId, L"0x40C"}},                     "P40C U0"},
+        {"HeatherDefault",        kUlo,    all,              0x1234, "214", {{kLanguageId, L"32769"}},                     "P409 U0"},
+        {"HeatherNoNumber",       kUlo,    all,              0x1234, "214", {{kLanguageId, L"French"}},                    "F409 U0"},
+        {"HeatherRecovery",       kUlo,    all,              0x1234, "214", {{kRecovery, L"true"}},                        "F0 F409 U0"},
+        {"HeatherUnreachable",    kUlo,    all,              0x1234, "214", {},                                            "F0 F409 U0", false},
+        {"JuniperSameStack",      kGlimra, packs,            0x1234, "2",   {},                                            "S0 P407"},
+        {"JuniperRecovery",       kGlimra, packs,            0x1234, "2",   {{kRecovery, L"true"}},                        "U0 P407"},
+        {"JuniperLanguageOnly",   kGlimra, packs,            1,      "2",   {{kVersion, L"214"}, {kLanguageId, L"0x40C"}}, "P40C"},
+        {"JuniperInstalledPack",  kGlimra, packs,            1,      "1",   {{kLanguageId, L"0x409"}},                     "F0"},
+        {"JuniperTakesEnglish",   kGlimra, packs,            1,      "2",   {{kLanguageId, L"0x411"}},                     "F0 P409"},
+        {"JuniperTakesTheFirst",  kGlimra, "P40A P40C F0",   1,      "2",   {},                                            "P40A"},
+        {"JuniperUnreachable",    kGlimra, packs,            0x1234, "1",   {},                                            "F0 P409", false},
+    };
+    // clang-format on
+}
+
+class FilterTest : public OTATest, public WithParamInterface<Filtering> {};
+INSTANTIATE_TEST_SUITE_P(Plans, FilterTest, ValuesIn(filterings()), PrintToStringParamName());
+
+TEST_P(FilterTest, KeepsWhatTheHeadsetNeeds) {
+    const Filtering& given = GetParam();
+    plug(given.pid, OverTheAir);
+    device->wq().setValue(0x0E1A, u16(0x407), device->headset());
+    if (!given.isReachable) device->wq().setPresent(device->headset(), false);
+
+    std::vector<DFUFileDescriptor> plan;
+    std::istringstream words(given.plan);
+    for (std::string word; words >> word;)
+        plan.push_back({.type = word[0] == 'P'   ? DFU_FILE_LANGUAGE_OTA
+                                : word[0] == 'U' ? DFU_FILE_USB
+                                                 : DFU_FILE_HEADSET_OTA,
+                        .file = word,
+                        .version = given.version,
+                        .languageId = std::stoi(word.substr(1), nullptr, 16),
+                        .full = word[0] != 'S',
+                        .csrVersion = given.stack});
+    std::vector<BTDeviceSettingParams> settings;
+    for (const auto& [name, value] : given.settings)
+        settings.push_back(DFUParam::make(name, value));
+    makeHandler()->DFUFileDescriptorFilter(plan, settings);
+
+    std::string remains;
+    for (const DFUFileDescriptor& each : plan)
+        remains += (remains.empty() ? "" : " ") +
+                   (each.type == DFU_FILE_USB ? "U" + each.file.substr(1) : each.file);
+    EXPECT_EQ(remains, given.remains);
+}
+
+} // namespace
