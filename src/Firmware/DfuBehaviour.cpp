@@ -2,6 +2,8 @@
 
 #include "Api/Devices/ProductIds.h"
 #include "Base/TypeConverter.h"
+#include "Firmware/Handlers/Dect/DectBaseDFU.h"
+#include "Firmware/Handlers/Dect/VenloDFU.h"
 #include "Firmware/Handlers/MarivoBC5DFU.h"
 #include "Firmware/Handlers/MirrowDFU.h"
 #include "Firmware/Handlers/PnxDFU.h"
@@ -38,6 +40,19 @@ std::vector<BuiltInHandler> builtInHandlers() {
                                                                   {0xAC29, 0xAC2B}}},
         {make<MirrowDFU>,     {DFU_FILE_USB},                    {{0x1200}}},
         {make<TavikUsbDFU>,   {DFU_FILE_USB},                    {{0xAD03, 0xAD05}}},
+
+        {make<Dect::OrrinBaseDFU>,  {DFU_FILE_BASE, DFU_FILE_HEADSET}, {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}}},
+        {make<Dect::MarivoBaseDFU>, {DFU_FILE_BASE, DFU_FILE_HEADSET}, {{0xAB03, 0xAB05}, {0xAC01}, {0xAC11},
+                                                                        {0xAC20, 0xAC22}, {0xAC24, 0xAC2B},
+                                                                        {0xACFC, 0xACFF}}},
+        {make<Dect::MarivoBaseDFU>, {DFU_FILE_TUNING},                 {{0xAB03, 0xAB05}, {0xAC20}, {0xAC22},
+                                                                        {0xAC24, 0xAC29}, {0xAC2B}, {0xACFC, 0xACFF}}},
+        {make<Dect::MarivoBaseDFU>, {DFU_FILE_PIC},                    {{0xAC20, 0xAC22}, {0xAC24, 0xAC2B},
+                                                                        {0xACFC, 0xACFD}}},
+        {make<Dect::MarivoBaseDFU>, {DFU_FILE_LANGUAGE},               {{0xAB03, 0xAB05}, {0xAC27, 0xAC28}, {0xAC2B},
+                                                                        {0xACFC, 0xACFF}}},
+        {make<Dect::VenloDFU>,      {DFU_FILE_USB},                    {{0xCA01}, {0xCA03}}},
+        {make<Dect::VenloDFU>,      {DFU_FILE_BASE},                   {{0xCA01}}},
     };
     // clang-format on
 }

@@ -81,7 +81,7 @@ TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes)
         EXPECT_EQ(run(4, cut.report), "");
     } else {
         device->dropOutAt(cut.report, cut.how == How::AnswerLost);
-        const std::string ends = run(10);
+        const std::string ends = run(update.dropOutClockFactor);
         if (ends == "done ") {
             EXPECT_EQ(device->image(), update.image);
             return;

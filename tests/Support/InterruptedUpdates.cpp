@@ -1,5 +1,6 @@
 #include "tests/Support/InterruptedUpdates.h"
 
+#include "tests/Support/DectImages.h"
 #include "tools/virtual-headset/BC5Device.h"
 #include "tools/virtual-headset/MirrowDevice.h"
 #include "tools/virtual-headset/PnxDevice.h"
@@ -26,6 +27,25 @@ InterruptedUpdate tavik() {
         { 1, 2, 3, 4, 5, 6},
         {           1, 2, 3, 4, 5, 6}
     };
+}
+
+InterruptedUpdate dect(const char* name, PID_T pid, DectDevice::Kind kind, std::vector<size_t> cuts) {
+    const DectImages::Block block{DectDevice::kFlashStart, DectImages::pattern(192)};
+    const UpdateArchive::Component component{"base", DectImages::firmware({block}), "", ".fwu"};
+    const auto makeDevice = [kind](const PlayOptions& options) {
+        return std::make_unique<DectDevice>(options, kind);
+    };
+    return {name, pid, makeDevice, UpdateArchive::of(pid, {component}), block.data, std::move(cuts), 1, 60};
+}
+
+/// Enabling, the grant, the ranges, the first, a middle and the last fragment, and the last checksum.
+InterruptedUpdate marivoBase() {
+    return dect("MarivoBase", 0xAC01, DectDevice::Kind::Base, {1, 3, 4, 5, 8, 10, 13});
+}
+
+/// The grant, which is the switch; in the loader enabling, the ranges, two fragments and the last checksum.
+InterruptedUpdate venlo() {
+    return dect("Venlo", 0xCA01, DectDevice::Kind::Venlo, {3, 4, 7, 8, 13, 16});
 }
 
 /// An image of 1,100 bytes for a headset by cable or behind a base. `cuts` count the steps of `WqStorage`.
@@ -95,5 +115,7 @@ std::vector<InterruptedUpdate> interruptedUpdates() {
         // Remove, restart, target, open, eleven blocks, checksum, close, remove, mount and restart.
         byFileTransfer("JuniperByCable", 0x0130, false, "lang", {2, 4, 14, 17, 19}),
         byFileTransfer("JuniperOverTheAir", 0x0140, true, "lang", {1, 5, 15, 16, 20}),
+        marivoBase(),
+        venlo(),
     };
 }

@@ -16,6 +16,8 @@ struct InterruptedUpdate {
     /// Numbers for `UpdatableDevice::dropOutAt`: each kind of report, the first, a middle and the last block.
     std::vector<size_t> cuts;
     int leastClockFactor = 1; ///< for a handler that waits for minutes
+    /// Only for the run whose device drops out, where a handler may wait minutes for its return.
+    int dropOutClockFactor = 10;
 };
 
 std::vector<InterruptedUpdate> interruptedUpdates();

@@ -82,11 +82,11 @@ void CommonDFU::onDeviceRemoved(const wchar_t* path) {
     onDeviceGone();
 }
 
-bool CommonDFU::attach_device() {
+bool CommonDFU::attach_device_at(const std::wstring& path) {
     FUNCLOG;
     detach_device();
     IDevice* found = nullptr;
-    if (m_deviceManager && !m_devicePath.empty()) m_deviceManager->getDevice(m_devicePath.c_str(), &found);
+    if (m_deviceManager && !path.empty()) m_deviceManager->getDevice(path.c_str(), &found);
     if (!found) {
         LOG_INFO("Device not found.");
         return false;
@@ -96,7 +96,7 @@ bool CommonDFU::attach_device() {
     IHostCommand* const command = commandOf(*device);
     if (!command || !command->getQuery()->query(&settings)) return false;
 
-    replaceHeld({device, m_devicePath, settings});
+    replaceHeld({device, path, settings});
     if (m_wantsDFUEvents) {
         IDFUEvents* const events = dfuEventsOf(*device);
         if (!events || events->registerCallback(this) != DM_RESULT_SUCCESS)

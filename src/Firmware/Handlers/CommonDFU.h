@@ -52,7 +52,8 @@ protected:
 
     /// Lets go of a device that is still held, then looks up the one at `m_devicePath` and attaches it. False
     /// when it is not there or has no `IDeviceSettings`.
-    virtual bool attach_device();
+    virtual bool attach_device() { return attach_device_at(m_devicePath); }
+    bool attach_device_at(const std::wstring& path);
     /// Waits for a running `onDFUEventReceived`, so never call it under a lock that this takes.
     virtual void detach_device();
     /// Holds a device that the handler has found itself, such as a bootloader, without attaching it.

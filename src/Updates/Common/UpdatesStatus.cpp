@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/VersionKinds.h"
 #include "Base/JsonTextMembers.h"
 #include "Base/TypeConverter.h"
 #include "Updates/Common/CloudCommon.h"
@@ -14,7 +15,6 @@ namespace {
 using Versions = FirmwareVersionPayload;
 using Status = ScheduledUpdateStatusPayload;
 
-constexpr auto kPicVersion = static_cast<VersionType>(6);
 constexpr unsigned kVersionLength = 200;
 
 // clang-format off

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Firmware/Handlers/Dect/FwuCommonDFU.h"
+
+namespace Dect {
+
+class OrrinBaseDFU final : public FwuCommonDFU {
+public:
+    OrrinBaseDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
+        : FwuCommonDFU(std::move(devicePath), std::move(fileName), 180000, deviceManager) {}
+
+    bool ValidateSKU(int pid, const wchar_t* fileName) override;
+    /// Drops the firmware and tunings of other headsets. Throws DevMgrExc when the base is not attached.
+    void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                 const std::vector<BTDeviceSettingParams>& settings) override;
+};
+
+class MarivoBaseDFU final : public FwuCommonDFU {
+public:
+    MarivoBaseDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
+        : FwuCommonDFU(std::move(devicePath), std::move(fileName), 300000, deviceManager) {}
+
+    bool ValidateSKU(int pid, const wchar_t* fileName) override;
+    /// Drops what is for other headsets, and all languages but the requested one, or else the device's.
+    void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                 const std::vector<BTDeviceSettingParams>& settings) override;
+
+private:
+    int32_t readLanguage();
+};
+
+} // namespace Dect

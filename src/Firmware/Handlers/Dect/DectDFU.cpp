@@ -1,0 +1,131 @@
+#include "Firmware/Handlers/Dect/DectDFU.h"
+
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IDeviceSettings.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Utility/PathUtils.h"
+
+#include <filesystem>
+
+namespace Dect {
+
+namespace {
+
+void SetFwuApiLogPath() {
+    std::string appData;
+    Corvex::PathUtils::getUserAppDataDirectory(appData);
+    std::error_code error;
+    if (!std::filesystem::is_directory(appData, error)) {
+        LOG_INFO("FwuApi log folder not set.");
+        return;
+    }
+    const std::filesystem::path folder = std::filesystem::path(appData) / "Corvex" / "Logs";
+    create_directories(folder, error);
+    FwuApi::SetLogPathFile(folder / "fwuapi.log", 0);
+}
+
+} // namespace
+
+std::optional<DeviceCaps> capsOf(IDevice* device) {
+    IDeviceAttributes* attributes = nullptr;
+    if (device) device->getDeviceAttributes(&attributes);
+    const DeviceCaps* const caps = attributes ? attributes->GetDeviceCaps() : nullptr;
+    return caps ? std::optional(*caps) : std::nullopt;
+}
+
+void DectDFU::runEngine(const Session& session) {
+    try {
+        serve(session);
+    } catch (...) {
+        stopEngine();
+        throw;
+    }
+    stopEngine();
+    store_status(m_endStatus, m_endText.c_str(), 0);
+}
+
+void DectDFU::serve(const Session& session) {
+    SetFwuApiLogPath();
+    m_watchdog.Start(
+        [this] {
+            const std::lock_guard lock(m_engineMutex);
+            onWatchdog();
+        },
+        session.watchdogMilliseconds);
+    {
+        const std::lock_guard lock(m_engineMutex);
+        m_engine.emplace(static_cast<FwuEvents*>(this));
+        m_engine->SetReportInfo(session.reportId, session.reportSize);
+        m_engine->SetFile(Converter::ConvertAnyToUTF8String(m_fileName));
+        m_engine->SetMode(true);
+    }
+    for (;;) {
+        std::unique_lock lock(m_wakeMutex);
+        Platform::waitFor(m_woken, lock, session.tick, [this] { return m_mustWake; });
+        m_mustWake = false;
+        lock.unlock();
+        if (m_isDone) break;
+        onTick();
+        CheckFwuTimer();
+    }
+    const std::lock_guard lock(m_engineMutex);
+    m_engine->SetMode(false);
+}
+
+void DectDFU::stopEngine() {
+    detach_device();
+    m_watchdog.Stop();
+    const std::lock_guard lock(m_engineMutex);
+    m_engine.reset();
+}
+
+void DectDFU::finish(FWUpdateStatus status, const std::wstring& text) {
+    const std::lock_guard lock(m_engineMutex);
+    if (m_isDone.exchange(true)) return;
+    m_endStatus = status;
+    m_endText = text;
+    wakeWorker();
+}
+
+void DectDFU::wakeWorker() {
+    const std::lock_guard lock(m_wakeMutex);
+    m_mustWake = true;
+    m_woken.notify_one();
+}
+
+void DectDFU::setTimer(unsigned id, std::chrono::milliseconds duration) {
+    m_timerId = id;
+    m_timerEnd = Platform::now() + duration;
+}
+
+void DectDFU::StopTimer(unsigned id) {
+    LOG_DEBUG("Stop timer with id: %u", id);
+    m_timerId = 0;
+}
+
+void DectDFU::CheckFwuTimer() {
+    const std::lock_guard lock(m_engineMutex);
+    if (m_timerId == 0 || Platform::now() < m_timerEnd) return;
+    LOG_INFO("Timeout for FwuApi timer");
+    m_engine->Timeout(std::exchange(m_timerId, 0));
+}
+
+bool DectDFU::writeReport(ByteView report) {
+    const std::shared_ptr<IDeviceSettings> settings = deviceSettings();
+    return settings && settings->setData(CUSTOM_DATA_RAW_WRITE, report.data(),
+                                         static_cast<int32_t>(report.size())) == DM_RESULT_SUCCESS;
+}
+
+bool DectDFU::hasSkuTag(int pid, const wchar_t* fileName, std::span<const SkuTag> tags, const char* prefix) {
+    if (!getEnableSKUValidation()) return true;
+    const std::wstring name = fileName ? fileName : L"";
+    const bool hasProductId = BaseDFU::ValidateSKU(pid, fileName);
+    const auto row = std::ranges::find(tags, pid, &SkuTag::productId);
+    if (hasProductId && row != tags.end() && name.find(row->tag) != std::wstring::npos) return true;
+    LOG_ERROR("%s%s validation failed, filename: %s pid: %x", prefix, hasProductId ? "Filename" : "Base",
+              Converter::ConvertAnyToUTF8String(name).c_str(), pid);
+    return false;
+}
+
+} // namespace Dect

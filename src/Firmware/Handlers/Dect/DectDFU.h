@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/ReportCaps.h"
+#include "Firmware/Handlers/CommonDFU.h"
+#include "Firmware/Handlers/Dect/FwuApi.h"
+#include "Firmware/Handlers/WatchDogTimer.h"
+
+namespace Dect {
+
+/// The base of the handlers that run `FwuApi` against a device.
+///
+/// The worker, the device's report thread and the watchdog all work under `m_engineMutex`, which is held over
+/// every call into the engine and so over the writes to the device, but never over an attach or a detach.
+/// Only the worker attaches and detaches.
+class DectDFU : public CommonDFU, protected FwuEvents {
+protected:
+    /// The tag that the name of a product's file must hold; empty when any name will do.
+    struct SkuTag {
+        eProductID productId;
+        std::wstring_view tag;
+    };
+
+    struct Session {
+        uint8_t reportId;
+        unsigned reportSize;
+        std::chrono::milliseconds tick; ///< how often `onTick` runs and the engine's timer is looked at
+        int32_t watchdogMilliseconds;
+    };
+
+    DectDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
+        : CommonDFU(std::move(devicePath), std::move(fileName), deviceManager, true) {}
+
+    /// Runs the engine on the worker until `finish` is called, and then detaches.
+    void runEngine(const Session& session);
+    /// On the worker, without the lock: after each tick, and at once after `wakeWorker`.
+    virtual void onTick() = 0;
+    /// Under the lock. It must call `finish`.
+    virtual void onWatchdog() = 0;
+    /// Ends the run with this status. Only the first call counts.
+    void finish(FWUpdateStatus status, const std::wstring& text);
+    void wakeWorker();
+
+    /// Replaces the engine's timer. Under the lock.
+    void setTimer(unsigned id, std::chrono::milliseconds duration);
+    void StopTimer(unsigned id) override;
+    /// False when it fails, as it does while there is no device.
+    bool writeReport(ByteView report);
+
+    /// The SKU check by the product id in the name and by the product's tag. `prefix` begins its log lines.
+    bool hasSkuTag(int pid, const wchar_t* fileName, std::span<const SkuTag> tags, const char* prefix = "");
+
+    std::recursive_mutex m_engineMutex;
+    std::optional<FwuApi> m_engine; ///< only during `runEngine`
+    std::atomic<bool> m_isDone = false;
+    WatchDogTimer m_watchdog{1000};
+
+private:
+    void serve(const Session& session);
+    void stopEngine();
+    void CheckFwuTimer();
+
+    // Under `m_engineMutex`.
+    unsigned m_timerId = 0;
+    Platform::TimePoint m_timerEnd;
+    FWUpdateStatus m_endStatus = FWU_STATUS_UNKNOWN;
+    std::wstring m_endText;
+
+    std::mutex m_wakeMutex;
+    std::condition_variable m_woken;
+    bool m_mustWake = false;
+};
+
+/// The capabilities of the device's HID interface. Nothing without a device.
+std::optional<DeviceCaps> capsOf(IDevice* device);
+
+} // namespace Dect

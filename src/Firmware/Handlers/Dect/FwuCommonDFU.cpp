@@ -1,0 +1,145 @@
+#include "Firmware/Handlers/Dect/FwuCommonDFU.h"
+
+#include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/IDeviceUsage.h"
+#include "Api/Devices/Usages.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+
+using namespace std::chrono_literals;
+
+namespace Dect {
+
+namespace {
+
+constexpr unsigned kVerifiedPercentage = 99;
+constexpr size_t kShortestDataReport = 5;
+
+/// Each stage is a third of the whole.
+struct Stage {
+    DeviceProgressType kind;
+    unsigned begin;
+    const wchar_t* text;
+};
+
+// clang-format off
+constexpr Stage kStages[] = {
+    {DPS_CHECKING,     0,  FWUInfo::Checking},
+    {DPS_ERASING,      0,  FWUInfo::Erasing},
+    {DPS_WRITING,      33, FWUInfo::Writing},
+    {DPS_CVX_FLASH,    33, FWUInfo::FlashingAuxDevice},
+    {DPS_VERIFYING,    66, FWUInfo::Verifying},
+    {DPS_CVX_VALIDATE, 66, FWUInfo::VerifyingAuxDevice},
+};
+// clang-format on
+
+Stage stageOf(DeviceProgressType kind) {
+    const auto stage = std::ranges::find(kStages, kind, &Stage::kind);
+    return stage == std::end(kStages) ? Stage{kind, 0, FWUInfo::Started} : *stage;
+}
+
+} // namespace
+
+void FwuCommonDFU::RunUpdate() {
+    FUNCLOG;
+    if (!process_firmware_file()) return report_error(FWUInfo::FileNotFound);
+    if (!attach_device()) {
+        LOG_ERROR("Attach device failed");
+        return report_error(FWUInfo::AttachFail);
+    }
+    if (!findDataReport(device().get())) return report_error(FWUInfo::AttachFail);
+    if (!ValidateSKU(productId(), m_fileName.c_str())) {
+        LOG_ERROR("SKU validation failed, filename: %s pid: %x",
+                  Converter::ConvertAnyToUTF8String(m_fileName).c_str(), productId());
+        detach_device();
+        return report_error(FWUInfo::SKUValidationFailed);
+    }
+    report_status(FWU_STATUS_STARTED, FWUInfo::Started);
+    runEngine({m_reportId, m_reportSize, 100ms, m_silenceMilliseconds});
+}
+
+bool FwuCommonDFU::findDataReport(IDevice* device) {
+    const auto fail = [](const char* what) {
+        LOG_ERROR("Unable to retrieve %s", what);
+        return false;
+    };
+    IDeviceAttributes* attributes = nullptr;
+    if (device) device->getDeviceAttributes(&attributes);
+    if (!attributes) return fail("device attributes");
+    const DeviceCaps* const caps = attributes->GetDeviceCaps();
+    if (!caps) return fail("device capabilities");
+    const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
+        attributes->GetDeviceUsage(ReportTypeInput));
+    if (!input ||
+        input->GetReportID(caps->UsagePage, VendorUsage::kCommandReport, m_reportId) != DM_RESULT_SUCCESS)
+        return fail("DFUData report ID");
+    m_reportSize = input->GetValueArraySize(caps->UsagePage, VendorUsage::kCommandReport) + 1;
+    return true;
+}
+
+void FwuCommonDFU::onDeviceAdded(IDevice* device, const wchar_t* path) {
+    LOG_INFO("Device added: " + narrow(path));
+    if (device) device->Release();
+    if (!isSamePath(path, m_devicePath)) return;
+    m_hasReturned = true;
+    wakeWorker();
+}
+
+void FwuCommonDFU::onTick() {
+    // The first arrival may be told after the device has been attached.
+    if (m_hasReturned.exchange(false) && !device()) attach_device();
+}
+
+void FwuCommonDFU::onWatchdog() {
+    if (m_highestPercentage < kVerifiedPercentage) return finish(FWU_STATUS_RETRY, FWUInfo::Retry);
+    finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+}
+
+void FwuCommonDFU::onDFUEventReceived(const DFUEventArgs& event) {
+    LOG_DEBUG("DFU event received: %d", event.getEventType());
+    const std::lock_guard lock(m_engineMutex);
+    if (!m_engine) {
+        LOG_ERROR("Device sent DFU event while FWU API is down");
+        return;
+    }
+    if (m_isDone) return;
+    if (event.getEventType() == DFU_EVENT_ACK) return m_engine->RxAck();
+    if (event.getEventType() != DFU_EVENT_ACK_DATA) {
+        LOG_ERROR("Unknown DFU event type");
+        return;
+    }
+    m_watchdog.Postpone();
+    const Bytes report = event.getReport();
+    if (report.size() < kShortestDataReport) return report_error(FWUInfo::Failed);
+    m_engine->RxReport(ByteView(report).first(std::min<size_t>(report.size(), m_reportSize)));
+}
+
+unsigned FwuCommonDFU::StartTimer(unsigned milliseconds) {
+    constexpr unsigned kOnlyTimer = 1;
+    setTimer(kOnlyTimer, std::chrono::milliseconds(milliseconds));
+    return kOnlyTimer;
+}
+
+void FwuCommonDFU::Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) {
+    LOG_INFO("DeviceNr: %u Status: %s Mode: %s", deviceNr, StatusToString(status), ModeToString(mode));
+    if (status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED)
+        finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+    if (status == DCS_NO_RESPONSE) finish(FWU_STATUS_COMMUNICATION_LOST, FWUInfo::CommunicationLost);
+}
+
+void FwuCommonDFU::Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProgressType kind,
+                            unsigned percent) {
+    LOG_INFO("DeviceNr: %u Progress: %s Percentage: %u Mode: %s", deviceNr, ProgressToString(kind), percent,
+             ModeToString(mode));
+    const Stage stage = stageOf(kind);
+    const unsigned overall = stage.begin + (2 * percent + 3) / 6;
+    if (overall <= m_highestPercentage) return;
+    m_highestPercentage = overall;
+    report_progress(overall, stage.text, DFU_PHASE_WRITING);
+}
+
+void FwuCommonDFU::TxMessage(ByteView mail) {
+    LOG_INFO("message: " + Fields{mail}.text(0, mail.size()));
+}
+
+} // namespace Dect

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Firmware/Handlers/Dect/DectDFU.h"
+
+namespace Dect {
+
+/// Updates a DECT base, or its headset through it. The base may leave and come back at the same port. The run
+/// ends when the base says that a device is up to date or does not respond, or when the base falls silent:
+/// as completed once the verification has reached its end, and with FWU_STATUS_RETRY before.
+class FwuCommonDFU : public DectDFU {
+public:
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override;
+    void onDFUEventReceived(const DFUEventArgs& event) override;
+
+protected:
+    FwuCommonDFU(std::wstring devicePath, std::wstring fileName, int32_t silenceMilliseconds,
+                 IDeviceManager* deviceManager)
+        : DectDFU(std::move(devicePath), std::move(fileName), deviceManager),
+          m_silenceMilliseconds(silenceMilliseconds) {}
+
+private:
+    void RunUpdate() override;
+    bool findDataReport(IDevice* device);
+    void onTick() override;
+    void onWatchdog() override;
+
+    unsigned StartTimer(unsigned milliseconds) override;
+    void Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) override;
+    void Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProgressType kind,
+                  unsigned percent) override;
+    void TxMessage(ByteView mail) override;
+    void TxReport(ByteView report) override { writeReport(report); }
+
+    const int32_t m_silenceMilliseconds;
+    uint8_t m_reportId = 0;
+    unsigned m_reportSize = 0; ///< with the id
+    unsigned m_highestPercentage = 0;
+    std::atomic<bool> m_hasReturned = false;
+};
+
+} // namespace Dect

@@ -1,0 +1,195 @@
+#include "Firmware/Handlers/Dect/VenloDFU.h"
+
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFUDevice.h"
+
+using namespace std::chrono_literals;
+
+namespace Dect {
+
+namespace {
+
+constexpr uint8_t kReportId = 3;
+constexpr int32_t kLongestUpdateMilliseconds = 2400000;
+constexpr auto kTick = 1s;
+constexpr auto kLongestAbsence = 60s;
+
+// clang-format off
+constexpr ProductRange kUpdatedInBootloader[] = {{0xCA00, 0xCA01}};
+constexpr ProductRange kUpdatedInPlace[]      = {{0xCA03}};
+// clang-format on
+
+/// Of this vendor only.
+std::vector<OwnedDevice> devicesOf(IDeviceManager* manager, eVendorID vendorId) {
+    IDeviceGroup* group = nullptr;
+    if (manager) manager->getDevices(vendorId, &group);
+    std::vector<OwnedDevice> devices = DFUHelper::DFUDevice::detail::takeDevices(group);
+    std::erase_if(devices, [&](const OwnedDevice& device) { return device->getVendorID() != vendorId; });
+    return devices;
+}
+
+/// The path of the bootloader's vendor interface. Empty when there is none.
+std::wstring find_vendor_device(IDeviceManager* manager) {
+    for (const OwnedDevice& device : devicesOf(manager, kVenloBootloaderVendorId))
+        if (const auto caps = capsOf(device.get()); caps && caps->UsagePage == kVendorPage)
+            return DeviceDecorator(device.get()).getDevicePath();
+    LOG_INFO("VenloDFU: We are not able to find Vendor device with usage page 0xffa0");
+    return {};
+}
+
+} // namespace
+
+bool VenloDFU::ValidateSKU(int pid, const wchar_t* fileName) {
+    LOG_DEBUG("VenloDFU: Enter ValidateSKU: %d %s", pid, narrow(fileName ? fileName : L"").c_str());
+    // clang-format off
+    constexpr SkuTag kTags[] = {{0xCA00, L"_OC_"}, {0xCA01, L"_UC_"}, {0xCA03, L""}};
+    // clang-format on
+    return pid == 0 || hasSkuTag(pid, fileName, kTags, "VenloDFU: ");
+}
+
+void VenloDFU::RunUpdate() {
+    FUNCLOG;
+    if (!process_firmware_file()) {
+        LOG_ERROR("VenloDFU: Unable to find DFU file");
+        return report_status(FWU_STATUS_ERROR, FWUInfo::FileNotFound);
+    }
+    if (!attach_vendor_device() && !attach_device()) {
+        LOG_ERROR("VenloDFU: Attach device failed");
+        report_status(FWU_STATUS_ERROR, FWUInfo::DeviceNotFound);
+    } else if (!ValidateSKU(productId(), m_fileName.c_str())) {
+        LOG_ERROR("VenloDFU: SKU validation failed, filename: %s pid: %x",
+                  Converter::ConvertAnyToUTF8String(m_fileName).c_str(), productId());
+        report_status(FWU_STATUS_ERROR, FWUInfo::SKUValidationFailed);
+    } else {
+        FirmwareUpdate();
+    }
+    detach_device();
+}
+
+void VenloDFU::FirmwareUpdate() {
+    m_updatesInPlace = isIn(kUpdatedInPlace, productId());
+    report_status_id(FWU_STATUS_STARTED, FWUInfo::Started, kVenloBootloaderVendorId);
+    const std::optional<DeviceCaps> caps = capsOf(device().get());
+    if (!caps) return report_error(FWUInfo::Failed);
+    runEngine({kReportId, caps->InputReportByteLength, kTick, kLongestUpdateMilliseconds});
+}
+
+bool VenloDFU::attach_vendor_device() {
+    const std::wstring path = find_vendor_device(m_deviceManager);
+    m_isVendorAttached = !path.empty() && attach_device_at(path);
+    return m_isVendorAttached;
+}
+
+bool VenloDFU::isAttached(std::span<const ProductRange> products) const {
+    return std::ranges::any_of(devicesOf(m_deviceManager, kCorvexVendorId), [&](const OwnedDevice& device) {
+        return isIn(products, device->getProductID());
+    });
+}
+
+// --- The device leaves and returns -------------------------------------------------------------------------
+
+void VenloDFU::onDeviceGone() {
+    m_hasLeft = true;
+    wakeWorker();
+}
+
+void VenloDFU::onTick() {
+    if (m_hasLeft.exchange(false)) {
+        detach_device();
+        m_awaitedUntil = Platform::now() + kLongestAbsence;
+        if (m_updatesInPlace && !m_isVerified) fail(FWUInfo::DeviceNotFound);
+        return;
+    }
+    if (!m_awaitedUntil) return;
+    LOG_INFO("VenloDFU: Waiting for device to appear... vendor:%d", m_isVendorAttached);
+    if (lookForDevice())
+        m_awaitedUntil.reset();
+    else if (Platform::now() >= *m_awaitedUntil)
+        fail(FWUInfo::DeviceNotFound);
+}
+
+/// True when the awaited device is there: the bootloader, with which the update goes on, or the product.
+bool VenloDFU::lookForDevice() {
+    if (!m_updatesInPlace && !m_isVendorAttached) {
+        if (!attach_vendor_device()) return false;
+        const unsigned size = capsOf(device().get()).value_or(DeviceCaps()).InputReportByteLength;
+        const std::lock_guard lock(m_engineMutex);
+        m_engine->SetReportInfo(kReportId, size);
+        return true;
+    }
+    if (!isAttached(m_updatesInPlace ? kUpdatedInPlace : kUpdatedInBootloader)) return false;
+    LOG_INFO("VenloDFU: Venlora detected");
+    const std::lock_guard lock(m_engineMutex);
+    if (m_isVerified || m_engine->hasSeenCompletion())
+        succeed();
+    else
+        fail(FWUInfo::Failed);
+    return true;
+}
+
+void VenloDFU::onWatchdog() {
+    if (m_updatesInPlace && m_isVerified) return succeed();
+    fail(L"");
+}
+
+void VenloDFU::succeed() {
+    LOG_INFO("VenloDFU: Update successfuly finished");
+    finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+}
+
+void VenloDFU::fail(const wchar_t* reason) {
+    LOG_ERROR("VenloDFU: Update failed with message: " + narrow(reason));
+    finish(FWU_STATUS_ERROR, std::wstring(FWUInfo::FailurePrefix) + reason);
+}
+
+// --- The engine --------------------------------------------------------------------------------------------
+
+void VenloDFU::onDFUEventReceived(const DFUEventArgs& event) {
+    const std::lock_guard lock(m_engineMutex);
+    if (!m_engine) {
+        LOG_WARN("VenloDFU: Device send DFU event while FWU API COM server is down");
+        return;
+    }
+    if (m_isDone) return;
+    if (event.getEventType() == DFU_EVENT_ACK) return m_engine->RxAck();
+    if (event.getEventType() == DFU_EVENT_ACK_DATA) return m_engine->RxReport(event.getReport());
+    LOG_WARN("VenloDFU: Unknown DFU event type.");
+}
+
+unsigned VenloDFU::StartTimer(unsigned milliseconds) {
+    setTimer(++m_timerCount, std::chrono::milliseconds(milliseconds) + kTick);
+    LOG_DEBUG("VenloDFU: Start timer with id: %u, for duration: %u", m_timerCount, milliseconds);
+    return m_timerCount;
+}
+
+void VenloDFU::Status(unsigned deviceNr, ApiFwuModeIdType, DeviceStatusType status) {
+    LOG_INFO("VenloDFU:Status: %d DeviceNr: %u", status, deviceNr);
+    if (status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY) return succeed();
+    if (status == DCS_NO_FILES_MATCHING) return fail(FWUInfo::NoFilesMatching);
+    LOG_INFO("VenloDFU: Firmware update returned unsupported status code.");
+}
+
+void VenloDFU::Progress(unsigned, ApiFwuModeIdType, DeviceProgressType kind, unsigned percent) {
+    LOG_INFO("VenloDFU: Device reported progress: %d Percentage: %u", kind, percent);
+    if (kind == DPS_VERIFYING && percent == 100) m_isVerified = true;
+    if (kind == DPS_VERIFYING) return report_progress(percent, FWUInfo::Verifying, DFU_PHASE_VERIFYING);
+    if (kind == DPS_WRITING) return report_progress(percent, FWUInfo::Writing, DFU_PHASE_WRITING);
+    report_progress(percent, kind == DPS_CHECKING ? FWUInfo::Checking : L"", DFU_PHASE_NONE);
+}
+
+void VenloDFU::TxMessage(ByteView mail) {
+    LOG_INFO("VenloDFU:TxMessage: %zu bytes", mail.size());
+}
+
+void VenloDFU::TxReport(ByteView report) {
+    if (!deviceSettings())
+        LOG_WARN("VenloDFU: We received message from FWU COM server while device was detached");
+    else if (!writeReport(report))
+        LOG_ERROR("VenloDFU: Error returned while writing to device");
+}
+
+} // namespace Dect

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Api/Devices/ProductRange.h"
+#include "Firmware/Handlers/Dect/DectDFU.h"
+
+namespace Dect {
+
+/// Updates a device of the Venlo family. Most leave the bus when the update is granted, come back as a vendor
+/// interface that takes the image, and restart once more; one takes it in place and restarts afterwards. The
+/// device's return counts as success only when the image was verified or the device has confirmed it.
+class VenloDFU final : public DectDFU {
+public:
+    VenloDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
+        : DectDFU(std::move(devicePath), std::move(fileName), deviceManager) {}
+
+    bool ValidateSKU(int pid, const wchar_t* fileName) override;
+    void onDFUEventReceived(const DFUEventArgs& event) override;
+
+private:
+    void RunUpdate() override;
+    void FirmwareUpdate();
+    bool attach_vendor_device();
+    bool isAttached(std::span<const ProductRange> products) const;
+    void onDeviceGone() override;
+    void onTick() override;
+    bool lookForDevice();
+    void onWatchdog() override;
+    void succeed();
+    void fail(const wchar_t* reason);
+
+    unsigned StartTimer(unsigned milliseconds) override;
+    void Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) override;
+    void Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProgressType kind,
+                  unsigned percent) override;
+    void TxMessage(ByteView mail) override;
+    void TxReport(ByteView report) override;
+
+    // Only the worker changes these.
+    bool m_updatesInPlace = false;
+    bool m_isVendorAttached = false;
+    std::optional<Platform::TimePoint> m_awaitedUntil; ///< while the device is away
+
+    std::atomic<bool> m_hasLeft = false;
+    std::atomic<bool> m_isVerified = false;
+    unsigned m_timerCount = 0;
+};
+
+} // namespace Dect

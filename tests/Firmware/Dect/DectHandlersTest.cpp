@@ -1,0 +1,207 @@
+// labels: threads
+#include "Base/TypeConverter.h"
+#include "Firmware/Handlers/Dect/DectBaseDFU.h"
+#include "Firmware/Handlers/Dect/VenloDFU.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Updates/UpdateCoordinator/FWVersionComparer.h"
+#include "Utility/PathUtils.h"
+#include "tests/Support/DectImages.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tools/virtual-headset/WqWire.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace Dect;
+using DectImages::pattern;
+using testing::ElementsAre;
+using testing::StartsWith;
+using Kind = DectDevice::Kind;
+
+template <typename Handler>
+std::unique_ptr<IFWUpdate, IDisposableDeleter> make(IDeviceManager* manager = nullptr, PID_T pid = 0) {
+    return std::unique_ptr<IFWUpdate, IDisposableDeleter>(
+        new Handler(manager ? DFUHelper::DFUDevice::GetDevPath(pid) : L"", L"", manager));
+}
+
+class DectHandlersTest : public testing::Test {
+protected:
+    DectDevice& plug(PID_T productId, Kind kind = Kind::Base) {
+        pid = productId;
+        updates.plug(base.emplace(onTheVirtualBus(pid), kind), pid);
+        return *base;
+    }
+
+    void start(const std::string& file, const char* extension = ".fwu") {
+        const char* const type = pid == 0xCA03 ? "usb" : "base";
+        ASSERT_EQ(updates.request(pid, UpdateArchive::of(pid,
+                                                         {
+                                                             {type, file, "", extension}
+        })),
+                  kUpdateStarted);
+    }
+
+    std::string endOfRun() { return updates.recorder.takeRun().back(); }
+
+    FirmwareUpdates updates{10};
+    std::optional<DectDevice> base;
+    PID_T pid = 0;
+    const Bytes image = pattern(192);
+    const std::string file = DectImages::firmware({
+        {0x1000, image}
+    });
+};
+
+TEST_F(DectHandlersTest, ABaseFetchesAndVerifiesItsImage) {
+    plug(0xAC01);
+    start(file);
+    EXPECT_THAT(updates.recorder.takeRun(),
+                ElementsAre(StartsWith("started AC01"), "44", "55", "66", "77", "88", "99", "100", "done"));
+    EXPECT_EQ(base->image(), image);
+    std::vector<std::string> reports;
+    for (const Bytes& report : base->reports())
+        reports.push_back(VirtualWq::toHex(report));
+    ASSERT_EQ(reports.size(), 15U);
+    EXPECT_THAT(reports[0], StartsWith("05 20 04 00 4F 01 07 00"));
+    EXPECT_THAT(reports[1], StartsWith("05 20 03 80 4F 01 00"));
+    EXPECT_THAT(reports[2], StartsWith("05 20 04 03 4F 00 01 00"));
+    EXPECT_THAT(reports[4], StartsWith("05 20 4F 08 4F"));
+    Bytes rest{0x05, 0x80};
+    rest.insert(rest.end(), image.begin() + 46, image.begin() + 64);
+    rest.resize(64);
+    EXPECT_EQ(base->reports()[5], rest);
+    EXPECT_THAT(reports[13], StartsWith("05 20 04 00 4F 00 07 00"));
+
+    std::string appData;
+    Corvex::PathUtils::getUserAppDataDirectory(appData);
+    EXPECT_GT(std::filesystem::file_size(appData + "/Corvex/Logs/fwuapi.log"), 0U);
+}
+
+TEST_F(DectHandlersTest, TheRunGoesOnWhenTheBaseIsPluggedInAgain) {
+    plug(0xAB01).dropOutAt(7);
+    start(file);
+    ASSERT_TRUE(eventually([&] { return base->reports().size() >= 7; }));
+    base->plug();
+    EXPECT_EQ(endOfRun(), "done");
+    EXPECT_EQ(base->image(), image);
+}
+
+TEST_F(DectHandlersTest, AStreamImageArrivesWhole) {
+    plug(0xAC01, Kind::StreamBase);
+    const std::string stream = DectImages::stream(pattern(1000));
+    start(stream, ".fws");
+    EXPECT_EQ(endOfRun(), "done");
+    EXPECT_EQ(base->image(), Bytes(stream.begin(), stream.end()));
+}
+
+TEST_F(DectHandlersTest, ARunEndsOnceWhileTheBaseSendsWithoutPause) {
+    plug(0xAC01).fallSilent();
+    start(file);
+    ASSERT_TRUE(eventually([&] { return base->reports().size() >= 2; }));
+    const std::jthread flood([&](const std::stop_token& stop) {
+        for (int count = 0; !stop.stop_requested(); ++count) {
+            // Restarts, each of which is answered, and among them "not ready".
+            base->sendMail(count % 50 == 49 ? Bytes{0x0C, 0x4F, 0, 1, 12} : Bytes{0x01, 0x40, 0});
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+        }
+    });
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
+    EXPECT_THAT(updates.recorder.events(), testing::IsEmpty());
+}
+
+TEST_F(DectHandlersTest, AVenloIsDoneWhenItReturnsWithItsImage) {
+    for (const auto& [productId, kind] : {
+             std::pair(0xCA01, Kind::Venlo), {0xCA03, Kind::VenloInPlace}
+    }) {
+        plug(static_cast<PID_T>(productId), kind);
+        start(file);
+        EXPECT_EQ(endOfRun(), "done");
+        EXPECT_EQ(base->image(), image);
+    }
+}
+
+TEST_F(DectHandlersTest, AVenloThatReturnsWithoutItsImageHasFailed) {
+    plug(0xCA01, Kind::Venlo).atReport(10, [&] {
+        base->fallSilent();
+        base->giveUp();
+    });
+    start(file);
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
+    EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
+}
+
+TEST_F(DectHandlersTest, AVenloRefusesTheImageOfAnotherDevice) {
+    plug(0xCA01, Kind::Venlo);
+    start(DectImages::firmware(
+        {
+            {0x1000, image}
+    },
+        77));
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
+    EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
+}
+
+TEST_F(DectHandlersTest, TheFiltersKeepWhatSuitsTheHeadsetAndTheLanguage) {
+    plug(0xAC22);
+    const auto filter = [&](IFWUpdate& handler, PID_T planned, const wchar_t* language) {
+        std::vector<DFUFileDescriptor> plan;
+        const auto add = [&](const char* name, DFUFileType type, int32_t headset, int32_t languageId) {
+            DFUFileDescriptor& component = plan.emplace_back();
+            std::tie(component.file, component.type, component.pid, component.headsetId,
+                     component.languageId) = std::tie(name, type, planned, headset, languageId);
+        };
+        add("base", DFU_FILE_BASE, 9, 0);
+        add("hs", DFU_FILE_HEADSET, 0, 0);
+        add("tuning9", DFU_FILE_TUNING, 9, 0);
+        add("english", DFU_FILE_LANGUAGE, 0, 1033);
+        add("german", DFU_FILE_LANGUAGE, 0, 1031);
+        add("english9", DFU_FILE_LANGUAGE, 9, 1033);
+        handler.DFUFileDescriptorFilter(plan, {DFUParam::make(DFUParam::kLanguageId, language)});
+        std::string names;
+        for (const DFUFileDescriptor& component : plan)
+            names += component.file + " ";
+        return names;
+    };
+    const auto marivo = make<MarivoBaseDFU>(updates.devices.manager, pid);
+    EXPECT_EQ(filter(*marivo, pid, L"none"), "base hs english ");
+    EXPECT_EQ(filter(*marivo, pid, L"0x407"), "base hs german ");
+    EXPECT_EQ(filter(*marivo, 0xACFE, L"0x407"), "base hs ");
+    EXPECT_EQ(filter(*make<OrrinBaseDFU>(), pid, L""), "base hs english german english9 ");
+}
+
+TEST_F(DectHandlersTest, AKipIsComparedThroughItsBase) {
+    plug(0xAC25);
+    FWUResponsePayload offer;
+    offer.productId = "ACFE";
+    offer.components = {
+        {.version = "1", .type = "hs"}
+    };
+    EXPECT_EQ(FWVersionComparer::CheckVersion(offer).result, IFWCompareStrategy::CR_NEWER);
+}
+
+TEST(DectSkuTest, TheNameMustHoldTheProductAndItsTag) {
+    const auto orrin = make<OrrinBaseDFU>(), marivo = make<MarivoBaseDFU>(), venlo = make<VenloDFU>();
+    // clang-format off
+    const std::tuple<IFWUpdate*, int, const wchar_t*, bool> cases[] = {
+        {orrin.get(),  0xAB01, L"ab01_UC_1", true},
+        {orrin.get(),  0xAB01, L"ab01_OC_1", false},
+        {orrin.get(),  0xAB12, L"ab01_OC_1", false},
+        {orrin.get(),  0xAB05, L"ab05_UC_1", false},
+        {marivo.get(), 0,      L"anything",  true},
+        {marivo.get(), 0xAC11, L"AC11_OC_1", true},
+        {marivo.get(), 0xAC01, L"AC01_uc_1", false},
+        {venlo.get(),  0xCA03, L"CA03",      true},
+        {venlo.get(),  0xCA00, L"CA00_UC_1", false},
+    };
+    // clang-format on
+    for (const auto& [handler, pid, name, isValid] : cases) {
+        handler->setEnableSKUValidation(false);
+        EXPECT_TRUE(handler->ValidateSKU(pid, name));
+        handler->setEnableSKUValidation(true);
+        EXPECT_EQ(handler->ValidateSKU(pid, name), isValid) << name;
+    }
+}
+
+} // namespace
