@@ -1,0 +1,10 @@
+#pragma once
+
+#include "Protocols/CxAudioHidLib/ICxAudioHidDev.h"
+
+namespace CxAudio {
+
+/// The work of `ICxAudioHidDev::EepromContentsOperation`. A save that fails leaves an older file as it was.
+Status runEepromContentsOperation(ICxAudioHidDev& device, EepromContents operation, const char* path);
+
+} // namespace CxAudio

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Protocols/CxAudioHidLib/SRecords.h"
+
+namespace CxAudio {
+
+/// What a check of a patch file leaves for the write run after it. There is one for the process.
+struct PatchState {
+    struct Range {
+        uint64_t first;
+        uint64_t last;
+    };
+
+    /// The data of the records read, as far as their addresses fit.
+    std::array<uint8_t, 0x2000> s_EepromShadow = {};
+    /// What must stay as it is in the chip; ten at most.
+    std::vector<Range> s_IgnoreRanges;
+    /// Lets every later check protect the test marks too. Nothing clears it.
+    bool bShouldProtectTestMark = false;
+
+    __CXHID_EEPROM_CUSTOM_INFO header() const;
+    void AddToIgnoreList(uint32_t first, uint32_t length);
+    bool ShouldPartOfRangeBeIgnored(uint32_t address, uint32_t size) const;
+    /// Adds the ranges that hold the serial number and the boot bytes of a file with a layout.
+    void protect(const __S37_FILE& file);
+};
+
+PatchState& patchState();
+
+/// Sums a patch file up while it is read, and fills the image of `patchState`.
+class PatchFile {
+public:
+    void add(const SRecord& record);
+    uint32_t payloadBytes() const { return m_summary.PayloadBytes; }
+    /// Finds out which chip the file is for.
+    __S37_FILE classify() const;
+
+private:
+    void applySignature(__S37_FILE& file) const;
+
+    __S37_FILE m_summary;
+    std::vector<uint8_t> m_last;
+    std::vector<uint8_t> m_beforeLast;
+};
+
+} // namespace CxAudio

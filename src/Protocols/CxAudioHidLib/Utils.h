@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Protocols/CxAudioHidLib/Types.h"
+
+#include <initializer_list>
+#include <string_view>
+
+namespace CxAudio {
+
+struct _CXHID_PRECONDITION {
+    bool isViolated;
+    Status status;
+};
+
+/// The status of the first condition that is violated. An empty list gives InvalidOperation.
+Status CxUtilsCheckPreConditions(std::initializer_list<_CXHID_PRECONDITION> conditions);
+/// Gives InvalidBuffer, InvalidBufferSize or InsufficientBufferSize, or else zeroes the buffer.
+Status CheckAndZeroBuffer(void* buffer, size_t size, size_t minimum);
+
+/// Reads the first `count` characters, 8 at most. False, with `value` as it was, when one is missing or no
+/// hexadecimal digit.
+bool GetHexNumber(std::string_view text, size_t count, uint32_t& value);
+/// 0 for a code above 23.
+uint32_t EepromSizeCode2Bytes(uint32_t code);
+/// 0 for 256 bytes or fewer.
+uint8_t EepromSizeBytes2Code(uint32_t bytes);
+/// At most 253 printable ASCII characters and no comma, up to a zero byte or `length`.
+bool IsValidSerialNumberAscii(const char* text, size_t length);
+
+// These check the buffer as `CheckAndZeroBuffer` does, and always end the text with a zero byte.
+
+/// Needs 28 bytes.
+Status ConvertFirmwareVersionToString(char* buffer, size_t size, const _HID_DEV_VERSION& version,
+                                      bool isHexadecimal);
+/// Needs 9 bytes.
+Status ConvertPatchVersionToString(char* buffer, size_t size, const _HID_DEV_VERSION& version);
+/// Needs 3 bytes.
+Status ConvertChipVersionToString(char* buffer, size_t size, uint8_t version);
+/// Needs room for the whole text. The suffix follows a hyphen.
+Status ConvertChipCodeToString(char* buffer, size_t size, uint32_t code, const char* suffix = nullptr);
+/// Cuts a text that is too long.
+Status DeviceCopyString(char* buffer, size_t size, std::string_view text);
+
+/// 0 when the file is not there.
+uint64_t CxUtilsFileSize(const char* path);
+
+/// Whether input reports with this id could be monitored. They are not: the device manager reads the buttons.
+bool SetInputReportCallbackRoutine(uint8_t reportId, InputReportCallback callback);
+
+} // namespace CxAudio
