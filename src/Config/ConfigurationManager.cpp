@@ -4,10 +4,13 @@
 #include "Base/JsonDeSerializer.h"
 #include "Base/JsonSerializer.h"
 #include "Base/TypeConverter.h"
+#include "Config/ConfigurationChanges.h"
 #include "Config/ConfigurationFormat.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
 
+#include <json/reader.h>
+#include <json/writer.h>
 #include <sys/stat.h>
 
 namespace {
@@ -77,7 +80,23 @@ void keepUnreadableFile(const fs::path& path) {
         LOG_WARN("The configuration file cannot be read and is replaced. It is kept as " + copy.string());
 }
 
-bool SaveRawConfigurationToFile(const JsonSerializer& document, const fs::path& path,
+/// Null for a text that is no JSON object.
+Json::Value parseObject(std::istream&& text) {
+    Json::Value object;
+    const bool isSound = Json::parseFromStream(Json::CharReaderBuilder(), text, &object, nullptr);
+    return isSound && object.isObject() ? object : Json::Value();
+}
+
+Json::Value documentOf(const Configuration& configuration,
+                       void (*addOwnKeys)(const Configuration&, JsonSerializer&)) {
+    JsonSerializer document;
+    CreateRawCommonConfig(configuration, document);
+    addOwnKeys(configuration, document);
+    return parseObject(std::istringstream(document.serialize()));
+}
+
+/// The file gets what has changed since `saved`, or the whole document when it is missing or unreadable.
+bool SaveRawConfigurationToFile(const Json::Value& document, Json::Value& saved, const fs::path& path,
                                 std::optional<mode_t> rights) {
     FUNCLOG;
     LOG_DEBUG("File path: " + path.string());
@@ -87,12 +106,19 @@ bool SaveRawConfigurationToFile(const JsonSerializer& document, const fs::path& 
         return false;
     }
     keepUnreadableFile(path);
-    std::ostringstream text;
-    document.serializeToFile(text);
-    if (!file.commit(text.str(), rights)) {
+    Json::Value content =
+        GetRawConfigurationFromFile(path) ? parseObject(std::ifstream(path)) : Json::Value();
+    if (content.isNull())
+        content = document;
+    else
+        applyChanges(content, saved, document);
+    Json::StreamWriterBuilder layout;
+    layout["emitUTF8"] = true;
+    if (!file.commit(Json::writeString(layout, content) + "\n", rights)) {
         LOG_DEBUG("Failed to save configuration to file: %s", std::strerror(errno));
         return false;
     }
+    saved = document;
     return true;
 }
 
@@ -173,6 +199,9 @@ void ConfigurationManager::LoadConfiguration() {
         LOG_WARN("No auth token found in configuration files");
     user.plugins.insert(defaults.plugins.begin(), defaults.plugins.end());
 
+    const std::lock_guard files(m_filesMutex);
+    m_savedDefault = documentOf(defaults, CreateRawDefaultConfig);
+    m_savedUser = documentOf(user, CreateRawUserConfig);
     const std::lock_guard lock(m_mutex);
     m_default = std::move(defaults);
     m_user = std::move(user);
@@ -188,21 +217,16 @@ bool ConfigurationManager::PersistUserConfiguration() {
         configuration = m_user;
         configuration.plugins.insert(m_absentPlugins.begin(), m_absentPlugins.end());
     }
-    JsonSerializer document;
-    CreateRawCommonConfig(configuration, document);
-    CreateRawUserConfig(configuration, document);
     GetUserCfgPath(); // makes the folder again if it has been removed
-    return SaveRawConfigurationToFile(document, m_userFile, kPrivateFile);
+    return SaveRawConfigurationToFile(documentOf(configuration, CreateRawUserConfig), m_savedUser, m_userFile,
+                                      kPrivateFile);
 }
 
 bool ConfigurationManager::PersistDefaultConfiguration() {
     FUNCLOG;
     const std::lock_guard files(m_filesMutex);
-    const Configuration configuration = copyOf(m_default);
-    JsonSerializer document;
-    CreateRawCommonConfig(configuration, document);
-    CreateRawDefaultConfig(configuration, document);
-    return SaveRawConfigurationToFile(document, m_defaultFile, {});
+    return SaveRawConfigurationToFile(documentOf(copyOf(m_default), CreateRawDefaultConfig), m_savedDefault,
+                                      m_defaultFile, {});
 }
 
 void ConfigurationManager::OnConfigChanged() {

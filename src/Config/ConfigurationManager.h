@@ -6,6 +6,7 @@
 #include "Base/Observable.h"
 
 #include <filesystem>
+#include <json/value.h>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -97,6 +98,8 @@ private:
     const std::filesystem::path m_defaultFile;
     const std::filesystem::path m_userFile;
     std::mutex m_filesMutex; ///< held while a file is written; taken before `m_mutex`
+    /// The two configurations as they were last loaded or saved. A file only gets what has changed since.
+    Json::Value m_savedUser, m_savedDefault;
 
     mutable std::mutex m_mutex; ///< guards all below but the listeners
     Configuration m_user;       ///< what the system runs with

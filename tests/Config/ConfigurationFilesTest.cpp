@@ -187,6 +187,34 @@ TEST_F(ConfigurationFilesTest, StoresTheAdministratorsPartInTheDefaultFile) {
     EXPECT_EQ(manager->GetSystemID(), "newer") << "the change holds until the end of the program";
 }
 
+TEST_F(ConfigurationFilesTest, SavingKeepsWhatOthersHaveWrittenMeanwhile) {
+    const auto desktop = load(R"({"tenantId": "old", "authUrl": "https://old"})",
+                              R"({"authToken": "first", "apiEndpoint": "one"})");
+    const auto unattended = load();
+    const auto turnOn = [](IConfigurationManager& manager, UserPrefId id) {
+        manager.SetUserPreferences({
+            {id, true, USER_PREF_LOCK}
+        });
+    };
+    unattended->SetAuthInfo({.authToken = "second", .apiEndpoint = "two"});
+    turnOn(*unattended, USER_PREF_AUTO_PRESENCE);
+    files.write(files.defaultFile, R"({"tenantId": "new", "note": "by hand"})");
+
+    turnOn(*desktop, USER_PREF_PLAY_GREETING);
+    desktop->SetNetworkShare("/updates");
+    const auto next = load();
+    EXPECT_EQ(next->GetAuthInfo().authToken, "second");
+    EXPECT_TRUE(next->GetUserPreferences().autoPresence.value);
+    EXPECT_TRUE(next->GetUserPreferences().playGreeting.value);
+    EXPECT_EQ(next->GetServerInfo().networkShare, "/updates");
+    EXPECT_EQ(next->GetServerInfo().defaultTenantId, "new");
+    EXPECT_EQ(next->GetServerInfo().authUrl, "");
+    EXPECT_THAT(files.read(files.defaultFile), testing::HasSubstr("by hand"));
+
+    desktop->SetAuthInfo({.authToken = "third", .apiEndpoint = "one"});
+    EXPECT_EQ(load()->GetAuthInfo().apiEndpoint, "one") << "a token stays with its endpoint";
+}
+
 TEST_F(ConfigurationFilesTest, LogsNoSecrets) {
     const LogCapture log;
     const auto manager = load(
