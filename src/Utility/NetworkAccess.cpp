@@ -6,23 +6,24 @@
 namespace Corvex {
 namespace {
 
-std::atomic<const bool*> pretended{nullptr};
+enum class Pretence { None, Accessible, Inaccessible };
+std::atomic<Pretence> pretended{Pretence::None};
 
 } // namespace
 
 bool isInternetAccessible(bool& accessible) {
     FUNCLOG;
-    const bool* const answer = pretended;
-    accessible = answer ? *answer : Platform::hasDefaultRoute();
+    const Pretence answer = pretended;
+    accessible = answer == Pretence::None ? Platform::hasDefaultRoute() : answer == Pretence::Accessible;
     return true;
 }
 
-PretendedInternetAccess::PretendedInternetAccess(bool accessible) : m_accessible(accessible) {
-    pretended = &m_accessible;
+PretendedInternetAccess::PretendedInternetAccess(bool accessible) {
+    pretended = accessible ? Pretence::Accessible : Pretence::Inaccessible;
 }
 
 PretendedInternetAccess::~PretendedInternetAccess() {
-    pretended = nullptr;
+    pretended = Pretence::None;
 }
 
 } // namespace Corvex

@@ -12,9 +12,6 @@ public:
     ~PretendedInternetAccess();
     PretendedInternetAccess(const PretendedInternetAccess&) = delete;
     PretendedInternetAccess& operator=(const PretendedInternetAccess&) = delete;
-
-private:
-    const bool m_accessible;
 };
 
 } // namespace Corvex

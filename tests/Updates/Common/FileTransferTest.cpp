@@ -1,14 +1,13 @@
 #include "Updates/Common/FileTransferUtils.h"
 
-#include "Platform/ChildProcess.h"
 #include "Utility/ArchiveUtils.h"
 #include "Utility/MacShareMounter.h"
+#include "tests/Support/Daemon.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
 
-#include <csignal>
 #include <fstream>
 
 namespace {
@@ -20,18 +19,6 @@ using Status = Corvex::FileTransferStatus;
 std::string redirectTo(const std::string& url) {
     return "HTTP/1.1 302 Found\r\nLocation: " + url + "\r\nContent-Length: 5\r\n\r\nmoved";
 }
-
-class Daemon {
-public:
-    Daemon(const std::string& program, const std::vector<std::string>& arguments)
-        : m_process(Platform::ChildProcess::start(program, arguments)) {}
-    ~Daemon() {
-        if (m_process && kill(m_process->pid(), SIGKILL) == 0) m_process->wait();
-    }
-
-private:
-    const std::unique_ptr<Platform::ChildProcess> m_process;
-};
 
 class FileTransferTest : public testing::Test {
 protected:

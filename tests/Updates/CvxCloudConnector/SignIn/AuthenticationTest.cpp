@@ -1,0 +1,185 @@
+// labels: threads
+#include "Updates/CvxCloudConnector/SignIn/SystemProfileManager.h"
+#include "tests/Support/LogCapture.h"
+#include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using AuthenticationTest = SignInTest;
+
+TEST_F(AuthenticationTest, SignsInWithFourRequestsAndThenSendsTheProfiles) {
+    files.write(folder / "tenant.json",
+                R"({"type": "tenantConfig", "settings": {"anonymizeDisplayName": true}})");
+    SignInClient client;
+    SystemProfileManager profiles(&client.profiles, &client.requester, client.events.GetRegistrator(),
+                                  &client.configuration);
+    profiles.Init();
+    ASSERT_TRUE(client.signsIn());
+    ASSERT_TRUE(eventually([&] { return cloud->requests().size() == 6; }));
+    profiles.Exit();
+
+    std::vector<std::string> lines;
+    for (const auto& request : cloud->requests())
+        lines.push_back(request.method + " " + request.path);
+    std::sort(lines.begin() + 4, lines.end());
+    EXPECT_THAT(lines, ElementsAre("POST /oauth/token", "GET /updates/tenantConfig", "POST /clientInstances",
+                                   "POST /oauth/token", "PUT /clientProfiles/me", "PUT /hostProfiles/me"));
+    const std::string registration = cloud->requests()[2].body;
+    EXPECT_THAT(registration, testing::ContainsRegex(R"("displayName":"[0-9a-f]{128}")"));
+    EXPECT_THAT(registration, HasSubstr(R"("clientProfile":{"appName":"Corvex Atrium")"));
+    EXPECT_EQ(client.configuration.GetAuthInfo().region, "local");
+}
+
+TEST_F(AuthenticationTest, StoredTokensDecideHowItBegins) {
+    configure(R"("refreshPeriod": 60,)");
+    const std::vector<std::string> full{"client_credentials", "password"};
+    const int64_t soon = (wallTime() + 30s).time_since_epoch().count();
+    // clang-format off
+    const std::pair<std::function<void(AuthInfo&)>, std::vector<std::string>> cases[] = {
+        {[](AuthInfo&) {},                                          {}},
+        {[=](AuthInfo& info) { info.accessTokenExpiration = soon; }, {"refresh_token"}},
+        {[](AuthInfo& info) { info.accessTokenExpiration = 0; },    full},
+        {[](AuthInfo& info) { info.apiVersion = "5"; },             full},
+        {[](AuthInfo& info) { info.refreshToken = ""; },            full},
+        {[](AuthInfo& info) { info.vdiAuth = true; },               full},
+    };
+    // clang-format on
+    ASSERT_TRUE(SignInClient().signsIn());
+    for (const auto& [change, expected] : cases) {
+        SignInClient client;
+        AuthInfo info = client.configuration.GetAuthInfo();
+        change(info);
+        client.configuration.SetAuthInfo(info);
+        const size_t before = grants().size();
+        ASSERT_TRUE(client.signsIn());
+        const auto all = grants();
+        EXPECT_EQ(std::vector(all.begin() + std::ptrdiff_t(before), all.end()), expected);
+    }
+}
+
+TEST_F(AuthenticationTest, AShortLivedTokenIsRefreshedAgainAndAgain) {
+    const Platform::FasterClock fast(1000);
+    cloud->setTokenLifetime(20s);
+    SignInClient client;
+    ASSERT_TRUE(client.signsIn());
+    EXPECT_TRUE(eventually([&] { return client.successes > 10; }));
+    EXPECT_EQ(grants().back(), "refresh_token");
+    EXPECT_EQ(client.failures, 0);
+}
+
+TEST_F(AuthenticationTest, WaitsForAStoredRetryTimeAndThenSignsIn) {
+    for (int start = 0; start < 5; ++start) {
+        const WallTime allowed = wallTime() + 300ms;
+        RetryPeriodPersistance().setRetryTime(AUTH_TOKEN, allowed);
+        const size_t before = grants().size();
+        ASSERT_TRUE(SignInClient().signsIn(true));
+        EXPECT_GE(cloud->requests(kToken).at(before).time, allowed);
+    }
+    EXPECT_EQ(RetryPeriodPersistance().getRetryTime(AUTH_TOKEN), WallTime());
+}
+
+TEST_F(AuthenticationTest, AFailureIsRetriedOnlyWhereThatMayHelp) {
+    configure(R"("reauthRetryPeriod": 90,)");
+    const auto error = &StandInCloud::errorBody;
+    const std::tuple<StandInCloud::Fault, int, std::string> cases[] = {
+        {{500},                                             1, ""                                                          },
+        {{200, R"({"access_token": "without endpoints"})"}, 0, ""                                                          },
+        {{403, error("DISABLED_TENANT", "", "soon")},       1, ""                                                          },
+        {{401, error("BAD_CREDENTIALS", "", "")},
+         1,                                                    "Server did not send delay. Using delay from config:90000ms"},
+        {{401, error("BAD_CREDENTIALS", "", "1")},          1, "Server send delay of 60000ms"                              },
+    };
+    for (const auto& [fault, events, line] : cases) {
+        const LogCapture log(LogLevelDebug);
+        SignInClient client;
+        cloud->setFault(kToken, fault);
+        client.authentication.Authenticate(false);
+        client.requester.Exit(); // returns when the answer has been dealt with
+        EXPECT_EQ(client.failures, events) << fault.body;
+        EXPECT_EQ(log.count("Starting re-auth timer"), !line.empty()) << fault.body;
+        if (!line.empty()) EXPECT_EQ(log.count(line), 1);
+    }
+    SignInClient restarted;
+    restarted.authentication.Authenticate(false);
+    restarted.requester.Exit();
+    EXPECT_EQ(grants().size(), std::size(cases)) << "the server's wait holds across a restart";
+}
+
+TEST_F(AuthenticationTest, SignsInWhenTheInternetComesBack) {
+    const Platform::FasterClock fast(1000);
+    const LogCapture log(LogLevelInfo);
+    internet.emplace(false);
+    {
+        SignInClient client;
+        client.authentication.Authenticate(false);
+        ASSERT_TRUE(eventually([&] { return log.count("Authenticating...") > 3; }));
+        EXPECT_EQ(client.failures, 1);
+    }
+    SignInClient client;
+    client.authentication.Authenticate(false);
+    internet.emplace(true);
+    EXPECT_TRUE(eventually([&] { return client.successes == 1; }));
+}
+
+TEST_F(AuthenticationTest, AChangeOfTheVirtualDesktopRestartsTheChain) {
+    struct Desktop : FakeSessionManager {
+        SMResult GetVDIInfo(VDIInfo& info) override {
+            info = {.user = "anna", .domain = "office"};
+            return SM_RESULT_SUCCESS;
+        }
+    } desktop;
+    SignInClient client(&desktop);
+    cloud->setFault(kToken, {200, "{}", 0ms, 1});
+    client.authentication.Authenticate(false);
+    client.requester.SendRequest(TENANT_CONFIG, {}, {}, {}).wait(); // follows the rejected answer
+
+    cloud->setFault("/clientInstances", {.delay = StandInCloud::kNever});
+    client.authentication.onVDIInfoChanged({});
+    ASSERT_TRUE(eventually([&] { return !cloud->requests("/clientInstances").empty(); }));
+    client.authentication.onVDIInfoChanged({});
+    cloud->clearFaults();
+    ASSERT_TRUE(eventually([&] { return client.successes == 1; }));
+    EXPECT_EQ(std::ranges::count(grants(), "password"), 2);
+    EXPECT_THAT(cloud->requests("/clientInstances").back().body, HasSubstr(R"("user":"anna")"));
+    EXPECT_TRUE(client.configuration.GetAuthInfo().vdiAuth);
+}
+
+TEST_F(AuthenticationTest, LogsNoSecret) {
+    files.write(folder / "settings.json", R"({"type": "deviceSettings", "password": "open-sesame"})");
+    const LogCapture log;
+    std::set<std::string> secrets{"open-sesame", "demo-token", StandInCloud::Options().clientSecret};
+    {
+        SignInClient client;
+        ASSERT_TRUE(client.signsIn());
+        client.requester.SendRequest(DEVICE_SETTINGS_UPDATES, {}, {}, {}).wait();
+        const auto provokeRefresh = [&] {
+            cloud->expireAccessTokens();
+            client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
+        };
+        provokeRefresh();
+        ASSERT_TRUE(eventually([&] { return client.successes == 2; }));
+        const std::string token = client.configuration.GetAuthInfo().refreshToken;
+        cloud->setFault(kToken, {400, StandInCloud::errorBody("INVALID_GRANT", "Invalid token: " + token)});
+        provokeRefresh();
+        ASSERT_TRUE(eventually([&] { return client.failures == 3; }));
+    }
+    for (const auto& request : cloud->requests()) {
+        for (const auto& [name, value] : request.headers)
+            if (name.ends_with("Authorization")) secrets.insert(value.substr(value.find(' ') + 1));
+        if (request.parameters.contains("refresh_token"))
+            secrets.insert(request.parameters.at("refresh_token"));
+    }
+    std::string text;
+    for (const std::string& message : log.messages())
+        text += message;
+    std::erase(text, '\n'); // The trace cuts its rows anywhere.
+    EXPECT_THAT(text, HasSubstr("=> Send header"));
+    EXPECT_THAT(text, HasSubstr("refresh_token=***"));
+    EXPECT_GE(secrets.size(), 10u);
+    for (const std::string& secret : secrets)
+        EXPECT_EQ(text.find(secret), text.npos) << secret;
+}
+
+} // namespace
