@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Platform/ChildProcess.h"
+
+#include <functional>
+
+// What the tests need of the emulated computer. They run as its root, and the commands are those of its
+// shell.
+
+struct CommandResult {
+    int exitCode = -1;
+    std::string output;
+};
+
+CommandResult run(const std::string& command);
+/// These run as the ordinary user at the screen.
+CommandResult runAsUser(const std::string& command);
+std::unique_ptr<Platform::ChildProcess> startAsUser(const std::string& command);
+
+/// Waits far longer than `eventually`, because emulation on a busy machine is slow.
+[[nodiscard]] bool patiently(const std::function<bool()>& isTrue);
