@@ -1,6 +1,7 @@
 #include "Protocols/CxAudioHidLib/CxAudioHidDevFactory.h"
 
 #include "Protocols/CxAudioHidLib/EarlyFamilies.h"
+#include "Protocols/CxAudioHidLib/Flash/CxAudioHidDev20805.h"
 #include "Protocols/CxAudioHidLib/LaterFamilies.h"
 #include "Protocols/CxAudioHidLib/Log.h"
 
@@ -105,6 +106,7 @@ ICxAudioHidDev* create(const _HID_DEV_INFO& record) {
     case CXHID_DEVTYPE_CX2089x: return new CxAudioHidDev2089x(record);
     case CXHID_DEVTYPE_CX2198x: return new CxAudioHidDev2198x(record);
     case CXHID_DEVTYPE_CX2098x: return new CxAudioHidDev2098x(record);
+    case CXHID_DEVTYPE_CX20805: return new CxAudioHidDev20805(record);
     default:                    return nullptr;
     }
     // clang-format on
