@@ -2,6 +2,7 @@
 
 #include "Api/Devices/ProductIds.h"
 #include "Base/TypeConverter.h"
+#include "Firmware/Handlers/ConexantDFU.h"
 #include "Firmware/Handlers/Dect/DectBaseDFU.h"
 #include "Firmware/Handlers/Dect/VenloDFU.h"
 #include "Firmware/Handlers/MarivoBC5DFU.h"
@@ -53,6 +54,8 @@ std::vector<BuiltInHandler> builtInHandlers() {
                                                                         {0xACFC, 0xACFF}}},
         {make<Dect::VenloDFU>,      {DFU_FILE_USB},                    {{0xCA01}, {0xCA03}}},
         {make<Dect::VenloDFU>,      {DFU_FILE_BASE},                   {{0xCA01}}},
+        {make<ConexantDFU>,   {DFU_FILE_USB},                    {std::begin(ProductSet::kConexant),
+                                                                  std::end(ProductSet::kConexant)}},
     };
     // clang-format on
 }

@@ -1,5 +1,7 @@
 #include "tests/Support/Usb/SimulatedChip.h"
 
+#include "tools/virtual-headset/DescriptorBuilder.h"
+
 SimulatedChip::SimulatedChip(std::string identification, uint8_t inputLength, uint8_t outputLength)
     : identification(std::move(identification)), inputLength(inputLength), outputLength(outputLength) {}
 
@@ -64,11 +66,15 @@ void SimulatedChip::driverChanged(uint8_t, bool bound) {
     HidSocketDevice::Description headset{.vendorId = vendorId,
                                          .productId = productId,
                                          .locationId = locationId(),
-                                         .product = "Corded headset"};
+                                         .product = "Corded headset",
+                                         .serialNumber = "CHIP0001"};
+    constexpr uint8_t kSignOn = 0x8D;
     // Without its firmware the chip shows nothing but its own collection.
-    headset.descriptor = m_hasStarted
-                             ? bytesOf("06 A0 FF 09 03 A1 01 85 09 15 00 25 01 09 AB 75 01 95 08 81 02 C0")
-                             : reportDescriptor();
+    headset.descriptor = m_hasStarted ? DescriptorBuilder(0xFFA0, 3)
+                                            .buttons(DescriptorBuilder::Output, 9, {kSignOn})
+                                            .buttons(DescriptorBuilder::Input, 9, {kSignOn})
+                                            .build()
+                                      : reportDescriptor();
     try {
         m_headset = std::make_unique<HidSocketDevice>(hidSocket, headset,
                                                       [](auto, auto&) { return HidSocketDevice::Done; });

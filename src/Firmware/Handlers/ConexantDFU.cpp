@@ -1,0 +1,192 @@
+#include "Firmware/Handlers/ConexantDFU.h"
+
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/DevicePath.h"
+#include "Api/Devices/IDeviceSettingsExt.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
+#include "Api/Firmware/FWUInfo.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Protocols/CxAudioHidLib/CxAudioHidDevFactory.h"
+
+#include <filesystem>
+#include <strings.h>
+
+namespace {
+
+using namespace CxAudio;
+
+constexpr uint32_t kWriteAndVerify = PatchOption::kWrite | PatchOption::kVerify;
+constexpr uint16_t kDefaultLanguage = 0x409;
+/// Their archives hold one image for each language.
+constexpr ProductRange kOneLanguageProducts[] = {
+    {0xC04C, 0xC04D},
+    {0xC053, 0xC054}
+};
+
+enum class cx_file_type { Unknown, MemoryPatch, SfsImage };
+
+cx_file_type get_firmware_file_type(const std::string& path) {
+    const std::string extension = std::filesystem::path(path).extension();
+    if (strcasecmp(extension.c_str(), ".ptc") == 0) return cx_file_type::MemoryPatch;
+    return strcasecmp(extension.c_str(), ".sfs") == 0 ? cx_file_type::SfsImage : cx_file_type::Unknown;
+}
+
+const char* CXHID2str(Status status) {
+    return numberOf(status) < kStatusCount ? CxAudioHidGetStatusStringAscii(status) : "!?!?";
+}
+
+Status logged(Status status, const char* failure) {
+    if (status != Status::Ok) LOG_ERROR("%s, error %u (%s)", failure, numberOf(status), CXHID2str(status));
+    return status;
+}
+
+/// A flash image is judged later, against the chip's flash.
+Status validate_firmware_file(const std::string& path) {
+    const cx_file_type type = get_firmware_file_type(path);
+    if (type == cx_file_type::Unknown) return Status::InvalidPatchFile;
+    __S37_FILE file;
+    return type == cx_file_type::MemoryPatch ? CxMemoryPatchCheckFile(path.c_str(), &file) : Status::Ok;
+}
+
+Status ptc_total_bytes(const std::string& path, uint32_t& total) {
+    __S37_FILE file;
+    CX_TRY(CxMemoryPatchCheckFile(path.c_str(), &file));
+    total = file.PayloadBytes;
+    return Status::Ok;
+}
+
+/// What the library will count up to.
+Status get_total_bytes(ICxAudioHidDev&, const std::string& path, uint32_t& total) {
+    CX_TRY(ptc_total_bytes(path, total));
+    return total == 0 ? Status::InvalidPatchFile : Status::Ok;
+}
+
+/// The library's connection. Its end gives the headset back to the system.
+struct Connection {
+    explicit Connection(HID_VIDPID ids) : chip(CxAudioHidDevConnectByPnpId(ids.vid, ids.pid, &status)) {}
+    ~Connection() {
+        chip.reset();
+        CxAudioHidDevDisconnect();
+    }
+
+    Status status = Status::SystemError;
+    Held<ICxAudioHidDev> chip;
+};
+
+} // namespace
+
+ConexantDFU::ConexantDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
+    : BaseDFU(deviceManager), m_devicePath(std::move(devicePath)), m_fileName(std::move(fileName)) {}
+
+void ConexantDFU::onDeviceAdded(IDevice* device, const wchar_t*) {
+    if (device) device->Release();
+}
+
+void ConexantDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                          const std::vector<BTDeviceSettingParams>& settings) {
+    FUNCLOG;
+    if (!isIn(kOneLanguageProducts, idsInPath(m_devicePath).pid)) return;
+    int32_t language = kDefaultLanguage;
+    if (const OwnedDevice device = attach_device()) {
+        auto* const command =
+            dynamic_cast<IDeviceSettingsExt*>(DeviceDecorator(device.get()).getHostCommand());
+        if (uint16_t spoken = 0; command && command->getLanguage(spoken) == DM_RESULT_SUCCESS)
+            language = spoken;
+    }
+    language = DFUParam::languageId(settings).value_or(language);
+    LOG_INFO("Selected language = %d", language);
+    std::erase_if(plan, [=](const DFUFileDescriptor& component) { return component.languageId != language; });
+}
+
+void ConexantDFU::DoUpdateThread() {
+    FUNCLOG;
+    std::error_code ignored;
+    if (!std::filesystem::exists(Converter::ConvertAnyToUTF8String(m_fileName), ignored))
+        return report_error(FWUInfo::FileNotFound);
+    const std::optional<HID_VIDPID> ids = identify();
+    if (!ids) return;
+
+    report({.status = FWU_STATUS_STARTED, .pid = ids->pid, .vid = ids->vid}, FWUInfo::Started);
+    if (const uint32_t status = update_device(*ids))
+        return report_error(L"Error status: " + std::to_wstring(status));
+    report({.status = FWU_STATUS_COMPLETED}, FWUInfo::Completed);
+}
+
+OwnedDevice ConexantDFU::attach_device() const {
+    if (!m_deviceManager || m_devicePath.empty()) return nullptr;
+    IDevice* working = nullptr;
+    m_deviceManager->getDevice(m_devicePath.c_str(), &working);
+    if (working) return OwnedDevice(working);
+
+    IDeviceGroup* found = nullptr;
+    m_deviceManager->getHIDDevices(kBootloaderPage, &found);
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
+    while (OwnedDevice device{group ? group->getDevice() : nullptr})
+        if (DeviceDecorator(device.get()).getDevicePath() == m_devicePath) return device;
+    return nullptr;
+}
+
+bool ConexantDFU::isKtlVoltraOrvanecomDevice() const {
+    const HID_VIDPID ids = idsInPath(m_devicePath);
+    const bool isOne = ids.vid == kCorvexVendorId && isIn(ProductSet::kKtl, ids.pid);
+    LOG_INFO("isKtlVoltraOrvanecomDevice: %s", isOne ? "true" : "false");
+    return isOne;
+}
+
+std::optional<HID_VIDPID> ConexantDFU::identify() {
+    if (const OwnedDevice device = attach_device()) {
+        if (ValidateSKU(device->getProductID(), m_fileName.c_str())) {
+            m_productName = DeviceDecorator(device.get()).getProductName();
+            return HID_VIDPID{static_cast<uint16_t>(device->getVendorID()),
+                              static_cast<uint16_t>(device->getProductID())};
+        }
+        report_error(FWUInfo::SKUValidationFailed);
+    } else if (isKtlVoltraOrvanecomDevice()) {
+        m_productName = L"Bricked new Conexant device";
+        return idsInPath(m_devicePath);
+    } else {
+        report_error(FWUInfo::DeviceNotFound);
+    }
+    return std::nullopt;
+}
+
+uint32_t ConexantDFU::update_device(HID_VIDPID ids) {
+    FUNCLOG;
+    const ProgressCallback PatchCallbackAction = [](void* handler, uint32_t bytesWritten,
+                                                    const _MEMOP_FEEDBACK*) {
+        static_cast<ConexantDFU*>(handler)->report_progress(bytesWritten);
+        return 0;
+    };
+    const std::string path = Converter::ConvertAnyToUTF8String(m_fileName);
+    const Connection connection(ids);
+    const auto update = [&](ICxAudioHidDev& chip) {
+        CX_TRY(logged(validate_firmware_file(path), "Patch file check failed"));
+        CX_TRY(logged(get_total_bytes(chip, path, m_totalBytes), "Unable to compute total bytes"));
+        _MEMOP_FEEDBACK feedback;
+        chip.SetPatchCallbackRoutine(this, PatchCallbackAction);
+        const Status status = chip.EepromPatch(kWriteAndVerify, path.c_str(), &feedback);
+        chip.SetPatchCallbackRoutine(this, nullptr);
+        return logged(status, "Failed to patch EEPROM");
+    };
+    return numberOf(connection.chip ? update(*connection.chip)
+                                    : logged(connection.status, "Failed to connect"));
+}
+
+void ConexantDFU::report(FWUEventArgs event, std::wstring_view text) {
+    event.setTexts(text, m_productName, m_fileName);
+    OnProgress(event);
+}
+
+void ConexantDFU::report_error(std::wstring_view text) {
+    FWUEventArgs event{.status = FWU_STATUS_ERROR, .reserved = 2};
+    event.setTexts(std::wstring(FWUInfo::FailurePrefix).append(text));
+    OnProgress(event);
+}
+
+void ConexantDFU::report_progress(uint32_t bytesWritten) {
+    const uint64_t percentage = std::min(bytesWritten, m_totalBytes) * uint64_t{100} / m_totalBytes;
+    OnProgress(makeFWUEventArgs(static_cast<int32_t>(percentage), FWUInfo::Writing, DFU_PHASE_WRITING));
+}

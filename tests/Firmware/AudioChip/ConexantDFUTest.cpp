@@ -1,0 +1,98 @@
+#include "Firmware/Handlers/ConexantDFU.h"
+#include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "tests/Firmware/AudioChip/ChipHeadset.h"
+#include "tests/Support/Eventually.cpp"
+#include "tests/Support/Usb/SimulatedPatchChip.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <future>
+
+namespace {
+
+using testing::ElementsAre;
+using Chip = SimulatedPatchChip;
+
+constexpr PID_T kProduct = 0xC053;
+
+class ConexantDFUTest : public testing::Test, private IFWUEventsCallback {
+protected:
+    void SetUp() override {
+        chip->productId = kProduct;
+        chip->hidSocket = onTheVirtualBus(kProduct).socketPath;
+        bus.plug(chip);
+    }
+
+    std::wstring waitForHeadset() {
+        std::wstring path;
+        EXPECT_TRUE(eventually(
+            [&] { return !(path = DFUHelper::DFUDevice::detail::GetUsbDevPath(kProduct)).empty(); }));
+        return path;
+    }
+
+    /// Runs a handler of its own, and returns its last message.
+    std::wstring run(const std::string& name, const std::string& content) {
+        const std::string file = std::filesystem::temp_directory_path() / name;
+        std::ofstream(file) << content;
+        auto* const handler =
+            new ConexantDFU(waitForHeadset(), std::filesystem::path(file).wstring(), updates.devices.manager);
+        m_end = {};
+        handler->registerCallback(this);
+        handler->Start();
+        const std::wstring message = m_end.get_future().get();
+        handler->Release();
+        EXPECT_TRUE(chip->claimed().empty());
+        return message;
+    }
+
+    SimulatedUsbBus bus;
+    FirmwareUpdates updates;
+    const std::shared_ptr<Chip> chip = std::make_shared<Chip>(2);
+
+private:
+    void onDFUProgress(const FWUEventArgs& event) override {
+        if (event.status == FWU_STATUS_ERROR || event.status == FWU_STATUS_COMPLETED)
+            m_end.set_value(event.message);
+    }
+
+    std::promise<std::wstring> m_end;
+};
+
+TEST_F(ConexantDFUTest, WritesTheChosenLanguageFromAnArchiveAndGivesTheHeadsetBack) {
+    waitForHeadset();
+    const auto archive =
+        UpdateArchive::of(kProduct, {
+                                        {"usb", "not for this user",  R"("languageId": "0x409")", ".ptc"},
+                                        {"usb", Chip::samplePatch(2), R"("languageId": "0x407")", ".PTC"}
+    });
+    ASSERT_EQ(updates.request(kProduct, archive.write(),
+                              {.settings = {DFUParam::make(DFUParam::kLanguageId, L"0x407")}}),
+              kUpdateStarted);
+
+    // The second "100" is the manager's, for the finished component.
+    EXPECT_THAT(updates.recorder.takeRun(), ElementsAre("started C053 0", "80", "100", "100", "done"));
+    EXPECT_EQ(chip->eepromAt(0x200, 40), Chip::sampleBytes(2));
+    EXPECT_EQ(chip->unpreparedWrites, 0u);
+    EXPECT_EQ(chip->registers[0x1000], 0);
+    EXPECT_TRUE(chip->claimed().empty());
+    waitForHeadset();
+}
+
+TEST_F(ConexantDFUTest, NamesTheStatusOfAFailureAndSucceedsAfterwards) {
+    const std::wstring failed = L"Firmware update failed: Error status: ";
+    EXPECT_EQ(run("firmware.bin", Chip::samplePatch(2)), failed + L"30");
+    EXPECT_EQ(run("empty.ptc", "S70500000000FA\n"), failed + L"30");
+    EXPECT_EQ(run("other.ptc", Chip::samplePatch(5)), failed + L"32");
+    EXPECT_EQ(chip->eepromWrites, 0u);
+
+    chip->onReport = [this](size_t, bool isOutput) {
+        return isOutput && chip->eepromWrites != 0 ? Chip::Reply::Stall : Chip::Reply::Done;
+    };
+    EXPECT_EQ(run("good.ptc", Chip::samplePatch(2)), failed + L"25");
+    chip->onReport = {};
+    EXPECT_EQ(run("good.ptc", Chip::samplePatch(2)), L"Firmware update completed.");
+}
+
+} // namespace

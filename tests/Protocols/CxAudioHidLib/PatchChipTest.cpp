@@ -1,0 +1,268 @@
+#include "Protocols/CxAudioHidLib/CxAudioHidDevFactory.h"
+#include "Protocols/CxAudioHidLib/PlainFunctions.h"
+#include "Protocols/CxAudioHidLib/SRecords.h"
+#include "tests/Support/TemporaryHome.h"
+#include "tests/Support/Usb/SimulatedPatchChip.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <random>
+
+namespace {
+
+using namespace CxAudio;
+using Chip = SimulatedPatchChip;
+using Bytes = Chip::Bytes;
+
+class PatchChipTest : public testing::Test {
+protected:
+    ~PatchChipTest() override { CxAudioHidDevDisconnect(); }
+
+    void make(int type) { chip = std::make_shared<Chip>(type); }
+    /// Leaves the object with the library's own reference.
+    void connect() {
+        device = CxAudioHidDevConnectByConnection(chip->connectDirectly(), nullptr);
+        ASSERT_TRUE(device);
+        device->Release();
+    }
+    Status patch(const std::string& content) {
+        std::ofstream(path) << content;
+        _MEMOP_FEEDBACK feedback;
+        return device->EepromPatch(PatchOption::kWrite | PatchOption::kVerify, path.c_str(), &feedback);
+    }
+    std::string text(Status (*read)(ICxAudioHidDev*, char*, uint32_t)) {
+        char buffer[64] = {};
+        EXPECT_EQ(read(device, buffer, sizeof buffer), Status::Ok);
+        return buffer;
+    }
+
+    /// 1 KiB with the layout "S" 3 and a serial number's descriptor of 22 bytes.
+    static Bytes layout(uint8_t fill, uint16_t vendorId, uint16_t serialAddress = 0x300) {
+        Bytes bytes(0x400, fill);
+        std::ranges::copy(Bytes{'S', 3}, &bytes[41]);
+        std::memcpy(&bytes[44], &vendorId, 2);
+        std::memcpy(&bytes[56], &serialAddress, 2);
+        std::ranges::copy(Bytes{22, 3}, &bytes[0x300]);
+        return bytes;
+    }
+    void makeWithSerialNumber() {
+        make(5);
+        std::ranges::copy(layout(0x10, chip->vendorId), chip->eeprom.begin());
+        std::ranges::copy(Bytes{0x4C, 8}, chip->eeprom.begin());
+        connect();
+    }
+    static std::string fileOf(const Bytes& bytes) {
+        std::string file;
+        for (uint32_t at = 0; at < bytes.size(); at += 32)
+            file += Chip::record(at, {bytes.begin() + at, bytes.begin() + at + 32});
+        return file + Chip::record(0x400, {'C', 'X', '8'});
+    }
+
+    const TemporaryHome home;
+    const std::string path = home.path() / "file.ptc";
+    std::shared_ptr<Chip> chip;
+    ICxAudioHidDev* device = nullptr;
+};
+
+TEST_F(PatchChipTest, EveryFamilyIsIdentifiedAndTakesOnlyItsOwnPatch) {
+    // clang-format off
+    const struct { const char* code; const char* version; const char* firmware; uint16_t resetRegister; uint8_t reset; } families[] = {
+        {"CX20562",     "B0", "00.33.00.00", 0x1671, 0x81},
+        {"CX20702-21Z", "B1", "00.16.00.00", 0x400,  0},
+        {"CX20772",     "B0", "00.16.00.00", 0x400,  0x40},
+        {"CX20762",     "A0", "00.16.00.00", 0x400,  0},
+        {"CX20852",     "00", "00.16.00.00", 0x400,  0x40},
+        {"CX20002",     "00", "00.16.00.00", 0x400,  0x40},
+        {"CX21982",     "00", "00.16.00.00", 0x400,  0x40},
+        {"CX20982",     "00", "00.16.00.00", 0x400,  0x40},
+    };
+    // clang-format on
+    for (int type = 0; const auto& family : families) {
+        SCOPED_TRACE(type);
+        make(type);
+        chip->capabilities = type < 5 ? "A;RESET;B" : "";
+        connect();
+        EXPECT_EQ(text(ICxAudioHidDev_DeviceGetChipCodeString), family.code);
+        EXPECT_EQ(text(ICxAudioHidDev_DeviceGetChipVersionString), family.version);
+        EXPECT_EQ(text(ICxAudioHidDev_DeviceGetFirmwareVersionString), family.firmware);
+        EXPECT_EQ(text(ICxAudioHidDev_DeviceGetSerialNumberString), "");
+
+        EXPECT_EQ(patch(Chip::samplePatch((type + 1) % 8)), Status::PatchForWrongDevice);
+        EXPECT_EQ(chip->eepromWrites, 0u);
+        EXPECT_EQ(patch(Chip::samplePatch(type)), Status::Ok);
+        EXPECT_EQ(chip->eepromAt(0x200, 40), Chip::sampleBytes(type++));
+        EXPECT_TRUE(chip->isBootable());
+
+        EXPECT_EQ(device->DeviceReset(), family.reset ? Status::Ok : Status::NotImplemented);
+        EXPECT_EQ(chip->registers[family.resetRegister], family.reset);
+    }
+    CxAudioHidDevDisconnect();
+    EXPECT_EQ(ICxAudioHidDev_DeviceReset(device), Status::InvalidInterface);
+    EXPECT_EQ(ICxAudioHidDev_PropertyGet(device, 1), kUnknown);
+}
+
+TEST_F(PatchChipTest, WithoutARunningUpgraderTheEepromOfType0StaysUntouched) {
+    make(0);
+    chip->playsUpgrader = false;
+    connect();
+    EXPECT_EQ(patch(Chip::samplePatch(0)), Status::MemoryNotPatchable);
+    EXPECT_EQ(chip->eepromWrites, 0u);
+}
+
+TEST_F(PatchChipTest, ConnectsOverTheBusAndLeavesNoChipClaimed) {
+    SimulatedUsbBus bus;
+    const auto unknown = std::make_shared<Chip>(2), tiny = std::make_shared<Chip>(6);
+    unknown->identification = "OTHER";
+    tiny->productId = 0xC034;
+    tiny->outputLength = 5;
+    bus.plug(unknown, 2);
+    bus.plug(tiny, 3);
+
+    Status status = Status::Ok;
+    EXPECT_FALSE(CxAudioHidDevConnectByPnpId(unknown->vendorId, unknown->productId, &status));
+    EXPECT_EQ(status, Status::SystemError);
+    EXPECT_TRUE(unknown->claimed().empty());
+
+    uint8_t byte = 0;
+    EXPECT_EQ(Held<ICxAudioHidDev>(CxAudioHidDevConnectByPnpId(tiny->vendorId, tiny->productId, &status))
+                  ->RegisterReadByte(0, &byte),
+              Status::InvalidConfiguration);
+
+    _HID_DEV_INFO found;
+    Held<ICxAudioHidDev>(CxAudioHidDevConnect(&status))->DeviceGetInfo(&found);
+    EXPECT_EQ(found.Type, CXHID_DEVTYPE_CX2198x);
+    EXPECT_EQ(tiny->claimed().size(), 1u);
+
+    std::ofstream(path) << Chip::samplePatch(6);
+    EXPECT_FALSE(CxAudioHidDevConnectByPatchFile(path.c_str(), &status));
+    EXPECT_EQ(status, Status::DeviceNotFound);
+    EXPECT_TRUE(tiny->claimed().empty());
+}
+
+TEST_F(PatchChipTest, AFaultOfTheChipFailsTheRunAndTheNextOneSucceeds) {
+    make(2);
+    connect();
+    chip->badCell = 0x210;
+    EXPECT_EQ(patch(Chip::samplePatch(2)), Status::PatchVerificationFailed);
+    chip->badCell.reset();
+    chip->longestInput = 20;
+    EXPECT_EQ(patch(Chip::samplePatch(2)), Status::DeviceReadError);
+    chip->longestInput = 33;
+    EXPECT_EQ(patch(Chip::samplePatch(2)), Status::Ok);
+}
+
+TEST_F(PatchChipTest, TheSerialNumberOutlivesAPatchOfTheSameVendorOnly) {
+    makeWithSerialNumber();
+    const Bytes file = layout(0x22, chip->vendorId), foreign = layout(0x33, 0x1234);
+    Bytes expected = file;
+    for (const auto& [first, count] : {
+             std::pair(0, 3), {43,    1 },
+               {56,    2 },
+               {0x300, 22}
+    })
+        std::copy_n(&chip->eeprom[first], count, &expected[first]);
+    EXPECT_EQ(patch(fileOf(file)), Status::Ok);
+    EXPECT_EQ(chip->eepromAt(0, 0x400), expected);
+
+    EXPECT_EQ(patch(fileOf(foreign)), Status::Ok);
+    EXPECT_EQ(chip->eepromAt(0, 0x400), foreign);
+}
+
+TEST_F(PatchChipTest, ASerialNumberMustFitItsTemplate) {
+    makeWithSerialNumber();
+    const char serial[26] = "0123456789ABCDEFGHIJ";
+    EXPECT_EQ(device->EepromWriteSerialNumber(serial, 26, nullptr), Status::SerialTooLong);
+    EXPECT_EQ(device->EepromWriteSerialNumber(serial, 22, nullptr), Status::SerialTooShort);
+    EXPECT_EQ(device->EepromWriteSerialNumber(serial, 24, nullptr), Status::Ok);
+    char found[24];
+    EXPECT_EQ(device->EepromReadSerialNumber(found, sizeof found), Status::Ok);
+    EXPECT_STREQ(found, serial);
+    EXPECT_EQ(chip->eeprom[43], 0x11);
+}
+
+TEST_F(PatchChipTest, OddFilesAreWrittenWholeOrNotAtAll) {
+    const std::string good = Chip::samplePatch(5), first = Chip::record(0x100, {1});
+    const std::pair<std::string, Status> files[] = {
+        {first + "S30500000000FA\r\n" + good, Status::Ok                                 },
+        {fileOf(layout(0,                     0x047F,                                      0xFFF0)) + good, Status::Ok},
+        {Chip::record(0xFFFFFFF0,                         Bytes(32)) + good,                                                                    Status::PatchConflictsWithEepromSize},
+        {good + "S30A000000200102030405C7\n",Status::InvalidPatchFile},
+        {good + "S304000000FB\n", Status::InvalidPatchFile                          },
+        {good + "S30A0000002001",             Status::InvalidPatchFile                               },
+    };
+    for (const auto& [file, status] : files) {
+        SCOPED_TRACE(file);
+        makeWithSerialNumber();
+        EXPECT_EQ(patch(file), status);
+        EXPECT_EQ(chip->eepromAt(0x200, 40) == Chip::sampleBytes(5), status == Status::Ok);
+        EXPECT_EQ(chip->eepromWrites != 0, status == Status::Ok);
+    }
+}
+
+TEST_F(PatchChipTest, AnEepromIsSavedBlankedAndRestoredAndABadRestoreStaysInvalid) {
+    makeWithSerialNumber();
+    const Bytes before = chip->eeprom;
+    EXPECT_EQ(device->EepromContentsOperation(kSaveEeprom, path.c_str()), Status::Ok);
+    EXPECT_EQ(device->EepromContentsOperation(kBlankEeprom, nullptr), Status::Ok);
+    EXPECT_EQ(chip->eeprom, Bytes(before.size(), 0xFF));
+    chip->badCell = 0x5000;
+    EXPECT_EQ(device->EepromContentsOperation(kRestoreEeprom, path.c_str()), Status::PatchVerificationFailed);
+    EXPECT_FALSE(chip->isBootable());
+    chip->badCell.reset();
+    EXPECT_EQ(device->EepromContentsOperation(kRestoreEeprom, path.c_str()), Status::Ok);
+    EXPECT_EQ(chip->eeprom, before);
+}
+
+TEST_F(PatchChipTest, TheStorageAreaReachesNothingOutsideIt) {
+    const uint8_t byte = 7;
+    make(4);
+    chip->eeprom[6] = 1;
+    connect();
+    EXPECT_EQ(device->EepromStorageWrite(1, 0xFFFFFFFF, &byte, 1, nullptr), Status::InvalidMemoryAccess);
+    EXPECT_EQ(device->EepromStorageWrite(1, 1, &byte, 1, nullptr), Status::Ok);
+    EXPECT_EQ(chip->eeprom[65277], byte);
+    chip->eeprom[5] = chip->eeprom[6] = 0xFF;
+    connect();
+    EXPECT_EQ(device->EepromStorageWrite(1, 1, &byte, 1, nullptr), Status::StorageNotSupported);
+}
+
+TEST_F(PatchChipTest, AFileOfAnotherProgramLeavesExactlyItsBytes) {
+    Bytes bytes(3001);
+    std::ranges::generate(bytes, std::minstd_rand(22));
+    const std::string binary = home.path() / "bytes";
+    std::ofstream(binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const std::string command = "srec_cat '" + binary + "' -binary -offset 0x200 -o '" + path +
+                                "' -address-length=4 -disable=header -disable=data-count";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+
+    // A file without a signature is one for type 0.
+    make(0);
+    connect();
+    Bytes expected = chip->eeprom;
+    std::ranges::copy(bytes, &expected[0x200]);
+    EXPECT_EQ(device->EepromPatch(PatchOption::kWrite | PatchOption::kVerify, path.c_str(), nullptr),
+              Status::Ok);
+    EXPECT_EQ(chip->eeprom, expected);
+}
+
+TEST(SRecordsTest, NeighboursJoinIntoChunksUntilTheImageIsFull) {
+    const std::string records[] = {Chip::record(0x100, Bytes(16)), Chip::record(0x110, Bytes(3)),
+                                   Chip::record(0x200, Bytes(250))};
+    std::vector<const char*> lines = {records[0].c_str(), records[1].c_str(), records[2].c_str()};
+    ChunkImage image;
+    ASSERT_EQ(HandleS37Records(PatchOption::kBuildChunks, {nullptr, lines.data(), 3}, &image, sizeof image),
+              Status::Ok);
+    const std::unique_ptr<uint8_t[]> owner(image.Buffer);
+    auto* const first = reinterpret_cast<MemoryChunk*>(owner.get());
+    EXPECT_EQ(first->PayloadSize, 19u);
+    EXPECT_EQ(Bytes(first->payload() + 20, first->payload() + 24), (Bytes{0xDE, 0xAD, 0xBE, 0xEF}));
+    EXPECT_EQ(first->Next->Address, 0x200u);
+
+    lines.resize(1000, lines.back());
+    EXPECT_EQ(
+        HandleS37Records(PatchOption::kBuildChunks, {nullptr, lines.data(), 1000}, &image, sizeof image),
+        Status::InvalidPatchFile);
+}
+
+} // namespace
