@@ -10,6 +10,8 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Protocols/CxAudioHidLib/CxAudioHidDevFactory.h"
+#include "Protocols/CxAudioHidLib/Flash/FlashFacets.h"
+#include "Protocols/CxAudioHidLib/Flash/UpgradePlan.h"
 
 #include <filesystem>
 #include <strings.h>
@@ -58,9 +60,24 @@ Status ptc_total_bytes(const std::string& path, uint32_t& total) {
     return Status::Ok;
 }
 
+Status sfs_total_bytes(ICxAudioHidDev& chip, const std::string& path, uint32_t& total) {
+    sfs_info_s image;
+    CX_TRY(HandleImageFile(path.c_str(), &image));
+    CX_TRY(chip.EepromPrepareForPatch());
+    const auto memory = queryFacet<ICxAudioHidDevSpimem>(chip);
+    if (!memory) return Status::SystemError;
+    sfs_flash_info_s flash;
+    CX_TRY(memory->SpimemInfo(&flash));
+    sfs_upgrade_info_s plan{};
+    CX_TRY(GenerateUpgradeInfo(kWriteAndVerify, &image, &flash, &plan));
+    total = plan.totalBlocks * SFS_BLOCKSIZE;
+    return Status::Ok;
+}
+
 /// What the library will count up to.
-Status get_total_bytes(ICxAudioHidDev&, const std::string& path, uint32_t& total) {
-    CX_TRY(ptc_total_bytes(path, total));
+Status get_total_bytes(ICxAudioHidDev& chip, const std::string& path, uint32_t& total) {
+    const bool isImage = get_firmware_file_type(path) == cx_file_type::SfsImage;
+    CX_TRY(isImage ? sfs_total_bytes(chip, path, total) : ptc_total_bytes(path, total));
     return total == 0 ? Status::InvalidPatchFile : Status::Ok;
 }
 

@@ -3,6 +3,7 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "tests/Firmware/AudioChip/ChipHeadset.h"
 #include "tests/Support/Eventually.cpp"
+#include "tests/Support/Usb/SimulatedFlashChip.h"
 #include "tests/Support/Usb/SimulatedPatchChip.h"
 
 #include <gmock/gmock.h>
@@ -78,6 +79,28 @@ TEST_F(ConexantDFUTest, WritesTheChosenLanguageFromAnArchiveAndGivesTheHeadsetBa
     EXPECT_EQ(chip->registers[0x1000], 0);
     EXPECT_TRUE(chip->claimed().empty());
     waitForHeadset();
+}
+
+TEST_F(ConexantDFUTest, WritesAFlashImageOnlyIntoAChipWithAFlash) {
+    const std::string image = FlashImage::sample(1).text();
+    EXPECT_EQ(run("image.sfs", image), L"Firmware update failed: Error status: 2");
+    EXPECT_EQ(chip->eepromWrites, 0u);
+    chip->unplug();
+
+    constexpr PID_T kFlashProduct = 0xC02F;
+    const auto flashChip = std::make_shared<SimulatedFlashChip>();
+    flashChip->hidSocket = chip->hidSocket;
+    bus.plug(flashChip, 3);
+    const auto isListed = [] { return !DFUHelper::DFUDevice::detail::GetUsbDevPath(kFlashProduct).empty(); };
+    ASSERT_TRUE(eventually(isListed));
+    const UpdateArchive::Component component{"usb", image, "", ".sfs"};
+    ASSERT_EQ(updates.request(kFlashProduct, UpdateArchive::of(kFlashProduct, {component})), kUpdateStarted);
+
+    EXPECT_THAT(updates.recorder.takeRun(), ElementsAre("started C02F 0", "12", "25", "37", "50", "62", "75",
+                                                        "87", "100", "100", "done"));
+    EXPECT_EQ(flashChip->runningFirmware(), FlashImage::firmware(1));
+    EXPECT_TRUE(flashChip->isProtected && flashChip->bufferSize == 0 && flashChip->claimed().empty());
+    EXPECT_TRUE(eventually(isListed));
 }
 
 TEST_F(ConexantDFUTest, NamesTheStatusOfAFailureAndSucceedsAfterwards) {

@@ -2,6 +2,7 @@
 // InterruptedUpdateTest.cpp over them in place of the others.
 
 #include "tests/Firmware/AudioChip/ChipHeadset.h"
+#include "tests/Support/Usb/SimulatedFlashChip.h"
 #include "tests/Support/Usb/SimulatedPatchChip.h"
 
 namespace {
@@ -21,6 +22,16 @@ InterruptedUpdate patchChip(int type, std::vector<size_t> cuts) {
             SimulatedPatchChip::sampleBytes(type), std::move(cuts)};
 }
 
+InterruptedUpdate flashChip(std::vector<size_t> cuts) {
+    const auto make = [](const PlayOptions& options) {
+        const auto chip = std::make_shared<SimulatedFlashChip>();
+        return std::make_unique<ChipHeadset>(options, chip, [chip] { return chip->runningFirmware(); });
+    };
+    const UpdateArchive::Component image{"usb", FlashImage::sample(1).text(), "", ".sfs"};
+    return {"AudioChip8",   kProduct, make, UpdateArchive::of(kProduct, {image}), FlashImage::firmware(1),
+            std::move(cuts)};
+}
+
 } // namespace
 
 std::vector<InterruptedUpdate> interruptedUpdates() {
@@ -29,5 +40,7 @@ std::vector<InterruptedUpdate> interruptedUpdates() {
         patchChip(2, {3, 76, 80}),
         // The mark "invalid", a middle byte and the mark "valid".
         patchChip(3, {121, 162, 203}),
+        // The idle partition, and the old header after the new one has become valid.
+        flashChip({650, 1900}),
     };
 }
