@@ -37,6 +37,26 @@ std::vector<Cut> allCuts() {
     return cuts;
 }
 
+std::filesystem::path bundleOf(const std::filesystem::path& program) {
+    return program.parent_path().parent_path().parent_path();
+}
+
+/// The driver in a bundle of its own, which also has the stand-in for "CsrHidDfu.so".
+std::string driverWithStandIn(const std::filesystem::path& folder) {
+    const std::filesystem::path built = bundleOf(UPDATE_DRIVER), own = folder / "bundle" / built.filename();
+    const std::filesystem::path driver = own / std::filesystem::path(UPDATE_DRIVER).lexically_relative(built);
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(built)) {
+        if (entry.is_directory()) continue;
+        const std::filesystem::path link = own / entry.path().lexically_relative(built);
+        create_directories(link.parent_path());
+        create_symlink(entry.path(), link);
+    }
+    remove(driver); // a link would lead it back to the built bundle
+    copy_file(UPDATE_DRIVER, driver);
+    copy_file(CSR_HID_DFU_STAND_IN, own / "Contents/DevicePlugins/CsrHidDfu.so");
+    return driver;
+}
+
 class InterruptedUpdateTest : public testing::TestWithParam<Cut> {
 protected:
     /// Runs the product in a child process, and returns the ends that it has reported: "done " or "failed ".
@@ -44,8 +64,8 @@ protected:
         clockFactor = std::max(clockFactor, update.leastClockFactor);
         const std::string output = home.path() / "output";
         const std::shared_ptr<Platform::ChildProcess> product =
-            Platform::ChildProcess::start("sh", {"-c", R"(exec "$@" > "$0")", output, UPDATE_DRIVER,
-                                                 productId, archive, std::to_string(clockFactor)});
+            Platform::ChildProcess::start("sh", {"-c", R"(exec "$@" > "$0")", output, driver, productId,
+                                                 archive, std::to_string(clockFactor)});
         device->atReport(killAt, [pid = product->pid()] { ::kill(pid, SIGKILL); });
         plugWhenPossible(*device);
         if (!product->wait(120s)) ::kill(product->pid(), SIGKILL);
@@ -68,8 +88,8 @@ protected:
     const std::string productId = longtostr(update.pid, 16);
     const TemporaryHome home;
     /// The folder of the recovery store is named after the program.
-    const Corvex::InstalledProgram program{
-        std::filesystem::path(UPDATE_DRIVER).parent_path().parent_path().parent_path()};
+    const Corvex::InstalledProgram program{bundleOf(UPDATE_DRIVER)};
+    const std::string driver = update.needsCsrHidLibrary ? driverWithStandIn(home.path()) : UPDATE_DRIVER;
     const VirtualBus bus;
     const std::string archive = update.archive.write();
     const std::unique_ptr<InterruptibleDevice> device = update.makeDevice(onTheVirtualBus(update.pid));

@@ -2,9 +2,11 @@
 
 #include "tests/Support/DectImages.h"
 #include "tools/virtual-headset/BC5Device.h"
+#include "tools/virtual-headset/CsrHidDevice.h"
 #include "tools/virtual-headset/MirrowDevice.h"
 #include "tools/virtual-headset/PnxDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/TiDevice.h"
 #include "tools/virtual-headset/TuningDevice.h"
 #include "tools/virtual-headset/UpdatableWqDevice.h"
 
@@ -100,6 +102,28 @@ InterruptedUpdate mirrow() {
 }
 // clang-format on
 
+// clang-format off
+InterruptedUpdate birch() {
+    // Leave, enter, prepare, three blocks and the restart. No version is compared for this type.
+    return {"Birch", 0xAF0A, make<TiDevice>, UpdateArchive::of(0xAF0A, {{"dcx", std::string(120, 2)}}),
+            UpdatableDevice::Bytes(120, 2), {2, 3, 4, 5, 6, 7}, 20};
+}
+
+InterruptedUpdate hazel() {
+    UpdatableDevice::Bytes file = {0, 0, 1, 0, 2, 0, 3, 0, 10, 0, 4, 0};
+    file.resize(16 + 20, 9);
+    // Clear, the header, three blocks, the checksum and the directory entry.
+    return {"Hazel", 0xAF0A, make<TiDevice>, UpdateArchive::of(0xAF0A, {{"tuning", {file.begin(), file.end()}}}),
+            file, {1, 2, 3, 5, 6, 7}, 20};
+}
+
+InterruptedUpdate cedar() {
+    // The switch, the beginning, two blocks, the end and the restart.
+    return {"Cedar", 0x0127, make<CsrHidDevice>, UpdateArchive::of(0x0127, {{"usb", std::string(100, 2)}}),
+            UpdatableDevice::Bytes(100, 2), {1, 2, 4, 5, 6}, 1, 10, true};
+}
+// clang-format on
+
 } // namespace
 
 std::vector<InterruptedUpdate> interruptedUpdates() {
@@ -117,5 +141,8 @@ std::vector<InterruptedUpdate> interruptedUpdates() {
         byFileTransfer("JuniperOverTheAir", 0x0140, true, "lang", {1, 5, 15, 16, 20}),
         marivoBase(),
         venlo(),
+        birch(),
+        hazel(),
+        cedar(),
     };
 }

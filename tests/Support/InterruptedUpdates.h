@@ -18,6 +18,7 @@ struct InterruptedUpdate {
     int leastClockFactor = 1; ///< for a handler that waits for minutes
     /// Only for the run whose device drops out, where a handler may wait minutes for its return.
     int dropOutClockFactor = 10;
+    bool needsCsrHidLibrary = false; ///< it runs with the stand-in
 };
 
 std::vector<InterruptedUpdate> interruptedUpdates();

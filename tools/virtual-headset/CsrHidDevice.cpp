@@ -1,6 +1,6 @@
 #include "tools/virtual-headset/CsrHidDevice.h"
 
-#include "tools/virtual-headset/DescriptorBuilder.h"
+#include "tools/virtual-headset/WqReports.h"
 
 namespace {
 
@@ -22,8 +22,9 @@ HidSocketDevice::Description CsrHidDevice::describe(Mode mode) const {
                                           .buttons(Input, kLoaderReport, {2})
                                           .value(Output, kLoaderReport, 1, 8, kLoaderReportBytes - 1)
                                           .build());
-    return describeFirmware(DescriptorBuilder(m_usagePage, 3)
-                                .page(0xFFA0)
+    DescriptorBuilder builder(m_usagePage, 3);
+    if (m_wq) VirtualWq::addWqReports(builder);
+    return describeFirmware(builder.page(0xFFA0)
                                 .buttons(Output, kOldSwitchReport, {0x57})
                                 .buttons(Feature, kOldSwitchReport, {0x08}) // it can be updated
                                 .page(0xFFA2)
@@ -43,7 +44,20 @@ CsrHidDevice::Status CsrHidDevice::handle(Request request, Bytes& report) {
     return statusOf(m_copy != Copy::CannotBeAsked);
 }
 
+VirtualWq::WqResponder& CsrHidDevice::speakWq(VirtualWq::Node node) {
+    m_wq.emplace([this](const Bytes& report) { sendInput(report); }, [](const std::string&) {});
+    m_wq->add(VirtualWq::kRoot, std::move(node));
+    return *m_wq;
+}
+
+bool CsrHidDevice::isCounted(const Bytes& report) const {
+    return report.empty() ||
+           (report[0] != VirtualWq::WqResponder::kReportId && report[0] != VirtualWq::kSignOnReport);
+}
+
 void CsrHidDevice::obey(const Bytes& report) {
+    if (m_wq && report[0] == VirtualWq::WqResponder::kReportId) m_wq->take(report);
+    if (!isCounted(report)) return;
     if (report[1] & Switch) return restartIn(Mode::Loader);
     if (report[0] != kCommandReport) return;
     if (report[1] & Reset) return restartIn(Mode::Firmware);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tools/virtual-headset/UpdatableDevice.h"
+#include "tools/virtual-headset/WqResponder.h"
 
 #include <optional>
 
@@ -22,9 +23,13 @@ public:
         : UpdatableDevice(std::move(options)), m_copy(copy), m_usagePage(usagePage) {}
     ~CsrHidDevice() override { powerOff(); }
 
+    /// Its firmware then also speaks WQ, in reports that are not counted. Call it before `plug`.
+    VirtualWq::WqResponder& speakWq(VirtualWq::Node node);
+
 private:
     HidSocketDevice::Description describe(Mode mode) const override;
     Status handle(Request request, Bytes& report) override;
+    bool isCounted(const Bytes& report) const override;
     void forgetTransfer() override { m_transfer.reset(); }
 
     void obey(const Bytes& report);
@@ -34,4 +39,5 @@ private:
     const uint16_t m_usagePage;
     std::optional<Bytes> m_transfer;
     bool m_isCopyDue = false;
+    std::optional<VirtualWq::WqResponder> m_wq;
 };

@@ -3,6 +3,7 @@
 #include "tools/virtual-headset/Headset.h"
 #include "tools/virtual-headset/SecondGenerationDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/TiDevice.h"
 #include "tools/virtual-headset/UpdatableWqDevice.h"
 
 namespace {
@@ -32,6 +33,7 @@ constexpr Kind kKinds[] = {
     {"base2",     0x0C18, makeOta<Model::base>,      "a wireless base with three lines, a headset and a mobile phone"},
     {"display2",  0x0C16, makeWq<Model::display>,    "a second-generation speakerphone with display and dial pad"},
     {"updatable", 0xAD03, make<TavikDevice>,         "a corded device that takes the update of tools/make-sample-archive"},
+    {"thalor",    0xAF0A, make<TiDevice>,            "a device that takes firmware over its HID pipe, and tuning files"},
 };
 // clang-format on
 

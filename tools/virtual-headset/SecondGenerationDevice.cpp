@@ -43,10 +43,6 @@ constexpr uint8_t kSerialNumberRequest = 0xDE;
 constexpr uint8_t kDisplayMessage = 0xFF;
 constexpr uint8_t kNamePicked = 0x0F;
 
-// The first word of a tuning request.
-constexpr uint8_t kCountTuningFiles = 0x0B;
-constexpr uint8_t kReadTuningEntry = 0x0C;
-
 Bytes lowByteFirst(size_t value) {
     return {static_cast<uint8_t>(value), static_cast<uint8_t>(value >> 8)};
 }
@@ -62,6 +58,7 @@ Bytes pipeReport(const Bytes& message) {
 SecondGenerationDevice::SecondGenerationDevice(PlayOptions options, Model model, Observer observer)
     : m_options(std::move(options)), m_model(std::move(model)), m_observer(std::move(observer)),
       m_worn(m_model.nodes.contains(kHeadsetAddress) ? kHeadsetAddress : kRoot),
+      m_tuning(m_model.tuningVersions, m_options.say),
       m_port(m_model, {[this](HidSocketDevice::Request request, const Bytes& report) {
                            return m_observer.screen ? m_observer.screen(request, report)
                                                     : HidSocketDevice::Done;
@@ -79,7 +76,8 @@ SecondGenerationDevice::SecondGenerationDevice(PlayOptions options, Model model,
     m_description.serialNumber = "V0002";
     for (const auto& [address, node] : m_model.nodes)
         m_wq.add(address, node);
-    m_wq.addHook([this](const Packet& request) { return answerTuning(request); });
+    if (!m_model.tuningVersions.empty())
+        m_wq.addHook([this](const Packet& request) { return m_tuning.answer(request); });
     m_wq.addHook([this](const Packet& request) { return answerPhone(request); });
 }
 
@@ -285,25 +283,6 @@ void SecondGenerationDevice::takePipe(const Bytes& report) {
     if (serial == m_model.pipeSerials.end()) return;
     const Bytes characters(serial->second.begin(), serial->second.end());
     m_port.send(pipeReport(join({{kSerialNumberRequest}, u16(id), {16}, characters})));
-}
-
-/// Tells the versions of the tuning files, and acknowledges every other tuning request.
-std::optional<WqResponder::Packets> SecondGenerationDevice::answerTuning(const Packet& request) const {
-    const bool isTuning =
-        !request.isFileTransfer && request.type == PerformCommand && request.id() == Id::kTuning;
-    if (!isTuning || m_model.tuningVersions.empty()) return {};
-    const Bytes arguments = request.arguments(); // a byte array, whose words have their low byte first
-    const auto word = [&](size_t at) {
-        return numberAt(arguments, at, 1) | numberAt(arguments, at + 1, 1) << 8;
-    };
-    Bytes reply = lowByteFirst(word(2));
-    if (word(2) == kCountTuningFiles) reply = join({reply, lowByteFirst(m_model.tuningVersions.size())});
-    if (word(2) == kReadTuningEntry) {
-        if (word(4) >= m_model.tuningVersions.size())
-            return WqResponder::Packets{WqResponder::refusal(request)};
-        reply = join({reply, lowByteFirst(word(4)), Bytes(4), lowByteFirst(m_model.tuningVersions[word(4)])});
-    }
-    return WqResponder::Packets{WqResponder::success(request, byteArray(reply))};
 }
 
 /// The phone's status comes before the answer to its command, which is left to the node.

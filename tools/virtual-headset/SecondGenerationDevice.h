@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tools/virtual-headset/SecondGenerationPort.h"
+#include "tools/virtual-headset/TuningDirectory.h"
 
 #include <atomic>
 
@@ -50,7 +51,6 @@ private:
     void countSignOn(bool isOn);
     void setMuted(bool isMuted);
     void takePipe(const Bytes& report);
-    std::optional<WqResponder::Packets> answerTuning(const Packet& request) const;
     std::optional<WqResponder::Packets> answerPhone(const Packet& request);
     void tell(uint16_t event, const Bytes& elements);
     void sendBattery();
@@ -63,6 +63,7 @@ private:
     std::atomic<int> m_signOns = 0;
     std::atomic<uint8_t> m_charge = 4;
 
+    TuningDirectory m_tuning;
     SecondGenerationPort m_port;
     WqResponder m_wq;
 };

@@ -88,8 +88,8 @@ void UpdatableDevice::runRestarts() {
 UpdatableDevice::Status UpdatableDevice::onRequest(Request request, Bytes& report) {
     std::unique_lock lock(m_mutex);
     if (m_mustLeave) return HidSocketDevice::Failed;
-    if (request != HidSocketDevice::OutputReport && request != HidSocketDevice::SetFeature)
-        return handle(request, report);
+    const bool isWrite = request == HidSocketDevice::OutputReport || request == HidSocketDevice::SetFeature;
+    if (!isWrite || !isCounted(report)) return handle(request, report);
 
     m_reports.push_back(report);
     if (m_reports.size() == m_actionAt) {

@@ -34,15 +34,17 @@ protected:
     using Request = HidSocketDevice::Request;
 
     explicit UpdatableDevice(PlayOptions options);
-    /// Unplugs the device for good. None of the following three is called afterwards.
+    /// Unplugs the device for good. None of the following four is called afterwards.
     void powerOff();
 
-    // These three run under `m_mutex`.
+    // These four run under `m_mutex`.
     /// The location should be the same in both modes.
     virtual HidSocketDevice::Description describe(Mode mode) const = 0;
     virtual Status handle(Request request, Bytes& report) = 0;
     /// A new connection begins.
     virtual void forgetTransfer() = 0;
+    /// Whether this output or feature report is one of `reports`.
+    virtual bool isCounted(const Bytes&) const { return true; }
 
     // Call these under `m_mutex`.
     void sendInput(const Bytes& report);

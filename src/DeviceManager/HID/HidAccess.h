@@ -82,8 +82,7 @@ TESSEL_API std::unique_ptr<IDeviceNotification> usbraw_make_notificator();
 /// The layer's own HID listener, started on first use; null before `hidal_init`. Never delete it.
 TESSEL_API IDeviceNotification* hidal_get_device_notifier();
 
-/// Paths of the devices attached now. The first takes 100 ms.
-TESSEL_API std::vector<std::wstring> hidal_get_all_paths();
+/// Like `hidal_get_all_paths`, for the other kinds of device.
 TESSEL_API std::vector<std::wstring> csr_get_all_paths();
 TESSEL_API std::vector<std::wstring> usbraw_get_all_paths();
 

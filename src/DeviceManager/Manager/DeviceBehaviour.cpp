@@ -1,5 +1,6 @@
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 
+#include "Base/DLLwrap.h"
 #include "DeviceManager/Families/Brevo/BrevoCommand.h"
 #include "DeviceManager/Families/Chimehall/ChimehallCommand.h"
 #include "DeviceManager/Families/Chimehall/ChimehallDeviceListener.h"
@@ -54,9 +55,11 @@ constexpr auto events = make<IDeviceEventsDisposable, Type>;
 template <typename Type>
 constexpr auto listener = make<IDeviceListenerDisposable, Type>;
 
+// The second generation's objects are counted: modules that share the framework's counter stay loaded with
+// them.
 // clang-format off
 constexpr Class<IHostCommandDisposable> kHostCommands[] = {
-    {L"BaseHostCommand2",        command<BaseHostCommand2>},
+    {L"BaseHostCommand2",        command<DLLwrap<BaseHostCommand2>>},
     {L"VideoBaseHostCommand",    command<VideoBaseHostCommand>},
     {L"VessaCommand",            command<VessaCommand>},
     {L"OstrelCommand",           command<OstrelCommand>},
@@ -75,7 +78,7 @@ constexpr Class<IHostCommandDisposable> kHostCommands[] = {
 };
 
 constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
-    {L"BaseDeviceEvents2",       events<BaseDeviceEvents2>},
+    {L"BaseDeviceEvents2",       events<DLLwrap<BaseDeviceEvents2>>},
     {L"VideoBaseDeviceEvents",   events<VideoBaseDeviceEvents>},
     {L"VessaEvent",              events<VessaEvent>},
     {L"OstrelEvent",             events<OstrelEvent>},
@@ -89,8 +92,8 @@ constexpr Class<IDeviceEventsDisposable> kDeviceEvents[] = {
 };
 
 constexpr Class<IDeviceListenerDisposable> kDeviceListeners[] = {
-    {L"BaseDeviceListener2",        listener<BaseDeviceListener2>},
-    {L"BaseDisplayDeviceListener2", listener<BaseDisplayDeviceListener2>},
+    {L"BaseDeviceListener2",        listener<DLLwrap<BaseDeviceListener2>>},
+    {L"BaseDisplayDeviceListener2", listener<DLLwrap<BaseDisplayDeviceListener2>>},
     {L"VideoBaseDeviceListener",    listener<VideoBaseDeviceListener>},
     {L"ChimehallDeviceListener",    listener<ChimehallDeviceListener>},
     {L"VessaDeviceListener",        listener<VessaDeviceListener>},

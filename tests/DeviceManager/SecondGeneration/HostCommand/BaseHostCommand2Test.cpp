@@ -333,12 +333,12 @@ TEST_F(BaseHostCommand2Test, TheTuningVersionIsCachedUntilTheFilesChange) {
     EXPECT_EQ(version(VERSION_TYPE_TUNING), L"3.12.0");
     EXPECT_TRUE(unit().packets().empty());
 
-    uint8_t request[] = {13, 0}, answer[8];
+    uint8_t request[] = {13, 0, 0, 0, 0, 0, 7, 0, 0, 0, 20, 0}, answer[8]; // adds a file of version 7
     uint32_t length = sizeof answer;
     EXPECT_EQ(host.setDspTuningCommand(request, sizeof request, answer, length, 5000), kOk);
     unit().forget();
-    EXPECT_EQ(version(VERSION_TYPE_TUNING), L"3.12.0");
-    EXPECT_EQ(unit().packets().size(), 5u);
+    EXPECT_EQ(version(VERSION_TYPE_TUNING), L"3.12.0.7");
+    EXPECT_EQ(unit().packets().size(), 6u);
 }
 
 TEST_F(BaseHostCommand2Test, AnEndlessTuningDirectoryEndsAndIsNotCached) {

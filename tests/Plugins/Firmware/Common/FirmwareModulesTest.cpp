@@ -26,6 +26,11 @@ struct Module {
 constexpr Module kModules[] = {
     {"Heather", 0x0154, true,  false},
     {"Juniper", 0x0130, true,  false},
+    {"Birch",   0xAF0A, false, true},
+    {"Hazel",   0x0C16, false, true},
+    {"Zephra",  0x0141, true,  true},
+    {"Cedar",   0x0127, true,  false},
+    {"Linden",  0x02FA, false, false},
 };
 // clang-format on
 
@@ -83,6 +88,13 @@ TEST_P(FirmwareModuleTest, TellsItsVersion) {
 
 INSTANTIATE_TEST_SUITE_P(All, FirmwareModuleTest, testing::ValuesIn(kModules),
                          [](const auto& info) { return info.param.name; });
+
+TEST(ZephraModuleTest, GivesNoHandlerForAProductOfNoFamily) {
+    const ManagedDevices devices;
+    const SOL_DFU library(pathOf("Zephra.so"));
+    for (const uint16_t product : {uint16_t{0x012F}, uint16_t{0x0131}, uint16_t{0x0136}})
+        EXPECT_FALSE(handlerOf(library, devices, product)) << product;
+}
 
 TEST(ShippedFirmwareModulesTest, EveryNamedLibraryGivesAHandlerForItsProduct) {
     const ManagedDevices devices;

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Api/Devices/IDeviceCallback.h"
+#include "Plugins/Firmware/Birch/UpdatePipe.h"
+#include "Plugins/Firmware/Common/ByCable/TiHandler.h"
+
+/// Updates a device with a TI chip: it writes the image over the HID pipe, restarts the device, and compares
+/// the version that it then reports with the component's. A component of the kind "setid" writes its version
+/// text into the device as the set id instead.
+class Birch : public TiHandler, public IDeviceCallback {
+public:
+    /// The device manager is not owned; `params` is copied.
+    Birch(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
+          IDeviceManagerInternal*, const AdditionalFWParams* params);
+
+    void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                 const std::vector<BTDeviceSettingParams>& settings) override;
+    void onDataReceived(const ReportDataEventArgs& report) override { m_pipe.onDataReceived(report); }
+
+    // An update calls none of these three.
+    /// Reads the image back from a device that is in update mode.
+    bool verify_firmware();
+    /// These two go through the file of `SequinSettings`.
+    bool save_settings();
+    bool restore_settings();
+
+private:
+    void update() override;
+    void updateSetId();
+    /// Returns the reason of a failure, or null.
+    const wchar_t* updateFirmware();
+
+    bool process_firmware_file();
+    bool verify_image_header() const;
+    bool attach_device(const std::wstring& path);
+    void detach_device() override;
+    bool IsValidDevice() const;
+    bool wait_and_attach_to_device();
+    bool find_and_attach_to_expected_device();
+    /// False only when the device tells a version, and that differs.
+    bool checkComponentVersion() const;
+    DMResult PerformSetIDUpdate();
+    bool isKind(std::wstring_view kind) const { return kind == m_component.kind; }
+
+    const AdditionalFWParams m_component;
+    Bytes m_image;
+    UpdatePipe m_pipe;
+};

@@ -1,0 +1,97 @@
+#include "Plugins/Firmware/Zephra/VireoDFU.h"
+
+#include "Api/Devices/DevicePath.h"
+#include "Api/Devices/IDeviceSettingsExt.h"
+#include "Api/Devices/IHostCommandExt.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Firmware/Common/ByCable/HostCommandOf.h"
+
+#include <charconv>
+
+namespace {
+
+constexpr int kLeastBatteryMinutes = 120;
+constexpr uint16_t kLastPartition = 7;
+
+struct Obstacle : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+[[noreturn]] void giveUp(const char* reason) {
+    LOG_ERROR(reason);
+    throw Obstacle(reason);
+}
+
+/// "1.2" is 0x0102. Of more than two parts the last two count.
+uint16_t versionNumber(const std::wstring& version) {
+    std::istringstream parts(Converter::ConvertToString(version));
+    uint16_t number = 0;
+    for (std::string part; std::getline(parts, part, '.');) {
+        uint16_t value = 0;
+        const char* const end = part.data() + part.size();
+        if (const auto [stop, error] = std::from_chars(part.data(), end, value);
+            error != std::errc() || stop != end)
+            giveUp("Error in language ID or version number in rules.json file");
+        number = static_cast<uint16_t>(number * 256 + value);
+    }
+    return number;
+}
+
+void requireBattery(const IHostCommandExt& command) {
+    BTBatteryStatus status{};
+    BTChargingStatus charging{};
+    int life = 0;
+    if (command.getBatteryInfo(&status, &life, &charging) != DM_RESULT_SUCCESS)
+        giveUp("Could not read battery info.");
+    LOG_INFO("Battery life: %d", life);
+    if (life < kLeastBatteryMinutes) giveUp("Battery life not sufficient for DFU.");
+}
+
+bool holdsOlder(const IDeviceSettingsExt& settings, unsigned languageId, uint16_t version) {
+    for (uint16_t index = 1; index <= kLastPartition; ++index) {
+        uint16_t partition = index, language = 0, heldVersion = 0, other = 0;
+        if (settings.getPartitionInfo(partition, language, heldVersion, other) != DM_RESULT_SUCCESS)
+            giveUp("Could not read partition info.");
+        if (language == languageId) return version > heldVersion;
+    }
+    return false;
+}
+
+} // namespace
+
+void VireoDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                       const std::vector<BTDeviceSettingParams>&) {
+    if (plan.empty() || !m_deviceManager) return;
+    const HID_VIDPID ids = idsInPath(m_devicePath);
+    IDevice* found = nullptr;
+    m_deviceManager->getDevice(ids.vid, ids.pid, &found);
+    const OwnedDevice filterDevice(found);
+    if (!filterDevice) return;
+
+    const auto isLeftOut = [&](const DFUFileDescriptor& component) {
+        try {
+            return !is_update_acceptable(filterDevice.get(), static_cast<unsigned>(component.languageId),
+                                         Converter::ConvertToWString(component.version));
+        } catch (const Obstacle&) {
+            return true;
+        }
+    };
+    plan.erase(std::remove_if(plan.begin() + 1, plan.end(), isLeftOut), plan.end());
+}
+
+void VireoDFU::DoUpdateThread() try { CsrHidDFU::DoUpdateThread(); } catch (const Obstacle& obstacle) {
+    report_error(Converter::ConvertToWString(obstacle.what()).c_str());
+}
+
+bool VireoDFU::is_update_acceptable(IDevice* device, unsigned int languageId, std::wstring version) {
+    FUNCLOG;
+    if (!CsrFamilyDFU::is_update_acceptable(device, languageId, version)) return false;
+    const uint16_t number = versionNumber(version);
+    const auto* const settings = hostCommandOf<IDeviceSettingsExt>(*device);
+    const auto* const command = hostCommandOf<IHostCommandExt>(*device);
+    if (!settings || !command) giveUp("Could not get extended host command.");
+    device->attach(); // the answers come as input reports
+    requireBattery(*command);
+    return languageId == 0 || holdsOlder(*settings, languageId, number);
+}
