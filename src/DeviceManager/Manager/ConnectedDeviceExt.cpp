@@ -76,10 +76,12 @@ DMResult ConnectedDeviceExt::getConnectedDeviceInternal(IConnectedDeviceAddress*
             *out = find(address);
             if (*out) return DM_RESULT_SUCCESS;
             if (m_released) return DM_RESULT_FAIL;
+            m_beingMade = Address(address->clone());
         }
         IConnectedDeviceInternal* const made = external->createConnectedDevice();
-        if (!made) return DM_RESULT_FAIL;
         std::unique_lock lock(m_mutex);
+        m_beingMade.reset();
+        if (!made) return DM_RESULT_FAIL;
         if (m_released) {
             lock.unlock();
             made->Release();
@@ -115,11 +117,11 @@ DMResult ConnectedDeviceExt::ConnectedDisconnectedDeviceEvent(IConnectedDeviceEx
     {
         const std::lock_guard lock(m_mutex);
         if (m_released) return DM_RESULT_FAIL;
+        if (!address) return DM_RESULT_ILLEGAL_ARGUMENT;
+        // A device that leaves while it is being made would stay in the list for good.
+        const bool isKnown = find(address) || (m_beingMade && m_beingMade->isEqual(address));
+        if (!connected && !isKnown) return DM_RESULT_NOT_FOUND;
     }
-    if (!address) return DM_RESULT_ILLEGAL_ARGUMENT;
-    IConnectedDeviceInternal* known = nullptr;
-    if (!connected && getConnectedDeviceFromExternalAddress(address, &known) != DM_RESULT_SUCCESS)
-        return DM_RESULT_NOT_FOUND;
     ConnectedDeviceConnectDisconnectThreadObject::Instance().Send(address, connected, this);
     return DM_RESULT_SUCCESS;
 }

@@ -47,5 +47,6 @@ private:
     std::recursive_mutex m_creation; ///< a device is made once; the thread that reads reports never takes it
     std::recursive_mutex m_mutex;    ///< guards what follows
     std::vector<IConnectedDeviceInternal*> m_children;
+    std::shared_ptr<IConnectedDeviceAddress> m_beingMade; ///< null while no device is being made
     bool m_released = false;
 };

@@ -201,10 +201,21 @@ private:
         const std::shared_ptr<WQAddress> route = behind(port);
         IDeviceExtInternal* const extension = m_host.extension();
         if (!route || WQAddress::ignorableAddress(route->getAddress()) || !extension) return;
+        if (!Connected) endMobileCallBehind(*route);
         auto* const address =
             new WQConnectedDeviceAddress(&m_host, m_events.m_device, route.get(), sender().get(), port);
         if (extension->ConnectedDisconnectedDeviceEvent(address, Connected) != DM_RESULT_SUCCESS)
             address->Release();
+    }
+
+    /// Nobody tells the end of the call of a phone that has left.
+    void endMobileCallBehind(const WQAddress& route) {
+        const WQSession::Target phone = m_host.mobilePhone();
+        if (!phone || !route.contains(phone->address.get()) || !m_host.getMobilePresenceNotificationSent())
+            return;
+        m_host.setMobilePresenceNotificationSent(false);
+        m_events.m_mobilePresence.fire(&IMobilePresenceEventsCallback::onPresenceChanged,
+                                       MobilePresenceEventArgs{.state = MOBILE_CALL_STATE_IDLE});
     }
 
     void HandleWQSettingsEventNotification() {

@@ -287,6 +287,7 @@ public:
     bool isMobileWQAddress(std::shared_ptr<WQAddress> address) const;
     /// Two or more digits, stars and hashes; the first may be a plus.
     bool isMobileNumberValid(const std::wstring& number) const;
+    WQSession::Target mobilePhone() const; ///< null while there is none
     bool getMobilePresenceNotificationSent() const { return m_mobilePresenceNotificationSent; }
     void setMobilePresenceNotificationSent(bool sent) { m_mobilePresenceNotificationSent = sent; }
     DMResult getMobileCallState(MobileCallState& state) const override;
@@ -375,7 +376,6 @@ private:
 
     /// Null when there is none.
     IConnectedDevice* connectedHeadset() const;
-    WQSession::Target mobilePhone() const;
 
     IDevice* const m_device;
     mutable WQDeviceSettings m_wqSettings;

@@ -245,9 +245,12 @@ DMResult WQSession::getConnectionTechnologies(std::vector<uint8_t>& ports, std::
                                               const Target& data) const {
     FUNCLOG;
     return DM_xcptnet([&] {
-        // This follows every sign-on, so a device that has just failed to open is not asked a second time.
-        const uint16_t id = kConnectionTechnologies;
-        if (!(data ? data->isSettingSupported(id) : isSettingSupported(id))) return DM_RESULT_NOT_SUPPORTED;
+        // This follows every sign-on, so a device that has just failed to open is not asked a second time,
+        // and its metadata is not waited for.
+        constexpr uint16_t id = kConnectionTechnologies;
+        const auto isListed = [](const auto& ids) { return ids.isSettingSupported(id); };
+        if (!(data ? isListed(*data) : askCapabilities(m_devicePath, isListed)))
+            return DM_RESULT_NOT_SUPPORTED;
         std::vector<uint8_t> first, second;
         if (!readTwoLists(*this, id, data, first, second) || first.size() != second.size())
             return DM_RESULT_FAIL;
