@@ -12,6 +12,8 @@
 #include "Utility/Logger.h"
 #include "bench/Latency.h"
 #include "tests/Support/ManagedDevices.h"
+#include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/SecondGenerationUsages.h"
 
 #include <pthread.h>
 #include <sched.h>
@@ -81,12 +83,45 @@ struct ButtonListener : IDeviceListenerCallback {
     Finish finish;
 };
 
+struct FirstGeneration {
+    explicit FirstGeneration(const VirtualDevice::Description& description = VirtualDevice::standard())
+        : device(description) {}
+    void plug() { device.plug(); }
+    void talk(bool isDown) { device.send({1, isDown}); }
+
+    VirtualDevice device;
+};
+
+/// It has what the call manager needs.
+struct FirstGenerationForCalls : FirstGeneration {
+    FirstGenerationForCalls() : FirstGeneration(describe()) { device.setFeature({3, 0x00}); }
+
+    static VirtualDevice::Description describe() {
+        VirtualDevice::Description device;
+        device.productId = 0x0C10;
+        device.descriptor = DescriptorBuilder(0xFFA0, 3)
+                                .buttons(DescriptorBuilder::Input, 1, {0xB7})
+                                .buttons(DescriptorBuilder::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
+                                .buttons(DescriptorBuilder::Feature, 3, {0xA1})
+                                .build();
+        return device;
+    }
+};
+
+struct SecondGeneration {
+    void plug() { device.plug(); }
+    void talk(bool isDown) { device.hid().setInput(VirtualWq::Usage::kTalk, isDown); }
+
+    VirtualWqDevice device{VirtualWq::Model::corded()};
+};
+
+template <typename Headset>
 void talkToHeadsetButton(benchmark::State& state) {
     const AwakeProcessors awake(state);
     Product devices(20);
     ArrivalRecorder arrivals;
     devices.manager->registerCallback(&arrivals);
-    VirtualDevice headset(VirtualDevice::standard());
+    Headset headset;
     headset.plug();
     const auto arrived = arrivals.arrivals(1);
     devices.manager->unregisterCallback(&arrivals);
@@ -98,13 +133,7 @@ void talkToHeadsetButton(benchmark::State& state) {
     listener->registerCallback(&button);
     arrived[0].device->attach();
     measureLatency(
-        state, button.finish, [] {},
-        [&] {
-            headset.send({1, 0x01});
-        },
-        [&] {
-            headset.send({1, 0x00});
-        });
+        state, button.finish, [] {}, [&] { headset.talk(true); }, [&] { headset.talk(false); });
     arrived[0].device->detach();
     listener->unregisterCallback(&button);
 }
@@ -120,50 +149,37 @@ struct Softphone : ICallEvents {
 };
 
 /// A headset in the hands of the call manager.
+template <typename Headset>
 struct Desk {
     Desk() {
         manager->Init(nullptr);
-        headset.setFeature({3, 0x00});
         headset.plug();
         while (!manager->shareDevice({}))
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     ~Desk() { manager->Exit(); }
 
-    static VirtualDevice::Description describe() {
-        VirtualDevice::Description device;
-        device.productId = 0x0C10;
-        device.descriptor = DescriptorBuilder(0xFFA0, 3)
-                                .buttons(DescriptorBuilder::Input, 1, {0xB7})
-                                .buttons(DescriptorBuilder::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
-                                .buttons(DescriptorBuilder::Feature, 3, {0xA1})
-                                .build();
-        return device;
-    }
-
     Product devices{100000};
-    VirtualDevice headset{describe()};
+    Headset headset;
     Corvex::CallManager* manager = new Corvex::CallManager(devices.manager, nullptr, nullptr);
 };
 
+template <typename Headset>
 void talkToAcceptCall(benchmark::State& state) {
     const AwakeProcessors awake(state);
-    Desk desk;
+    Desk<Headset> desk;
     Softphone softphone;
     Session session(L"Softphone", 9300, desk.manager);
     session.registerCallback(&softphone);
     Corvex::CallID call(1);
     const auto ring = [&] {
-        desk.headset.send({1, 0x00});
+        desk.headset.talk(false);
         desk.manager->incomingCall(&session, &call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
         while (!desk.manager->incomingCall())
             std::this_thread::yield();
     };
     measureLatency(
-        state, softphone.finish, ring,
-        [&] {
-            desk.headset.send({1, 0x01});
-        },
+        state, softphone.finish, ring, [&] { desk.headset.talk(true); },
         [&] { desk.manager->terminateCall(&session, &call); });
     session.unregisterCallback(&softphone);
 }
@@ -174,7 +190,9 @@ void twice(benchmark::internal::Benchmark* bench) {
 }
 
 BENCHMARK(socketRoundTrip)->Apply(twice);
-BENCHMARK(talkToHeadsetButton)->Apply(twice);
-BENCHMARK(talkToAcceptCall)->Apply(twice);
+BENCHMARK(talkToHeadsetButton<FirstGeneration>)->Apply(twice);
+BENCHMARK(talkToHeadsetButton<SecondGeneration>)->Apply(twice);
+BENCHMARK(talkToAcceptCall<FirstGenerationForCalls>)->Apply(twice);
+BENCHMARK(talkToAcceptCall<SecondGeneration>)->Apply(twice);
 
 } // namespace
