@@ -114,6 +114,16 @@ TEST_F(PnxDFUTest, ARecoveryBeginsAtTheComponentThatWasCutAndNotAtThatOfAnOldRec
     EXPECT_EQ(records[0].nextComponent, 0);
 }
 
+using PnxBaseTest = HandlerTest<PnxDFU, PnxDevice, 0xAC01>;
+
+TEST_F(PnxBaseTest, ALoaderIsNotUpToDateWhenTheArchiveHasNothingForIt) {
+    plug().dropOutAt(2);
+    run("image");
+    updates.plug(*device, kPid);
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
+    EXPECT_EQ(updates.request(kPid, archive("hs", "image"), recovery).status, DFU_START_NOT_SUPPORTED);
+}
+
 TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {
     plug();
     EXPECT_THAT(run(""), ElementsAre(failure("Invalid firmware file")));

@@ -32,6 +32,22 @@ const char* displayText(DFUFileType type) {
     // clang-format on
 }
 
+/// The component's index in the archive. 0 for one that a handler's filter has made up.
+int positionOf(const DFURun& run, const DFUFileDescriptor& component) {
+    const auto found = std::ranges::find_if(run.components, [&](const DFUFileDescriptor& each) {
+        return each.file == component.file && each.kind == component.kind;
+    });
+    return found == run.components.end() ? 0 : static_cast<int>(found - run.components.begin());
+}
+
+/// Where in its plan the run begins. The plan's size when nothing is left to write.
+size_t firstIndexOf(const DFURun& run) {
+    const auto isLeft = [&](const DFUFileDescriptor& each) {
+        return positionOf(run, each) >= run.nextComponent;
+    };
+    return static_cast<size_t>(std::ranges::find_if(run.plan, isLeft) - run.plan.begin());
+}
+
 /// An observer that throws does not keep the event from the others.
 void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(IDFUObserver&)>& event) {
     for (IDFUObserver* const observer : observers)
@@ -105,7 +121,7 @@ DFUStartStatus DFUManagerImpl::start() {
     DFUStartStatus status = DFUDevice::CheckDevicePrereq(m_run.pid, isRecovery);
     if (status != DFU_START_OK) return status;
 
-    m_iDesc = static_cast<size_t>(std::max(m_run.nextComponent, 0));
+    m_iDesc = firstIndexOf(m_run);
     if (isRecovery && isAllWritten()) m_iDesc = 0; // a device in its bootloader is not done
     m_firstIndex = m_iDesc;
     if (isAllWritten()) {
@@ -208,7 +224,7 @@ void DFUManagerImpl::NtfProgress(DFUPhase phase, uint32_t percentage) {
 }
 
 void DFUManagerImpl::recordComponent() {
-    const int index = static_cast<int>(m_iDesc);
+    const int index = positionOf(m_run, m_run.plan[m_iDesc]);
     if (std::exchange(m_hasRecord, true)) return RecoveryStore::setNextComponent(m_first.pid, index);
     RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(), index,
                                    m_run.lastFirmwareVersion.c_str());

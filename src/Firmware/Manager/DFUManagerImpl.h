@@ -24,9 +24,11 @@ protected:
 /// What one run is to do.
 struct DFURun {
     PID_T pid = 0;
-    std::vector<DFUFileDescriptor> plan; ///< filtered, and not empty
+    std::vector<DFUFileDescriptor> components; ///< all that the archive has
+    std::vector<DFUFileDescriptor> plan;       ///< filtered, and not empty
     std::vector<BTDeviceSettingParams> settings;
     int restoreMode = 0;
+    /// An index into `components`, like the one in the recovery record: two runs may have different plans.
     int nextComponent = 0;
     size_t maxAttempts = 0; ///< the number of failures at which the whole run is given up; 0 for no limit
     IDFU_UI_Handler* uiHandler = nullptr;

@@ -13,7 +13,8 @@ namespace RecoveryStore {
 void save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
                      int nextComponent, const char* lastFirmwareVersion);
 
-/// Changes the component at which a recovery begins. Does nothing without a record.
+/// Changes the component at which a recovery begins, counted among all of the archive. Does nothing without a
+/// record.
 void setNextComponent(PID_T pid, int nextComponent);
 
 void remove_DFU_files(PID_T pid);

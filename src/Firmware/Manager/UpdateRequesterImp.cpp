@@ -121,9 +121,14 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
 
     m_options = options;
     LOG_INFO("Starting DFU");
-    run.plan = std::move(rules.components);
+    run.plan = run.components = std::move(rules.components);
     filterDFUDescriptor(*handlers, run.plan, run.settings);
-    if (run.plan.empty()) return {Accepted, DFU_START_UP_TO_DATE};
+    if (run.plan.empty()) {
+        // A device in its bootloader is not up to date, even if the archive has nothing for it.
+        if (DFUParam::isRecovery(run.settings) && !DFUHelper::DFUDevice::GetNonopDevPath(run.pid).empty())
+            return resultOf(DFU_START_NOT_SUPPORTED);
+        return {Accepted, DFU_START_UP_TO_DATE};
+    }
 
     Running running{run.archivePath, std::move(folder)};
     IDFUCommander& commander = *this;

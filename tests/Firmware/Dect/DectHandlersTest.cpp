@@ -111,6 +111,31 @@ TEST_F(DectHandlersTest, ARunEndsOnceWhileTheBaseSendsWithoutPause) {
     EXPECT_THAT(updates.recorder.events(), testing::IsEmpty());
 }
 
+TEST_F(DectHandlersTest, TheStatusOfAnotherDeviceDoesNotCompleteTheRun) {
+    plug(0xAC01).atReport(5, [&] {
+        base->fallSilent();
+        base->sendMail({0x0C, 0x4F, 0, 3, 18, 0, 30}); // busy, success, no capability
+        base->sendMail({0x0C, 0x4F, 0, 1, 12});        // not ready
+    });
+    start(file);
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
+}
+
+TEST_F(DectHandlersTest, AVerificationDoesNotCountForWhatIsWrittenAfterIt) {
+    plug(0xCA03, Kind::VenloInPlace).atReport(13, [&] { // the last checksum
+        base->fallSilent();
+        Bytes request{0x07, 0x4F, 0};
+        for (const uint32_t number :
+             {1U, DectDevice::kFlashStart, 64U}) // the transfer, the address, the size
+            DectDevice::append(request, number, 4);
+        base->sendMail(request);
+    });
+    start(file);
+    ASSERT_TRUE(eventually([&] { return base->reports().size() >= 15; }));
+    base->giveUp();
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
+}
+
 TEST_F(DectHandlersTest, AVenloIsDoneWhenItReturnsWithItsImage) {
     for (const auto& [productId, kind] : {
              std::pair(0xCA01, Kind::Venlo), {0xCA03, Kind::VenloInPlace}

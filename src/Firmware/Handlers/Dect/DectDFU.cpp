@@ -94,6 +94,18 @@ void DectDFU::wakeWorker() {
     m_woken.notify_one();
 }
 
+bool DectDFU::completesRun(unsigned deviceNr, DeviceStatusType status) {
+    if (status == DCS_UPDATE_PENDING || status == DCS_UPDATE_IN_PROGRESS) m_updatedDevices.insert(deviceNr);
+    const bool isEnd =
+        status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED;
+    return isEnd && (m_updatedDevices.empty() || m_updatedDevices.contains(deviceNr));
+}
+
+void DectDFU::noteProgress(DeviceProgressType kind, bool isEndOfVerification) {
+    if (isEndOfVerification) m_isVerified = true;
+    if (kind == DPS_ERASING || kind == DPS_WRITING || kind == DPS_CVX_FLASH) m_isVerified = false;
+}
+
 void DectDFU::setTimer(unsigned id, std::chrono::milliseconds duration) {
     m_timerId = id;
     m_timerEnd = Platform::now() + duration;

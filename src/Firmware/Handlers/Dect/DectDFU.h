@@ -6,6 +6,8 @@
 #include "Firmware/Handlers/Dect/FwuApi.h"
 #include "Firmware/Handlers/WatchDogTimer.h"
 
+#include <set>
+
 namespace Dect {
 
 /// The base of the handlers that run `FwuApi` against a device.
@@ -41,6 +43,12 @@ protected:
     void finish(FWUpdateStatus status, const std::wstring& text);
     void wakeWorker();
 
+    /// Whether this status completes the run. While a device waits for the image or takes it, it means
+    /// nothing that another one is up to date. Pass every status, under the lock.
+    bool completesRun(unsigned deviceNr, DeviceStatusType status);
+    /// Keeps `m_isVerified`. Pass every progress, under the lock.
+    void noteProgress(DeviceProgressType kind, bool isEndOfVerification);
+
     /// Replaces the engine's timer. Under the lock.
     void setTimer(unsigned id, std::chrono::milliseconds duration);
     void StopTimer(unsigned id) override;
@@ -53,6 +61,8 @@ protected:
     std::recursive_mutex m_engineMutex;
     std::optional<FwuApi> m_engine; ///< only during `runEngine`
     std::atomic<bool> m_isDone = false;
+    /// A verification has reached its end, and nothing has been erased or written since.
+    std::atomic<bool> m_isVerified = false;
     WatchDogTimer m_watchdog{1000};
 
 private:
@@ -65,6 +75,7 @@ private:
     Platform::TimePoint m_timerEnd;
     FWUpdateStatus m_endStatus = FWU_STATUS_UNKNOWN;
     std::wstring m_endText;
+    std::set<unsigned> m_updatedDevices; ///< those whose update has been pending or in progress
 
     std::mutex m_wakeMutex;
     std::condition_variable m_woken;

@@ -91,7 +91,7 @@ void FwuCommonDFU::onTick() {
 }
 
 void FwuCommonDFU::onWatchdog() {
-    if (m_highestPercentage < kVerifiedPercentage) return finish(FWU_STATUS_RETRY, FWUInfo::Retry);
+    if (!m_isVerified) return finish(FWU_STATUS_RETRY, FWUInfo::Retry);
     finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
 }
 
@@ -122,8 +122,7 @@ unsigned FwuCommonDFU::StartTimer(unsigned milliseconds) {
 
 void FwuCommonDFU::Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) {
     LOG_INFO("DeviceNr: %u Status: %s Mode: %s", deviceNr, StatusToString(status), ModeToString(mode));
-    if (status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED)
-        finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+    if (completesRun(deviceNr, status)) finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
     if (status == DCS_NO_RESPONSE) finish(FWU_STATUS_COMMUNICATION_LOST, FWUInfo::CommunicationLost);
 }
 
@@ -133,6 +132,7 @@ void FwuCommonDFU::Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProg
              ModeToString(mode));
     const Stage stage = stageOf(kind);
     const unsigned overall = stage.begin + (2 * percent + 3) / 6;
+    noteProgress(kind, overall >= kVerifiedPercentage);
     if (overall <= m_highestPercentage) return;
     m_highestPercentage = overall;
     report_progress(overall, stage.text, DFU_PHASE_WRITING);

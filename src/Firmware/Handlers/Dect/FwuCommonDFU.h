@@ -5,8 +5,8 @@
 namespace Dect {
 
 /// Updates a DECT base, or its headset through it. The base may leave and come back at the same port. The run
-/// ends when the base says that a device is up to date or does not respond, or when the base falls silent:
-/// as completed once the verification has reached its end, and with FWU_STATUS_RETRY before.
+/// ends when the base says that the updated device is up to date or that any does not respond, or when the
+/// base falls silent: as completed after a whole verification, and otherwise with FWU_STATUS_RETRY.
 class FwuCommonDFU : public DectDFU {
 public:
     void onDeviceAdded(IDevice* device, const wchar_t* path) override;

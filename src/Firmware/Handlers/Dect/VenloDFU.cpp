@@ -168,14 +168,14 @@ unsigned VenloDFU::StartTimer(unsigned milliseconds) {
 
 void VenloDFU::Status(unsigned deviceNr, ApiFwuModeIdType, DeviceStatusType status) {
     LOG_INFO("VenloDFU:Status: %d DeviceNr: %u", status, deviceNr);
-    if (status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY) return succeed();
+    if (completesRun(deviceNr, status)) return succeed();
     if (status == DCS_NO_FILES_MATCHING) return fail(FWUInfo::NoFilesMatching);
     LOG_INFO("VenloDFU: Firmware update returned unsupported status code.");
 }
 
 void VenloDFU::Progress(unsigned, ApiFwuModeIdType, DeviceProgressType kind, unsigned percent) {
     LOG_INFO("VenloDFU: Device reported progress: %d Percentage: %u", kind, percent);
-    if (kind == DPS_VERIFYING && percent == 100) m_isVerified = true;
+    noteProgress(kind, kind == DPS_VERIFYING && percent == 100);
     if (kind == DPS_VERIFYING) return report_progress(percent, FWUInfo::Verifying, DFU_PHASE_VERIFYING);
     if (kind == DPS_WRITING) return report_progress(percent, FWUInfo::Writing, DFU_PHASE_WRITING);
     report_progress(percent, kind == DPS_CHECKING ? FWUInfo::Checking : L"", DFU_PHASE_NONE);

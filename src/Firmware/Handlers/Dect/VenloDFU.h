@@ -41,7 +41,6 @@ private:
     std::optional<Platform::TimePoint> m_awaitedUntil; ///< while the device is away
 
     std::atomic<bool> m_hasLeft = false;
-    std::atomic<bool> m_isVerified = false;
     unsigned m_timerCount = 0;
 };
 
