@@ -29,6 +29,7 @@ struct CMDeviceEvent {
     CMDeviceEventType type = CM_DEVICE_EVENT_NONE;
     std::wstring devicePath;
     std::optional<DeviceListenerEventArgs> args; ///< none when the device arrived
+    bool undockingAnswers = false; ///< the device's setting, asked when the headset was undocked
 };
 
 } // namespace Corvex

@@ -77,6 +77,10 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     record->m_isHid2 = isHID2Device(device.get());
     record->m_isMultiInterface = isMultiInterfaceDevice(device.get());
     record->m_lastAudioChange = HS_STATE_CHANGE_MONO_OFF;
+    // The handler of a base would take the line of a call that has ended for a call of the base's own.
+    if (record->m_isHid2 && record->m_isMultiInterface &&
+        GetCallsFromSource(LINE_TYPE_VOIP, nullptr).empty() && m_leftInCall.erase(path) > 0)
+        endForgottenCall(record.get());
     record->m_callHandler = makeHandler(this, record.get());
 
     if (const IDeviceListener* const listener = record->listener()) listener->getMute(record->m_deviceMuted);

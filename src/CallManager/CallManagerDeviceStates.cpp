@@ -65,15 +65,12 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
         FireSMCallStateChangedEvent(DOCKED, device->m_path);
         ProcessDocked(device);
         break;
-    case HS_STATE_CHANGE_UNDOCKED: {
-        const IDeviceListener* const listener = device->listener();
-        bool answers = false;
-        if (!listener || listener->getDeskrest(answers) != DM_RESULT_SUCCESS || !answers) break;
-        if (hasOwnLines(*device)) break;
+    case HS_STATE_CHANGE_UNDOCKED:
+        device->m_undockingAnswers = event.undockingAnswers;
+        if (!device->m_undockingAnswers || hasOwnLines(*device)) break;
         FireSMCallStateChangedEvent(UNDOCKED, device->m_path);
         ProcessUndocked(device);
         break;
-    }
     case HS_STATE_CHANGE_DON:
         if (IsIdle()) FireSMCallStateChangedEvent(DON, device->m_path);
         break;

@@ -30,6 +30,11 @@ std::shared_ptr<IDevice> owned(IDevice* device) {
     return {device, IDisposableDeleter()};
 }
 
+bool isOnlyHeldCall(const ptCall& call, std::vector<ptCall> calls) {
+    std::erase_if(calls, [](const ptCall& each) { return each->m_state != INTERNAL_CALL_STATE_HOLD; });
+    return calls == std::vector{call};
+}
+
 } // namespace
 
 void CallManager::tellDeviceState(eDeviceState state, const std::wstring& path, bool requested) {
@@ -288,6 +293,8 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
         if (device->m_callHandler) device->m_callHandler->TransferCallFromDevice(call);
         return;
     }
+    if (device->m_isHid2 && isOnlyHeldCall(call, GetCallsFromSource(LINE_TYPE_VOIP, device)))
+        device->endHold();
     if (isNeededWithout(call, device)) return;
     // Beside a phone's call only the computer's line closes, and only when this call had opened it.
     const bool besidePhoneCall = device->m_callHandler && device->m_callHandler->CarriesPhoneCall();
@@ -341,7 +348,7 @@ void CallManager::endForgottenCall(DeviceInfo* device) {
         if (call->m_device == device && !isUnanswered(call->m_state)) return;
     if (IDeviceListener* const listener = device->listener()) {
         listener->inCall(false);
-        if (device->m_isHid2) listener->hold(LINE_TYPE_VOIP, false);
+        if (device->m_isHid2) device->endHold();
         if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
     }
     if (!m_userPreference || !m_userPreference->getKeepLinkUp()) DeviceMonoOff(device);

@@ -5,9 +5,25 @@
 // does.
 #include "CallManager/CallManager.h"
 
+#include "Api/Devices/IDeviceListener.h"
 #include "CallManager/Handlers/ICallHandler.h"
 
 namespace Corvex {
+
+namespace {
+
+bool isUndocking(const CMDeviceEvent& event) {
+    return event.type == CM_DEVICE_EVENT_HEADSET_STATE && event.args &&
+           event.args->headsetStateChange == HS_STATE_CHANGE_UNDOCKED;
+}
+
+bool answersWhenUndocked(IDevice* device) {
+    const IDeviceListener* const listener = listenerOf(device);
+    bool answers = false;
+    return listener && listener->getDeskrest(answers) == DM_RESULT_SUCCESS && answers;
+}
+
+} // namespace
 
 void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
     Platform::setThreadName("CallRinging");
@@ -57,6 +73,9 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
         queue.Dequeue(event);
         if (event->type == CM_DEVICE_EVENT_NONE) break;
         try {
+            // A silent device takes seconds not to answer, and calls must not wait for it.
+            if (isUndocking(*event))
+                event->undockingAnswers = answersWhenUndocked(shareDevice(event->devicePath).get());
             const std::lock_guard lock(m_mutex);
             dispatch(*event);
         } catch (const std::exception& error) {

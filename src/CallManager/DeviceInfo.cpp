@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceManager.h"
 
 namespace Corvex {
@@ -21,6 +22,13 @@ IHostCommand* hostCommandOf(IDevice* device) {
 IDeviceExt* extensionOf(IDevice* device) {
     IDeviceManager* const manager = device ? device->getDeviceManager() : nullptr;
     return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, false)) : nullptr;
+}
+
+void DeviceInfo::endHold() const {
+    IDeviceListener* const lines = listener();
+    if (!lines) return;
+    lines->hold(LINE_TYPE_VOIP, false);
+    if (m_isMultiInterface) Platform::sleepFor(kAfterUnholding);
 }
 
 } // namespace Corvex

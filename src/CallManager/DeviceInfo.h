@@ -21,12 +21,17 @@ IDeviceListener* listenerOf(IDevice* device);
 IHostCommand* hostCommandOf(IDevice* device);
 IDeviceExt* extensionOf(IDevice* device); ///< knows the devices that are connected behind this one
 
+/// A base takes a line off hold before it can close it.
+constexpr std::chrono::milliseconds kAfterUnholding{200};
+
 /// The call manager's record of one attached call-control device. Owned by the call manager, used only under
 /// its main lock. `m_iDevice` ends the device with `Release` when the last share goes; free the handler
 /// before it.
 struct DeviceInfo {
     IDeviceListener* listener() const { return listenerOf(m_iDevice.get()); }
     IHostCommand* hostCommand() const { return hostCommandOf(m_iDevice.get()); }
+    /// Takes the computer's line off hold, and waits until a base is ready to close it.
+    void endHold() const;
 
     std::shared_ptr<IDevice> m_iDevice;
     std::wstring m_path; ///< the device's path
@@ -38,7 +43,8 @@ struct DeviceInfo {
     bool m_isMultiInterface = false; ///< several lines (desk phone, computer, mobile) on one base
     bool m_deviceMuted = false;
     bool m_audioOff = false;
-    bool m_toldToRing = false; ///< got `ring(true)` and no `ring(false)` since
+    bool m_undockingAnswers = false; ///< the device's setting when the headset was last undocked
+    bool m_toldToRing = false;       ///< got `ring(true)` and no `ring(false)` since
     HeadsetStateChange m_lastAudioChange = HS_STATE_CHANGE_UNKNOWN; ///< the last MONO_ON or MONO_OFF reported
     std::shared_ptr<ICallHandler> m_callHandler;
     Platform::TimePoint m_lastAudioSwitch{}; ///< when it was added or its audio switched last

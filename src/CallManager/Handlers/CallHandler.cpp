@@ -92,13 +92,15 @@ void HID20CallHandler::ExitStateConnected(ptCall) {
 
 void HID20CallHandler::EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) {
     FUNCLOG;
-    if (call->m_lineType != LINE_TYPE_VOIP || !m_manager->IsLastCall(LINE_TYPE_VOIP, m_deviceInfo)) {
-        DefaultCallHandler::EnterStateIdle(call, lastCall, activeCallEnded);
-        return;
-    }
+    if (call->m_lineType != LINE_TYPE_VOIP) return;
     IDeviceListener* const listener = getDeviceListener();
-    if (listener && call->m_prevState == INTERNAL_CALL_STATE_HOLD) listener->hold(LINE_TYPE_VOIP, false);
-    SetDeviceVOIPLineActive(false);
+    if (listener && call->m_prevState == INTERNAL_CALL_STATE_HOLD &&
+        !m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo))
+        listener->hold(LINE_TYPE_VOIP, false);
+    if (m_manager->IsLastCall(LINE_TYPE_VOIP, m_deviceInfo))
+        SetDeviceVOIPLineActive(false);
+    else
+        DefaultCallHandler::EnterStateIdle(call, lastCall, activeCallEnded);
 }
 
 } // namespace Corvex

@@ -53,18 +53,18 @@ void MultiInterfaceCallHandler::adoptCalls() {
         m_lines[line].active = state == LineState::Active;
         m_lines[line].held = state == LineState::Held;
     }
+    // The computer's line may be in use for a softphone's call that is about to move here.
+    const auto isSoftphones = [this](::LineType line) {
+        return line == LINE_TYPE_VOIP && !m_manager->GetCallsFromSource(line, nullptr).empty();
+    };
     // The held ones first: a new call puts the others on hold.
     for (const ::LineType line : lines) {
-        if (!m_lines[line].held) continue;
+        if (!m_lines[line].held || isSoftphones(line)) continue;
         createCallIfNeeded(line, false);
         m_manager->holdCall(line == LINE_TYPE_VOIP ? callOn(line) : currentCall(line));
     }
-    for (const ::LineType line : lines) {
-        if (!m_lines[line].active) continue;
-        // The computer's line may be open for a softphone's call that is about to move here.
-        if (line == LINE_TYPE_VOIP && !m_manager->GetCallsFromSource(line, nullptr).empty()) continue;
-        createCallIfNeeded(line, false);
-    }
+    for (const ::LineType line : lines)
+        if (m_lines[line].active && !isSoftphones(line)) createCallIfNeeded(line, false);
 }
 
 void MultiInterfaceCallHandler::tellListeners(eCallState state) const {

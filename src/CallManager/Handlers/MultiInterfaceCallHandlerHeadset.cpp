@@ -135,10 +135,7 @@ void MultiInterfaceCallHandler::HeadSetStateChanged(const DeviceListenerEventArg
 
 bool MultiInterfaceCallHandler::undocked() {
     FUNCLOG;
-    const IDeviceListener* const listener = getDeviceListener();
-    if (!listener || !m_headsetDocked) return true;
-    bool answers = false;
-    if (listener->getDeskrest(answers) != DM_RESULT_SUCCESS || !answers) return true;
+    if (!m_headsetDocked || !m_deviceInfo->m_undockingAnswers) return true;
     m_headsetDocked = false;
 
     const ptCall active = m_manager->TestAndGetActiveCall();

@@ -13,8 +13,7 @@ namespace Corvex {
 
 namespace {
 
-constexpr auto kAfterResuming = 1s;     ///< softphones end calls in progress only
-constexpr auto kAfterUnholding = 200ms; ///< the base takes a line off hold before it can close it
+constexpr auto kAfterResuming = 1s; ///< softphones end calls in progress only
 
 bool staysHeldWhenDocked(const Call& call) {
     const std::optional<std::wstring> name = pluginNameOf(call.m_session.get());
@@ -68,6 +67,8 @@ void MultiInterfaceCallHandler::ExitStateWaitRinging(ptCall call) {
 
 void MultiInterfaceCallHandler::processWaitRingingHook(ptCall call) {
     processCallHook(call);
+    // The call is about to ring, and takes over the ring of its waiting without a break.
+    if (call->m_deviceRinging) m_deviceInfo->m_toldToRing = true;
 }
 
 void MultiInterfaceCallHandler::processOutgoingCallHook(ptCall call) {
@@ -126,7 +127,10 @@ void MultiInterfaceCallHandler::EnterStateIdle(ptCall call, bool, bool activeCal
 void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnded) {
     const ::LineType line = call->m_lineType;
     if (!m_manager->IsLastCall(line, m_deviceInfo)) {
-        if (heldCall(line) && isLineFree(line)) HoldLineType(line, true);
+        const bool holdsAnother = heldCall(line) != nullptr;
+        if (holdsAnother && isLineFree(line)) HoldLineType(line, true);
+        if (!holdsAnother && line == LINE_TYPE_VOIP && call->m_prevState == INTERNAL_CALL_STATE_HOLD)
+            HoldLineType(line, false);
         return;
     }
     const bool voip = line == LINE_TYPE_VOIP;
