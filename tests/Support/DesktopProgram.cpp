@@ -218,11 +218,9 @@ bool DesktopProgram::pageComesTo(const std::string& condition) {
 }
 
 void DesktopProgram::photographPage(const fs::path& file, bool isDark) {
-    const std::string scheme = isDark ? "dark" : "light";
     m_page->call("Emulation.setDeviceMetricsOverride",
                  parsed(R"({"width": 1024, "height": 620, "deviceScaleFactor": 1, "mobile": false})"));
-    m_page->call("Emulation.setEmulatedMedia",
-                 parsed(R"({"features": [{"name": "prefers-color-scheme", "value": ")" + scheme + R"("}]})"));
+    evaluate("document.documentElement.classList.toggle('dark', " + std::to_string(isDark) + ")");
     evaluate("new Promise((resolve) => setTimeout(resolve, 300))"); // the switches fade to their new colours
     std::ofstream(file) << base64_decode(
         m_page->call("Page.captureScreenshot", Json::objectValue)["data"].asString());

@@ -3,6 +3,7 @@
 #include "Base/Trace.h"
 #include "Programs/TesselClientHost/Bridge/Navigation.h"
 #include "Programs/TesselClientHost/Qt/Browser.h"
+#include "Programs/TesselClientHost/Qt/ColorScheme.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 
 #include <QCloseEvent>
@@ -48,6 +49,7 @@ MainWindow::~MainWindow() {
 void MainWindow::openPage(PageBridge& bridge) {
     m_profile = std::make_unique<QWebEngineProfile>();
     m_browser = new Browser(Browser::Kind::Main, *m_profile, bridge, *this);
+    new ColorScheme(*m_browser->page(), *this);
     setCentralWidget(m_browser);
     m_browser->setFocus();
     connect(m_browser, &Browser::loadFinished, this, [this](bool isLoaded) {

@@ -1,14 +1,58 @@
 // The real program: its roles, its window and what its browser lets a page do.
+#include "Api/Updates/ScheduledUpdates.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/DesktopProgram.h"
 #include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tools/virtual-headset/TavikDevice.h"
 
 #include <csignal>
+#include <systemd/sd-bus.h>
 
 using testing::HasSubstr;
 namespace fs = std::filesystem;
 
 namespace {
+
+/// The settings of the desktop portal, as far as they tell the colour scheme. It reads as dark.
+class Portal {
+public:
+    enum Scheme : uint32_t { Dark = 1, Light = 2 };
+
+    Portal() {
+        sd_bus_open_user(&m_bus);
+        const auto answer = [](sd_bus_message* call, void*, sd_bus_error*) {
+            if (!sd_bus_message_is_method_call(call, kSettings, "Read")) return 0;
+            return sd_bus_reply_method_return(call, "v", "v", "u", Dark);
+        };
+        sd_bus_add_object(m_bus, nullptr, kObject, answer, nullptr);
+        sd_bus_request_name(m_bus, "org.freedesktop.portal.Desktop", 0);
+        m_server = std::jthread([this](const std::stop_token& stop) {
+            for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
+                const std::lock_guard lock(m_mutex);
+                sd_bus_process(m_bus, nullptr);
+            }
+        });
+    }
+    ~Portal() {
+        m_server = {};
+        sd_bus_flush_close_unref(m_bus);
+    }
+
+    void announce(Scheme scheme) {
+        const std::lock_guard lock(m_mutex);
+        sd_bus_emit_signal(m_bus, kObject, kSettings, "SettingChanged", "ssv", "org.freedesktop.appearance",
+                           "color-scheme", "u", scheme);
+    }
+
+private:
+    static constexpr char kObject[] = "/org/freedesktop/portal/desktop";
+    static constexpr char kSettings[] = "org.freedesktop.portal.Settings";
+
+    std::mutex m_mutex;
+    sd_bus* m_bus = nullptr;
+    std::jthread m_server;
+};
 
 class Session : public testing::Test {
 protected:
@@ -63,6 +107,56 @@ TEST_F(Session, AnArchiveRunEndsTheRunningCopyCleanly) {
 
     EXPECT_EQ(runWithoutDisplay({"-scheduled", "-installevent"}), 0);
     EXPECT_EQ(runWithoutDisplay({}), 1);
+}
+
+TEST_F(Session, TheUnattendedRolesUpdateADevice) {
+    const auto runBeside = [&](TavikDevice& device, DesktopProgram::Arguments arguments) {
+        arguments.insert(arguments.begin(), {"env", "-u", "DISPLAY", program.file()});
+        const auto process = program.startBeside(arguments);
+        plugWhenPossible(device);
+        return exitCodeOf(*process);
+    };
+    const UpdateArchive archive =
+        UpdateArchive::of(0xAD03, {
+                                      {"usb", ":020000000102FB\n:020002000304F5\n:020004000506EF\n"}
+    });
+    const UpdatableDevice::Bytes image{1, 2, 3, 4, 5, 6};
+    {
+        TavikDevice device(onTheVirtualBus(0xAD03));
+        const fs::path folder = program.home() / "archives";
+        fs::create_directory(folder);
+        fs::copy(archive.write(), folder / "update.zip");
+        EXPECT_EQ(runBeside(device, {"-archive=" + folder.string(), "-exitonfinish"}), 0);
+        EXPECT_EQ(device.image(), image);
+    }
+    const std::string schedule = program.logsFolder().parent_path() / "ScheduledUpdates.json";
+    const WallTime now = std::chrono::system_clock::now();
+    const std::chrono::hours margin(3);
+    ASSERT_TRUE(ScheduledUpdates::change(schedule, ScheduledUpdates::Change::Create, [&](auto& stored) {
+        stored.updates.push_back({archive.write(), "due", "client", "2019-05-17",
+                                  ConvertLocalTimeToUTC(now - margin), ConvertLocalTimeToUTC(now + margin),
+                                  ""});
+    }));
+    TavikDevice device(onTheVirtualBus(0xAD03));
+    EXPECT_EQ(runBeside(device, {"-scheduled", "-installevent"}), 0);
+    EXPECT_EQ(device.image(), image);
+    EXPECT_THAT(program.log(), HasSubstr("Client ID: "))
+        << "the framework starts again for the installer's events";
+}
+
+TEST_F(Session, ThePageFollowsTheDesktopsColourScheme) {
+    const std::string isDark = "document.documentElement.classList.contains('dark')";
+    Portal portal;
+    program.writePage("first.js", "window.startedDark = " + isDark);
+    program.start();
+    EXPECT_TRUE(program.pageComesTo(isDark));
+    program.evaluate("window.isOld = true; location.reload()");
+    EXPECT_TRUE(program.pageComesTo("!window.isOld && window.startedDark"));
+    portal.announce(Portal::Light);
+    EXPECT_TRUE(program.pageComesTo("!" + isDark));
+    portal.announce(Portal::Dark);
+    EXPECT_TRUE(program.pageComesTo(isDark));
+    EXPECT_EQ(program.quit(), 0);
 }
 
 TEST_F(Session, TheNextStartCollectsTheReportOfACrash) {
