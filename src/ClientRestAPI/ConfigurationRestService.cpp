@@ -9,7 +9,7 @@ namespace LocalApi {
 namespace {
 
 constexpr int32_t kLargestNumber = std::numeric_limits<int32_t>::max();
-constexpr size_t kLongestText = 4096;
+constexpr size_t kLongestText = 4096; ///< as JSON, so that all preferences fit into one answer
 constexpr const char* kLocked = "An administrator has locked this setting.";
 
 template <typename T>
@@ -19,7 +19,7 @@ T requestedValue(const Fields& fields) {
     } else if constexpr (std::is_integral_v<T>) {
         return static_cast<T>(fields.number("value", 0, kLargestNumber));
     } else {
-        if (fields.text("value").size() > kLongestText) throw Refusal("The value is too long.");
+        if (compactText(fields.text("value")).size() > kLongestText) throw Refusal("The value is too long.");
         return fields.text("value");
     }
 }

@@ -260,7 +260,7 @@ Json::Value DeviceRestService::execute(const std::string& command, const Fields&
     return dispatch(*this, kCommands, command, fields);
 }
 
-Json::Value DeviceRestService::list(const Fields&) {
+Json::Value DeviceRestService::list(const Fields& fields) {
     const std::vector<std::vector<DeviceFacts>> all = allFacts();
     const std::lock_guard lock(m_mutex);
     const auto describeFamily = [this](const std::vector<DeviceFacts>& family) {
@@ -269,10 +269,10 @@ Json::Value DeviceRestService::list(const Fields&) {
         attached["children"] = arrayOf(std::span(family).subspan(1), describe);
         return attached;
     };
-    return object({
-        {"updating",   m_isPaused     },
-        { "devices", arrayOf(all, describeFamily)}
-    });
+    Json::Value answer;
+    answer["updating"] = m_isPaused;
+    answer["devices"] = arrayOf(all, describeFamily);
+    return inPortions(answer, "devices", fields);
 }
 
 Json::Value DeviceRestService::setActive(const Fields& fields) {

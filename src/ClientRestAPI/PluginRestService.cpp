@@ -62,7 +62,7 @@ Json::Value PluginRestService::describe(const PluginInfo& plugin) {
         {"locked",             plugin.locked},
         {"status",             plugin.status},
         {"type",               facts.type},
-        {"loaded",             facts.loaded},
+        {"loaded",             facts.loaded && facts.state != PLUGIN_STATE_UNLOADED},
         {"active",             facts.active},
         {"inCall",             facts.inCall},
         {"version",            facts.fileVersion},

@@ -1,14 +1,19 @@
 #include "ClientRestAPI/RestService.h"
 
+#include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Base/UriTools.h"
 
 #include <json/writer.h>
 
 #include <charconv>
+#include <utility>
 
 namespace LocalApi {
 namespace {
+
+/// Leaves room for "count" within the 16384 characters that callers provide.
+constexpr size_t kLongestPortion = 16000;
 
 std::string decoded(std::string_view encoded) {
     std::string text(encoded);
@@ -62,6 +67,25 @@ Json::Value object(std::initializer_list<std::pair<const char*, Json::Value>> me
     for (const auto& [name, value] : members)
         made[name] = value;
     return made;
+}
+
+Json::Value inPortions(Json::Value answer, const char* list, const Fields& fields) {
+    const int64_t from = fields.has("from") ? fields.number("from", 0, 0xFFFF) : 0;
+    const Json::Value entries = std::exchange(answer[list], Json::Value(Json::arrayValue));
+    const size_t otherMembers = compactText(answer).size();
+    size_t length = otherMembers;
+    int count = 0;
+    for (const Json::Value& entry : entries) {
+        const size_t size = compactText(entry).size();
+        if (otherMembers + size > kLongestPortion) {
+            LOG_ERROR("An entry of \"%s\" is too long for an answer: %zu characters", list, size);
+        } else if (count++ >= from) {
+            length += size;
+            if (length <= kLongestPortion) answer[list].append(entry);
+        }
+    }
+    answer["count"] = count;
+    return answer;
 }
 
 Json::Value done() {

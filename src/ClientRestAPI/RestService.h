@@ -76,6 +76,11 @@ Json::Value arrayOf(const Items& items, Describe describe) {
     return array;
 }
 
+/// Keeps an answer with a list of any length short enough. Adds "count", the number of entries in the array
+/// `list`, and cuts that array to as many as fit, beginning at the index in the field "from". An entry that
+/// fits no answer is left out and not counted.
+Json::Value inPortions(Json::Value answer, const char* list, const Fields& fields);
+
 /// The answer of a command that has nothing to return.
 Json::Value done();
 

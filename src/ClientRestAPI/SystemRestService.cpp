@@ -32,9 +32,7 @@ constexpr std::pair<std::string_view, LogLevel> kSeverities[] = {
 constexpr size_t kAnonymousNameLength = 6;
 
 constexpr std::array kColumns{"Category", "Element Tested", "Result", "Status", "What to Check"};
-// Together these keep a portion of the validation's rows within one answer.
-constexpr size_t kLongestCell = 500;
-constexpr size_t kRoomForRows = 15000;
+constexpr size_t kLongestCell = 500; ///< so that a row fits into one answer
 
 std::string nameFrom(bool (*ask)(std::wstring&), bool anonymously, const std::string& salt) {
     std::wstring name;
@@ -157,22 +155,13 @@ Json::Value SystemRestService::validate(const Fields&) {
 
 Json::Value SystemRestService::validation(const Fields& fields) {
     const std::lock_guard lock(m_mutex);
-    Json::Value portion(Json::arrayValue);
-    size_t length = 0;
-    for (size_t index = fields.has("from") ? fields.number("from", 0, 0xFFFF) : 0; index < m_rows.size();
-         ++index) {
-        length += compactText(m_rows[index]).size();
-        if (length > kRoomForRows) break;
-        portion.append(m_rows[index]);
-    }
     const bool hasErrors =
         std::ranges::any_of(m_rows, [](const Json::Value& row) { return row["failed"].asBool(); });
-    return object({
-        {"running",   m_isValidating},
-        {"hasErrors", hasErrors     },
-        {"count",     m_rows.size() },
-        {"rows",      portion       }
-    });
+    Json::Value answer;
+    answer["running"] = m_isValidating;
+    answer["hasErrors"] = hasErrors;
+    answer["rows"] = arrayOf(m_rows, std::identity());
+    return inPortions(answer, "rows", fields);
 }
 
 Json::Value SystemRestService::createCSVTempFile(const Fields&) {

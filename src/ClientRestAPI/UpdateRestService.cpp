@@ -30,7 +30,7 @@ constexpr const char* kManualUpdatesOff = "An administrator has switched off upd
 constexpr int64_t kLargestId = 0xFFFF; ///< of a product or a locale
 constexpr int64_t kMinutesOfAYear = 366 * 24 * 60;
 constexpr size_t kMostRecoveries = 8;
-constexpr size_t kLongestInstructions = 1000; ///< so that several offers fit into one answer
+constexpr size_t kLongestInstructions = 1000; ///< so that an offer fits into one answer
 
 /// Answers the firmware's questions once the page's own observer has gone.
 struct AbsentUser final : IDFU_UI_Handler {
@@ -132,7 +132,7 @@ Json::Value UpdateRestService::execute(const std::string& command, const Fields&
 
 // --- What is offered
 
-Json::Value UpdateRestService::list(const Fields&) {
+Json::Value UpdateRestService::list(const Fields& fields) {
     std::vector<Info> updates = required(m_framework.coordinator).GetUpdates();
     std::erase_if(updates, [](const Info& update) {
         return update.updateType != utFirmware && update.updateType != utSoftware;
@@ -153,7 +153,7 @@ Json::Value UpdateRestService::list(const Fields&) {
     // clang-format on
     const std::lock_guard lock(m_mutex);
     answer["interrupted"] = arrayOf(m_interrupted, describeInterrupted);
-    return answer;
+    return inPortions(answer, "updates", fields);
 }
 
 Json::Value UpdateRestService::describe(const Info& update) const {
@@ -363,7 +363,7 @@ Json::Value UpdateRestService::downloadArchive(const Fields& fields) {
     return done();
 }
 
-Json::Value UpdateRestService::themes(const Fields&) {
+Json::Value UpdateRestService::themes(const Fields& fields) {
     const auto describeTheme = [this](const Theme& theme) {
         std::error_code ignored;
         return object({
@@ -373,9 +373,9 @@ Json::Value UpdateRestService::themes(const Fields&) {
             {"downloading",            m_observer->isDownloading(theme.name)                      }
         });
     };
-    return object({
-        {"themes", arrayOf(readThemes(), describeTheme)}
-    });
+    Json::Value answer;
+    answer["themes"] = arrayOf(readThemes(), describeTheme);
+    return inPortions(answer, "themes", fields);
 }
 
 Json::Value UpdateRestService::downloadTheme(const Fields& fields) {

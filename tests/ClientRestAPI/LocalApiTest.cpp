@@ -2,10 +2,14 @@
 #include "Api/Devices/INotificationManager.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/ISessionManager.h"
+#include "Api/Updates/IUpdateHandler.h"
 #include "Base/UriTools.h"
 #include "ClientRestAPI/ChangeQueue.h"
+#include "ClientRestAPI/SettingValues.h"
 #include "ClientRestAPI/TesselRestAPI.h"
+#include "Utility/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
+#include "tests/Support/DownloadServer.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualWqDevice.h"
 
@@ -91,6 +95,34 @@ constexpr std::pair<const char*, const char*> kBadRequests[] = {
     {"tessel/log?severity=info",                                  "\"message\" is missing"},
     {"tessel/log?message=m&severity=grave",                       "no such severity"},
 };
+
+constexpr const char* kNeedTheFramework[] = {
+    "devices/restoredefaults?path=any",
+    "configuration/getpreferences",
+    "configuration/setpreference?name=kmtp&value=true",
+    "configuration/setplugin?id=3600&enabled=true",
+    "plugins/getsoftphonelist",
+    "plugins/load?id=3600",
+    "plugins/unload?id=3600",
+    "updates/list",
+    "updates/local?id=1&path=%2Fa.zip",
+    "updates/start?id=1&dfuparamLang=1033&dfuparamRecovery=true",
+    "updates/remind?id=1&minutes=5",
+    "updates/downloadarchive?id=1&pid=113",
+    "tessel/info",
+};
+
+// With a member of the answer.
+constexpr std::pair<const char*, const char*> kNeedNothing[] = {
+    {"changes/poll?since=0",   "changes"},
+    {"devices/list",           "devices"},
+    {"updates/status",         "state"},
+    {"updates/dismiss",        "status"},
+    {"updates/clearreconnect", "status"},
+    {"updates/themes",         "themes"},
+    {"tessel/connection",      "cloud"},
+    {"tessel/validation",      "rows"},
+};
 // clang-format on
 
 TEST_F(LocalApiTest, BadInputIsRefusedAndChangesNothing) {
@@ -106,6 +138,10 @@ TEST_F(LocalApiTest, BadInputIsRefusedAndChangesNothing) {
         if (const size_t at = request.find('@'); at != std::string::npos) request.replace(at, 1, path);
         EXPECT_THAT(api(request)["error"].asString(), HasSubstr(words)) << request;
     }
+    const std::string longAsJson = Corvex::UriTools::UriEncode(std::string(3000, '\1'));
+    EXPECT_THAT(
+        api("configuration/setpreference?name=playGreetingFile&value=" + longAsJson)["error"].asString(),
+        HasSubstr("too long"));
     EXPECT_EQ(state(), before);
 }
 
@@ -117,8 +153,10 @@ TEST(LocalApiAlone, AnswersWithoutAnyPartOfTheFramework) {
     const LocalApiClient api(&alone);
     for (const auto& [request, words] : kBadRequests)
         EXPECT_TRUE(api(request).isMember("error")) << request;
-    for (const char* request : {"configuration/getpreferences", "plugins/getsoftphonelist", "tessel/info"})
+    for (const char* request : kNeedTheFramework)
         EXPECT_THAT(api(request)["error"].asString(), HasSubstr("not running")) << request;
+    for (const auto& [request, member] : kNeedNothing)
+        EXPECT_TRUE(api(request).isMember(member)) << request;
     EXPECT_EQ(api("devices/list")["devices"], Json::Value(Json::arrayValue));
 
     std::wstring answer = L"untouched";
@@ -134,6 +172,70 @@ TEST(LocalApiAlone, AnswersWithoutAnyPartOfTheFramework) {
     EXPECT_EQ(log.lines().back().message, "Grüße +");
     EXPECT_EQ(log.lines().back().level, LogLevelWarn);
     EXPECT_EQ(log.lines().back().origin, "app.js:7");
+}
+
+TEST(LocalApiAlone, EverySettingAtOnceFitsOneAnswer) {
+    LocalApi::KnownSettings all{.wereRead = true, .languages = std::vector<uint16_t>(64, 0xFFFF)};
+    for (int number = 0; number < SETTING_NONE; ++number) {
+        DevSettingDataLockable& setting = all.values.emplace_back();
+        setting.id = static_cast<NDevSettingId>(number);
+        const char* const* symbols = nullptr;
+        DeviceSettingsDefs_GetSymbols(setting.id, &symbols);
+        const auto type = DeviceSettingsDefs_GetType(setting.id);
+        if (type == DST_SYMBOL) setting.value.symbol = symbols ? *symbols : nullptr;
+        if (type == DST_INT) setting.value.intValue = std::numeric_limits<int32_t>::max();
+        if (type == DST_TEXT) std::fill_n(setting.value.text, sizeof setting.value.text - 1, '"');
+    }
+    const size_t length = LocalApi::compactText(all.describe()).size();
+    EXPECT_LT(length, 16384u);
+}
+
+TEST_F(LocalApiTest, ManyOffersComeInPortions) {
+    start();
+    IUpdateHandler* coordinator = nullptr;
+    getUpdateCoordinator(&coordinator);
+    for (int number = 0; number <= 12; ++number) {
+        const std::string notes(number == 3 ? 20000 : 3000, 'n');
+        IUpdateHandler::FWUpdate update;
+        update.deployMode = IUpdateHandler::dmAdvertise;
+        update.pid = 0x100 + number;
+        update.url = "/none.zip";
+        update.notesUrl = notes.c_str();
+        update.isUpdateValid = true;
+        coordinator->ReceiveFWUpdate(std::to_string(number).c_str(), update);
+    }
+    EXPECT_EQ(api("updates/list")["count"], 12) << "one fits no answer";
+    std::set<std::string> ids;
+    for (int portion = 0; portion < 3; ++portion) {
+        const Json::Value answer = api("updates/list?from=" + std::to_string(ids.size()));
+        for (const Json::Value& update : answer["updates"])
+            ids.insert(update["id"].asString());
+    }
+    EXPECT_EQ(ids.size(), 12u);
+
+    EXPECT_EQ(api("updates/remind?id=0&minutes=90")["status"], "ok");
+    EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 90);
+}
+
+TEST_F(LocalApiTest, ThemesAreDownloadedAndTheReconnectNoteIsCleared) {
+    DownloadServer server;
+    start();
+    const std::string themes = R"({"themes": [{"name": "Rain", "fileName": "rain.wav", "url": ")" +
+                               server.serve("/rain.wav", "drops") +
+                               R"("}, {"name": "Wind", "fileName": "wind.wav", "url": ")" +
+                               server.url("/missing.wav") + R"("}]})";
+    std::filesystem::create_directories(Corvex::PathUtils::getThemesDirectory());
+    InstalledConfiguration::write(Corvex::PathUtils::getThemesConfigFilePath(), themes);
+    EXPECT_EQ(api("updates/downloadtheme?name=Rain")["status"], "ok");
+    EXPECT_TRUE(eventually([&] { return api("updates/themes")["themes"][0]["downloaded"] == true; }));
+    api("updates/downloadtheme?name=Wind");
+    EXPECT_FALSE(api.takeChange("themeFailed").isNull());
+    EXPECT_EQ(api("updates/themes")["themes"][1]["downloading"], false);
+
+    InstalledConfiguration::write(Corvex::PathUtils::getReconnectRequiredFilePath(), "");
+    EXPECT_EQ(api("updates/list")["reconnectRequired"], true);
+    api("updates/clearreconnect");
+    EXPECT_EQ(api("updates/list")["reconnectRequired"], false);
 }
 
 TEST_F(LocalApiTest, APreferenceAndAPluginAreStoredAndTold) {
@@ -182,6 +284,10 @@ TEST_F(LocalApiTest, AWriteReachesTheDeviceAndARefusedOneFallsBack) {
     api("devices/setsetting?" + path + "&name=ringToneVoip&value=sound1");
     EXPECT_EQ(api.takeChange("settingRefused")["name"], "ringToneVoip");
     EXPECT_EQ(setting(path, "ringToneVoip")["value"], "sound3");
+
+    headset.setFeature({3, 0xE5});
+    api("devices/readsettings?" + path);
+    EXPECT_TRUE(eventually([&] { return setting(path, "ringToneVoip")["value"] == "sound2"; }));
 
     api("devices/restoredefaults?" + path);
     EXPECT_FALSE(api.takeChange("restoreRefused").isNull());

@@ -8,6 +8,8 @@
 
 #include <json/writer.h>
 
+#include <csignal>
+#include <deque>
 #include <future>
 
 namespace fs = std::filesystem;
@@ -38,7 +40,9 @@ protected:
     }
 
     void TearDown() override {
-        EXPECT_EQ(program.evaluate("complaints"), "[]");
+        if (program.process().isRunning()) {
+            EXPECT_EQ(program.evaluate("complaints"), "[]");
+        }
         if (HasFailure()) ADD_FAILURE() << "The page shows:\n" << program.evaluate("document.body.innerText");
         EXPECT_EQ(program.quit(), 0);
     }
@@ -231,6 +235,78 @@ TEST_F(Page, ASecondTryFindsTheDeviceInItsLoader) {
     EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
 }
 
+TEST_F(Page, AnUpdateGoesOnWhenTheDeviceIsPluggedInAgain) {
+    TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
+    device.plug();
+    EXPECT_TRUE(shows("Firmware"));
+    click("show-updates");
+    chooseSampleArchive();
+    device.dropOutAt(device.reports().size() + 100);
+    click("install--10001");
+    EXPECT_TRUE(shows("Plug the device in again"));
+    device.plug();
+    click("replugged");
+    EXPECT_TRUE(shows("is up to date"));
+    EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
+}
+
+TEST_F(Page, NothingEndsTheProgramInTheMiddleOfAnUpdate) {
+    TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(20));
+    device.plug();
+    EXPECT_TRUE(shows("Firmware"));
+    click("show-updates");
+    chooseSampleArchive();
+    click("install--10001");
+    EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 0"));
+
+    click("show-support");
+    EXPECT_TRUE(has("quit", "disabled"));
+    program.evaluate("fetch('/engineapi/shutdown')");
+    EXPECT_TRUE(program.press("^Corvex Atrium$", "ctrl+q"));
+    click("show-updates");
+    EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 30"));
+    EXPECT_EQ(program.evaluate("complaints"), "[]");
+
+    kill(program.process().pid(), SIGTERM);
+    EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 60"));
+    EXPECT_TRUE(eventually([&] { return !program.process().isRunning(); })) << "the signal is not forgotten";
+    EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
+    EXPECT_EQ(device.image().size(), 16000u);
+}
+
+TEST_F(Page, AClosedWindowAsksNothing) {
+    program.startTray();
+    click("show-updates");
+    program.evaluate(R"(
+        window.requests = 0;
+        const ask = fetch;
+        window.fetch = (...what) => (++requests, ask(...what));)");
+    EXPECT_TRUE(program.pageComesTo("requests > 5"));
+    program.evaluate("close()");
+    EXPECT_TRUE(program.pageComesTo("document.hidden"));
+    EXPECT_EQ(program.evaluate(R"((async () => {
+        const wait = (time) => new Promise((resolve) => setTimeout(resolve, time));
+        await wait(500);
+        requests = 0;
+        await wait(2500);
+        return requests;
+    })())"),
+              "0");
+}
+
+TEST_F(Page, ListsMoreDevicesThanOneAnswerHolds) {
+    std::deque<VirtualDevice> headsets;
+    for (int number = 0; number < 30; ++number) {
+        VirtualDevice::Description description = headsetNamed(std::string(120, '"'));
+        description.serialNumber = std::string(60, '"');
+        description.locationId += 0x100 * number;
+        headsets.emplace_back(description).plug();
+    }
+    EXPECT_TRUE(program.pageComesTo("document.querySelectorAll('article').length === 30"));
+    EXPECT_TRUE(program.pageComesTo("fetch('/tesselapi/devices/list').then((answer) => answer.json())"
+                                    ".then((list) => list.devices.length < list.count)"));
+}
+
 TEST_F(Page, TheOtherViewsAnswerBesideASilentDevice) {
     VirtualWqDevice silent;
     silent.wq().addFault({.effect = VirtualWq::Fault::Hold});
@@ -245,6 +321,10 @@ TEST_F(Page, TheOtherViewsAnswerBesideASilentDevice) {
     click("plugin-4500");
     EXPECT_TRUE(has("plugin-4500", "parentElement.innerText.includes('Off')"));
     picture("softphones");
+    program.evaluate("fetch('/tesselapi/plugins/unload?id=3600')");
+    EXPECT_TRUE(has("plugin-3600", "parentElement.innerText.includes('Not available')"));
+    program.evaluate("fetch('/tesselapi/plugins/load?id=3600')");
+    EXPECT_TRUE(has("plugin-3600", "parentElement.innerText.includes('Not running')"));
 
     click("show-preferences");
     EXPECT_TRUE(has("preference-playGreetingFile", "disabled"));

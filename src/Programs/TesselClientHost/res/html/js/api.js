@@ -24,6 +24,17 @@ export function api(command, fields = {}) {
   return post(`${HOST}/tesselapi/${command}`, form(fields));
 }
 
+/** Runs a command whose member `list` comes in portions, and puts them together. */
+export async function apiList(command, list) {
+  const answer = await api(command);
+  while (answer[list].length < answer.count) {
+    const portion = (await api(command, { from: answer[list].length }))[list];
+    if (!portion.length) break;
+    answer[list].push(...portion);
+  }
+  return answer;
+}
+
 /** Runs an engine command that takes form fields. */
 export function engine(command, fields = {}) {
   return post(`${HOST}/engineapi/${command}`, form(fields));

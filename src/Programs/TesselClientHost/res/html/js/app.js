@@ -37,7 +37,7 @@ class UpdateCount extends View {
   follows = ['updates'];
 
   async read() {
-    return { count: (await api('updates/list').catch(() => ({}))).updates?.length };
+    return { count: (await api('updates/list').catch(() => ({}))).count };
   }
 
   draw({ count }) {
@@ -69,9 +69,10 @@ customElements.define('update-count', UpdateCount);
 document.addEventListener('show-view', (event) => show(event.detail));
 window.EngineAPI = { fireCommand: (command, argument) => COMMANDS[command]?.(argument) };
 
+const polling = startPolling();
 await chooseLanguage((await engine('language')).language);
 await engineWithJson('localizedstrings', menuTexts());
-await startPolling();
+await polling;
 drawNavigation();
 navigate('headsets');
 await engine('uiIsReady');

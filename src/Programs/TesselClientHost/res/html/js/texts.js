@@ -8,7 +8,7 @@ let chosen = english;
 /** Takes a language such as "de" or "de_DE". */
 export async function chooseLanguage(language) {
   const code = language.slice(0, 2).toLowerCase();
-  if (!LANGUAGES.includes(code)) return;
+  if (code === 'en' || !LANGUAGES.includes(code)) return;
   chosen = (await import(`../texts/${code}.js`)).default;
   document.documentElement.lang = code;
 }

@@ -1,4 +1,4 @@
-import { api } from '../js/api.js';
+import { api, apiList } from '../js/api.js';
 import {
   button, choice, confirmed, element, field, group, heading, notify, placeholder, row, spinner, toggle,
 } from '../js/dom.js';
@@ -31,7 +31,7 @@ export class DeviceSettingsView extends View {
   path = null;
 
   async read() {
-    const { devices, updating } = await api('devices/list');
+    const { devices, updating } = await apiList('devices/list', 'devices');
     const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone');
     const device = all.find(({ path }) => path === this.path) ?? all.find(({ active }) => active) ?? all[0];
     if (!device) return { updating };

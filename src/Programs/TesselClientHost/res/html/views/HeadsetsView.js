@@ -1,4 +1,4 @@
-import { api, engineWithJson } from '../js/api.js';
+import { api, apiList, engineWithJson } from '../js/api.js';
 import { badge, button, element, heading, notify, placeholder } from '../js/dom.js';
 import { batteryGauge, icon, picture } from '../js/drawings.js';
 import { text } from '../js/texts.js';
@@ -42,7 +42,7 @@ export class HeadsetsView extends View {
   highlightedPid = 0;
 
   read() {
-    return api('devices/list');
+    return apiList('devices/list', 'devices');
   }
 
   draw({ devices, updating }) {

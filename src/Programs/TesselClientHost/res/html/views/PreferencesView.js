@@ -1,4 +1,4 @@
-import { api, engine } from '../js/api.js';
+import { api, apiList, engine } from '../js/api.js';
 import { button, choice, field, group, heading, notify, row, spinner, toggle } from '../js/dom.js';
 import { lookUp, text } from '../js/texts.js';
 import { View } from '../js/View.js';
@@ -36,7 +36,7 @@ export class PreferencesView extends View {
   follows = ['preferences', 'themes'];
 
   async read() {
-    return { ...await api('configuration/getpreferences'), ...await api('updates/themes') };
+    return { ...await api('configuration/getpreferences'), ...await apiList('updates/themes', 'themes') };
   }
 
   changed({ kind }) {

@@ -1,4 +1,4 @@
-import { api, engine } from '../js/api.js';
+import { api, apiList, engine } from '../js/api.js';
 import { badge, button, element, group, heading, notify, row, spinner } from '../js/dom.js';
 import { text } from '../js/texts.js';
 import { View } from '../js/View.js';
@@ -29,31 +29,21 @@ async function saveValidation() {
 
 /** Versions, the support archive and, in a managed client, the state of the link to the cloud. */
 export class SupportView extends View {
-  follows = ['connection', 'validation'];
+  follows = ['connection', 'validation', 'devices'];
 
   async read() {
     const about = await api('tessel/info');
     return {
       about, isCollectingLogs,
+      isUpdating: (await api('devices/list')).updating,
       connection: about.managed && await api('tessel/connection'),
-      validation: about.canValidate && await this.#readValidation(),
+      validation: about.canValidate && await apiList('tessel/validation', 'rows'),
     };
   }
 
-  /** The rows come in portions, since an answer has a limited length. */
-  async #readValidation() {
-    const validation = await api('tessel/validation');
-    while (validation.rows.length < validation.count) {
-      const { rows } = await api('tessel/validation', { from: validation.rows.length });
-      if (!rows.length) break;
-      validation.rows.push(...rows);
-    }
-    return validation;
-  }
-
-  draw({ about, connection, validation }) {
+  draw({ about, isUpdating, connection, validation }) {
     return [
-      heading('support', button('quit', () => engine('shutdown'), { disabled: isCollectingLogs })),
+      heading('support', button('quit', () => engine('shutdown'), { disabled: isCollectingLogs || isUpdating })),
       group(text('about'), fact('version', about.version), fact('system', about.system), fact('computer', about.computer),
         fact('user', about.user), fact('clientId', about.managed && about.clientId)),
       group(text('supportArchive'), ['short', 'full'].map((kind) =>

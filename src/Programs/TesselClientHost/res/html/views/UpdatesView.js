@@ -1,4 +1,4 @@
-import { api, engine, openInBrowser } from '../js/api.js';
+import { api, apiList, engine, openInBrowser } from '../js/api.js';
 import { badge, button, choice, element, group, heading, notify, placeholder, row, spinner } from '../js/dom.js';
 import { icon, picture } from '../js/drawings.js';
 import { languageOptions } from '../js/settingsTable.js';
@@ -37,7 +37,7 @@ export class UpdatesView extends View {
 
   async read() {
     const run = await api('updates/status');
-    return run.state === 'none' ? api('updates/list') : { run };
+    return run.state === 'none' ? apiList('updates/list', 'updates') : { run };
   }
 
   changed({ kind, succeeded }) {
