@@ -61,7 +61,6 @@ class InterruptedUpdateTest : public testing::TestWithParam<Cut> {
 protected:
     /// Runs the product in a child process, and returns the ends that it has reported: "done " or "failed ".
     std::string run(int clockFactor, size_t killAt = 0) {
-        clockFactor = std::max(clockFactor, update.leastClockFactor);
         const std::string output = home.path() / "output";
         const std::shared_ptr<Platform::ChildProcess> product =
             Platform::ChildProcess::start("sh", {"-c", R"(exec "$@" > "$0")", output, driver, productId,
@@ -85,6 +84,8 @@ protected:
     }
 
     const InterruptedUpdate& update = GetParam().update;
+    /// For a run that must not fail because an answer was slow.
+    const int calmClockFactor = update.clockFactor > 10 ? 20 : 4;
     const std::string productId = longtostr(update.pid, 16);
     const TemporaryHome home;
     /// The folder of the recovery store is named after the program.
@@ -98,10 +99,10 @@ protected:
 TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes) {
     const Cut& cut = GetParam();
     if (cut.how == How::Killed) {
-        EXPECT_EQ(run(4, cut.report), "");
+        EXPECT_EQ(run(calmClockFactor, cut.report), "");
     } else {
         device->dropOutAt(cut.report, cut.how == How::AnswerLost);
-        const std::string ends = run(update.dropOutClockFactor);
+        const std::string ends = run(update.clockFactor);
         if (ends == "done ") {
             EXPECT_EQ(device->image(), update.image);
             return;
@@ -111,7 +112,7 @@ TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes)
     EXPECT_TRUE(hasRecord());
 
     device->dropOutAt(0);
-    EXPECT_EQ(run(4), "done ");
+    EXPECT_EQ(run(calmClockFactor), "done ");
     EXPECT_EQ(device->image(), update.image);
     EXPECT_FALSE(exists(recoveryFile(productId + ".xml")) || exists(recoveryFile(productId + ".zip")));
     for (const auto& file : std::filesystem::recursive_directory_iterator(home.path()))

@@ -37,7 +37,7 @@ InterruptedUpdate dect(const char* name, PID_T pid, DectDevice::Kind kind, std::
     const auto makeDevice = [kind](const PlayOptions& options) {
         return std::make_unique<DectDevice>(options, kind);
     };
-    return {name, pid, makeDevice, UpdateArchive::of(pid, {component}), block.data, std::move(cuts), 1, 60};
+    return {name, pid, makeDevice, UpdateArchive::of(pid, {component}), block.data, std::move(cuts), 60};
 }
 
 /// Enabling, the grant, the ranges, the first, a middle and the last fragment, and the last checksum.
@@ -120,7 +120,7 @@ InterruptedUpdate hazel() {
 InterruptedUpdate cedar() {
     // The switch, the beginning, two blocks, the end and the restart.
     return {"Cedar", 0x0127, make<CsrHidDevice>, UpdateArchive::of(0x0127, {{"usb", std::string(100, 2)}}),
-            UpdatableDevice::Bytes(100, 2), {1, 2, 4, 5, 6}, 1, 10, true};
+            UpdatableDevice::Bytes(100, 2), {1, 2, 4, 5, 6}, 10, true};
 }
 // clang-format on
 

@@ -15,9 +15,9 @@ struct InterruptedUpdate {
     UpdatableDevice::Bytes image; ///< what the device holds after the whole update
     /// Numbers for `UpdatableDevice::dropOutAt`: each kind of report, the first, a middle and the last block.
     std::vector<size_t> cuts;
-    int leastClockFactor = 1; ///< for a handler that waits for minutes
-    /// Only for the run whose device drops out, where a handler may wait minutes for its return.
-    int dropOutClockFactor = 10;
+    /// For the run whose device drops out. Above 10, for a handler that waits for minutes, the other runs are
+    /// faster too, and time-outs keep some real time (`Platform::PatientWaits`).
+    int clockFactor = 10;
     bool needsCsrHidLibrary = false; ///< it runs with the stand-in
 };
 
