@@ -86,8 +86,11 @@ protected:
         headset.plug();
     }
 
-    /// Picks the sample archive in the program's file dialog.
-    void chooseSampleArchive() {
+    /// Plugs the device in, and picks the sample archive in the program's file dialog.
+    void offerSampleArchiveTo(TavikDevice& device) {
+        device.plug();
+        EXPECT_TRUE(shows("Firmware"));
+        click("show-updates");
         const std::string archive = program.home() / "sample archive.zip";
         const fs::path maker = fs::path(__FILE__).parent_path() / "../../../../tools/make-sample-archive";
         program.startBeside({"/usr/bin/python3", maker, archive})->wait();
@@ -179,10 +182,7 @@ TEST_F(Page, ALockedSettingStaysAndARefusedOneFallsBack) {
 
 TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(5));
-    device.plug();
-    EXPECT_TRUE(shows("Firmware"));
-    click("show-updates");
-    chooseSampleArchive();
+    offerSampleArchiveTo(device);
     EXPECT_TRUE(shows("Local file"));
     picture("updates");
 
@@ -218,10 +218,7 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
 
 TEST_F(Page, ASecondTryFindsTheDeviceInItsLoader) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
-    device.plug();
-    EXPECT_TRUE(shows("Firmware"));
-    click("show-updates");
-    chooseSampleArchive();
+    offerSampleArchiveTo(device);
     device.dropOutAt(device.reports().size() + 100);
     click("install--10001");
     click("cancelUpdate");
@@ -237,10 +234,7 @@ TEST_F(Page, ASecondTryFindsTheDeviceInItsLoader) {
 
 TEST_F(Page, AnUpdateGoesOnWhenTheDeviceIsPluggedInAgain) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
-    device.plug();
-    EXPECT_TRUE(shows("Firmware"));
-    click("show-updates");
-    chooseSampleArchive();
+    offerSampleArchiveTo(device);
     device.dropOutAt(device.reports().size() + 100);
     click("install--10001");
     EXPECT_TRUE(shows("Plug the device in again"));
@@ -252,10 +246,7 @@ TEST_F(Page, AnUpdateGoesOnWhenTheDeviceIsPluggedInAgain) {
 
 TEST_F(Page, NothingEndsTheProgramInTheMiddleOfAnUpdate) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(20));
-    device.plug();
-    EXPECT_TRUE(shows("Firmware"));
-    click("show-updates");
-    chooseSampleArchive();
+    offerSampleArchiveTo(device);
     click("install--10001");
     EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 0"));
 
