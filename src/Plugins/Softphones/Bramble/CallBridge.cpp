@@ -257,7 +257,14 @@ void CallBridge::endCall(const CVXJabberEvent& event) {
                           "CALL_STATE_TERMINATE_CALL is ignored as the call is hadled by other vendor");
         return;
     }
-    if (m_muted.exchange(false)) m_jabber.callControl().unmute(event.devicePath.c_str());
+    // The host follows its request with the notice of the end. Jabber's operation names no call, so a second
+    // use would end another one.
+    const std::optional<CVXJabberCall> call = GetCallById(event.callId);
+    if (event.state == CallEnded && call && call->getState() == JabberCallEnded) return;
+    if (m_muted) {
+        m_jabber.callControl().unmute(event.devicePath.c_str());
+        muteChanged(false); // or the headset would still be muted in the next call
+    }
     const short result = m_jabber.callControl().endCall(event.devicePath.c_str());
     m_jabber.WriteLog(ACCESSORY_LOG_TRACE,
                       "CALL_STATE_TERMINATE_CALL: m_gAccessoryProviderAPIs->endCall returns %d", result);

@@ -139,6 +139,20 @@ TEST_F(Bramble, CarriesOutTheHostsRequests) {
     ask(HoldCall, 1);
     ask(TerminateCall, 1);
     EXPECT_EQ(requests(), "unmutes [dev];ends the call [dev];");
+    expectReports({
+        {MuteOff,       0},
+        {TerminateCall, 1}
+    });
+}
+
+TEST_F(Bramble, EndsOneCallForARequestAndItsNotice) {
+    jabber.type("ring Ann 1\nanswer\nring Bo 2");
+    for (int reports = 0; reports < 3; ++reports)
+        host.next();
+    // The stand-in ends the connected call, so the second stays listed as one does whose end takes a while.
+    ask(TerminateCall, 2);
+    ask(CallEnded, 2);
+    EXPECT_EQ(requests(), "ends the call [dev];");
 }
 
 TEST_F(Bramble, FollowsTheDeviceThatJabberChooses) {
