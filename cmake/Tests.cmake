@@ -21,10 +21,12 @@ add_custom_target(tests)
 # NEEDS  programs and modules that the tests start or load. The path of each is a macro: VIRTUAL_HEADSET for the
 #        target virtual-headset, TEST_PLUGINS for TestPlugins.
 # LOCK   something of the computer that only one case at a time may use.
+# ALONE  a suite whose cases run while no other case does. It is for those that start a process under a softphone's
+#        name, which every running copy of the product would see.
 #
 # With the thread sanitizer, only the test files that hold the line "// labels: threads" are built.
 function(tessel_tests folder)
-    cmake_parse_arguments(PARSE_ARGV 1 the "" LOCK "LINKS;NEEDS")
+    cmake_parse_arguments(PARSE_ARGV 1 the "" "LOCK;ALONE" "LINKS;NEEDS")
     set_property(GLOBAL APPEND PROPERTY TESSEL_TEST_FOLDERS ${folder})
     file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
     set(cases ${sources})
@@ -69,6 +71,18 @@ function(tessel_tests folder)
     endif()
     gtest_discover_tests(${name} TEST_PREFIX ${folder}/ NO_PRETTY_VALUES NO_PRETTY_TYPES DISCOVERY_MODE PRE_TEST
                          DISCOVERY_TIMEOUT 120 PROPERTIES ${properties})
+    if(the_ALONE)
+        # The names of the cases are known only when ctest runs.
+        set(script ${CMAKE_CURRENT_BINARY_DIR}/${name}_alone.cmake)
+        file(CONFIGURE OUTPUT ${script} @ONLY CONTENT [[
+foreach(case IN LISTS @name@_TESTS)
+    if(case MATCHES "/@the_ALONE@[.]")
+        set_tests_properties(${case} PROPERTIES RUN_SERIAL ON)
+    endif()
+endforeach()
+]])
+        set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${script})
+    endif()
 endfunction()
 
 # A module that tests load at run time, from one source in "tests/Modules".

@@ -4,6 +4,7 @@
 #include "Api/Calls/IUserPreference.h"
 #include "Base/TypeConverter.h"
 #include "tests/Plugins/Softphones/JabberEnd.h"
+#include "tests/Support/Namespaces.h"
 #include "tests/Support/PluginHost.h"
 #include "tests/Support/StandIn.h"
 
@@ -25,6 +26,7 @@ protected:
         preference->setDefaultSoftphone(pluginId);
     }
 
+    const bool isApart = continueAmongOwnProcesses(); // from a Jabber that really runs
     PluginHost host{THISTLE, L"CThistle"};
     const std::wstring path = host.headsetPath();
 };

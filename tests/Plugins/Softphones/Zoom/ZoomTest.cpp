@@ -3,6 +3,7 @@
 #include "Portico/Clock.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/Namespaces.h"
 #include "tests/Support/PluginHost.h"
 #include "tests/Support/StandIn.h"
 
@@ -29,6 +30,7 @@ protected:
         return soon([&] { return host.states() == states; });
     }
 
+    const bool isApart = continueAmongOwnProcesses(); // from a Zoom that really runs
     PluginHost host{ZOOM, L"any name", 0xAB01};
 };
 
