@@ -202,6 +202,11 @@ void UpdateCoordinator::PreprocessUpdate(DeployMode mode, const Job& job) {
         return;
     }
     RemoveEquivalentJob(*job);
+    if (const Job withdrawn = isUnattended(mode) ? nullptr : findPendingTwin(*job)) {
+        LOG_INFO("job exists");
+        m_jobs[job->updateId] = withdrawn;
+        return;
+    }
     if (job->isUpdateValid)
         m_updateStatus.load()->SetProgress(statusOf(*job, IUpdateStatus::Phase::NotStarted));
     if (isUnattended(mode)) {
@@ -247,6 +252,16 @@ void UpdateCoordinator::announce(const Info& info, Lock& lock) {
 UpdateCoordinator::Job UpdateCoordinator::findJob(const std::string& id) const {
     const auto listed = m_jobs.find(id);
     return listed != m_jobs.end() ? listed->second : nullptr;
+}
+
+UpdateCoordinator::Job UpdateCoordinator::findPendingTwin(const UpdateJob& job) const {
+    const auto isTwin = [&](const Job& other) {
+        return other && other->updateId == job.updateId && other->getDeployMode() == job.getDeployMode() &&
+               !isUnattended(other->getDeployMode());
+    };
+    if (isTwin(m_currentJob)) return m_currentJob;
+    const auto queued = std::ranges::find_if(m_inProgressQueue, isTwin);
+    return queued != m_inProgressQueue.end() ? *queued : nullptr;
 }
 
 std::vector<IUpdateCoordinator::Info> UpdateCoordinator::GetUpdates() {

@@ -21,8 +21,8 @@ class ScheduledUpdateTrigger;
 ///
 /// A listed job stays listed after its run, until its state `Done` has been read, an offer of the same kind
 /// for the same product replaces it, or its source withdraws it. An offer that is repeated refreshes its job,
-/// unless that is queued or runs. The one call that is made under the lock is the sink's for
-/// `Phase::NotStarted`.
+/// unless that is queued or runs; such a job is listed again if it had been withdrawn. The one call that is
+/// made under the lock is the sink's for `Phase::NotStarted`.
 class UpdateCoordinator final : public IUpdateCoordinator, public IUpdateHandler {
 public:
     /// Each service may be null; they outlive this object. Calls none of the runtime's accessors.
@@ -80,6 +80,7 @@ private:
 
     // These are called with `m_mutex` held. Those that take the lock release it to tell the listeners.
     Job findJob(const std::string& id) const;
+    Job findPendingTwin(const UpdateJob& job) const; ///< the same offer, queued or running, listed or not
     bool isQueued(const Job& job) const;
     void enqueue(Job job);
     void RemoveEquivalentJob(const UpdateJob& job);

@@ -151,6 +151,7 @@ TEST_F(UpdateCoordinatorTest, AnOfferThatIsRepeatedOrStartedTwiceRunsOnce) {
     const auto queued = receive("queued");
     for (int round = 0; round < 2; ++round) {
         EXPECT_EQ(own.StartUpdate("queued"), 0);
+        if (round == 1) own.RefreshUpdateList(nullptr, 0); // withdrawn, and then offered again
         receive("queued");
         receive("busy");
         EXPECT_EQ(own.StartUpdate("busy"), -1);
