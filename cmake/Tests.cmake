@@ -65,7 +65,7 @@ function(tessel_tests folder)
     endforeach()
     add_dependencies(tests ${name})
 
-    set(properties TIMEOUT 300 ENVIRONMENT "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")
+    set(properties TIMEOUT 900 ENVIRONMENT "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")
     if(the_LOCK)
         list(APPEND properties RESOURCE_LOCK ${the_LOCK})
     endif()

@@ -428,7 +428,7 @@ TEST_F(HungDevice, IsAwaitedByAPatientLayerAndOnceItSendsAnything) {
     unit.sendInput({1, 1});
     ASSERT_TRUE(eventually([&] { return !consumer.reports().empty(); }));
     EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
-    EXPECT_EQ(timeOuts, 3);
+    EXPECT_TRUE(eventually([&] { return timeOuts == 3; }));
 }
 
 TEST_F(HidAccess, DropsQueuedReportsWhenAReaderStops) {

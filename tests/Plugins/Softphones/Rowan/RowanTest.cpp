@@ -202,8 +202,8 @@ TEST_F(OneXCalls, NeedNoSessionBus) {
 }
 
 TEST(RowanModule, LetsTheHeadsetAnswerAndEndACall) {
-    const TemporaryHome busHome;
-    const SessionBus bus(busHome.path() / "bus");
+    // The host gets a /tmp of its own, which would hide a socket there.
+    const SessionBus bus("/dev/shm/one-x-bus-" + std::to_string(getpid()));
     PluginHost host(ROWAN, L"any name");
     EXPECT_EQ(host.pluginCount(), 1);
     EXPECT_EQ(host.properties(3).id, 1000);
