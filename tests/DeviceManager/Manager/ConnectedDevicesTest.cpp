@@ -62,9 +62,9 @@ protected:
         return device;
     }
 
+    Listener listener; ///< outlives the thread that calls it
     ManagedDevices m_devices;
     VirtualDevice m_unit{VirtualDevice::standard()};
-    Listener listener;
     IDevice* base = nullptr;
     IDeviceExtInternal* extension = nullptr;
 };

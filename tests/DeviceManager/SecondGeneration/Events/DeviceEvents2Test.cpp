@@ -1,5 +1,6 @@
 // labels: threads
 #include "Api/Devices/IDeviceSettingsExt.h"
+#include "Base/DLLwrap.h"
 #include "DeviceManager/SecondGeneration/Events/BaseDisplayDeviceListener2.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 #include "tests/DeviceManager/SecondGeneration/Events/SecondGenerationFixture.h"
@@ -264,6 +265,7 @@ TEST_F(DeviceEvents2Test, ADisplayShowsAndPicks) {
 
 TEST_F(DeviceEvents2Test, TheModuleEntriesCountTheirObjects) {
     plug(Model::corded());
+    const int32_t ofTheDevices = DLLwrap_GetRefCnt(); // their own handlers count too
     IHostCommandDisposable* const host = GetHostCommand(device.get(), L"OstrelCommand");
     IDeviceListenerDisposable* const display = GetDeviceListener(device.get(), L"BaseDisplayDeviceListener2");
     IDeviceListenerDisposable* const plain = GetDeviceListener(device.get(), L"BaseDisplayDeviceListener2 ");
@@ -273,9 +275,10 @@ TEST_F(DeviceEvents2Test, TheModuleEntriesCountTheirObjects) {
     for (IDisposable* const object :
          std::vector<IDisposable*>{host, display, plain, GetDeviceEvents(device.get(), L"")}) {
         EXPECT_FALSE(CanUnload());
+        EXPECT_GT(DLLwrap_GetRefCnt(), ofTheDevices);
         object->Release();
     }
-    EXPECT_TRUE(CanUnload());
+    EXPECT_EQ(DLLwrap_GetRefCnt(), ofTheDevices);
 }
 
 } // namespace
