@@ -133,7 +133,7 @@ TEST(VirtualWqDevice, TheBaseKeepsItsSettingsUntilTheDefaultsAreRestored) {
     EXPECT_EQ(host.exchange("10 06 00 00 00 02 0F 02"), "10 0B 00 00 00 03 0F 02 00 03 00 01 02");
     EXPECT_EQ(host.exchange("10 06 00 00 00 02 0F 12"), "10 0A 00 00 00 03 0F 12 00 01 0F 16");
     EXPECT_EQ(host.exchange("10 0E 00 00 00 05 03 01 00 06 0C 00 01 00 01 00"),
-              "10 12 00 00 00 06 03 01 00 0A 0C 00 01 00 00 00 00 00 0C 00");
+              "10 16 00 00 00 06 03 01 00 0E 0C 00 01 00 00 00 00 00 0C 00 00 00 08 00");
 }
 
 TEST(VirtualWqDevice, HeadsetAndPhoneComeAndGoBehindTheBase) {
