@@ -127,6 +127,7 @@ void DeviceRestService::watchAttachedDevices() {
 
 /// Returns when the devices are closed. They are off the list before that.
 void DeviceRestService::letGo(const std::function<bool(const std::wstring& path)>& isMeant) {
+    // Ending a device joins its thread, which may need the lock. So this list must outlive the guard.
     std::vector<std::shared_ptr<WatchedDevice>> leaving;
     const std::lock_guard lock(m_mutex);
     std::erase_if(m_devices, [&](const auto& entry) {

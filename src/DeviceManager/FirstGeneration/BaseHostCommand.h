@@ -476,7 +476,8 @@ private:
     Versions m_versions; ///< what the device answered to the last version request
 
     mutable std::mutex m_serialNumberMutex;
-    std::map<SerNumDevType, std::array<uint8_t, kSerialNumberSize>> m_serialNumbers; ///< as far as told
+    /// Those that the device has reported so far.
+    std::map<SerNumDevType, std::array<uint8_t, kSerialNumberSize>> m_serialNumbers;
 
     mutable std::mutex m_callerIdMutex;
     std::wstring m_callerId;
