@@ -7,6 +7,7 @@
 #include "Platform/Directory.h"
 #include "Platform/Users.h"
 #include "Portico/Clock.h"
+#include "tests/Support/DirectoryServer.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
@@ -20,85 +21,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Writes the server's configuration and its content. The user of this test is in the group Sales.
-void prepare(const std::filesystem::path& folder) {
-    const std::string place = folder.string();
-    std::filesystem::create_directory(folder / "data");
-    std::ofstream(folder / "slapd.conf") << R"(
-include /etc/ldap/schema/core.schema
-include /etc/ldap/schema/cosine.schema
-include /etc/ldap/schema/inetorgperson.schema
-modulepath /usr/lib/ldap
-moduleload back_mdb
-moduleload memberof
-TLSCertificateFile )" << place << R"(/certificate
-TLSCertificateKeyFile )" << place << R"(/key
-database mdb
-suffix dc=localhost
-directory )" << place << R"(/data
-)";
-    std::ofstream(folder / "content") << R"(
-dn: dc=localhost
-objectClass: domain
-dc: localhost
-
-dn: uid=user,dc=localhost
-objectClass: inetOrgPerson
-uid: )" << Platform::userName() << R"(
-cn: The User
-sn: User
-mail: user@localhost
-departmentNumber: 12
-l: Zürich
-telephoneNumber: 1
-telephoneNumber: 2
-memberOf: cn=Sales,dc=localhost
-memberOf: cn=Süd,dc=localhost
-
-dn: uid=anna,dc=localhost
-objectClass: inetOrgPerson
-uid: anna
-cn: Anna
-sn: Anna
-)";
-}
-
-bool run(const std::string& program, const std::vector<std::string>& arguments) {
-    const auto process = Platform::ChildProcess::start(program, arguments);
-    return process && process->wait() && process->exitCode() == 0;
-}
-
 class LdapProviderTest : public ::testing::Test {
 protected:
     void SetUp() override {
         static const bool hasOwnNetwork = enterOwnNamespace(CLONE_NEWNET) && startLoopback();
         if (!hasOwnNetwork) GTEST_SKIP() << "the server needs port 389 of a network of its own";
-        prepare(home.path());
         setenv("LDAPTLS_REQCERT", "never", true); // not for the product's own connections
-        const std::string configuration = home.path() / "slapd.conf";
-        ASSERT_TRUE(run("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt",
-                                    "ec_paramgen_curve:prime256v1", "-nodes", "-batch", "-subj",
-                                    "/CN=localhost", "-addext", "subjectAltName=IP:127.0.0.1", "-keyout",
-                                    home.path() / "key", "-out", home.path() / "certificate"}));
-        ASSERT_TRUE(run("/usr/sbin/slapadd", {"-f", configuration, "-l", home.path() / "content"}));
-        server = Platform::ChildProcess::start("/usr/sbin/slapd",
-                                               {"-f", configuration, "-h", "ldap:/// ldaps:///", "-d", "0"});
-        ASSERT_TRUE(eventually([&] { return answers(); }));
-    }
-    void TearDown() override {
-        if (!server) return;
-        kill(server->pid(), SIGKILL);
-        server->wait();
+        server = startDirectoryServer(home.path());
+        ASSERT_TRUE(server);
     }
 
-    static bool answers() {
-        try {
-            find("ldap://localhost", "anna");
-            return true;
-        } catch (const std::runtime_error&) {
-            return false;
-        }
-    }
     static size_t find(const std::string& url, const std::string& name) {
         return Platform::findUsers(url, name, [] { return true; }).size();
     }
@@ -107,7 +39,7 @@ protected:
     }
 
     const TemporaryHome home;
-    std::unique_ptr<Platform::ChildProcess> server;
+    std::shared_ptr<Platform::ChildProcess> server;
 };
 
 TEST_F(LdapProviderTest, KnowsTheUsersGroups) {
@@ -171,7 +103,9 @@ TEST_F(LdapProviderTest, NamesAreNoPatternsAndCertificatesAreChecked) {
         EXPECT_EQ(find(url, "x)(uid=*"), 0u);
     }
     const std::string secure = "ldaps://127.0.0.1";
-    EXPECT_TRUE(run("ldapsearch", {"-x", "-LLL", "-H", secure, "-b", "", "-s", "base", "1.1"}));
+    const auto search = Platform::ChildProcess::start(
+        "ldapsearch", {"-x", "-LLL", "-H", secure, "-b", "", "-s", "base", "1.1"});
+    EXPECT_TRUE(search && search->wait() && search->exitCode() == 0);
     EXPECT_THROW(find(secure, "anna"), std::runtime_error) << "nobody vouches for its certificate";
     const std::string authority = home.path() / "certificate";
     ldap_set_option(nullptr, LDAP_OPT_X_TLS_CACERTFILE, authority.c_str());
