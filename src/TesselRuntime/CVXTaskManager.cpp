@@ -17,3 +17,8 @@ void CVXTaskManager::ExecuteTasks(const std::vector<TaskType>& types) {
         if (std::ranges::find_first_of(own, types) != own.end()) task->Execute();
     }
 }
+
+void CVXTaskManager::WaitForTasks() {
+    for (const auto& task : m_tasks)
+        task->Wait();
+}

@@ -17,6 +17,8 @@ public:
     virtual uint64_t GetPriority() const = 0;
     virtual std::vector<TaskType> GetTaskTypes() const = 0;
     virtual void Execute() = 0;
+    /// Returns when what `Execute` has begun is over.
+    virtual void Wait() {}
     virtual ~ITask() = default;
 };
 
@@ -32,6 +34,9 @@ public:
     uint64_t GetPriority() const override { return Priority; }
     std::vector<TaskType> GetTaskTypes() const override { return m_types; }
     void Execute() override { m_lastRun = std::async(std::launch::async, m_body); }
+    void Wait() override {
+        if (m_lastRun.valid()) m_lastRun.wait();
+    }
 
 private:
     const std::string m_name;
@@ -48,6 +53,7 @@ public:
     void RemoveTask(const std::string& name);
     /// Executes, by priority, the tasks that have one of these types.
     void ExecuteTasks(const std::vector<TaskType>& types);
+    void WaitForTasks();
 
 private:
     std::vector<std::unique_ptr<ITask>> m_tasks;

@@ -1,7 +1,6 @@
 #include "Api/TesselRuntime.h"
 
 #include "Api/Sessions/SoftphoneTable.h"
-#include "Api/Updates/EnterpriseConnector.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Sessions/SessionManager.h"
@@ -18,6 +17,7 @@
 #include "TesselRuntime/CVXTaskManager.h"
 #include "TesselRuntime/CorvexAtriumAPI.h"
 #include "TesselRuntime/SoftwareCheckHandler.h"
+#include "Updates/CvxCloudConnector/CloudConnector.h"
 #include "Updates/SilentUpdater/SilentUpdater.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Updates/UpdateCoordinator/UpdateNotifier.h"
@@ -58,6 +58,7 @@ struct Services {
     std::unique_ptr<UpdateCoordinator> updateCoordinator;
     std::shared_ptr<UpdateNotifier> updateNotifier;
     std::unique_ptr<SilentUpdater> silentUpdater; ///< only for unattended updates
+    std::unique_ptr<EnterpriseConnector> connector;
     std::unique_ptr<CorvexAtriumAPI> cvxAtriumAPI;
     std::unique_ptr<CVXTaskManager> cvxTaskManager;
     std::unique_ptr<TesselRestAPI> tesselRestAPI;
@@ -150,38 +151,51 @@ void publish(std::unique_ptr<Service>& place, std::unique_ptr<Service> service) 
     place = std::move(service);
 }
 
+void publishConnector(Services& running, Cloud::CloudConnectorMode mode) {
+    publish(running.connector,
+            Cloud::makeConnector({running.deviceManager.get(), running.sessionManager.get(),
+                                  running.sessionManager.get(), running.configurationManager.get(),
+                                  running.updateCoordinator.get(), running.notificationManager.get()},
+                                 mode));
+}
+
 void startDesktopServices(Services& running) {
+    running.cvxTaskManager = std::make_unique<CVXTaskManager>();
+    running.cvxTaskManager->AddTask(std::make_unique<Task<0>>(
+        "TempFolderCleanup", std::vector{TaskType::StartUp}, Corvex::PathUtils::deleteCorvexTemporaryFolder));
+    running.cvxTaskManager->ExecuteTasks({TaskType::StartUp});
     publish(running.deviceCache, makeDeviceCache(running.deviceManager.get()));
+    // Downloads go into the temporary folder, so none may begin while that is being deleted.
+    running.cvxTaskManager->WaitForTasks();
+
     publish(running.updateCoordinator, makeUpdateCoordinator(running));
     startUpdateNotifier(running);
+    publishConnector(running, Cloud::CloudConnectorMode::Full);
+    running.updateCoordinator->SetUpdateStatusReported(running.connector->GetUpdateStatusHandler());
+    IConnectionInfoManager* const connectionInfo = running.connector->GetConnectionInfoManager();
     publish(running.cvxAtriumAPI,
             std::make_unique<CorvexAtriumAPI>(running.deviceManager.get(), running.updateNotifier,
                                               running.notificationManager.get(), running.sessionManager.get(),
                                               running.configurationManager.get()));
     running.cvxAtriumAPI->Init();
 
-    running.cvxTaskManager = std::make_unique<CVXTaskManager>();
-    running.cvxTaskManager->AddTask(std::make_unique<Task<0>>(
-        "TempFolderCleanup", std::vector{TaskType::StartUp}, Corvex::PathUtils::deleteCorvexTemporaryFolder));
-    running.cvxTaskManager->ExecuteTasks({TaskType::StartUp});
-
     auto restAPI = std::make_unique<TesselRestAPI>(
         running.sessionManager.get(), running.sessionManager.get(), running.deviceManager.get(),
         running.configurationManager.get(), running.updateRequester.get(), running.updateCoordinator.get(),
-        running.devSettCoordinator.get(), running.updateNotifier.get(), nullptr, nullptr,
-        running.notificationManager.get());
+        running.devSettCoordinator.get(), running.updateNotifier.get(), connectionInfo,
+        running.connector.get(), running.notificationManager.get());
     restAPI->Init(false);
     publish(running.tesselRestAPI, std::move(restAPI));
 
-    EnterpriseConnector* connector = nullptr;
-    running.softwareCheckHandler = std::make_unique<SoftwareCheckHandler>(
-        getEnterpriseConnector(&connector) == 0 ? connector->GetConnectionInfoManager() : nullptr);
+    running.softwareCheckHandler = std::make_unique<SoftwareCheckHandler>(connectionInfo);
     running.updateCoordinator->StartScheduledUpdateTrigger();
 }
 
 /// Ends all services, in the order that `Services` defines, when it returns.
 void end(Services ending) {
     if (ending.updateCoordinator) ending.updateCoordinator->Stop();
+    // The page's API waits for a validation that runs, which only this cuts short.
+    if (ending.connector) ending.connector->Exit();
     if (ending.updateNotifier) ending.updateNotifier->Exit();
     // The observers of a running update belong to the services that end before the requester.
     if (ending.updateRequester) ending.updateRequester->stop();
@@ -274,6 +288,7 @@ void InitTesselSupportModules() {
     running.hasSupportModules = true;
     running.devSettCoordinator = makeSettingsCoordinator(running.configurationManager.get());
     if (runtimeMode == Role::Desktop) startDesktopServices(running);
+    if (runtimeMode == Role::Metrics) publishConnector(running, Cloud::CloudConnectorMode::Metrics);
     running.configurationManager->Activate(running.sessionManager.get(), running.sessionManager.get());
 }
 
@@ -340,8 +355,7 @@ ICorvexAtriumAPI* getCorvexAtriumAPI() {
     return api;
 }
 
-// The framework has none of the following services.
-
-int getEnterpriseConnector(EnterpriseConnector**) {
-    return -1;
+int getEnterpriseConnector(EnterpriseConnector** out) {
+    FUNCLOG;
+    return out && handOut(&Services::connector, out) ? 0 : -1;
 }

@@ -17,7 +17,9 @@ protected:
 
     void start(const std::string& configuration = R"({"clientMode": "XQ"})") {
         std::filesystem::copy(std::filesystem::path(__FILE__).parent_path() / "../../Resources",
-                              installed.defaultFile.parent_path(), std::filesystem::copy_options::recursive);
+                              installed.defaultFile.parent_path(),
+                              std::filesystem::copy_options::recursive |
+                                  std::filesystem::copy_options::skip_existing);
         InstalledConfiguration::write(installed.defaultFile, configuration);
         SetAtriumRunningMode();
         ASSERT_EQ(InitTesselRuntime(), 0);

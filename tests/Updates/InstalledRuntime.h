@@ -29,7 +29,7 @@ public:
         SetAtriumRunningMode();
         InitTesselRuntime();
         InitTesselSupportModules();
-        EXPECT_TRUE(eventually([&] { return !std::filesystem::exists(temporary); })) << "the start clears it";
+        EXPECT_FALSE(std::filesystem::exists(temporary)) << "the start clears it";
         IUpdateHandler* handler = nullptr;
         getUpdateCoordinator(&handler);
         return dynamic_cast<UpdateCoordinator&>(*handler);

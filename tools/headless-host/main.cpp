@@ -6,6 +6,7 @@
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Api/TesselRuntime.h"
+#include "Api/Updates/EnterpriseConnector.h"
 #include "Base/TypeConverter.h"
 #include "Platform/Processes.h"
 #include "Utility/MacGlobalMutex.h"
@@ -69,6 +70,8 @@ int main() {
     ISessionManager* sessions = nullptr;
     if (getSessionManager(&sessions) == SM_RESULT_SUCCESS) sessions->setOption(SM_OPTION_PLUGINS, 1);
     if (configuration) configuration->Apply();
+    EnterpriseConnector* connector = nullptr;
+    if (getEnterpriseConnector(&connector) == 0) connector->Init();
     std::optional<OtherMakersDevices> otherMakersDevices(std::in_place);
     std::cout << "Corvex Atrium is running." << std::endl;
     bool isServing = false;
@@ -80,6 +83,7 @@ int main() {
     sigwait(&endSignals, &signal);
     std::cout << "Shutting down." << std::endl;
     otherMakersDevices.reset();
+    if (connector) connector->Exit();
     if (configuration) configuration->Exit();
     ShutDownTesselRuntime();
 }

@@ -1,0 +1,160 @@
+#include "Updates/CvxCloudConnector/Sources/CloudUpdateDispatcher.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "Base/JsonSerializer.h"
+#include "Base/TypeConverter.h"
+#include "Base/UriTools.h"
+#include "Updates/CvxCloudConnector/SignIn/Authentication.h"
+#include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
+#include "Utility/PathUtils.h"
+#include "Utility/SystemInfo.h"
+
+namespace Cloud {
+namespace {
+
+/// An interface gets its address a moment before the default route is there.
+constexpr std::chrono::seconds kTimeForTheRoute{1};
+
+UrlQueryParams versionQuery(const std::string& productId, const std::string& version) {
+    return {
+        {"productId", Corvex::UriTools::UriEncode(productId)},
+        {"version",   Corvex::UriTools::UriEncode(version)  }
+    };
+}
+
+/// The cloud learns these only when the client registers.
+auto registeredFlags(const GeneralPreferences& preferences) {
+    return std::tuple(preferences.enableCitrix, preferences.anonymizeDisplayName,
+                      preferences.anonymizeHostName);
+}
+
+} // namespace
+
+void CloudUpdateDispatcher::Init() {
+    FUNCLOG;
+    m_authenticated = false;
+    m_registrator.RegisterListener(this);
+    m_networkChanges = corvex::createNetworkChangeNotifier();
+    if (m_networkChanges->Init()) m_networkChanges->registerCallback(this);
+    startPolling();
+}
+
+void CloudUpdateDispatcher::Exit() {
+    FUNCLOG;
+    m_registrator.UnregisterListener(this);
+    if (const auto networkChanges = std::move(m_networkChanges)) {
+        networkChanges->unregisterCallback(this);
+        networkChanges->Exit();
+    }
+    stopPolling();
+}
+
+void CloudUpdateDispatcher::OnClientAuthenticated(const AuthArgs&) {
+    m_authenticated = true;
+    requestPoll();
+}
+
+void CloudUpdateDispatcher::onNetworkInterfaceChanged() {
+    requestPoll(kTimeForTheRoute);
+}
+
+// --- A poll
+
+UpdateSource::Outcome CloudUpdateDispatcher::poll(bool) {
+    if (!m_authenticated) return Outcome::Failed;
+    m_health = Health::Sound;
+    std::string version;
+    Corvex::SystemInfo::getTesselVersion(version, "3.4");
+
+    query(TENANT_CONFIG_UPDATES, {}, [this](const auto& answer) { receiveTenantConfig(answer); });
+    query(SOFTWARE_SETTINGS_UPDATES, {},
+          [this](const auto& answer) { m_receiver.receiveSoftwareSettings(answer); });
+    query(SOUNDSCAPE_THEME_UPDATES, {}, [this](const auto& answer) { m_receiver.receiveThemes(answer); });
+    if (goesOn()) pollDevices();
+    query(SOFTWARE_UPDATES, versionQuery(CLIENT_ID, version),
+          [this](const auto& answer) { m_receiver.receiveSoftware(answer); });
+
+    if (m_health == Health::Ending) return Outcome::None;
+    return m_health == Health::Sound ? Outcome::Succeeded : Outcome::Failed;
+}
+
+void CloudUpdateDispatcher::pollDevices() {
+    std::error_code ignored;
+    // Until it is plugged in again, an updated device still tells its old version.
+    const bool awaitsReconnect =
+        std::filesystem::exists(Corvex::PathUtils::getReconnectRequiredFilePath(), ignored);
+    std::set<int32_t> withoutFirmware, withFirmware;
+    for (const UpdateTarget& device : findTargets()) {
+        UrlQueryParams parameters =
+            versionQuery(Converter::ConvertToHexFormattedStr(device.productId), device.version);
+        const auto receiveFirmware = [&](const auto& answer) { m_receiver.receiveFirmware(answer, device); };
+        if (!awaitsReconnect)
+            (query(FIRMWARE_UPDATES, parameters, receiveFirmware) ? withoutFirmware : withFirmware)
+                .insert(device.productId);
+        parameters.erase("version");
+        query(DEVICE_SETTINGS_UPDATES, parameters,
+              [&](const auto& answer) { m_receiver.receiveDeviceSettings(answer, device); });
+    }
+    // Of two devices of one product, only one may be up to date.
+    for (const int32_t productId : withoutFirmware)
+        if (!withFirmware.contains(productId)) m_receiver.withdrawFirmware(productId);
+}
+
+void CloudUpdateDispatcher::receiveTenantConfig(const Json::Value& answer) {
+    const auto before = registeredFlags(m_services.configuration->GetGeneralPreferences());
+    if (const std::optional<DirectoryFacts> facts = m_receiver.receiveTenantConfig(answer))
+        sendDirectoryFacts(*facts);
+    if (before != registeredFlags(m_services.configuration->GetGeneralPreferences()))
+        m_authentication->Authenticate(true);
+}
+
+void CloudUpdateDispatcher::sendDirectoryFacts(const DirectoryFacts& facts) {
+    const bool sendsGroups = ShouldSendDataType(LDAP_GROUPS);
+    const bool sendsAttributes = ShouldSendDataType(LDAP_ATTRIBUTES);
+    if (!sendsGroups && !sendsAttributes) return;
+    JsonSerializer body;
+    if (sendsGroups) body.setArray("groups", facts.groups);
+    if (sendsAttributes) body.setVectorMap("attributes", facts.attributes);
+    const auto logFailure = [](const ServerResponse& response) {
+        if (response.status != RESPONSE_OK) LOG_ERROR("The cloud has not taken the user's directory data");
+    };
+    m_webRequester->SendRequest(CLIENT_PROFILE_LDAP, {}, body.serialize(), POST, logFailure, {});
+}
+
+// --- One query
+
+bool CloudUpdateDispatcher::goesOn() {
+    if (isEnding() || m_webRequester->GetIsTerminating()) m_health = Health::Ending;
+    return m_health < Health::Unreachable;
+}
+
+bool CloudUpdateDispatcher::query(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters,
+                                  const Receive& receive) {
+    if (!goesOn()) return false;
+    const std::optional<ServerResponse> response = exchange(type, parameters);
+    if (!goesOn()) return false;
+    if (!response || response->httpCode == 0 || response->returnType == RETURN_AUTH_ERROR) {
+        LOG_WARN("The poll ends, since the query of type %d has not reached the cloud", type);
+        m_health = Health::Unreachable;
+        return false;
+    }
+    if (response->status == RESPONSE_OK && response->httpCode == kHttpNoContent) return true;
+    const Json::Value answer = response->status == RESPONSE_OK ? parseObject(response->body) : Json::Value();
+    if (answer.isNull() || !xcptnet(false, [&] { return receive(answer), true; })) {
+        LOG_ERROR("The query of type %d has no usable answer (HTTP %d)", type, int(response->httpCode));
+        m_health = Health::Faulty;
+    }
+    return false;
+}
+
+/// Empty for a request that was refused or dropped.
+std::optional<ServerResponse> CloudUpdateDispatcher::exchange(SERVER_REQUEST_TYPE type,
+                                                              const UrlQueryParams& parameters) {
+    const auto response = std::make_shared<std::optional<ServerResponse>>();
+    const std::future<void> done = m_webRequester->SendRequest(
+        type, parameters, [response](const auto& given) { *response = given; }, {});
+    if (done.valid()) done.wait();
+    return *response;
+}
+
+} // namespace Cloud

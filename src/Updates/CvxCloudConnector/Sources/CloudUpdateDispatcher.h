@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Updates/CvxCloudConnector/IAuthEventListener.h"
+#include "Updates/CvxCloudConnector/Sources/UpdateSource.h"
+#include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
+#include "Utility/NetworkChangeNotifier.h"
+
+namespace Cloud {
+
+class Authentication;
+
+/// Asks the cloud for updates, also after each authentication and when the network has changed. A poll fails
+/// unsent while the client is not signed in. The requester must have exited before `Exit`, which may else
+/// wait for an answer.
+class CloudUpdateDispatcher final : public UpdateSource,
+                                    private IAuthEventListener,
+                                    private corvex::INetworkChangeListener {
+public:
+    /// Nothing is owned.
+    CloudUpdateDispatcher(const SourceServices& services, IWebRequester* webRequester,
+                          Registrator<IAuthEventListener> registrator, Authentication* authentication)
+        : UpdateSource(services), m_webRequester(webRequester), m_registrator(registrator),
+          m_authentication(authentication) {}
+    ~CloudUpdateDispatcher() override { Exit(); }
+
+    void Init();
+    void Exit();
+
+private:
+    using Receive = std::function<void(const Json::Value& answer)>;
+    /// How the poll stands. From `Unreachable` on it sends nothing more.
+    enum class Health { Sound, Faulty, Unreachable, Ending };
+
+    void OnClientAuthenticated(const AuthArgs&) override;
+    void OnAuthenticationError(const AuthError&) override { m_authenticated = false; }
+    void onNetworkInterfaceChanged() override;
+
+    Outcome poll(bool userAsked) override;
+    void pollDevices();
+    void receiveTenantConfig(const Json::Value& answer);
+    void sendDirectoryFacts(const DirectoryFacts& facts);
+    /// Returns whether the cloud has answered that it has nothing.
+    bool query(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters, const Receive& receive);
+    std::optional<ServerResponse> exchange(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters);
+    bool goesOn();
+
+    IWebRequester* const m_webRequester;
+    const Registrator<IAuthEventListener> m_registrator;
+    Authentication* const m_authentication;
+    std::unique_ptr<corvex::INetworkChangeNotifier> m_networkChanges;
+    std::atomic<bool> m_authenticated = false;
+    Health m_health = Health::Sound; ///< for the polling thread
+};
+
+} // namespace Cloud

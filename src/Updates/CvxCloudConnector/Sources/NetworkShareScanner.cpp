@@ -1,0 +1,185 @@
+#include "Updates/CvxCloudConnector/Sources/NetworkShareScanner.h"
+
+#include "Base/JsonDeSerializer.h"
+#include "Base/TypeConverter.h"
+#include "Updates/Common/CloudCommon.h"
+#include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
+#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
+#include "Utility/ILDAPProvider.h"
+#include "Utility/IShareMounter.h"
+#include "Utility/PathUtils.h"
+#include "Utility/Unzipper.h"
+#include "Utility/VersionComparator.h"
+
+namespace fs = std::filesystem;
+
+namespace Cloud {
+namespace {
+
+constexpr std::string_view kPackagePrefix = "cvxpem";
+constexpr size_t kLargestDescription = 1 << 20;
+/// How long an answer of the directory, or its silence, is believed.
+constexpr std::chrono::minutes kMembershipLifetime{60};
+
+/// The folder in which a share can be read while this object lives.
+class MountedShare {
+public:
+    explicit MountedShare(const std::string& share) : m_share(share), m_folder(share) {
+        if (!Corvex::PathUtils::isNetworkSharePath(share)) return;
+        m_mounter.reset(createShareMounter());
+        m_mounter->init();
+        m_mounter->adjustShareUrl(m_share);
+        m_folder = m_share;
+        if (m_mounter->mount(m_folder) != 0) m_folder.clear();
+    }
+    ~MountedShare() {
+        if (!m_mounter) return;
+        if (!m_folder.empty()) m_mounter->unmount(m_share);
+        m_mounter->exit();
+    }
+
+    /// Empty when it could not be mounted.
+    const std::string& folder() const { return m_folder; }
+    /// Under which a job can fetch the file later.
+    std::string addressOf(const std::string& name) const { return fs::path(m_share) / name; }
+
+private:
+    std::string m_share;
+    std::string m_folder;
+    std::unique_ptr<IShareMounter> m_mounter;
+};
+
+/// Empty without such an entry, and null when it holds no JSON object.
+std::optional<Json::Value> readEntry(const fs::path& archive, std::string_view name) {
+    Corvex::Unzipper zip(archive);
+    for (bool more = zip.first(); more; more = zip.next()) {
+        const std::optional<Corvex::Unzipper::Entry> entry = zip.entry();
+        if (!entry || entry->name != name) continue;
+        std::string text;
+        const auto append = [&](const char* data, size_t length) {
+            return text.append(data, length).size() <= kLargestDescription;
+        };
+        return zip.read(*entry, "", append) ? parseObject(text) : Json::Value();
+    }
+    return {};
+}
+
+} // namespace
+
+struct NetworkShareScanner::Package {
+    Json::Value descriptor;
+    std::string type;
+    int32_t productId = 0; ///< 0 where no device is meant
+    std::optional<std::vector<LdapGroupUpdateResponsePayload>> groups = {};
+
+    static std::optional<Package> read(const fs::path& file, const std::string& address) {
+        const Json::Value descriptor = readEntry(file, "descriptor.json").value_or(Json::Value());
+        Package package{descriptor, textOf(descriptor, "type")};
+        if (package.type.empty()) return {};
+        if (package.type == "firmware" || package.type == "deviceSettings")
+            package.productId = UpdateCoordinatorUtils::hexstr_to_int(textOf(descriptor, "productId"));
+        package.descriptor["url"] = address;
+        package.descriptor["fileType"] = "zip";
+        if (const std::optional<Json::Value> groups = readEntry(file, "groups.json")) {
+            if (groups->isNull()) return {};
+            JsonDeSerializer(*groups).getArray("groups", package.groups.emplace());
+        }
+        return package;
+    }
+
+    std::string version() const {
+        return textOf(descriptor, descriptor.isMember("version") ? "version" : "setid");
+    }
+};
+
+void NetworkShareScanner::Init() {
+    FUNCLOG;
+    requestPoll();
+    startPolling();
+}
+
+UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
+    const std::string share = m_services.configuration->GetServerInfo().networkShare;
+    if (share.empty()) return Outcome::None;
+    if (userAsked) m_memberships.clear();
+    const std::optional<Packages> packages = readShare(share);
+    if (!packages) return Outcome::Failed;
+
+    if (const Json::Value* const tenant = choose(*packages, "tenantConfig")) {
+        const std::string directory = m_services.configuration->GetLDAPInfo().server;
+        m_receiver.receiveTenantConfig(*tenant);
+        if (directory != m_services.configuration->GetLDAPInfo().server) m_memberships.clear();
+    }
+    if (const Json::Value* const settings = choose(*packages, "softwareSettings"))
+        m_receiver.receiveSoftwareSettings(*settings);
+    receiveForDevices(*packages);
+    if (const Json::Value* const software = choose(*packages, "software"))
+        m_receiver.receiveSoftware(*software);
+    return isEnding() ? Outcome::None : Outcome::Succeeded;
+}
+
+std::optional<NetworkShareScanner::Packages> NetworkShareScanner::readShare(const std::string& share) const {
+    const MountedShare mounted(share);
+    std::error_code error;
+    std::set<fs::path> files;
+    for (fs::directory_iterator file(mounted.folder(), error); !error && file != fs::directory_iterator();
+         file.increment(error))
+        if (file->path().filename().string().starts_with(kPackagePrefix)) files.insert(file->path());
+    if (error) {
+        LOG_ERROR("The network share cannot be read: " + error.message());
+        return {};
+    }
+
+    Packages packages;
+    for (const fs::path& file : files) {
+        if (isEnding() || !fs::is_regular_file(file, error)) continue;
+        if (std::optional<Package> package = Package::read(file, mounted.addressOf(file.filename())))
+            packages.push_back(std::move(*package));
+        else
+            LOG_ERROR("The package " + file.filename().string() + " has no usable description");
+    }
+    return packages;
+}
+
+void NetworkShareScanner::receiveForDevices(const Packages& packages) {
+    for (const int32_t productId : m_receiver.productsWithFirmware())
+        if (!choose(packages, "firmware", productId) && !isEnding()) m_receiver.withdrawFirmware(productId);
+    if (std::ranges::none_of(packages, &Package::productId)) return;
+    for (const UpdateTarget& device : findTargets()) {
+        if (const Json::Value* const firmware = choose(packages, "firmware", device.productId))
+            m_receiver.receiveFirmware(*firmware, device);
+        if (const Json::Value* const settings = choose(packages, "deviceSettings", device.productId))
+            m_receiver.receiveDeviceSettings(*settings, device);
+    }
+}
+
+const Json::Value* NetworkShareScanner::choose(const Packages& packages, std::string_view type,
+                                               int32_t productId) {
+    const Package* best = nullptr;
+    for (const Package& package : packages) {
+        if (package.type != type || package.productId != productId) continue;
+        if (best && VersionComparator::compare(package.version(), best->version(), false) < 0) continue;
+        const auto hasUser = [this](const auto& group) { return !isEnding() && isMember(group); };
+        if (!package.groups || std::ranges::any_of(*package.groups, hasUser)) best = &package;
+    }
+    return best && !isEnding() ? &best->descriptor : nullptr;
+}
+
+bool NetworkShareScanner::isMember(const LdapGroupUpdateResponsePayload& group) {
+    const auto known = m_memberships.find(group.query);
+    if (known != m_memberships.end() && Platform::now() < known->second.validUntil)
+        return known->second.isMember;
+
+    const std::unique_ptr<ILDAPProvider> directory(
+        CloudCommon::GetLDAPProvider(m_services.ldapProviderFactory, m_services.configuration));
+    bool isMember = false;
+    if (!directory || directory->isMemberOfGroup(isMember, Converter::ConvertUTF8ToWString(group.query),
+                                                 nullptr) != LDAP_RESULT_SUCCESS) {
+        LOG_ERROR("The directory has not told whether the user is in the group " + group.groupName);
+        isMember = false;
+    }
+    m_memberships[group.query] = {isMember, Platform::now() + kMembershipLifetime};
+    return isMember;
+}
+
+} // namespace Cloud

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Updates/CvxCloudConnector/Sources/StatusReports.h"
+#include "Updates/CvxCloudConnector/Sources/UpdateSource.h"
+
+namespace Cloud {
+
+/// Takes updates from the packages "cvxpem*" of the configured share or folder, at its start too. It does
+/// nothing while no share is configured. A broken package is logged and stops no other.
+class NetworkShareScanner final : public UpdateSource {
+public:
+    explicit NetworkShareScanner(const SourceServices& services)
+        : UpdateSource(services), m_statusHandler(services.updatesData) {}
+    ~NetworkShareScanner() override { Exit(); }
+
+    void Init();
+    void Exit() { stopPolling(); }
+    /// It reports to the log.
+    UpdateStatusHandler& GetUpdateStatusHandler() { return m_statusHandler; }
+
+private:
+    struct Package;
+    using Packages = std::vector<Package>;
+    struct Membership {
+        bool isMember = false;
+        Platform::TimePoint validUntil;
+    };
+
+    Outcome poll(bool userAsked) override;
+    /// Empty when the share cannot be read.
+    std::optional<Packages> readShare(const std::string& share) const;
+    void receiveForDevices(const Packages& packages);
+    /// The descriptor with the highest version among those that are meant for this user, or null.
+    const Json::Value* choose(const Packages& packages, std::string_view type, int32_t productId = 0);
+    bool isMember(const LdapGroupUpdateResponsePayload& group);
+
+    UpdateStatusHandler m_statusHandler;
+    std::map<std::string, Membership> m_memberships; ///< by query; for the polling thread
+};
+
+} // namespace Cloud

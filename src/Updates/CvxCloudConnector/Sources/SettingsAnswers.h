@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Api/Settings/DeviceSettingDefs.h"
+
+#include <json/value.h>
+
+/// Reads the lists of a settings update. An entry with an unknown name or a value of the wrong type is logged
+/// as an error and left out.
+namespace Cloud {
+
+std::vector<DevSettingDataLockable> readDeviceSettings(const Json::Value& list);
+std::vector<AnyUserPref> readPreferences(const Json::Value& list);
+std::vector<PluginConfig> readPluginSettings(const Json::Value& list);
+
+/// These take any value. A member that is missing or of another type is null, empty or false.
+const Json::Value& memberOf(const Json::Value& object, const char* key);
+std::string textOf(const Json::Value& object, const char* key);
+bool flagOf(const Json::Value& object, const char* key);
+
+/// Null unless the text is a JSON object.
+Json::Value parseObject(const std::string& text);
+
+} // namespace Cloud

@@ -1,0 +1,136 @@
+#include "Updates/CvxCloudConnector/Sources/StatusReports.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IDeviceCache.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Api/TesselRuntime.h"
+#include "Base/JsonSerializer.h"
+#include "Base/TypeConverter.h"
+#include "Updates/Common/CloudCommon.h"
+#include "Updates/Common/UpdatesStatus.h"
+#include "Updates/CvxCloudConnector/Stores.h"
+#include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
+
+namespace Cloud {
+namespace {
+
+struct UpdateEvent {
+    ScheduledUpdateStatusPayload record;
+    std::map<std::string, std::string> details;
+
+    static void serialize(JsonSerializer& writer, const UpdateEvent& event) {
+        ScheduledUpdateStatusPayload::serialize(writer, event.record);
+        writer.setStringMap("details", event.details);
+    }
+};
+
+template <typename Record>
+std::string bodyOf(const std::vector<Record>& records) {
+    JsonSerializer body;
+    body.setRootArray(records);
+    return body.serialize();
+}
+
+/// The cache answers without asking the device.
+std::wstring cachedSerialNumber(int32_t productId) {
+    IDeviceCache* cache = nullptr;
+    if (getDeviceCache(&cache) != 0) return {};
+    for (const CachedDeviceInfo& device : cache->GetCachedDevicesInfo()) {
+        if (device.productId == productId) return device.serialNumber;
+        for (const auto& [address, child] : device.connectedDevices)
+            if (child.productId == productId) return child.serialNumber;
+    }
+    return {};
+}
+
+/// Empty when the product is not attached itself.
+FirmwareVersionPayload versionsOf(int32_t productId) try {
+    const OwnedDeviceDecorator device(static_cast<eProductID>(productId));
+    device.device()->attach();
+    return FirmwareVersionPayload::Create(device);
+} catch (const DevMgrExc&) {
+    return {};
+}
+
+const char* notificationName(const UpdateNtfArgs& args) {
+    return args.status ? "enabled" : "disabled";
+}
+
+} // namespace
+
+void UpdateStatusHandler::SetDone(UpdateStatusInfo status) {
+    if (status.updateType == utSoftwareSettings && status.phase == Phase::Completed)
+        m_updatesData->SetSoftwareSettingsUpdateId(status.updateId);
+    report(status, "");
+}
+
+void UpdateStatusHandler::SetUpdateNotificationStatus(const UpdateNtfArgs& args) {
+    LOG_INFO("Notifications of update " + textOrEmpty(args.updateId) + ": " + notificationName(args));
+}
+
+void UpdateStatusHandler::report(const UpdateStatusInfo& status, const std::string& reason) {
+    std::string line = "Status of update " + status.updateId + ": " + GetPhaseName(status.phase);
+    if (!reason.empty()) line += " (" + reason + ")";
+    for (const auto& [item, result] : status.details)
+        line += ", " + item + ": " + result;
+    LOG_INFO(line);
+}
+
+// --- To the cloud
+
+void CloudUpdateStatusHandler::SetUpdateNotificationStatus(const UpdateNtfArgs& args) {
+    UpdateStatusHandler::SetUpdateNotificationStatus(args);
+    UpdateEvent event{newRecord("notification", textOrEmpty(args.updateId)), {}};
+    event.record.name = notificationName(args);
+    post(bodyOf(std::vector{event}));
+}
+
+void CloudUpdateStatusHandler::report(const UpdateStatusInfo& status, const std::string& reason) {
+    UpdateStatusHandler::report(status, reason);
+    UpdateEvent event{newRecord("status", status.updateId), status.details};
+    event.record.name = GetPhaseName(status.phase);
+    event.record.reason = reason;
+    if (status.updateType == utFirmware && status.phase == Phase::Completed)
+        event.record.fwVersion = versionsOf(status.objId);
+    if (status.updateType == utFirmware || status.updateType == utDeviceSettings)
+        event.record.deviceId = Converter::ConvertAnyToUTF8String(cachedSerialNumber(status.objId));
+    post(bodyOf(std::vector{event}));
+}
+
+ScheduledUpdateStatusPayload CloudUpdateStatusHandler::newRecord(const char* type,
+                                                                 const std::string& updateId) const {
+    ScheduledUpdateStatusPayload record;
+    record.clientInstanceId = CloudCommon::GetClientId(m_configuration, L"", false);
+    record.type = type;
+    record.eventTime = CloudCommon::GetCurrentTimestampISOFormatted();
+    record.updateId = updateId;
+    return record;
+}
+
+void CloudUpdateStatusHandler::post(const std::string& body) {
+    const auto repeatLater = [this, body] { m_repeater->AddRequest([this, body] { post(body); }); };
+    const auto onAnswer = [repeatLater](const ServerResponse& response) {
+        if (response.returnType == RETURN_AUTH_ERROR)
+            repeatLater();
+        else if (response.status != RESPONSE_OK)
+            LOG_ERROR("The cloud has not taken the status of an update");
+    };
+    if (!m_webRequester->SendRequest(UPDATE_EVENTS, {}, body, POST, onAnswer, {}).valid()) repeatLater();
+}
+
+void UpdateStatusReporter::OnClientAuthenticated(const AuthArgs&) {
+    if (m_isPosting.exchange(true)) return;
+    // It ends with the request, also with one that is dropped and never answered.
+    const std::shared_ptr<void> posting(nullptr, [this](void*) { m_isPosting = false; });
+    const std::vector<ScheduledUpdateStatusPayload> records = UpdatesStatusFile::read();
+    if (records.empty()) return;
+    const auto onAnswer = [posting, count = records.size()](const ServerResponse& response) {
+        if (response.status != RESPONSE_OK)
+            LOG_WARN("The statuses of unattended updates wait for the next authentication");
+        else if (!UpdatesStatusFile::removeFirst(count))
+            LOG_ERROR("The reported statuses could not be removed from their file");
+    };
+    m_webRequester->SendRequest(UPDATE_EVENTS, {}, bodyOf(records), POST, onAnswer, {});
+}
+
+} // namespace Cloud

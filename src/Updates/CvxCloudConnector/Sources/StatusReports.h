@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Api/Updates/EnterpriseConnector.h"
+#include "Api/Updates/IUpdateStatus.h"
+#include "Updates/CvxCloudConnector/IAuthEventListener.h"
+#include "Updates/CvxCloudConnector/Notificator.h"
+
+struct ScheduledUpdateStatusPayload;
+
+/// How updates went. All may be used from any thread, and own nothing that they are given.
+namespace Cloud {
+
+class IWebRequester;
+class RequestRepeater;
+class UpdatesDataPersistance;
+
+/// The coordinator's sink. It logs each report, and notes a completed software-settings update in the store.
+class UpdateStatusHandler : public IUpdateStatus {
+public:
+    explicit UpdateStatusHandler(UpdatesDataPersistance* updatesData) : m_updatesData(updatesData) {}
+    virtual ~UpdateStatusHandler() = default;
+
+    void SetProgress(UpdateStatusInfo status) final { report(status, ""); }
+    void SetError(UpdateStatusInfo status) final { report(status, GetErrorShortName(status.errorId)); }
+    void SetDone(UpdateStatusInfo status) final;
+    virtual void SetUpdateNotificationStatus(const UpdateNtfArgs& args);
+
+protected:
+    virtual void report(const UpdateStatusInfo& status, const std::string& reason);
+
+private:
+    UpdatesDataPersistance* const m_updatesData;
+};
+
+/// Also queues each report for the cloud. One that finds the connector stopped, or the client not signed in,
+/// is sent after the next authentication. Only the report of a completed firmware update waits: it asks the
+/// device for its new versions.
+class CloudUpdateStatusHandler final : public UpdateStatusHandler {
+public:
+    CloudUpdateStatusHandler(UpdatesDataPersistance* updatesData, IWebRequester* webRequester,
+                             RequestRepeater* repeater, IConfigurationManager* configuration)
+        : UpdateStatusHandler(updatesData), m_webRequester(webRequester), m_repeater(repeater),
+          m_configuration(configuration) {}
+
+    void SetUpdateNotificationStatus(const UpdateNtfArgs& args) override;
+
+private:
+    void report(const UpdateStatusInfo& status, const std::string& reason) override;
+    ScheduledUpdateStatusPayload newRecord(const char* type, const std::string& updateId) const;
+    void post(const std::string& body);
+
+    IWebRequester* const m_webRequester;
+    RequestRepeater* const m_repeater;
+    IConfigurationManager* const m_configuration;
+};
+
+/// After each authentication it posts the records that unattended updates have left in "UpdatesStatus.json",
+/// and takes them out of the file once the cloud has them.
+class UpdateStatusReporter final : private IAuthEventListener {
+public:
+    UpdateStatusReporter(IWebRequester* webRequester, Registrator<IAuthEventListener> registrator)
+        : m_webRequester(webRequester), m_registrator(registrator) {}
+
+    void Init() { m_registrator.RegisterListener(this); }
+    void Exit() { m_registrator.UnregisterListener(this); }
+
+private:
+    void OnClientAuthenticated(const AuthArgs&) override;
+    void OnAuthenticationError(const AuthError&) override {}
+
+    IWebRequester* const m_webRequester;
+    const Registrator<IAuthEventListener> m_registrator;
+    std::atomic<bool> m_isPosting = false;
+};
+
+} // namespace Cloud

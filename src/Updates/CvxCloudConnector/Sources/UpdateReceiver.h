@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Updates/CvxCloudConnector/IUpdateEventListener.h"
+#include "Updates/CvxCloudConnector/Notificator.h"
+#include "Updates/CvxCloudConnector/TenantConfig.h"
+
+#include <json/value.h>
+
+#include <map>
+#include <optional>
+#include <set>
+
+class AbstractLDAPProviderFactory;
+class IConfigurationManager;
+class IDeviceManager;
+class IUpdateHandler;
+
+namespace Cloud {
+
+class UpdatesDataPersistance;
+
+/// What an update source works with. Nothing is owned. Only the device manager and the update handler may be
+/// null, and the latter only in a source that is never started.
+struct SourceServices {
+    IConfigurationManager* configuration;
+    IDeviceManager* deviceManager;
+    IUpdateHandler* updateHandler;
+    UpdatesDataPersistance* updatesData;
+    AbstractLDAPProviderFactory* ldapProviderFactory;
+    Notifier<IUpdateEventListener> notifier;
+};
+
+/// An attached device, or a child behind one.
+struct UpdateTarget {
+    int32_t productId = 0;
+    std::wstring serialNumber;
+    std::string version; ///< its set id
+};
+
+/// What the directory knows of the user, as far as a tenant configuration asks for it.
+struct DirectoryFacts {
+    std::vector<std::string> groups;
+    std::map<std::string, std::vector<std::string>> attributes;
+};
+
+/// Turns the answers of the cloud and the descriptors of a share into updates for the coordinator. It takes
+/// each id once for each device, so that a silent update which fails is not tried at every poll. For one
+/// thread at a time; it asks devices and the directory, and waits for them.
+class UpdateReceiver {
+public:
+    explicit UpdateReceiver(const SourceServices& services) : m_services(services) {}
+
+    /// Returns the directory's facts when the configuration is new and asks for any.
+    std::optional<DirectoryFacts> receiveTenantConfig(const Json::Value& answer);
+    /// Hands over only what the device needs.
+    void receiveFirmware(const Json::Value& answer, const UpdateTarget& device);
+    void receiveSoftware(const Json::Value& answer);
+    void receiveDeviceSettings(const Json::Value& answer, const UpdateTarget& device);
+    void receiveSoftwareSettings(const Json::Value& answer);
+    void receiveThemes(const Json::Value& answer);
+
+    /// Withdraws the product's offer if it came from here. An archive that the user has chosen stays listed.
+    void withdrawFirmware(int32_t productId);
+    std::set<int32_t> productsWithFirmware() const { return m_productsWithFirmware; }
+
+    /// Let updates be taken again.
+    void forgetAll() { m_taken.clear(); }
+    void forgetFirmware(int32_t productId);
+
+    /// How many updates it has handed over so far.
+    int32_t handedOver() const { return m_handedOver; }
+
+private:
+    enum class Kind { TenantConfig, Firmware, Software, DeviceSettings, SoftwareSettings };
+    struct Taken {
+        Kind kind;
+        std::string id;
+        int32_t productId = 0;
+        std::wstring serialNumber = {};
+
+        auto operator<=>(const Taken&) const = default;
+    };
+
+    /// False for an update that has been taken before, or has no id.
+    bool take(const Taken& update);
+    void announce(const std::string& id);
+    void applySettings(const TennantConfigSettingsResponsePayload& settings);
+    DirectoryFacts askDirectory(const LdapConfigUpdateResponsePayload& ldap);
+
+    const SourceServices m_services;
+    std::set<Taken> m_taken;
+    std::set<int32_t> m_productsWithFirmware;
+    int32_t m_handedOver = 0;
+};
+
+/// False for plain http to another host than this one, where anybody on the way could exchange the package.
+bool isSafeForSoftware(const std::string& address);
+
+} // namespace Cloud

@@ -1,0 +1,172 @@
+// labels: threads
+// Starting and stopping the connector.
+#include "Updates/CvxCloudConnector/CloudConnector.h"
+#include "Api/Devices/IDeviceManager.h"
+#include "Api/Updates/IUpdateStatus.h"
+#include "DeviceManager/Manager/NotificationManager.h"
+#include "Updates/Common/UpdatesStatus.h"
+#include "Utility/PathUtils.h"
+#include "tests/Updates/ManagedClient.h"
+
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class CloudConnectorTest : public ManagedClient {
+protected:
+    void report(const std::string& id) {
+        connector->GetUpdateStatusHandler()->SetError(
+            {.updateId = id, .phase = IUpdateStatus::Phase::Failed, .errorId = IUpdateStatus::ErrorID::Busy});
+    }
+
+    static void runAsInstallerEvent() {
+        SetMetricsRunningMode();
+        ASSERT_EQ(InitTesselRuntime(), 0);
+        InitTesselSupportModules();
+        EnterpriseConnector* connector = nullptr;
+        ASSERT_EQ(getEnterpriseConnector(&connector), 0);
+        connector->Init();
+        connector->Exit();
+        ShutDownTesselRuntime();
+    }
+
+    /// How many packets this network has tried to send, connections and name look-ups alike.
+    static int64_t sentPackets() {
+        std::ifstream counters("/proc/thread-self/net/snmp");
+        std::string names, values;
+        std::getline(std::getline(counters, names), values);
+        std::istringstream nameList(names), valueList(values);
+        int64_t sum = 0;
+        for (std::string name, value; nameList >> name && valueList >> value;)
+            if (name == "OutRequests" || name == "OutNoRoutes") sum += std::stoll(value);
+        return sum;
+    }
+};
+
+TEST_F(CloudConnectorTest, AReportOutlastsAStopAndAnExpiredToken) {
+    install();
+    report("before the start");
+    connect();
+    EXPECT_EQ(reported("before the start", "failed")["reason"], "busy");
+    cloud->expireAccessTokens();
+    report("refused");
+    EXPECT_EQ(reported("refused", "failed")["isOffline"], false);
+    connector->SetUpdateNotificationStatus({"offer", true});
+    EXPECT_EQ(reported("offer", "enabled")["type"], "notification");
+    connector->Exit();
+    EXPECT_EQ(cloud->updateEvents().size(), 3u);
+}
+
+TEST_F(CloudConnectorTest, AnInstallerEventDeliversTheStoredStatusesOnce) {
+    install();
+    connect();
+    ShutDownTesselRuntime();
+    const size_t polls = cloud->requests("/updates/software").size();
+    const std::string file = Corvex::PathUtils::getUpdatesStatusJsonFilePath();
+    ScheduledUpdateStatusPayload record;
+    for (size_t run = 1; run <= 10; ++run) {
+        ASSERT_TRUE(UpdatesStatusFile::append(record) && UpdatesStatusFile::append(record));
+        runAsInstallerEvent();
+        ASSERT_EQ(cloud->updateEvents().size(), 2 * run);
+        ASSERT_FALSE(std::filesystem::exists(file));
+    }
+    EXPECT_EQ(cloud->requests("/updates/software").size(), polls);
+
+    cloud.reset();
+    UpdatesStatusFile::append(record);
+    runAsInstallerEvent();
+    EXPECT_EQ(UpdatesStatusFile::read().size(), 1u);
+}
+
+TEST_F(CloudConnectorTest, FirmwareUpdatesAndSleepMayComeAtAnyMoment) {
+    install();
+    connect();
+    const size_t grants = cloud->requests("/oauth/token").size();
+    NotificationManager notifications;
+    IDeviceManager* devices = nullptr;
+    getDeviceManager(&devices);
+    IUpdateHandler* updates = nullptr;
+    getUpdateCoordinator(&updates);
+    connector->Exit();
+    const auto alone = Cloud::makeConnector(
+        {devices, nullptr, nullptr, configuration, updates, &notifications}, Cloud::CloudConnectorMode::Full);
+    std::jthread firmwareUpdates([&] {
+        for (int count = 0; count < 15; ++count) {
+            notifications.firmwareUpdateStarting();
+            notifications.firmwareUpdateEnded();
+        }
+    });
+    for (int count = 0; count < 15; ++count) {
+        alone->Exit();
+        alone->Init();
+    }
+    firmwareUpdates.join();
+    connector = alone.get();
+    report("afterwards");
+    reported("afterwards", "failed");
+    EXPECT_EQ(cloud->requests("/oauth/token").size(), grants) << "the stored tokens serve every start";
+}
+
+TEST_F(CloudConnectorTest, ItPollsWhenTheComputerWakes) {
+    install();
+    plugHeadset();
+    connect();
+    const Json::Value before = lastPollTime();
+    VirtualBus::power('S');
+    VirtualBus::power('W');
+    EXPECT_TRUE(eventually([&] { return lastPollTime() != before; }));
+}
+
+TEST_F(CloudConnectorTest, ASilentServerDoesNotHoldUpTheStop) {
+    install();
+    connect();
+    cloud->setFault("", {.delay = StandInCloud::kNever});
+    connector->CheckForUpdates();
+    for (int count = 0; count < 50; ++count)
+        report("queued");
+    ASSERT_TRUE(eventually([&] { return !cloud->requests("/events/update").empty(); }));
+    const auto begin = std::chrono::steady_clock::now();
+    connector->Exit();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 30s) << "each request may wait for a minute";
+}
+
+TEST_F(CloudConnectorTest, ItPollsByItselfButNotForFirmwareWhileAReconnectIsDue) {
+    install();
+    plugHeadset();
+    installed.write(Corvex::PathUtils::getReconnectRequiredFilePath(), "");
+    api("configuration/setpreference?name=pollDelay&value=1");
+    connect();
+    EXPECT_TRUE(eventually([&] { return cloud->requests("/updates/deviceSettings").size() >= 2; }));
+    EXPECT_TRUE(cloud->requests("/updates/firmware").empty());
+}
+
+TEST_F(CloudConnectorTest, AFreshInstallationContactsNobody) {
+    const std::string shipped =
+        installed.read(std::filesystem::path(__FILE__).parent_path() / "../../../Resources/Tessel.config");
+    const int64_t before = sentPackets();
+    for (const bool hasFile : {true, false}) {
+        start(shipped);
+        if (!hasFile) {
+            ShutDownTesselRuntime();
+            std::filesystem::remove(installed.defaultFile);
+            InitTesselRuntime();
+            InitTesselSupportModules();
+        }
+        ASSERT_EQ(getEnterpriseConnector(&connector), 0);
+        EXPECT_EQ(connector->getCloudValidator() == nullptr, hasFile);
+        connector->Init();
+        for (int poll = 0; poll < 3; ++poll) {
+            connector->CheckForUpdates();
+            Platform::sleepFor(1s);
+        }
+        ShutDownTesselRuntime();
+    }
+    EXPECT_EQ(sentPackets(), before);
+    install();
+    connect();
+    EXPECT_GT(sentPackets(), before);
+}
+
+} // namespace

@@ -1,0 +1,187 @@
+// labels: threads
+// Updates of every kind, from the cloud and from a share, in the whole runtime.
+#include "Api/Devices/INotificationManager.h"
+#include "Api/Updates/ScheduledUpdates.h"
+#include "Updates/CvxCloudConnector/Sources/UpdateReceiver.h"
+#include "Updates/CvxCloudConnector/Stores.h"
+#include "Updates/UpdateCoordinator/UpdateCoordinator.h"
+#include "Utility/PathUtils.h"
+#include "tests/Support/DirectoryServer.h"
+#include "tests/Updates/ManagedClient.h"
+
+using namespace std::string_literals;
+using testing::HasSubstr;
+
+namespace {
+
+class UpdateSourcesTest : public ManagedClient, public testing::WithParamInterface<bool> {
+protected:
+    UpdateSourcesTest() { source = GetParam() ? Source::Cloud : Source::Share; }
+
+    void pollAgain() {
+        connector->Exit();
+        connect();
+    }
+    bool isIdle() const {
+        IUpdateHandler* updates = nullptr;
+        getUpdateCoordinator(&updates);
+        return !dynamic_cast<UpdateCoordinator&>(*updates).HasPendingJobs();
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(From, UpdateSourcesTest, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Cloud" : "Share"; });
+
+TEST_P(UpdateSourcesTest, SilentFirmwareIsInstalled) {
+    offer("a-older", R"("type": "firmware", "productId": "AD03", "version": "150", "deployMode": "silent")");
+    offer("fw", kFirmware + R"(, "deployMode": "silent", "policyName": "Spring")"s, firmware());
+    installed.write(offers / "cvxpem-broken.zip", "no archive");
+    cloud->setFault("/updates/softwareSettings", {200, "[no object"});
+    install();
+    plugHeadset();
+    connector->Init();
+    EXPECT_TRUE(eventually([&] { return headset.image() == UpdatableDevice::Bytes{2, 0, 3, 4}; }));
+    EXPECT_EQ(configuration->GetPolicyNames().type2.at(kPid), "Spring");
+    if (source == Source::Cloud) reported("fw", "completed");
+}
+
+TEST_P(UpdateSourcesTest, SilentFirmwareThatFailsIsTriedOnceUntilTheUserChecks) {
+    offer("fw", kFirmware + R"(, "deployMode": "silent")"s, firmware("no firmware"));
+    install();
+    plugHeadset();
+    struct : INotificationManagerIntEvents {
+        void onFirmwareUpdateStarting() override {}
+        void onFirmwareUpdateEnded() override { ++count; }
+        std::atomic<int> count = 0;
+    } runs;
+    INotificationManagerInt* notifications = nullptr;
+    getNotificationManager(&notifications);
+    notifications->registerForNotificationEvents(&runs);
+    connector->Init();
+    EXPECT_TRUE(eventually([&] { return runs.count == 1 && isIdle(); }));
+    if (source == Source::Cloud) reported("fw", "failed");
+    pollAgain();
+    pollAgain();
+    EXPECT_TRUE(isIdle());
+    EXPECT_EQ(runs.count, 1);
+
+    connector->CheckForUpdates();
+    EXPECT_TRUE(eventually([&] { return runs.count == 2; }));
+    ShutDownTesselRuntime();
+}
+
+TEST_P(UpdateSourcesTest, ScheduledFirmwareIsKeptOnlyWhenTheDeviceNeedsIt) {
+    const std::string window = R"(, "deployMode": "scheduled", "scheduleStartDate": "2999-01-01",
+        "scheduleStartTime": "01:00:00", "scheduleEndTime": "02:00:00")";
+    const std::string file = Corvex::PathUtils::getScheduledUpdatesJsonFilePath();
+    offer("a",
+          R"("type": "firmware", "version": "50", "productId": "AD03",
+        "components": [{"type": "usb", "version": "50"}])" +
+              window,
+          firmware());
+    install();
+    plugHeadset();
+    connect();
+    offer("b", kFirmware + window, firmware());
+    pollAgain();
+    ASSERT_TRUE(eventually([&] { return isIdle() && ScheduledUpdates::read(file); }));
+    ASSERT_EQ(ScheduledUpdates::read(file)->updates.size(), 1u);
+    EXPECT_EQ(ScheduledUpdates::read(file)->updates[0].updateID, "b");
+    EXPECT_EQ(ScheduledUpdates::read(file)->updates[0].startDate, "2999-01-01");
+}
+
+TEST_P(UpdateSourcesTest, ForcedSoftwareIsListed) {
+    std::ofstream(installed.defaultFile.parent_path() / "../../../Info.txt", std::ios::app)
+        << "CFBundleVersion=3.4.0.1\n";
+    offer(
+        "sw",
+        R"("type": "software", "version": "3.5.0.1", "fileType": "ZIP", "deployMode": "silent", "force": true)");
+    install();
+    connect();
+    EXPECT_EQ(api("updates/list")["updates"][0]["mode"], "dmForced");
+    EXPECT_EQ(api("updates/list")["updates"][0]["updateVersion"], "3.5.0.1");
+}
+
+TEST_P(UpdateSourcesTest, DeviceSettingsAreWrittenWithoutTheUnusableOnes) {
+    offer("set",
+          R"("type": "deviceSettings", "productId": "ABC", "settings": [{"name": "nonsense", "value": 1}, 7,
+        {"name": "ringToneVoip", "value": true, "locked": true}, {"name": "ringToneVoip", "value": "sound3", "locked": true}])");
+    install();
+    VirtualDevice device(VirtualDevice::standard());
+    device.setFeature({3, 0xE5});
+    device.setFeature({4, 0xAA, 0x02});
+    device.plug();
+    listed(0xABC);
+    connect();
+    EXPECT_TRUE(device.waitForFeature({3, 0xE9}));
+    if (source == Source::Cloud) reported("set", "completed");
+}
+
+TEST_P(UpdateSourcesTest, SoftwareSettingsAreAppliedOnceForGood) {
+    offer("prefs", R"("type": "softwareSettings", "preferences": [{"pollDelay": 5, "locked": true},
+        {"kmtp": false, "locked": false}, {"smartHold": "no", "locked": true}])");
+    install();
+    connect();
+    ASSERT_TRUE(
+        eventually([] { return Cloud::UpdatesDataPersistance().GetSoftwareSettingsUpdateId() == "prefs"; }));
+    UserPreferenceConfig preferences = configuration->GetUserPreferences();
+    EXPECT_EQ(preferences.pollDelay, (SingleUserPref<int64_t>{5, true}));
+    EXPECT_EQ(preferences.kmtp, SingleUserPref<bool>{false});
+    EXPECT_EQ(preferences.smartHold, SingleUserPref<bool>{true});
+
+    preferences.kmtp.value = true;
+    configuration->SetUserPreferences(preferences, true);
+    api("updates/check");
+    api.takeChange("checked");
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_TRUE(configuration->GetUserPreferences().kmtp.value);
+}
+
+TEST_P(UpdateSourcesTest, TheTenantConfigurationLeadsToTheDirectory) {
+    const auto directory = startDirectoryServer(std::getenv("HOME"));
+    ASSERT_TRUE(directory);
+    install();
+    plugHeadset();
+    connect();
+    offer("tenant",
+          R"("type": "tenantConfig", "settings": {"anonymizeDisplayName": true, "refreshPeriod": 90},
+        "ldap": {"server": "127.0.0.1", "port": "389", "version": "3", "attributes": ["DepartmentNumber"], "groups": [
+            {"groupName": "Sellers", "query": "memberOf=CN=Sales,OU=x"},
+            {"groupName": "Buyers", "query": "memberOf=CN=Purchase,OU=x"}]})");
+    const auto forGroup = [](const std::string& name) {
+        UpdateArchive package = firmware();
+        package.files["groups.json"] =
+            R"({"groups": [{"groupName": "g", "query": "memberOf=CN=)" + name + ",OU=x\"}]}";
+        return package;
+    };
+    offer("for-sales", kFirmware, forGroup("Sales"));
+    offer("for-them", kFirmware, forGroup("Purchase"));
+    api("updates/check");
+    api.takeChange("checked");
+    EXPECT_EQ(configuration->GetGeneralPreferences().refreshPeriod, 90);
+    EXPECT_EQ(configuration->GetLDAPInfo().port, 389);
+    EXPECT_EQ(Cloud::UpdatesDataPersistance().GetAdminConfigUpdateData().ldapGroups.size(), 2u);
+    if (source == Source::Share) {
+        EXPECT_EQ(api("updates/list")["updates"][0]["id"], "for-sales");
+        return;
+    }
+    ASSERT_TRUE(eventually([&] {
+        return cloud->requests("/clientProfiles/me/ldap").size() == 1 &&
+               cloud->requests("/clientInstances").size() == 2;
+    }));
+    EXPECT_THAT(cloud->requests("/clientProfiles/me/ldap")[0].body,
+                HasSubstr(R"({"attributes":{"DepartmentNumber":["12"]},"groups":["Sellers"]})"));
+    EXPECT_THAT(cloud->requests("/clientInstances")[1].body, HasSubstr(R"("anonymizedDisplayName":true)"));
+}
+
+TEST(SoftwareAddressTest, PlainHttpIsOnlyForThisComputer) {
+    for (const char* safe : {"https://a.example/p", "http://127.0.0.1:80/p@", "http://localhost/p",
+                             "http://[::1]:8/p", "smb://server/share/p"})
+        EXPECT_TRUE(Cloud::isSafeForSoftware(safe)) << safe;
+    for (const char* unsafe :
+         {"http://a.example/p", "HTTP://a.example", "http://127.0.0.1.a.example/p",
+          "http://127.0.0.1:80@a.example/p", "http://a.example#127.0.0.1", "http://10.0.0.1/p"})
+        EXPECT_FALSE(Cloud::isSafeForSoftware(unsafe)) << unsafe;
+}
+
+} // namespace
