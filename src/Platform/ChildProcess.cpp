@@ -1,6 +1,7 @@
 #include "Platform/ChildProcess.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -66,6 +67,11 @@ public:
         posix_spawn_file_actions_addclosefrom_np(&m_actions, STDERR_FILENO + 1);
     }
     ~SpawnFiles() { posix_spawn_file_actions_destroy(&m_actions); }
+    void redirect(int file, const std::string& path) {
+        if (!path.empty())
+            posix_spawn_file_actions_addopen(&m_actions, file, path.c_str(), O_WRONLY | O_CREAT | O_EXCL,
+                                             0600);
+    }
     const posix_spawn_file_actions_t* get() const { return &m_actions; }
 
 private:
@@ -75,7 +81,9 @@ private:
 } // namespace
 
 std::unique_ptr<ChildProcess> ChildProcess::start(const std::string& program,
-                                                  const std::vector<std::string>& arguments) {
+                                                  const std::vector<std::string>& arguments,
+                                                  const std::string& outputPath,
+                                                  const std::string& errorPath) {
     AbandonedChildren::instance().reap();
     std::vector<char*> argv{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments)
@@ -84,7 +92,9 @@ std::unique_ptr<ChildProcess> ChildProcess::start(const std::string& program,
 
     pid_t pid = 0;
     const SpawnAttributes attributes;
-    const SpawnFiles files;
+    SpawnFiles files;
+    files.redirect(STDOUT_FILENO, outputPath);
+    files.redirect(STDERR_FILENO, errorPath);
     if (posix_spawnp(&pid, program.c_str(), files.get(), attributes.get(), argv.data(), environ) != 0)
         return nullptr;
     return std::unique_ptr<ChildProcess>(new ChildProcess(pid));

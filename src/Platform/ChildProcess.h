@@ -15,9 +15,12 @@ namespace Platform {
 class ChildProcess {
 public:
     /// `program` is looked for in PATH when it has no "/"; `arguments` are those behind the program's name.
-    /// Null when it cannot be started.
+    /// Its output and its errors go to new files where paths are given. Null when it cannot be started, or
+    /// such a file exists.
     static std::unique_ptr<ChildProcess> start(const std::string& program,
-                                               const std::vector<std::string>& arguments);
+                                               const std::vector<std::string>& arguments,
+                                               const std::string& outputPath = {},
+                                               const std::string& errorPath = {});
 
     /// Leaves a running child alone.
     ~ChildProcess();

@@ -24,6 +24,7 @@ struct Module {
 
 // clang-format off
 constexpr Module kModules[] = {
+    {"Alder",   0x0106, true,  true},
     {"Heather", 0x0154, true,  false},
     {"Juniper", 0x0130, true,  false},
     {"Birch",   0xAF0A, false, true},

@@ -1,0 +1,414 @@
+#include "Plugins/Firmware/Alder/Alder.h"
+
+#include "Api/Devices/HidAccessForModules.h"
+#include "Api/Firmware/FWUInfo.h"
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
+#include "Plugins/Firmware/Alder/KeyBackup.h"
+#include "Plugins/Firmware/Alder/ModuleAccess.h"
+#include "Plugins/Firmware/Alder/ModuleSettings.h"
+#include "Utility/PathUtils.h"
+#include "Utility/TesselFrameworkUtil.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int kAttempts = 3;
+constexpr int kSwitchProbes = 3;
+constexpr int kSecondsToReturn = 20;
+constexpr uint32_t kRequestTimeoutMs = 5000;
+constexpr uint32_t kProbeTimeoutMs = 20000;
+constexpr unsigned kMostSettings = 30;
+constexpr const wchar_t* kEnglish = L"1033";
+constexpr const wchar_t* kNotDownloaded = L"DfuEngine:download failed: Firmware was not downloaded";
+
+std::string utf8(const std::wstring& text) {
+    return Converter::ConvertAnyToUTF8String(text);
+}
+
+template <size_t Size>
+std::string textIn(const char (&field)[Size]) {
+    return {field, std::ranges::find(field, '\0')};
+}
+
+bool isWildcard(uint16_t productId) {
+    return productId == 1 || productId == xj::DfuFirmware::kAnyId;
+}
+
+/// A release's hexadecimal digits are read as decimal ones, up to the first letter.
+int32_t keyMapVersion(int32_t release) {
+    return ConvertTo<int32_t>::From(longtostr(release, 16), base::dec);
+}
+
+void removeFirmwareBackup() {
+    std::string folder;
+    if (Corvex::PathUtils::getUserAppDataDirectory(folder) != 0) return;
+    const std::string& program = Corvex::TesselFrameworkUtil::instance().programName();
+    if (program != "CorvexDFU" && program != "Quillon") folder += "/Corvex";
+    std::remove((folder + "/backup.dfu").c_str());
+}
+
+FWUEventArgs makeEnd(FWUpdateStatus status, DFUPhase phase, const std::wstring& message) {
+    FWUEventArgs report{status, phase};
+    report.setTexts(message);
+    return report;
+}
+
+DMResult refuse(DMResult result, const char* reason) {
+    LOG_ERROR(reason);
+    return result;
+}
+
+DfuResult protocolError(const char* reason) {
+    LOG_ERROR(reason);
+    return kDfuResultErrorProtocol;
+}
+
+} // namespace
+
+Alder::Alder(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
+             IDeviceManagerInternal*, const AdditionalFWParams*)
+    : BaseDFU(deviceManager), m_firmwareFileName(fileName ? fileName : L""),
+      m_moduleLocation(hidal_private_get_location_id(devicePath ? devicePath : L"")) {
+    setTimeout(kRequestTimeoutMs, kProbeTimeoutMs);
+    setIoDelay(1, 1);
+    setOptions(kDfuOptionWaitAfterLastBlock);
+    setCallback(*this, &Alder::callbackFunc);
+    install_kext(m_driverShield);
+
+    IDevice* device = nullptr;
+    if (deviceManager) deviceManager->getDevice(devicePath, &device);
+    m_currentDevice.reset(device);
+    if (device)
+        BTSettingsUtils::LoadPstoreConfig(device->getProductID(), keyMapVersion(device->getVersionNumber()),
+                                          m_psmap, m_optionMap);
+}
+
+Alder::~Alder() {
+    LOG_DEBUG("Alder::~Alder");
+}
+
+void Alder::setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) {
+    for (const BTDeviceSettingParams& record : std::span(settings, count))
+        if (record.psKeyName != std::wstring_view(DFUParam::kVersion)) m_psmap.push_back(record);
+}
+
+// --- The update --------------------------------------------------------------------------------------------
+
+void Alder::DoUpdateThread() {
+    if (m_psmap.empty()) {
+        LOG_ERROR("No psmap available");
+        return OnProgress(
+            makeEnd(FWU_STATUS_ERROR, DFU_PHASE_FATAL, L"Firmware update failed. Can not read settings."));
+    }
+    if (std::error_code error; !std::filesystem::exists(utf8(m_firmwareFileName), error))
+        return report_error(L"DFU file not found.");
+    if (!getNewFirmware()) return report_error(L"Firmware load is failed");
+
+    const auto announce = [this] { OnProgress(makeFWUEventArgs(0, FWUInfo::Writing, DFU_PHASE_WRITING)); };
+    if (const Failure failure = attempt([this] { return updateOnce(); }, announce))
+        return report_error(failure);
+    LOG_DEBUG("DFU success");
+    removeFirmwareBackup();
+    OnProgress(makeEnd(FWU_STATUS_COMPLETED, DFU_PHASE_NONE, FWUInfo::Completed));
+}
+
+Alder::Failure Alder::attempt(const std::function<Failure()>& steps, const std::function<void()>& announce) {
+    Failure failure = nullptr;
+    for (int left = kAttempts; left > 0; --left) {
+        LOG_DEBUG("RetryCount = %d", left);
+        if (announce) announce();
+        LOG_DEBUG("DfuEngine:open");
+        failure = open(m_moduleLocation) == kDfuResultOk ? steps()
+                                                         : L"DfuEngine:open failed: Device was not opened";
+        LOG_DEBUG("DfuEngine:close");
+        if (close() != kDfuResultOk && !failure)
+            failure = L"DfuEngine:close failed: Device was not closed by engine";
+        if (!failure || m_isRefused) break;
+    }
+    return failure;
+}
+
+Alder::Failure Alder::updateOnce() {
+    LOG_DEBUG("DfuEngine:detach");
+    if (detach() != kDfuResultOk)
+        return m_isRefused ? kNotDownloaded : L"DfuEngine:detach failed: Device was not detached";
+    LOG_DEBUG("DfuEngine:download");
+    if (download(m_firmware) != kDfuResultOk) return kNotDownloaded;
+    for (const int percentage : {0, 100})
+        OnProgress(makeFWUEventArgs(percentage, FWUInfo::Verifying, DFU_PHASE_VERIFYING));
+
+    LOG_DEBUG("DfuEngine:restart");
+    restart();
+    DeviceInfo info;
+    if (probe(info, kProbeTimeoutMs) != kDfuResultOk || info.dfuMode)
+        return L"DfuEngine:restart failed: Device was not restarted";
+    return nullptr;
+}
+
+bool Alder::getNewFirmware() {
+    const std::string path = utf8(m_firmwareFileName);
+    LOG_DEBUG("File = " + path);
+    DfuResult result = m_firmware.load(path);
+    // The engine would refuse an empty image only after the module has entered DFU mode.
+    if (result == kDfuResultOk && m_firmware.size() == 0) result = kDfuResultErrorInvalidFile;
+    if (result != kDfuResultOk) LOG_DEBUG("Alder::getNewFirmware failed with error = %d", result);
+    return result == kDfuResultOk;
+}
+
+bool Alder::isFirmwareForModule() const {
+    if (m_firmware.vendorId() == m_module->vendorId && m_firmware.productId() == m_module->productId)
+        return true;
+    const bool isAccepted = isWildcard(m_module->productId) || isWildcard(m_firmware.productId());
+    LOG_WARN("Warning: %s for firmware %d/%d --> device vid :%d pid: %d",
+             isAccepted ? "bypassing safety checks" : "rejecting update request", m_firmware.vendorId(),
+             m_firmware.productId(), m_module->vendorId, m_module->productId);
+    return isAccepted;
+}
+
+void Alder::callbackFunc(const DfuNotification* notification) {
+    LOG_DEBUG("Operation: %d action: %d result: %d progress: %g", notification->operation,
+              notification->action, notification->result, notification->progress);
+    const auto report = [&](const wchar_t* text, DFUPhase phase) {
+        OnProgress(makeFWUEventArgs(static_cast<int32_t>(std::clamp(notification->progress, 0.0, 100.0)),
+                                    text, phase));
+    };
+    if (notification->operation == kDfuOperationUpload) report(FWUInfo::Checking, DFU_PHASE_NONE);
+    if (notification->operation == kDfuOperationDownload) report(FWUInfo::Writing, DFU_PHASE_WRITING);
+    if (notification->operation == kDfuOperationVerify) report(FWUInfo::Verifying, DFU_PHASE_VERIFYING);
+}
+
+void Alder::report_error(Failure text) {
+    FWUEventArgs report =
+        makeEnd(FWU_STATUS_ERROR, DFU_PHASE_NONE, FWUInfo::FailurePrefix + std::wstring(text));
+    report.reserved = 2;
+    LOG_DEBUG("Alder::report_error: " + utf8(report.message));
+    OnProgress(report);
+}
+
+// --- The engine's steps ------------------------------------------------------------------------------------
+
+DfuResult Alder::performDetach() {
+    m_mayWriteKeys = false;
+    DeviceInfo info;
+    if (const DfuResult failure = findModule(info)) return failure;
+    m_isRefused = !isFirmwareForModule();
+    if (m_isRefused) return kDfuResultErrorIncompatible;
+    if (info.dfuMode) return kDfuResultOk;
+    if (const DfuResult failure = enterHciMode(info)) return failure;
+    if (!readKeys()) return protocolError("Unable to access device for PSKEY update");
+    return DfuEngine::performDetach();
+}
+
+DfuResult Alder::performDownload(const xj::DfuFirmware& firmware) {
+    if (m_hasKeys) {
+        // An earlier attempt may have restored the keys and removed their file.
+        if (std::exchange(m_hasWrittenKeys, false) && !KeyBackup::save(m_psmap)) return kDfuResultErrorIo;
+        KeyBackup::markAsOnlyCopy(m_module->productId, m_moduleLocation);
+    }
+    m_hasDownloaded = true;
+    const DfuResult result = DfuEngine::performDownload(firmware);
+    m_mayWriteKeys = result == kDfuResultOk;
+    return result;
+}
+
+DfuResult Alder::performRestart() {
+    DeviceInfo info;
+    if (const DfuResult failure = probe(info, kProbeTimeoutMs)) return failure;
+    if (info.dfuMode) {
+        DfuEngine::performRestart();
+        if (probe(info, kProbeTimeoutMs) != kDfuResultOk || !info.runMode)
+            return protocolError("Failed to switch device back to run-mode");
+    }
+    if (!info.runMode) return kDfuResultOk;
+    if (m_mayWriteKeys) {
+        m_hasWrittenKeys = writeKeys();
+        Platform::sleepFor(1s);
+    } else {
+        LOG_ERROR("Target device may have corrupt firmware - not reenabling PSKEY bootmode/vm_disable");
+    }
+    return DfuEngine::performRestart();
+}
+
+DfuResult Alder::performUpload(xj::DfuFirmware& firmware) {
+    const DfuResult result = DfuEngine::performUpload(firmware);
+    if (result == kDfuResultOk && m_module) {
+        firmware.setVendorId(m_module->vendorId);
+        firmware.setProductId(m_module->productId);
+        firmware.setDeviceRelease(m_module->deviceRelease);
+    }
+    return result;
+}
+
+DfuResult Alder::findModule(DeviceInfo& info) {
+    if (const DfuResult failure = probe(info, kProbeTimeoutMs)) return failure;
+    if (info.dfuMode) LOG_WARN("Warning: device was discovered in DFU-Update state");
+    if (info.runMode) LOG_WARN("Warning: device was discovered in DFU-Run state");
+    if (!m_module || m_module->dfuMode) m_module = info;
+    return kDfuResultOk;
+}
+
+DfuResult Alder::enterHciMode(DeviceInfo& info) {
+    if (info.runMode) return kDfuResultOk;
+    requestHciMode(info);
+    DfuResult result = kDfuResultOk;
+    for (int round = 0; round < kSwitchProbes && !info.runMode; ++round) {
+        Platform::sleepFor(2s);
+        result = probe(info, kProbeTimeoutMs);
+    }
+    if (result == kDfuResultOk)
+        return info.runMode ? result : protocolError("Device HID->HCI mode switch failed");
+    LOG_ERROR("Failed to query device state after DFU mode switch");
+    return result;
+}
+
+bool Alder::readFromChip() {
+    if (BTSettingsUtils::ReadPSKeyStore(m_psmap, this) == DM_RESULT_SUCCESS) return true;
+    LOG_ERROR("BTSettingsUtils::ReadPSKeyStore failed");
+    return false;
+}
+
+/// After a download, of this run or of an interrupted one, the chip has only the new firmware's defaults.
+bool Alder::readKeys() {
+    if (m_hasDownloaded) return true;
+    m_hasKeys = (KeyBackup::isOnlyCopy(m_module->productId, m_moduleLocation) && KeyBackup::load(m_psmap)) ||
+                (readFromChip() && KeyBackup::save(m_psmap));
+    return m_hasKeys;
+}
+
+bool Alder::writeKeys() {
+    if (!KeyBackup::load(m_psmap)) return false;
+    m_hasKeys = true;
+    if (BTSettingsUtils::WritePSKeyStore(m_psmap, this) != DM_RESULT_SUCCESS) {
+        LOG_ERROR("BTSettingsUtils::WritePSKeyStore failed");
+        return false;
+    }
+    KeyBackup::remove();
+    return true;
+}
+
+// --- Settings ----------------------------------------------------------------------------------------------
+
+DMResult Alder::getHCISettings(HCISetting* settings, unsigned int& count) {
+    const unsigned room = std::exchange(count, 0);
+    const std::optional<int32_t> productId = currentProductId();
+    if (!productId) return refuse(DM_RESULT_FAIL, "No device found");
+    if (!settings) return refuse(DM_RESULT_FAIL, "Invalid argument");
+    if (m_psmap.empty()) return refuse(DM_RESULT_NOT_FOUND, "No psmap available");
+
+    m_mayWriteKeys = false;
+    if (!visitModule("DfuEngine:detach", L"Can not read HCI settings form device",
+                     [this] { return readFromChip(); }) ||
+        std::ranges::none_of(m_psmap, BTSettingsUtils::wasRead))
+        return DM_RESULT_FAIL;
+    for (const BTDeviceSettingParams& record : m_psmap) {
+        if (count == room || !BTSettingsUtils::wasRead(record) ||
+            !isSupportedSetting(*productId, record.psKeyName))
+            continue;
+        HCISetting& setting = settings[count++];
+        setTextField(setting.name, utf8(record.psKeyName));
+        setTextField(setting.value, idFromOption(m_optionMap, setting.name, utf8(record.psKeyValue)));
+    }
+    return DM_RESULT_SUCCESS;
+}
+
+DMResult Alder::setHCISettings(HCISetting* settings, const unsigned int& count) {
+    if (!settings) return refuse(DM_RESULT_FAIL, "Invalid argument");
+    if (m_psmap.empty()) return refuse(DM_RESULT_NOT_FOUND, "No psmap available");
+
+    m_mayWriteKeys = true;
+    m_hasWrittenKeys = false;
+    const bool isBack =
+        visitModule("WriteSettings", L"WriteSettings failed: Device settings was not updated", [&] {
+            const bool isUpdated = updateKeys({settings, count});
+            if (!isUpdated) LOG_ERROR("Unable to access device for PSKEY update");
+            return isUpdated;
+        });
+    return isBack && m_hasWrittenKeys ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
+}
+
+bool Alder::visitModule(const char* step, Failure failure, const std::function<bool()>& work) {
+    listenToDeviceManager();
+    bool hasWorked = false;
+    const Failure outcome = attempt([&]() -> Failure {
+        LOG_DEBUG(step);
+        DeviceInfo info;
+        if (findModule(info) != kDfuResultOk) return failure;
+        if (!info.dfuMode) {
+            hasWorked = enterHciMode(info) == kDfuResultOk && work();
+            if (!hasWorked) return failure;
+        }
+        LOG_DEBUG("DfuEngine:restart");
+        restart();
+        return nullptr;
+    });
+    const bool isBack = detectHIDDevice();
+    if (outcome) report_error(outcome);
+    return !outcome && hasWorked && isBack;
+}
+
+/// The new values go into the backup, which the restart writes to the chip.
+bool Alder::updateKeys(std::span<const HCISetting> settings) {
+    if (!readFromChip()) return false;
+    for (const HCISetting& setting : settings) {
+        const std::string name = textIn(setting.name);
+        const auto record =
+            std::ranges::find(m_psmap, name, [](const auto& each) { return utf8(each.psKeyName); });
+        if (record == m_psmap.end()) continue;
+        setTextField(record->psKeyValue, Converter::ConvertUTF8ToWString(
+                                             valueFromOption(m_optionMap, name, textIn(setting.value))));
+        record->psKeyValSize = 0;
+    }
+    return KeyBackup::save(m_psmap);
+}
+
+void Alder::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                    const std::vector<BTDeviceSettingParams>& settings) {
+    if (plan.empty()) return;
+    const wchar_t* const requested = DFUParam::find(settings, DFUParam::kLanguageId);
+    const auto language =
+        static_cast<int32_t>(BTSettingsUtils::numberOf(requested ? requested : languageOfModule()));
+    std::erase_if(plan, [&](const DFUFileDescriptor& component) {
+        return component.languageId != 0 && component.languageId != language;
+    });
+}
+
+std::wstring Alder::languageOfModule() {
+    std::vector<HCISetting> settings(kMostSettings);
+    unsigned count = kMostSettings;
+    getHCISettings(settings.data(), count);
+    for (const HCISetting& setting : std::span(settings).first(count))
+        if (textIn(setting.name) == "language") return Converter::ConvertToWString(setting.value);
+    return kEnglish;
+}
+
+// --- The module's HID device -------------------------------------------------------------------------------
+
+void Alder::onDeviceAdded(IDevice* device, const wchar_t* path) {
+    OwnedDevice arrived(device);
+    if (arrived && hidal_private_get_location_id(path) == m_moduleLocation) replaceDevice(std::move(arrived));
+}
+
+void Alder::onDeviceRemoved(const wchar_t* path) {
+    if (hidal_private_get_location_id(path) == m_moduleLocation) replaceDevice(nullptr);
+}
+
+/// The former device is released with the parameter, outside the lock.
+void Alder::replaceDevice(OwnedDevice device) {
+    const std::lock_guard lock(m_deviceMutex);
+    m_currentDevice.swap(device);
+}
+
+std::optional<int32_t> Alder::currentProductId() {
+    const std::lock_guard lock(m_deviceMutex);
+    return m_currentDevice ? std::optional(m_currentDevice->getProductID()) : std::nullopt;
+}
+
+bool Alder::detectHIDDevice() {
+    for (int second = 0; second < kSecondsToReturn; ++second) {
+        if (currentProductId()) return true;
+        Platform::sleepFor(1s);
+    }
+    return false;
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "Api/Devices/IDevice.h"
+#include "Api/Firmware/BaseDFU.h"
+#include "Api/Firmware/IHCISettings.h"
+#include "Plugins/Firmware/Alder/BTSettingsUtils.h"
+#include "Protocols/UsbDfu/DfuEngine.h"
+#include "Protocols/UsbDfu/DriverShield.h"
+
+/// Updates a USB Bluetooth module and keeps its settings across the update; it also reads and writes them.
+/// One handler serves one update or one such request, for the module at the location of `devicePath`. All but
+/// the device manager's callbacks runs on one thread at a time.
+class Alder : public BaseDFU, public IHCISettings, public xj::DfuEngine, public AlderPrivate {
+public:
+    /// Loads the key map of the module's product and version. `fileName` may be null.
+    Alder(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
+          IDeviceManagerInternal*, const AdditionalFWParams*);
+
+    /// Adds to the key map's records. An update without any record fails, so a recovery, which has no key
+    /// map, lives on its request's parameters.
+    void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override;
+    /// Drops the components of other languages than the requested one, else the module's, else English.
+    void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                 const std::vector<BTDeviceSettingParams>& settings) override;
+
+    /// Succeeds only when the keys have been written. Names that the key map lacks are passed over.
+    DMResult setHCISettings(HCISetting* settings, const unsigned int& count) override;
+    /// Leaves out the keys that cannot be read, and fails when none can.
+    DMResult getHCISettings(HCISetting* settings, unsigned int& count) override;
+
+    /// 0 outside an attempt.
+    uint32_t getLocationID() override { return locationId(); }
+
+    void onDeviceAdded(IDevice* device, const wchar_t* path) override;
+    void onDeviceRemoved(const wchar_t* path) override;
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+
+protected:
+    ~Alder() override;
+
+    void DoUpdateThread() override;
+    void stopThreads() override { replaceDevice(nullptr); }
+
+    DfuResult performDetach() override;
+    DfuResult performRestart() override;
+    DfuResult performUpload(xj::DfuFirmware& firmware) override;
+    DfuResult performDownload(const xj::DfuFirmware& firmware) override;
+
+private:
+    /// The text for the error report; null for success.
+    using Failure = const wchar_t*;
+
+    /// Runs `steps` on the open engine, three times at most. `announce` comes before each attempt.
+    Failure attempt(const std::function<Failure()>& steps, const std::function<void()>& announce = {});
+    Failure updateOnce();
+    bool getNewFirmware();
+    bool isFirmwareForModule() const;
+    void callbackFunc(const DfuNotification* notification);
+    void report_error(Failure text);
+
+    DfuResult findModule(DeviceInfo& info);
+    DfuResult enterHciMode(DeviceInfo& info);
+    bool readFromChip();
+    bool readKeys();
+    bool writeKeys();
+
+    /// One settings request: runs `work` on the module in HCI mode, restarts it, and waits for its HID
+    /// device. A module in DFU mode is only restarted. True when `work` has succeeded and the device is back.
+    bool visitModule(const char* step, Failure failure, const std::function<bool()>& work);
+    bool updateKeys(std::span<const HCISetting> settings);
+    std::wstring languageOfModule();
+
+    void replaceDevice(OwnedDevice device);
+    std::optional<int32_t> currentProductId();
+    bool detectHIDDevice();
+
+    const std::wstring m_firmwareFileName;
+    const uint32_t m_moduleLocation;
+    xj::DriverShield m_driverShield;
+    xj::DfuFirmware m_firmware;
+    BTSettingsUtils::Records m_psmap;
+    OptionNameValueMap m_optionMap;
+
+    /// The first probe outside DFU mode, where the module shows its own ids; until then, the last probe.
+    std::optional<DeviceInfo> m_module;
+    bool m_isRefused = false;     ///< the firmware is for another product
+    bool m_hasKeys = false;       ///< `m_psmap` holds the values to restore
+    bool m_hasDownloaded = false; ///< a download has begun, so the chip's keys are no longer the user's
+    bool m_mayWriteKeys = false;  ///< the next restart writes the backup to the chip
+    bool m_hasWrittenKeys = false;
+
+    std::mutex m_deviceMutex;
+    OwnedDevice m_currentDevice; ///< while the module is in HID mode
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Api/Firmware/IFWUpdate.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+/// What an update handler adds so that the keys of its module can be reached.
+class AlderPrivate {
+public:
+    virtual uint32_t getLocationID() = 0;
+
+protected:
+    ~AlderPrivate() = default;
+};
+
+/// For each setting, its options and their values.
+using OptionNameValueMap = std::map<std::string, std::map<std::string, std::string>>;
+
+/// Moves a Bluetooth module's settings between the keys of its chip, records, and a backup file. The calls
+/// block and share nothing.
+class BTSettingsUtils {
+public:
+    using Records = std::vector<BTDeviceSettingParams>;
+
+    /// Replaces `records` by those of the product's key map, without values, and adds its options. Fails when
+    /// there is no map; a broken one succeeds and changes nothing.
+    static DMResult LoadPstoreConfig(uint32_t productId, int32_t version, Records& records,
+                                     OptionNameValueMap& options);
+
+    /// Both need the module in HCI mode, and fail when it cannot be opened or the handler is no
+    /// `AlderPrivate`. They pass over records without a known format, such as the parameters of a request.
+    ///
+    /// Reading sets `psKeyValSize` to 0 in the records that it has read, and to 1 in the others. Writing
+    /// skips the latter, tries all the rest, and fails when one of them has failed.
+    static DMResult ReadPSKeyStore(std::span<BTDeviceSettingParams> records, IFWUpdate* handler);
+    static DMResult WritePSKeyStore(std::span<const BTDeviceSettingParams> records, IFWUpdate* handler);
+    /// After `ReadPSKeyStore`, whether the record holds the chip's value.
+    static bool wasRead(const BTDeviceSettingParams& record);
+
+    /// A failure leaves `records` empty.
+    static bool ReadPSKeyStoreFromFile(Records& records, const std::wstring& path);
+    static bool WritePSKeyStoreToFile(const Records& records, const std::wstring& path);
+
+    /// The number in a value text: hexadecimal after "0x", otherwise decimal, and 0 without digits.
+    static uint32_t numberOf(const std::wstring& value);
+};

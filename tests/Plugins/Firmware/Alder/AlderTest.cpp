@@ -1,0 +1,218 @@
+// labels: threads
+#include "Plugins/Firmware/Alder/Alder.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/DFUHandlerFactory.h"
+#include "Portico/PatientWaits.h"
+#include "tests/ClientRestAPI/LocalApiFixture.h"
+#include "tests/Plugins/Firmware/Alder/ModuleFixture.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace testing;
+
+class AlderTest : public Test {
+protected:
+    explicit AlderTest(bool hasFirstSwitch = false) {
+        module->hasFirstSwitch = hasFirstSwitch;
+        linkDevicePlugins();
+        EXPECT_TRUE(eventually([&] { return module->joinHidBus(); }));
+        waitForModule();
+    }
+
+    static std::wstring waitForModule() {
+        std::wstring path;
+        EXPECT_TRUE(
+            eventually([&] { return !(path = DFUHelper::DFUDevice::GetDevPath(kModuleId)).empty(); }));
+        return path;
+    }
+    Alder* handlerFor(const std::wstring& file) {
+        return new Alder(waitForModule().c_str(), file.c_str(), updates.devices.manager, nullptr, nullptr);
+    }
+    std::vector<std::string> update(const std::string& firmware = moduleFirmware()) {
+        installKeyMap();
+        return runHandler(handlerFor(firmwareFile(firmware)));
+    }
+
+    /// Both go through the real module.
+    DFUHandlerFactory::Handler settingsHandler() {
+        return makeSettingsHandler(kModuleId, *updates.devices.manager);
+    }
+    DMResult disableDonDoff(const DFUHandlerFactory::Handler& handler) {
+        HCISetting settings[] = {
+            {"unknown",       "1"       },
+            {"enableDonDoff", "disabled"}
+        };
+        return dynamic_cast<IHCISettings&>(*handler).setHCISettings(settings, 2);
+    }
+    std::string readSettings(unsigned room = 30) {
+        std::vector<HCISetting> settings(room);
+        std::string text = std::to_string(
+            dynamic_cast<IHCISettings&>(*settingsHandler()).getHCISettings(settings.data(), room));
+        for (const HCISetting& setting : std::span(settings).first(room))
+            text += std::string(" ") + setting.name + "=" + setting.value;
+        return text;
+    }
+
+    PluggedModule module;
+    const Platform::PatientWaits patient;
+    FirmwareUpdates updates;
+};
+
+TEST_F(AlderTest, AnArchiveUpdatesTheModuleAndKeepsItsKeys) {
+    std::atomic<bool> hadBackup = true;
+    module->onStep = [&](const std::string& step) {
+        hadBackup = hadBackup && (step != "block" || hasKeyBackup());
+    };
+    const FirmwareUpdates::Request english{{DFUParam::make(DFUParam::kLanguageId, L"0x409")}};
+    ASSERT_EQ(updates.request(kModuleId, moduleArchive().write(), english), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    EXPECT_EQ(module.flash(), moduleImage());
+    EXPECT_EQ(module.keys(), userKeys());
+    EXPECT_TRUE(hadBackup);
+    EXPECT_FALSE(hasKeyBackup());
+    EXPECT_TRUE(module->isInHidMode);
+}
+
+struct AlderWithFirstSwitchTest : AlderTest {
+    AlderWithFirstSwitchTest() : AlderTest(true) {}
+};
+
+TEST_F(AlderWithFirstSwitchTest, ReportsItsProgressAndOneCompletion) {
+    EXPECT_THAT(update(), ElementsAre("0", "0", "42", "85", "100", "100", "100", "100", "0", "100",
+                                      "Firmware update completed."));
+}
+
+TEST_F(AlderTest, WhatItCannotUseNeverTakesTheModuleOutOfHidMode) {
+    const std::string failed = "Firmware update failed: ";
+    EXPECT_THAT(runHandler(handlerFor(L"")), ElementsAre("Firmware update failed. Can not read settings."));
+    EXPECT_THAT(update(moduleFirmware(0x0107)),
+                ElementsAre("0", failed + "DfuEngine:download failed: Firmware was not downloaded"));
+    EXPECT_THAT(update("x" + moduleFirmware()), ElementsAre(failed + "Firmware load is failed"));
+    EXPECT_THAT(runHandler(handlerFor(L"/missing")), ElementsAre(failed + "DFU file not found."));
+    EXPECT_EQ(module.count("switch"), 0);
+}
+
+TEST_F(AlderTest, AModuleThatStaysInDfuModeFailsAfterThreeDownloads) {
+    module->staysInDfuMode = true;
+    const std::vector<std::string> reports = update();
+    EXPECT_THAT(reports, Contains(StartsWith("Firmware update")).Times(1));
+    EXPECT_EQ(reports.back(), "Firmware update failed: DfuEngine:restart failed: Device was not restarted");
+    EXPECT_EQ(module.count("block"), 3 * 4);
+    EXPECT_TRUE(hasKeyBackup());
+}
+
+TEST_F(AlderTest, ARetryAfterTheKeysWereRestoredRestoresThemAgain) {
+    module->onStep = [&](const std::string& step) {
+        if (step == "reset" && module.count("reset") == 3) module->state = SimulatedDfuDevice::kAppDetach;
+    };
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.count("block"), 2 * 4);
+    EXPECT_EQ(module.keys(), userKeys());
+}
+
+TEST_F(AlderTest, KeysThatFailDoNotCostTheOthers) {
+    module->unreadableKeys = {0x2A};
+    module->keysCutShort = {0x2C};
+    module->unwritableKeys = {0x2D};
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.count("write 2a") + module.count("write 2c"), 0);
+    EXPECT_EQ(module.keys()[0x2E], userKeys()[0x2E]);
+    EXPECT_TRUE(hasKeyBackup());
+}
+
+TEST_F(AlderTest, ReadsTheSupportedSettingsThatTheChipGives) {
+    EXPECT_EQ(readSettings(), "4");
+    installKeyMap("<Map><PStoreSettings>");
+    EXPECT_EQ(readSettings(), "4");
+    installKeyMap();
+    EXPECT_EQ(readSettings(), "0 language=0x407 enableDonDoff=enabled parlantaPhoneNumber=\n0123456789");
+    module->unreadableKeys = {0x2A};
+    EXPECT_EQ(readSettings(1), "0 enableDonDoff=enabled");
+    module->unreadableKeys = {0x2A, 0x2B, 0x2C, 0x2D, 0x2E};
+    EXPECT_EQ(readSettings(), "1");
+    EXPECT_EQ(module.count("write 2b"), 0);
+}
+
+TEST_F(AlderTest, AWriteSucceedsOnlyWithTheKeysWrittenAndTheModuleBack) {
+    installKeyMap();
+    module->unwritableKeys = {0x2B};
+    EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_FAIL);
+    module->unwritableKeys = {};
+    EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_SUCCESS);
+    auto expected = userKeys();
+    expected[0x2B] = {0x1111, 0x2252};
+    EXPECT_EQ(module.keys(), expected);
+
+    VirtualDevice headset(VirtualDevice::standard());
+    module->staysOffHidBus = true;
+    module->onStep = [&](const std::string& step) {
+        if (step != "reset") return;
+        module.bus.plug(std::make_shared<PlainUsbDevice>(0x046D, 0xC077), 3);
+        headset.plug();
+    };
+    EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_FAIL);
+}
+
+TEST_F(AlderTest, AWriteToAModuleInDfuModeFails) {
+    installKeyMap();
+    const auto handler = settingsHandler();
+    module->isInHidMode = false;
+    module->mode = SimulatedDfuDevice::Mode::Dfu;
+    module->replug();
+    EXPECT_EQ(disableDonDoff(handler), DM_RESULT_FAIL);
+    EXPECT_EQ(module.keys(), userKeys());
+}
+
+TEST_F(AlderTest, ThePlanKeepsTheRequestedLanguageElseTheModulesElseEnglish) {
+    const auto kept = [&](const std::vector<BTDeviceSettingParams>& request) {
+        std::vector<DFUFileDescriptor> plan;
+        for (const int language : {1033, 0, 1031, 1036})
+            plan.emplace_back().languageId = language;
+        settingsHandler()->DFUFileDescriptorFilter(plan, request);
+        std::vector<int> languages;
+        for (const DFUFileDescriptor& component : plan)
+            languages.push_back(component.languageId);
+        return languages;
+    };
+    EXPECT_THAT(kept({}), ElementsAre(1033, 0));
+    installKeyMap();
+    EXPECT_THAT(kept({DFUParam::make(DFUParam::kLanguageId, L"0x40c")}), ElementsAre(0, 1036));
+    EXPECT_THAT(kept({}), ElementsAre(0, 1031));
+}
+
+class ModuleSettingsApiTest : public LocalApiFixture {
+protected:
+    ~ModuleSettingsApiTest() override { ShutDownTesselRuntime(); } // before the USB bus ends
+
+    PluggedModule module;
+    const Platform::PatientWaits patient;
+};
+
+TEST_F(ModuleSettingsApiTest, ThePageReadsAndChangesASetting) {
+    linkDevicePlugins();
+    installKeyMap();
+    start();
+    ASSERT_TRUE(eventually([&] { return module->joinHidBus(); }));
+    const std::string device = "?path=" + listed(kModuleId)["path"].asString();
+    const auto donDoffAfter = [&](const std::string& request) {
+        api(request);
+        Json::Value answer;
+        EXPECT_TRUE(eventually([&] {
+            answer = api("devices/getmodulesettings" + device);
+            return answer["state"] == "ready" || answer["state"] == "failed";
+        }));
+        EXPECT_EQ(answer["state"], "ready");
+        for (const Json::Value& setting : answer["settings"])
+            if (setting["name"] == "wearingStateSensorEnabled") return setting["value"];
+        return answer;
+    };
+    EXPECT_EQ(donDoffAfter("devices/readmodulesettings" + device), true);
+    EXPECT_EQ(
+        donDoffAfter("devices/setmodulesetting" + device + "&name=wearingStateSensorEnabled&value=false"),
+        false);
+    EXPECT_THAT(module.keys()[0x2B], ElementsAre(0x1111, 0x2252));
+}
+
+} // namespace

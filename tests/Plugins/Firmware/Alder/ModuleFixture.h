@@ -1,0 +1,45 @@
+#pragma once
+
+#include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/Usb/SimulatedBluetoothModule.h"
+
+constexpr PID_T kModuleId = 0x0106;
+
+/// The module with the user's keys and the version 0x0123, on a bus of its own. It is 047F:FFFF in DFU mode.
+class PluggedModule {
+public:
+    PluggedModule();
+    ~PluggedModule() { m_module->powerOff(); }
+
+    /// The bus is locked while the expression runs.
+    auto operator->() const {
+        struct Locked {
+            SimulatedBluetoothModule* operator->() const { return module; }
+            std::unique_lock<std::recursive_mutex> held;
+            SimulatedBluetoothModule* module;
+        };
+        return Locked{SimulatedUsbDevice::lock(), m_module.get()};
+    }
+    /// Copies, for comparing.
+    SimulatedBluetoothModule::Keys keys() const { return (*this)->keys; }
+    std::vector<uint8_t> flash() const { return (*this)->flash; }
+    long count(const std::string& step) const;
+
+    SimulatedUsbBus bus;
+
+private:
+    const std::shared_ptr<SimulatedBluetoothModule> m_module = std::make_shared<SimulatedBluetoothModule>();
+};
+
+SimulatedBluetoothModule::Keys userKeys();
+std::string keyMap();
+void installKeyMap(const std::string& text = keyMap());
+bool hasKeyBackup();
+
+/// Three blocks, and the one of length 0.
+std::vector<uint8_t> moduleImage();
+std::string moduleFirmware(uint16_t productId = kModuleId);
+UpdateArchive moduleArchive();
+
+/// Lets the program that the test plays find the real update modules.
+void linkDevicePlugins();
