@@ -21,6 +21,7 @@ constexpr size_t kCommandHeaderBytes = 4;
 constexpr size_t kEventHeaderBytes = 3;
 constexpr uint32_t kShortestTimeoutMs = 10;
 constexpr uint32_t kKeyTimeoutMs = 2000;
+constexpr int kMostAnswers = 8; ///< that one request reads until it gives up
 
 /// The words of a key's payload.
 enum : uint16_t { kKeyAt, kLengthAt, kStoresAt, kValueAt };
@@ -156,10 +157,14 @@ void BlueCorePsKey::beginValueRequest(uint16_t type, uint16_t key, uint16_t leng
 }
 
 bool BlueCorePsKey::exchange(BlueCoreCommandUsbTransport& transport) {
-    return transport.send(m_request, kKeyTimeoutMs) && transport.receive(m_response, kKeyTimeoutMs) &&
-           m_response.type() == BlueCoreCommand::kGetResponse && m_response.varid() == m_request.varid() &&
-           m_response.status() == 0 && m_response.seqno() == m_request.seqno() &&
-           m_response.payload(kKeyAt) == m_request.payload(kKeyAt);
+    if (!transport.send(m_request, kKeyTimeoutMs)) return false;
+    // A late answer to an earlier request is dropped. Otherwise every later answer would be one behind.
+    int answersLeft = kMostAnswers;
+    do {
+        if (answersLeft-- == 0 || !transport.receive(m_response, kKeyTimeoutMs)) return false;
+    } while (m_response.seqno() != m_request.seqno());
+    return m_response.type() == BlueCoreCommand::kGetResponse && m_response.varid() == m_request.varid() &&
+           m_response.status() == 0 && m_response.payload(kKeyAt) == m_request.payload(kKeyAt);
 }
 
 } // namespace xj

@@ -130,6 +130,7 @@ Reply SimulatedBluetoothModule::command(const Bytes& frame) {
         event.insert(event.end(), {static_cast<uint8_t>(word), static_cast<uint8_t>(word >> 8)});
     sendInterrupt(kEventEndpoint, bytesOf("0E 04 01 00 FC 00")); // "command complete" comes first
     sendInterrupt(kEventEndpoint, event);
+    if (repeatsAnswers) sendInterrupt(kEventEndpoint, event);
     return Reply::Done;
 }
 

@@ -29,6 +29,7 @@ public:
     std::set<uint16_t> unreadableKeys;
     std::set<uint16_t> unwritableKeys;
     std::set<uint16_t> keysCutShort; ///< the answer lacks the value's last word
+    bool repeatsAnswers = false;     ///< so that each request first meets the answer to the one before
 
     /// What it was asked, in order: "switch", "read 2a" (for the value of that key), "write 2a", "detach",
     /// "block" and "reset".

@@ -7,8 +7,14 @@
 #include "Plugins/Firmware/Alder/KeyBackup.h"
 #include "Plugins/Firmware/Alder/ModuleAccess.h"
 #include "Plugins/Firmware/Alder/ModuleSettings.h"
+#include "Portico/Clock.h"
 #include "Utility/PathUtils.h"
 #include "Utility/TesselFrameworkUtil.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -34,6 +40,23 @@ std::string textIn(const char (&field)[Size]) {
 
 bool isWildcard(uint16_t productId) {
     return productId == 1 || productId == xj::DfuFirmware::kAnyId;
+}
+
+bool isInHidMode(const xj::DfuEngine::DeviceInfo& module) {
+    return !module.runMode && !module.dfuMode;
+}
+
+/// Null unless `keys` hold a value for the setting.
+const wchar_t* valueIn(const BTSettingsUtils::Records& keys, std::wstring_view name) {
+    const auto found = std::ranges::find_if(keys, [&](const BTDeviceSettingParams& record) {
+        return record.psKeyName == name && BTSettingsUtils::wasRead(record);
+    });
+    return found == keys.end() ? nullptr : found->psKeyValue;
+}
+
+void setValue(BTDeviceSettingParams& record, const std::wstring& value) {
+    setTextField(record.psKeyValue, value);
+    record.psKeyValSize = 0;
 }
 
 /// A release's hexadecimal digits are read as decimal ones, up to the first letter.
@@ -111,6 +134,8 @@ void Alder::DoUpdateThread() {
         return report_error(failure);
     LOG_DEBUG("DFU success");
     removeFirmwareBackup();
+    // The handler of the plan's next component finds the module and its key map by the HID device.
+    detectHIDDevice();
     OnProgress(makeEnd(FWU_STATUS_COMPLETED, DFU_PHASE_NONE, FWUInfo::Completed));
 }
 
@@ -127,6 +152,7 @@ Alder::Failure Alder::attempt(const std::function<Failure()>& steps, const std::
             failure = L"DfuEngine:close failed: Device was not closed by engine";
         if (!failure || m_isRefused) break;
     }
+    if (failure && m_hasSwitched && !m_hasDownloaded) leaveHciMode();
     return failure;
 }
 
@@ -246,11 +272,16 @@ DfuResult Alder::findModule(DeviceInfo& info) {
     if (info.dfuMode) LOG_WARN("Warning: device was discovered in DFU-Update state");
     if (info.runMode) LOG_WARN("Warning: device was discovered in DFU-Run state");
     if (!m_module || m_module->dfuMode) m_module = info;
-    return kDfuResultOk;
+    // A module may show other ids in other modes, but in the same mode they mean another device.
+    m_isRefused = isInHidMode(info) && isInHidMode(*m_module) && info.productId != m_module->productId;
+    if (!m_isRefused) return kDfuResultOk;
+    LOG_ERROR("Product %04x has taken the place of the module", info.productId);
+    return kDfuResultErrorIncompatible;
 }
 
 DfuResult Alder::enterHciMode(DeviceInfo& info) {
     if (info.runMode) return kDfuResultOk;
+    m_hasSwitched = true;
     requestHciMode(info);
     DfuResult result = kDfuResultOk;
     for (int round = 0; round < kSwitchProbes && !info.runMode; ++round) {
@@ -261,6 +292,13 @@ DfuResult Alder::enterHciMode(DeviceInfo& info) {
         return info.runMode ? result : protocolError("Device HID->HCI mode switch failed");
     LOG_ERROR("Failed to query device state after DFU mode switch");
     return result;
+}
+
+/// A module that stayed in HCI mode would be of no use to its owner until it is plugged in again.
+void Alder::leaveHciMode() {
+    if (open(m_moduleLocation) != kDfuResultOk) return;
+    if (DeviceInfo info; probe(info, 0) == kDfuResultOk && info.runMode) DfuEngine::performRestart();
+    close();
 }
 
 bool Alder::readFromChip() {
@@ -351,16 +389,23 @@ bool Alder::visitModule(const char* step, Failure failure, const std::function<b
 /// The new values go into the backup, which the restart writes to the chip.
 bool Alder::updateKeys(std::span<const HCISetting> settings) {
     if (!readFromChip()) return false;
+    // Keys that an update could not restore go back to the chip with this write.
+    const bool isOnlyCopy = KeyBackup::isOnlyCopy(m_module->productId, m_moduleLocation);
+    if (BTSettingsUtils::Records saved; isOnlyCopy && KeyBackup::load(saved))
+        for (BTDeviceSettingParams& record : m_psmap)
+            if (const wchar_t* const value = valueIn(saved, record.psKeyName)) setValue(record, value);
+
     for (const HCISetting& setting : settings) {
         const std::string name = textIn(setting.name);
         const auto record =
             std::ranges::find(m_psmap, name, [](const auto& each) { return utf8(each.psKeyName); });
         if (record == m_psmap.end()) continue;
-        setTextField(record->psKeyValue, Converter::ConvertUTF8ToWString(
-                                             valueFromOption(m_optionMap, name, textIn(setting.value))));
-        record->psKeyValSize = 0;
+        setValue(*record,
+                 Converter::ConvertUTF8ToWString(valueFromOption(m_optionMap, name, textIn(setting.value))));
     }
-    return KeyBackup::save(m_psmap);
+    if (!KeyBackup::save(m_psmap)) return false;
+    if (isOnlyCopy) KeyBackup::markAsOnlyCopy(m_module->productId, m_moduleLocation);
+    return true;
 }
 
 void Alder::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
@@ -375,6 +420,14 @@ void Alder::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
 }
 
 std::wstring Alder::languageOfModule() {
+    // After an interrupted update the module will get the language of the backup, whatever its chip says now.
+    const std::optional<int32_t> productId = currentProductId();
+    if (!productId || KeyBackup::isOnlyCopy(static_cast<uint16_t>(*productId), m_moduleLocation)) {
+        BTSettingsUtils::Records saved;
+        KeyBackup::load(saved);
+        if (const wchar_t* const language = valueIn(saved, L"language")) return language;
+    }
+
     std::vector<HCISetting> settings(kMostSettings);
     unsigned count = kMostSettings;
     getHCISettings(settings.data(), count);

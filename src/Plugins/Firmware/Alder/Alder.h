@@ -7,6 +7,13 @@
 #include "Protocols/UsbDfu/DfuEngine.h"
 #include "Protocols/UsbDfu/DriverShield.h"
 
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
 /// Updates a USB Bluetooth module and keeps its settings across the update; it also reads and writes them.
 /// One handler serves one update or one such request, for the module at the location of `devicePath`. All but
 /// the device manager's callbacks runs on one thread at a time.
@@ -16,10 +23,11 @@ public:
     Alder(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
           IDeviceManagerInternal*, const AdditionalFWParams*);
 
-    /// Adds to the key map's records. An update without any record fails, so a recovery, which has no key
-    /// map, lives on its request's parameters.
+    /// Adds to the key map's records. An update without any record fails. A recovery has no key map, and
+    /// passes that test only because its request's parameters are added here.
     void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override;
     /// Drops the components of other languages than the requested one, else the module's, else English.
+    /// After an interrupted update the module's language is the one in the backup.
     void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                  const std::vector<BTDeviceSettingParams>& settings) override;
 
@@ -51,7 +59,8 @@ private:
     /// The text for the error report; null for success.
     using Failure = const wchar_t*;
 
-    /// Runs `steps` on the open engine, three times at most. `announce` comes before each attempt.
+    /// Runs `steps` on the open engine, three times at most. `announce` comes before each attempt. When all
+    /// fail before a download, the module is brought back to HID mode.
     Failure attempt(const std::function<Failure()>& steps, const std::function<void()>& announce = {});
     Failure updateOnce();
     bool getNewFirmware();
@@ -61,6 +70,7 @@ private:
 
     DfuResult findModule(DeviceInfo& info);
     DfuResult enterHciMode(DeviceInfo& info);
+    void leaveHciMode();
     bool readFromChip();
     bool readKeys();
     bool writeKeys();
@@ -84,7 +94,8 @@ private:
 
     /// The first probe outside DFU mode, where the module shows its own ids; until then, the last probe.
     std::optional<DeviceInfo> m_module;
-    bool m_isRefused = false;     ///< the firmware is for another product
+    bool m_isRefused = false;     ///< the firmware, or the device at the location, is another product's
+    bool m_hasSwitched = false;   ///< the module was asked to leave HID mode
     bool m_hasKeys = false;       ///< `m_psmap` holds the values to restore
     bool m_hasDownloaded = false; ///< a download has begun, so the chip's keys are no longer the user's
     bool m_mayWriteKeys = false;  ///< the next restart writes the backup to the chip

@@ -1,11 +1,19 @@
 #include "Plugins/Firmware/Alder/BTSettingsUtils.h"
 
+#include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Plugins/Firmware/Alder/SettingsConfigParser.h"
 #include "Protocols/UsbDfu/BlueCore.h"
 #include "Utility/PathUtils.h"
 #include "Utility/Serializer.h"
 
 #include <boost/serialization/vector.hpp>
+
+#include <algorithm>
+#include <cwchar>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 
 using Record = BTDeviceSettingParams;
 using Transport = xj::BlueCoreCommandUsbTransport;
@@ -169,13 +177,23 @@ bool writeRecord(Chip& chip, const Record& record) {
 
 // --- The backup file ---------------------------------------------------------------------------------------
 
+/// A key's words may be UTF-16 surrogates, which UTF-8 cannot hold. In the file they change places with the
+/// private characters U+10D800 to U+10DFFF, so the same call serves both directions.
+std::wstring exchangeSurrogates(std::wstring text) {
+    constexpr wchar_t kPrivatePlane = 0x100000;
+    for (wchar_t& letter : text)
+        if (const wchar_t word = letter & ~kPrivatePlane; word >= 0xD800 && word <= 0xDFFF)
+            letter ^= kPrivatePlane;
+    return text;
+}
+
 struct BTDevicePSKey {
     template <typename Archive>
     void serialize(Archive& archive, unsigned) {
         const auto text = [&](const char* name, auto& field) {
-            std::wstring value = field;
+            std::wstring value = exchangeSurrogates(field);
             Corvex::serializeText(archive, name, value);
-            setTextField(field, value);
+            setTextField(field, exchangeSurrogates(value));
         };
         text("psKeyName", record.psKeyName);
         text("psKeyValue", record.psKeyValue);

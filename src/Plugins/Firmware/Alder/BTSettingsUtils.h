@@ -2,9 +2,14 @@
 
 #include "Api/Firmware/IFWUpdate.h"
 
+#include <cstdint>
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
+
+class IBTDeviceSettings;
+class IDevice;
 
 /// What an update handler adds so that the keys of its module can be reached.
 class AlderPrivate {
@@ -45,4 +50,24 @@ public:
 
     /// The number in a value text: hexadecimal after "0x", otherwise decimal, and 0 without digits.
     static uint32_t numberOf(const std::wstring& value);
+
+    /// The handler switches the module's modes itself, so these succeed without doing anything.
+    static DMResult InitAlder(IDevice*) { return DM_RESULT_SUCCESS; }
+    static DMResult FreeAlder(IFWUpdate*) { return DM_RESULT_SUCCESS; }
+    static DMResult InitBTDeviceSettings() { return DM_RESULT_SUCCESS; }
+    static DMResult FreeBTDeviceSettings() { return DM_RESULT_SUCCESS; }
+    static DMResult SwitchToHciMode(IFWUpdate*) { return DM_RESULT_SUCCESS; }
+    static DMResult SwitchToHidMode(IFWUpdate*) { return DM_RESULT_SUCCESS; }
+    static DMResult SetInitialBootMode(int) { return DM_RESULT_SUCCESS; }
+    static DMResult DisableDeviceVM(bool) { return DM_RESULT_SUCCESS; }
+
+    /// Keys cannot be reached one by one through the HID device.
+    static DMResult ReadPSKey_NonBitField(IDevice*, int, const wchar_t*, const wchar_t*, const wchar_t*,
+                                          IBTDeviceSettings*, BTDeviceSettingParams&) {
+        return DM_RESULT_NOT_SUPPORTED;
+    }
+    static DMResult WritePSKey_NonBitField(IDevice*, const wchar_t*, const wchar_t*, const wchar_t*,
+                                           const wchar_t*, IBTDeviceSettings*) {
+        return DM_RESULT_NOT_SUPPORTED;
+    }
 };

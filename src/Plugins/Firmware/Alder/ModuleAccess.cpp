@@ -16,6 +16,7 @@ constexpr uint16_t kSecondGenerationSwitch = 0x98;
 
 void doInstallKext(xj::DriverShield& shield) {
     if (!shield.isDriverInstalled()) LOG_DEBUG("Not installed");
+    LOG_DEBUG("ShouldInstall: 1");
     shield.disconnect();
     LOG_DEBUG("Authorise kext installer");
     xj::PrivilegedScriptRunner runner("com_veltrix_dfu_installer.sh");

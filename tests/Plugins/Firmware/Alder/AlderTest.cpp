@@ -55,6 +55,18 @@ protected:
         return text;
     }
 
+    static std::vector<int> languagesKeptBy(IFWUpdate& handler,
+                                            const std::vector<BTDeviceSettingParams>& request = {}) {
+        std::vector<DFUFileDescriptor> plan;
+        for (const int language : {1033, 0, 1031, 1036})
+            plan.emplace_back().languageId = language;
+        handler.DFUFileDescriptorFilter(plan, request);
+        std::vector<int> languages;
+        for (const DFUFileDescriptor& component : plan)
+            languages.push_back(component.languageId);
+        return languages;
+    }
+
     PluggedModule module;
     const Platform::PatientWaits patient;
     FirmwareUpdates updates;
@@ -73,6 +85,24 @@ TEST_F(AlderTest, AnArchiveUpdatesTheModuleAndKeepsItsKeys) {
     EXPECT_TRUE(hadBackup);
     EXPECT_FALSE(hasKeyBackup());
     EXPECT_TRUE(module->isInHidMode);
+}
+
+TEST_F(AlderTest, ALanguageComponentFollowsWithTheKeyMapOfTheNewRelease) {
+    installKeyMap();
+    module->onStep = [&](const std::string& step) {
+        if (step != "block" || module.count("block") != 1) return;
+        module->release = 0x00A1; // it has no decimal digits, so its version is 0
+        rename(recoveryFile("psmap_0106_0123.xml"), recoveryFile("psmap_0106_0000.xml"));
+    };
+    const UpdateArchive archive = UpdateArchive::of(
+        kModuleId, {
+                       {"usb",             moduleFirmware()          },
+                       { "lang", moduleFirmware(), R"("languageId": "0x407")"}
+    });
+    ASSERT_EQ(updates.request(kModuleId, archive), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    EXPECT_EQ(module.count("block"), 2 * 4);
+    EXPECT_EQ(module.keys(), userKeys());
 }
 
 struct AlderWithFirstSwitchTest : AlderTest {
@@ -122,6 +152,47 @@ TEST_F(AlderTest, KeysThatFailDoNotCostTheOthers) {
     EXPECT_TRUE(hasKeyBackup());
 }
 
+TEST_F(AlderTest, AnAnswerToAnEarlierRequestCostsNoKey) {
+    module->repeatsAnswers = true;
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.keys(), userKeys());
+}
+
+TEST_F(AlderTest, KeysThatWereNotRestoredChooseTheLanguageAndReturnWithTheNextWrite) {
+    module->unwritableKeys = {0x2A};
+    ASSERT_EQ(update().back(), "Firmware update completed.");
+    waitForModule();
+    EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_FAIL);
+    EXPECT_THAT(languagesKeptBy(*settingsHandler()), ElementsAre(0, 1031));
+    IFWUpdate* const recovery = new Alder(L"", nullptr, nullptr, nullptr, nullptr);
+    EXPECT_THAT(languagesKeptBy(*recovery), ElementsAre(0, 1031));
+    recovery->Release();
+
+    module->unwritableKeys = {};
+    EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_SUCCESS);
+    EXPECT_EQ(module.keys()[0x2A], userKeys()[0x2A]);
+    EXPECT_THAT(module.keys()[0x2B], ElementsAre(0x1111, 0x2252));
+    EXPECT_FALSE(hasKeyBackup());
+}
+
+TEST_F(AlderTest, AModuleWhoseKeysCannotBeSavedReturnsToHidMode) {
+    create_directories(recoveryFile("usersettings.xml") / "in the way");
+    EXPECT_EQ(update().back(), "Firmware update failed: DfuEngine:detach failed: Device was not detached");
+    EXPECT_EQ(module.count("block"), 0);
+    EXPECT_TRUE(module->isInHidMode);
+}
+
+TEST_F(AlderTest, AnotherProductThatTakesThePortGetsNoFirmware) {
+    module->onStep = [&](const std::string& step) {
+        if (step != "block" || module.count("block") != 1) return;
+        module->productId = 0x0107;
+        module->powerOn();
+    };
+    EXPECT_THAT(update().back(), StartsWith("Firmware update failed"));
+    EXPECT_EQ(module.count("switch"), 1);
+    EXPECT_NE(module.flash(), moduleImage());
+}
+
 TEST_F(AlderTest, ReadsTheSupportedSettingsThatTheChipGives) {
     EXPECT_EQ(readSettings(), "4");
     installKeyMap("<Map><PStoreSettings>");
@@ -167,14 +238,7 @@ TEST_F(AlderTest, AWriteToAModuleInDfuModeFails) {
 
 TEST_F(AlderTest, ThePlanKeepsTheRequestedLanguageElseTheModulesElseEnglish) {
     const auto kept = [&](const std::vector<BTDeviceSettingParams>& request) {
-        std::vector<DFUFileDescriptor> plan;
-        for (const int language : {1033, 0, 1031, 1036})
-            plan.emplace_back().languageId = language;
-        settingsHandler()->DFUFileDescriptorFilter(plan, request);
-        std::vector<int> languages;
-        for (const DFUFileDescriptor& component : plan)
-            languages.push_back(component.languageId);
-        return languages;
+        return languagesKeptBy(*settingsHandler(), request);
     };
     EXPECT_THAT(kept({}), ElementsAre(1033, 0));
     installKeyMap();

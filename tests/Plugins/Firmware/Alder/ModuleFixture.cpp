@@ -28,7 +28,7 @@ SimulatedBluetoothModule::Keys userKeys() {
         {0x2A, {0x0407}},
         {0x2B, {0x1111, 0x2222}},
         {0x2C, {0xFC4D, 0x003C}},                                       // "Mü<"
-        {0x2D, {' ', '&', 0x20AC, '\r', ' '}},
+        {0x2D, {' ', '&', 0x20AC, 0xD83D, 0xDE00, 0xFFFF, '\r', ' '}},  // with a surrogate pair
         {0x2E, {10, '0', '1', '2', '3', '4', '5', '6', '7', '8', '9'}}, // the length is a line feed
     };
     // clang-format on

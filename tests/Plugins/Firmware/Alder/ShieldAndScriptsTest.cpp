@@ -1,3 +1,4 @@
+#include "Plugins/Firmware/Alder/ModuleAccess.h"
 #include "Protocols/UsbDfu/DriverShield.h"
 #include "Protocols/UsbDfu/PrivilegedScriptRunner.h"
 #include "tests/Config/InstalledConfiguration.h"
@@ -6,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 namespace {
 
@@ -62,22 +64,77 @@ TEST(DriverShieldTest, TheBuiltInShieldCapturesADeviceThatIsPresent) {
     EXPECT_EQ(test(), 0);
 }
 
-TEST(PrivilegedScriptRunnerTest, HandsTheLauncherOnlyAScriptThatIsRootsAlone) {
+/// The launcher is a script of the test's, which may not be run until `allowLauncher`.
+class PrivilegedScriptRunnerTest : public testing::Test {
+protected:
+    void setLauncher(const std::string& commands) const {
+        InstalledConfiguration::write(home / "launcher", "#!/bin/sh\n" + commands + "\n");
+        InstalledConfiguration::write(installed.defaultFile.parent_path() / "Tessel.prop",
+                                      "privilegedLauncher=" + (home / "launcher").string());
+    }
+    void allowLauncher() const { fs::permissions(home / "launcher", fs::perms::owner_all); }
+    /// The launcher never runs the script, so any file of root's serves.
+    void installScript(const char* name) const {
+        fs::create_directories(resources);
+        fs::create_symlink("/usr/bin/env", resources / name);
+    }
+
     const InstalledConfiguration installed;
     const fs::path resources = Corvex::TesselFrameworkUtil::instance().resourcePath();
     const fs::path home = std::getenv("HOME");
-    InstalledConfiguration::write(home / "launcher", "#!/bin/sh\nprintf '%s|' \"$@\"\n");
-    InstalledConfiguration::write(installed.defaultFile.parent_path() / "Tessel.prop",
-                                  "privilegedLauncher=" + (home / "launcher").string());
+};
+
+TEST_F(PrivilegedScriptRunnerTest, TheInstallerRunsOnlyForAShieldThatDoesNotFit) {
+    const fs::path arguments = home / "arguments";
+    setLauncher("printf '%s|' \"$@\" >>\"$HOME/arguments\"");
+    allowLauncher();
+    installScript("com_veltrix_dfu_installer.sh");
+    setenv("USER", "someone", 1);
+    for (int round = 0; round < 2; ++round) {
+        xj::DriverShield shield(
+            [&] { return std::make_unique<ShieldOfVersion>(fs::exists(arguments) ? 4 : 3, 5); });
+        install_kext(shield);
+        EXPECT_TRUE(shield.clearTargets()) << "it is open";
+    }
+    EXPECT_EQ(InstalledConfiguration::read(arguments),
+              "/bin/sh|/usr/bin/env|install|" + resources.parent_path().parent_path().string() + "|" +
+                  resources.string() + "|someone|" + home.string() + "|");
+}
+
+TEST_F(PrivilegedScriptRunnerTest, StopsARunningScript) {
+    setLauncher("exec sleep 600");
+    allowLauncher();
+    installScript("roots.sh");
+    xj::PrivilegedScriptRunner runner("roots.sh");
+    ASSERT_TRUE(runner.authorise() && runner.startScript());
+    EXPECT_TRUE(runner.isRunning());
+    runner.stopScript();
+    EXPECT_FALSE(runner.isRunning());
+}
+
+TEST(PrivilegedScriptOutputTest, IsReadByWholeLines) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ASSERT_EQ(write(ends[1], "one\ntwo\0cut", 11), 11);
+    close(ends[1]);
+    std::vector<std::string> lines;
+    for (std::string line; xj::PrivilegedScriptRunner::readLine(line, ends[0], 600);)
+        lines.push_back(line);
+    close(ends[0]);
+    EXPECT_THAT(lines, testing::ElementsAre("one", "two"));
+}
+
+TEST_F(PrivilegedScriptRunnerTest, HandsTheLauncherOnlyAScriptThatIsRootsAlone) {
+    setLauncher("printf '%s|' \"$@\"");
     InstalledConfiguration::write(resources / "open.sh", "");
     fs::permissions(resources, fs::perms::all);
-    fs::create_symlink("/usr/bin/env", resources / "roots.sh");
+    installScript("roots.sh");
 
     xj::PrivilegedScriptRunner runner("roots.sh", "abc");
     EXPECT_EQ(runner.label(), "com.veltrix.id.script.abc");
     EXPECT_FALSE(runner.authorise());
     EXPECT_FALSE(runner.startScript());
-    fs::permissions(home / "launcher", fs::perms::owner_all);
+    allowLauncher();
     ASSERT_TRUE(runner.authorise());
     runner.setRedirect((home / "output").c_str(), nullptr);
     ASSERT_TRUE(runner.startScript(
