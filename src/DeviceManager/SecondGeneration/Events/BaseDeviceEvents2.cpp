@@ -2,8 +2,8 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
-#include "DeviceManager/SecondGeneration/Events/EventUsages.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
 #include <algorithm>
@@ -34,11 +34,12 @@ struct RawFields {
 
 BaseDeviceEvents2::BaseDeviceEvents2(IDevice* device)
     : ReportDecoder(device, kSecondGenerationPage), m_hostCommand(hostCommandOf(device)),
-      m_versionReport(findReport(findReport(VendorUsage::kBaseVersion) ? VendorUsage::kBaseVersion
-                                                                       : VendorUsage::kRemoteVersion)),
-      m_dfuReport(findReport(VendorUsage::kDFUReport)),
-      m_hidPipeReport(findReport(VendorUsage::kCommandReport)),
-      m_mocReport(findReport(VendorUsage::kMOCReport)),
+      m_versionReport(findReport(findReport(SecondGenerationUsage::kBaseVersion)
+                                     ? SecondGenerationUsage::kBaseVersion
+                                     : SecondGenerationUsage::kRemoteVersion)),
+      m_dfuReport(findReport(SecondGenerationUsage::kDFUReport)),
+      m_hidPipeReport(findReport(SecondGenerationUsage::kCommandReport)),
+      m_mocReport(findReport(SecondGenerationUsage::kMOCReport)),
       m_wqReport(findReport(SecondGenerationUsage::kWQData)), m_audioMixer(device) {}
 
 BaseDeviceEvents2::~BaseDeviceEvents2() = default;
@@ -76,13 +77,15 @@ void BaseDeviceEvents2::GetVersion(const uint8_t* report, int32_t length) {
         const auto value = readData(usage, report, length);
         return value ? std::to_wstring(*value) : std::wstring();
     };
-    if (decimal(VendorUsage::kBaseVersion).empty() && decimal(VendorUsage::kRemoteVersion).empty()) return;
+    if (decimal(SecondGenerationUsage::kBaseVersion).empty() &&
+        decimal(SecondGenerationUsage::kRemoteVersion).empty())
+        return;
     const auto language = readData(SecondGenerationUsage::kLanguage, report, length);
-    m_hostCommand.setBaseVersion(decimal(VendorUsage::kBaseVersion).c_str());
-    m_hostCommand.setRemoteVersion(decimal(VendorUsage::kRemoteVersion).c_str());
-    m_hostCommand.setPICVersion(decimal(VendorUsage::kPICVersion).c_str());
-    m_hostCommand.setBTFWVersion(decimal(VendorUsage::kBluetoothVersion).c_str());
-    m_hostCommand.setTuningFileVersion(decimal(VendorUsage::kTuningVersion).c_str());
+    m_hostCommand.setBaseVersion(decimal(SecondGenerationUsage::kBaseVersion).c_str());
+    m_hostCommand.setRemoteVersion(decimal(SecondGenerationUsage::kRemoteVersion).c_str());
+    m_hostCommand.setPICVersion(decimal(SecondGenerationUsage::kPICVersion).c_str());
+    m_hostCommand.setBTFWVersion(decimal(SecondGenerationUsage::kBluetoothVersion).c_str());
+    m_hostCommand.setTuningFileVersion(decimal(SecondGenerationUsage::kTuningVersion).c_str());
     m_hostCommand.setVoicePromptLanguage(language ? hexadecimal(*language).c_str() : L"");
     m_hostCommand.setVoicePromptVersion(decimal(SecondGenerationUsage::kVoicePromptVersion).c_str());
     m_hostCommand.setDeviceType(

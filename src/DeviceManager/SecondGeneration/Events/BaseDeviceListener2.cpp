@@ -3,10 +3,10 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
 #include "DeviceManager/Common/EventTranslation.h"
 #include "DeviceManager/Common/HostCommandCall.h"
-#include "DeviceManager/SecondGeneration/Events/EventUsages.h"
 
 namespace {
 
@@ -79,7 +79,7 @@ DMResult BaseDeviceListener2::SetDeviceMute(bool mute) {
 DMResult BaseDeviceListener2::getDefaultLine(LineType& line) const {
     FUNCLOG;
     const bool hasLine =
-        m_attributes && m_attributes->HasValUsage(kSecondGenerationPage, SecondGenerationUsage::kDefaultLine,
+        m_attributes && m_attributes->HasValUsage(kSecondGenerationPage, SecondGenerationUsage::kPhoneLine,
                                                   ReportTypeFeature);
     return hasLine ? HostCommandListener::getDefaultLine(line) : DM_RESULT_NOT_SUPPORTED;
 }

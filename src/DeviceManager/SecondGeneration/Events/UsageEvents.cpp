@@ -1,9 +1,9 @@
 // What each vendor usage of a second-generation device means when it becomes active or inactive.
 
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
 #include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/SecondGeneration/Events/BaseDeviceEvents2.h"
-#include "DeviceManager/SecondGeneration/Events/EventUsages.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
 #include <algorithm>
@@ -126,7 +126,7 @@ private:
             {17, 25}
         };
         if (!m_host.isExclusive()) return;
-        const uint32_t key = m_events.readData(VendorUsage::kDialPadKey, m_report, m_length)
+        const uint32_t key = m_events.readData(SecondGenerationUsage::kDialPadKey, m_report, m_length)
                                  .value_or(BaseHostCommand2::kNoKey);
         if (key == 0) return;
         const auto* const other = std::ranges::find(kKeys, key, &std::pair<uint32_t, uint32_t>::first);
@@ -174,77 +174,76 @@ private:
     const int32_t m_length;
 };
 
-namespace Both = VendorUsage;
-namespace Own = SecondGenerationUsage;
+using namespace SecondGenerationUsage;
 
 // clang-format off
 const BaseDeviceEvents2::UsageEvents::Row BaseDeviceEvents2::UsageEvents::kRows[] = {
-    {Both::kInterfaceHold,              " Interface Hold State",             BASE_EVENT_TYPE_INTERFACE_HOLD_STATE,    Same{}},
-    {Own::kMobileCallState,             "Mobile Call Status change",         &UsageEvents::MobilePresenceChanged,     Same{}},
-    {Own::kMobileConnected,             "BT Connection change",              &UsageEvents::BTConnectionChanged,       Same{}},
-    {Own::kVolumeLevel,                 " Headset Volume Level changed",     &UsageEvents::VolumeLevelChanged,        Same{}},
-    {Own::kMobileLine,                  " MOBILE Link State",                &UsageEvents::mobileLink,                Same{}},
-    {Own::kVOIPAudioToPSTN,             " VOIP Audio to PSTN Mix enabled ",  BASE_EVENT_TYPE_VOIP_TO_PSTN_MIX_ON,     BASE_EVENT_TYPE_VOIP_TO_PSTN_MIX_OFF, " VOIP Audio to PSTN Mix disabled "},
-    {Own::kPSTNLine,                    " PSTN Link State",                  &UsageEvents::pstnLink,                  Same{}},
-    {Own::kVOIPLine,                    " Voip Link State",                  &UsageEvents::voipLink,                  Same{}},
-    {Own::kVolumeControlSwapped,        "Volume Orientation changed",        BASE_EVENT_TYPE_VOLUME_ORIENTATION,      Same{}},
-    {Own::kDECTDensity,                 " DECT Density changed",             BASE_EVENT_TYPE_DECT_DENSITY,            Same{}},
-    {Both::kPSTNTalk,                   " PSTN Talk",                        BASE_EVENT_TYPE_PSTN_TALK},
-    {Both::kVOIPTalk,                   " VOIP Talk",                        BASE_EVENT_TYPE_VOIP_TALK},
-    {Both::kSubscribe,                  " Subscribe",                        BASE_EVENT_TYPE_SUBSCRIBE},
-    {Both::kPSTNTalkHeld,               "PSTN Talk Held",                    BASE_EVENT_TYPE_PSTN_TALK_HELD},
-    {Both::kVOIPTalkHeld,               "VOIP Talk Held",                    BASE_EVENT_TYPE_VOIP_TALK_HELD},
-    {Both::kSubscribeHeld,              " Subscribe Held",                   BASE_EVENT_TYPE_SUBSCRIBE_HELD},
-    {Both::kPSTNTalkAndSubscribeHeld,   " Pstn Talk And Subscribe Held",     BASE_EVENT_TYPE_PSTN_TALK_AND_SUBSCRIBE_HELD},
-    {Both::kPSTNTalkAndVOIPTalkHeld,    " Pstn Talk And Voip Talk Held",     BASE_EVENT_TYPE_PSTN_TALK_AND_VOIP_TALK_HELD},
-    {Both::kMobileTalk,                 "Mobile Talk",                       BASE_EVENT_TYPE_MOBILE_TALK},
-    {Both::kMobileTalkAndSubscribeHeld, " Mobile Talk And Subscribe Held",   BASE_EVENT_TYPE_MOBILE_TALK_AND_SUBSCRIBE_HELD},
-    {Both::kVOIPTalkAndSubscribeHeld,   " VOIP Talk And Subscribe Held",     BASE_EVENT_TYPE_VOIP_TALK_AND_SUBSCRIBE_HELD},
-    {Own::kAudioStreaming,              "BT Audio streaming change",         BASE_EVENT_TYPE_BT_AUDIO_STREAMING,      Same{}},
-    {Both::kDeskphoneHeadset,           " Deskphone Headset",                BASE_EVENT_TYPE_DESKPHONE_HEADSET},
-    {Both::kPSTNTalkAndMobileTalkHeld,  " Pstn Talk And Mobile Talk Held",   BASE_EVENT_TYPE_PSTN_TALK_AND_MOBILE_TALK_HELD},
-    {Both::kVOIPTalkAndMobileTalkHeld,  " Voip Talk And Mobile Talk Held",   BASE_EVENT_TYPE_VOIP_TALK_AND_MOBILE_TALK_HELD},
-    {Both::kMobileTalkHeld,             "Mobile Talk Held",                  BASE_EVENT_TYPE_MOBILE_TALK_HELD},
-    {Own::kHeadsetPlugged,              " Headset Connector",                &UsageEvents::HeadsetQDStateChanged,     Same{}},
-    {Own::kBatteryLevel,                " Battery Level",                    &UsageEvents::BatteryPowerChanged,       Same{}},
-    {Own::kHeadsetsInConference,        " Headsets In Conference",           &UsageEvents::ConferenceHeadsetChanged,  Same{}},
-    {Both::kInRange,                    " Headset Range",                    HEADSET_STATE_IN_RANGE,                  HEADSET_STATE_OUT_OF_RANGE},
-    {Both::kMOCStateChanged,            " MOC state changed",                {},                                      {}, " MOC State Changed"},
-    {Both::kMOCHookChanged,             " MOC hook changed",                 {},                                      {}, " MOC Hook Changed"},
-    {Both::kMOCReport,                  " MOC reflection",                   {}},
-    {Both::kMuteChanged,                " Mute changed",                     &UsageEvents::MuteChanged,               Same{}},
-    {Both::kDialPad,                    " DialPad - make",                   &UsageEvents::GetDialPadKey,             Same{}, " DialPad - break"},
-    {Own::kDialPadAck,                  " DialPadOC - make",                 &UsageEvents::moc<true, MOC_STATE_DTMF_ACK>, Same{}, " DialPadOC - break"},
-    {Own::kRedialButton,                " Redial",                           HEADSET_BUTTON_REDIAL},
-    {Own::kWirelessLink,                " RFLink",                           &UsageEvents::RFLinkChanged,             Same{}, " RF Link"},
-    {Both::kOTA,                        " OTA Subscription",                 BASE_EVENT_TYPE_OTA_SUBSCRIPTION,        Same{}},
-    {Own::kAudioLinkState,              " Audio Link changed",               &UsageEvents::audioLinkUp,               &UsageEvents::audioLinkDown},
-    {Both::kPowerMode,                  " RF Power Mode",                    BASE_EVENT_TYPE_RF_POWER_MODE,           Same{}},
-    {Both::kVolumeUp,                   " Volume up",                        &UsageEvents::volumeUp},
-    {Both::kVolumeDown,                 " Volume down",                      &UsageEvents::volumeDown},
-    {Own::kFlashButton,                 " Flash",                            &UsageEvents::flash},
-    {Own::kMute,                        " Mute",                             HEADSET_BUTTON_MUTE},
-    {Both::kMuteHeld,                   " Mute held",                        HEADSET_BUTTON_MUTE_HELD},
-    {Own::kTalk,                        " Talk",                             &UsageEvents::talk},
-    {Both::kPlay,                       " AVRCP Play",                       HEADSET_BUTTON_PLAY},
-    {Both::kPause,                      "AVRCP Pause",                       HEADSET_BUTTON_PAUSE},
-    {Both::kFastForward,                " AVRCP Fast forward",               HEADSET_BUTTON_FAST_FORWARD},
-    {Both::kRewind,                     " AVRCP Rewind",                     HEADSET_BUTTON_REWIND},
-    {Both::kNext,                       " AVRCP Next",                       HEADSET_BUTTON_NEXT},
-    {Both::kStop,                       " AVRCP Stop",                       HEADSET_BUTTON_STOP},
-    {Own::kHeadsetType,                 " Headset Type changed",             BASE_EVENT_TYPE_HEADSET_TYPE,            Same{}},
-    {Own::kDefaultLine,                 " Default Outgoing line",            BASE_EVENT_TYPE_DEFAULT_LINE,            Same{}},
-    {Own::kAudioLocation,               "BT Audio location change",          BASE_EVENT_TYPE_AUDIO_LOCATION,          Same{}},
-    {Own::kUndocked,                    " Headset Dock State",               &UsageEvents::HeadsetDockChanged,        Same{}},
-    {Both::kPSTNIncomingCall,           " Pstn Incoming Call",               BASE_EVENT_TYPE_PSTN_INCOMING_CALL,      BASE_EVENT_TYPE_PSTN_INCOMING_CALL_ENDED},
-    {Both::kRFLinkType,                 " RF Link Type",                     BASE_EVENT_TYPE_RF_LINK_TYPE,            Same{}},
-    {Own::kRejectKey,                   " Reject",                           HEADSET_BUTTON_REJECT},
-    {Own::kPreviousButton,              " AVRCP Previous",                   HEADSET_BUTTON_PREVIOUS},
-    {Own::kVOIPRouting,                 " Voip routing changed",             BASE_EVENT_TYPE_VOIP_LINK_UP,            BASE_EVENT_TYPE_VOIP_LINK_DOWN},
-    {Own::kMobileRouting,               " Mobile routing changed",           BASE_EVENT_TYPE_MOBILE_LINK_UP,          BASE_EVENT_TYPE_MOBILE_LINK_DOWN},
-    {Own::kPSTNRouting,                 " Pstn routing changed ",            BASE_EVENT_TYPE_PSTN_LINK_UP,            BASE_EVENT_TYPE_PSTN_LINK_DOWN, " Pstn routing changed"},
-    {Both::kWindowsSpeaker,             " Windows Speaker",                  {}},
-    {Both::kWindowsMicrophone,          " Windows Microphone",               &UsageEvents::moc<true, MOC_STATE_WINDOWS_MICROPHONE>, &UsageEvents::moc<false, MOC_STATE_WINDOWS_MICROPHONE>},
+    {kInterfaceHold,               " Interface Hold State",             BASE_EVENT_TYPE_INTERFACE_HOLD_STATE,    Same{}},
+    {kMobileCallState,             "Mobile Call Status change",         &UsageEvents::MobilePresenceChanged,     Same{}},
+    {kMobileConnected,             "BT Connection change",              &UsageEvents::BTConnectionChanged,       Same{}},
+    {kVolumeLevel,                 " Headset Volume Level changed",     &UsageEvents::VolumeLevelChanged,        Same{}},
+    {kMobileLine,                  " MOBILE Link State",                &UsageEvents::mobileLink,                Same{}},
+    {kVOIPAudioToPSTN,             " VOIP Audio to PSTN Mix enabled ",  BASE_EVENT_TYPE_VOIP_TO_PSTN_MIX_ON,     BASE_EVENT_TYPE_VOIP_TO_PSTN_MIX_OFF, " VOIP Audio to PSTN Mix disabled "},
+    {kPSTNLine,                    " PSTN Link State",                  &UsageEvents::pstnLink,                  Same{}},
+    {kVOIPLine,                    " Voip Link State",                  &UsageEvents::voipLink,                  Same{}},
+    {kVolumeControlSwapped,        "Volume Orientation changed",        BASE_EVENT_TYPE_VOLUME_ORIENTATION,      Same{}},
+    {kDECTDensity,                 " DECT Density changed",             BASE_EVENT_TYPE_DECT_DENSITY,            Same{}},
+    {kPSTNTalk,                    " PSTN Talk",                        BASE_EVENT_TYPE_PSTN_TALK},
+    {kVOIPTalk,                    " VOIP Talk",                        BASE_EVENT_TYPE_VOIP_TALK},
+    {kSubscribe,                   " Subscribe",                        BASE_EVENT_TYPE_SUBSCRIBE},
+    {kPSTNTalkHeld,                "PSTN Talk Held",                    BASE_EVENT_TYPE_PSTN_TALK_HELD},
+    {kVOIPTalkHeld,                "VOIP Talk Held",                    BASE_EVENT_TYPE_VOIP_TALK_HELD},
+    {kSubscribeHeld,               " Subscribe Held",                   BASE_EVENT_TYPE_SUBSCRIBE_HELD},
+    {kPSTNTalkAndSubscribeHeld,    " Pstn Talk And Subscribe Held",     BASE_EVENT_TYPE_PSTN_TALK_AND_SUBSCRIBE_HELD},
+    {kPSTNTalkAndVOIPTalkHeld,     " Pstn Talk And Voip Talk Held",     BASE_EVENT_TYPE_PSTN_TALK_AND_VOIP_TALK_HELD},
+    {kMobileTalk,                  "Mobile Talk",                       BASE_EVENT_TYPE_MOBILE_TALK},
+    {kMobileTalkAndSubscribeHeld,  " Mobile Talk And Subscribe Held",   BASE_EVENT_TYPE_MOBILE_TALK_AND_SUBSCRIBE_HELD},
+    {kVOIPTalkAndSubscribeHeld,    " VOIP Talk And Subscribe Held",     BASE_EVENT_TYPE_VOIP_TALK_AND_SUBSCRIBE_HELD},
+    {kAudioStreaming,              "BT Audio streaming change",         BASE_EVENT_TYPE_BT_AUDIO_STREAMING,      Same{}},
+    {kDeskphoneHeadset,            " Deskphone Headset",                BASE_EVENT_TYPE_DESKPHONE_HEADSET},
+    {kPSTNTalkAndMobileTalkHeld,   " Pstn Talk And Mobile Talk Held",   BASE_EVENT_TYPE_PSTN_TALK_AND_MOBILE_TALK_HELD},
+    {kVOIPTalkAndMobileTalkHeld,   " Voip Talk And Mobile Talk Held",   BASE_EVENT_TYPE_VOIP_TALK_AND_MOBILE_TALK_HELD},
+    {kMobileTalkHeld,              "Mobile Talk Held",                  BASE_EVENT_TYPE_MOBILE_TALK_HELD},
+    {kHeadsetPlugged,              " Headset Connector",                &UsageEvents::HeadsetQDStateChanged,     Same{}},
+    {kBatteryLevel,                " Battery Level",                    &UsageEvents::BatteryPowerChanged,       Same{}},
+    {kHeadsetsInConference,        " Headsets In Conference",           &UsageEvents::ConferenceHeadsetChanged,  Same{}},
+    {kInRange,                     " Headset Range",                    HEADSET_STATE_IN_RANGE,                  HEADSET_STATE_OUT_OF_RANGE},
+    {kMOCStateChanged,             " MOC state changed",                {},                                      {}, " MOC State Changed"},
+    {kMOCHookChanged,              " MOC hook changed",                 {},                                      {}, " MOC Hook Changed"},
+    {kMOCReport,                   " MOC reflection",                   {}},
+    {kMuteChanged,                 " Mute changed",                     &UsageEvents::MuteChanged,               Same{}},
+    {kDialPad,                     " DialPad - make",                   &UsageEvents::GetDialPadKey,             Same{}, " DialPad - break"},
+    {kDialPadAck,                  " DialPadOC - make",                 &UsageEvents::moc<true, MOC_STATE_DTMF_ACK>, Same{}, " DialPadOC - break"},
+    {kRedialButton,                " Redial",                           HEADSET_BUTTON_REDIAL},
+    {kWirelessLink,                " RFLink",                           &UsageEvents::RFLinkChanged,             Same{}, " RF Link"},
+    {kOTA,                         " OTA Subscription",                 BASE_EVENT_TYPE_OTA_SUBSCRIPTION,        Same{}},
+    {kAudioLinkState,              " Audio Link changed",               &UsageEvents::audioLinkUp,               &UsageEvents::audioLinkDown},
+    {kPowerMode,                   " RF Power Mode",                    BASE_EVENT_TYPE_RF_POWER_MODE,           Same{}},
+    {kVolumeUp,                    " Volume up",                        &UsageEvents::volumeUp},
+    {kVolumeDown,                  " Volume down",                      &UsageEvents::volumeDown},
+    {kFlashButton,                 " Flash",                            &UsageEvents::flash},
+    {kMute,                        " Mute",                             HEADSET_BUTTON_MUTE},
+    {kMuteHeld,                    " Mute held",                        HEADSET_BUTTON_MUTE_HELD},
+    {kTalk,                        " Talk",                             &UsageEvents::talk},
+    {kPlay,                        " AVRCP Play",                       HEADSET_BUTTON_PLAY},
+    {kPause,                       "AVRCP Pause",                       HEADSET_BUTTON_PAUSE},
+    {kFastForward,                 " AVRCP Fast forward",               HEADSET_BUTTON_FAST_FORWARD},
+    {kRewind,                      " AVRCP Rewind",                     HEADSET_BUTTON_REWIND},
+    {kNext,                        " AVRCP Next",                       HEADSET_BUTTON_NEXT},
+    {kStop,                        " AVRCP Stop",                       HEADSET_BUTTON_STOP},
+    {kHeadsetType,                 " Headset Type changed",             BASE_EVENT_TYPE_HEADSET_TYPE,            Same{}},
+    {kPhoneLine,                   " Default Outgoing line",            BASE_EVENT_TYPE_DEFAULT_LINE,            Same{}},
+    {kAudioLocation,               "BT Audio location change",          BASE_EVENT_TYPE_AUDIO_LOCATION,          Same{}},
+    {kDockState,                   " Headset Dock State",               &UsageEvents::HeadsetDockChanged,        Same{}},
+    {kPSTNIncomingCall,            " Pstn Incoming Call",               BASE_EVENT_TYPE_PSTN_INCOMING_CALL,      BASE_EVENT_TYPE_PSTN_INCOMING_CALL_ENDED},
+    {kRFLinkType,                  " RF Link Type",                     BASE_EVENT_TYPE_RF_LINK_TYPE,            Same{}},
+    {kRejectKey,                   " Reject",                           HEADSET_BUTTON_REJECT},
+    {kPreviousButton,              " AVRCP Previous",                   HEADSET_BUTTON_PREVIOUS},
+    {kVOIPRouting,                 " Voip routing changed",             BASE_EVENT_TYPE_VOIP_LINK_UP,            BASE_EVENT_TYPE_VOIP_LINK_DOWN},
+    {kMobileRouting,               " Mobile routing changed",           BASE_EVENT_TYPE_MOBILE_LINK_UP,          BASE_EVENT_TYPE_MOBILE_LINK_DOWN},
+    {kPSTNRouting,                 " Pstn routing changed ",            BASE_EVENT_TYPE_PSTN_LINK_UP,            BASE_EVENT_TYPE_PSTN_LINK_DOWN, " Pstn routing changed"},
+    {kWindowsSpeaker,              " Windows Speaker",                  {}},
+    {kWindowsMicrophone,           " Windows Microphone",               &UsageEvents::moc<true, MOC_STATE_WINDOWS_MICROPHONE>, &UsageEvents::moc<false, MOC_STATE_WINDOWS_MICROPHONE>},
 };
 // clang-format on
 

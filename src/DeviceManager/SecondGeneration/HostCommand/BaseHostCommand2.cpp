@@ -4,7 +4,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceManager.h"
-#include "DeviceManager/SecondGeneration/SecondGenerationUsages.h"
+#include "Api/Devices/Usages.h"
 
 #include <algorithm>
 
@@ -204,7 +204,7 @@ bool BaseHostCommand2::hasVOIPAudioToPSTNMix() const            { return m_usage
 bool BaseHostCommand2::isMOCHoldSupported() const               { return m_usages.hasButton(kMOCHold, ReportTypeFeature); }
 bool BaseHostCommand2::isLyncSupported() const                  { return m_usages.hasButton(kLyncRunning, ReportTypeFeature); }
 bool BaseHostCommand2::hasDedicatedBaseMuteButton() const       { return m_usages.isSet(kBaseMuteButton); }
-bool BaseHostCommand2::isSecondaryDevice() const                { return m_usages.hasAttributes() && m_usages.isSet(kSecondaryDevice); }
+bool BaseHostCommand2::isSecondaryDevice() const                { return m_usages.hasAttributes() && m_usages.isSet(kPeripheral); }
 // clang-format on
 
 bool BaseHostCommand2::isHID2Device() const {

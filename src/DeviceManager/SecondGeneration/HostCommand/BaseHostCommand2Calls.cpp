@@ -1,7 +1,7 @@
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
+#include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
-#include "DeviceManager/SecondGeneration/SecondGenerationUsages.h"
 
 #include <algorithm>
 
@@ -219,7 +219,7 @@ DMResult BaseHostCommand2::getAudioLocation(AudioLocation& location) const {
 DMResult BaseHostCommand2::isHeadsetDocked(bool& docked) const {
     FUNCLOG;
     bool undocked = false;
-    const DMResult result = m_usages.readButton(kUndocked, undocked);
+    const DMResult result = m_usages.readButton(kDockState, undocked);
     if (result == DM_RESULT_SUCCESS) docked = !undocked;
     return result;
 }
@@ -254,7 +254,7 @@ DMResult BaseHostCommand2::getVolumeLevel(uint32_t& level) const  { FUNCLOG; ret
 
 DMResult BaseHostCommand2::setDialedKey(int key) {
     const auto* const row = std::ranges::find(kDeviceKeys, key, &std::pair<int, int>::first);
-    return m_usages.sendValue(kDialedKey, row == std::end(kDeviceKeys) ? key : row->second);
+    return m_usages.sendValue(kDTMFKey, row == std::end(kDeviceKeys) ? key : row->second);
 }
 
 DMResult BaseHostCommand2::cacheDialedKey(uint32_t key) {

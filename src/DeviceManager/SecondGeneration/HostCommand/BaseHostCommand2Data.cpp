@@ -1,7 +1,7 @@
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
 #include "Api/Devices/DevMgrExc.h"
-#include "DeviceManager/SecondGeneration/SecondGenerationUsages.h"
+#include "Api/Devices/Usages.h"
 
 #include <algorithm>
 #include <cstring>

@@ -3,9 +3,9 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/SecondGeneration/HostCommand/DspTuning.h"
-#include "DeviceManager/SecondGeneration/SecondGenerationUsages.h"
 #include "DeviceManager/SecondGeneration/Settings/WQCodings.h"
 
 #include <cstdlib>

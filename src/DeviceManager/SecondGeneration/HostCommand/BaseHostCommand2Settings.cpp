@@ -2,8 +2,8 @@
 #include "DeviceManager/SecondGeneration/Settings/MuteAlerts.h"
 
 #include "Api/Devices/ProductRange.h"
+#include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
-#include "DeviceManager/SecondGeneration/SecondGenerationUsages.h"
 
 #include <algorithm>
 #include <cwchar>
