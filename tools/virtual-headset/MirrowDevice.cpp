@@ -89,18 +89,16 @@ void MirrowDevice::takeRecord(const Bytes& body) {
     const uint8_t kind = body.empty() ? 0 : body.front();
     m_image.clear();
     if (kind == 'D') m_transfer.data.insert(m_transfer.data.end(), body.begin() + 1, body.end());
-    if (kind == 'E') m_transfer.ticksToVerdict = 4;
     reply(recordResponse(kind == 'D' || kind == 'E' ? 0 : kHeaderError));
+    if (kind != 'E') return;
+    const bool isGood = install(m_transfer.data);
+    reply({0, 0xF3, isGood ? uint8_t{0} : uint8_t{1}});
+    restartIn(isGood ? Mode::Firmware : Mode::Loader);
 }
 
 void MirrowDevice::tick() {
     const std::lock_guard lock(m_mutex);
-    if (mode() != Mode::Loader) return;
-    if (!m_transfer.isGreeted) return reply({0, 0xF1});
-    if (m_transfer.ticksToVerdict == 0 || --m_transfer.ticksToVerdict > 0) return;
-    const bool isGood = install(m_transfer.data);
-    reply({0, 0xF3, isGood ? uint8_t{0} : uint8_t{1}});
-    restartIn(isGood ? Mode::Firmware : Mode::Loader);
+    if (mode() == Mode::Loader && !m_transfer.isGreeted) reply({0, 0xF1});
 }
 
 void MirrowDevice::reply(Bytes report) {

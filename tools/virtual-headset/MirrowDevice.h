@@ -16,7 +16,6 @@ private:
         bool isGreeted = false;
         bool isInFrame = false;
         bool isEscaped = false;
-        int ticksToVerdict = 0; ///< 0 until the last record has come
         Bytes body;
         Bytes data;
     };

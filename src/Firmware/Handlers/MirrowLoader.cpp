@@ -158,7 +158,8 @@ void UsbHid::OnReportDataReceived(const ReportDataEventArgs& args) {
     if (args.length > 1)
         std::copy_n(args.data + 1, std::min<size_t>(args.length - 1, reply.size()), reply.data());
     const std::lock_guard lock(m_replyMutex);
-    m_reply = reply;
+    const bool followsRecordResponse = m_reply && m_reply->front() == Start && reply.front() == UpdateEnded;
+    (followsRecordResponse ? m_updateResponse : m_reply) = reply;
     m_replied.notify_all();
 }
 
@@ -166,7 +167,7 @@ std::optional<UsbHid::Reply> UsbHid::Read() {
     std::unique_lock lock(m_replyMutex);
     if (!Platform::waitFor(m_replied, lock, 2s, [this] { return m_reply.has_value(); }))
         LOG_WARN("Uh oh - timeout without any data.");
-    return std::exchange(m_reply, std::nullopt);
+    return std::exchange(m_reply, std::exchange(m_updateResponse, std::nullopt));
 }
 
 bool UsbHid::Write(uint8_t reportId, ByteView data) {

@@ -38,7 +38,8 @@ enum class DeviceState { Ready, Busy };
 const char* to_string(RecordResponse response);
 const char* to_string(UpdateResponse response);
 
-/// The reports of one device, for one thread. Only the newest input report is kept.
+/// The reports of one device, for one thread. Only the newest input report is kept, except that the
+/// response to the update waits behind that to the last record.
 class UsbHid final : private IReportReaderCallback {
 public:
     /// What follows the report id, filled up with zeros.
@@ -61,6 +62,7 @@ private:
     std::mutex m_replyMutex;
     std::condition_variable m_replied;
     std::optional<Reply> m_reply;
+    std::optional<Reply> m_updateResponse;   ///< it becomes `m_reply` when that has been read
     std::shared_ptr<IReportReader> m_reader; ///< last, so that it stops first
 };
 
