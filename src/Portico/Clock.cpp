@@ -36,7 +36,9 @@ Duration realDuration(Duration duration) {
 void sleepFor(Duration duration) {
     // Below that a faster clock's waits would still cost the system's shortest sleep, about 0.1 ms.
     constexpr Duration kWorthASleep = std::chrono::microseconds(1);
-    const Duration real = duration / factor.load();
+    constexpr Duration kLongestPatientSleep = std::chrono::milliseconds(100);
+    Duration real = duration / factor.load();
+    if (isPatient) real = std::max(real, std::min(duration / 4, kLongestPatientSleep));
     if (real >= kWorthASleep) std::this_thread::sleep_for(real);
 }
 

@@ -6,7 +6,8 @@ namespace Platform {
 
 /// For tests whose `FasterClock` must bridge minutes, and would leave a busy computer no time to answer.
 /// While this object lives, that clock shortens no time-out to less than 3 real seconds, and none that is
-/// shorter anyway. Sleeps are shortened as before. One at a time.
+/// shorter anyway. A sleep keeps a quarter of its length, up to 100 ms, because loops that poll a device
+/// count their sleeps. One at a time.
 class TESSEL_API PatientWaits {
 public:
     PatientWaits();

@@ -1,125 +1,147 @@
-#include "Base/TypeConverter.h"
-#include "Platform/ChildProcess.h"
-#include "Utility/ArchiveUtils.h"
+// The table of interrupted updates, with a row for each handler on the HID bus.
+
+#include "tests/Support/DectImages.h"
 #include "tests/Support/InterruptedUpdates.h"
+#include "tools/virtual-headset/BC5Device.h"
+#include "tools/virtual-headset/CsrHidDevice.h"
+#include "tools/virtual-headset/MirrowDevice.h"
+#include "tools/virtual-headset/PnxDevice.h"
+#include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/TiDevice.h"
+#include "tools/virtual-headset/TuningDevice.h"
+#include "tools/virtual-headset/UpdatableWqDevice.h"
 
-#include <gmock/gmock.h>
-
-#include <csignal>
+#include <gtest/gtest.h>
 
 namespace {
 
-using namespace std::chrono_literals;
-
-enum class How { ReportLost, AnswerLost, Killed };
-
-struct Cut {
-    InterruptedUpdate update;
-    size_t report;
-    How how;
-};
-
-std::string nameOf(const Cut& cut) {
-    const char* const ways[] = {"_ReportLost", "_AnswerLost", "_Killed"};
-    return cut.update.name + ways[static_cast<int>(cut.how)] + std::to_string(cut.report);
+template <typename Device>
+std::unique_ptr<UpdatableDevice> make(const PlayOptions& options) {
+    return std::make_unique<Device>(options);
 }
 
-void PrintTo(const Cut& cut, std::ostream* out) {
-    *out << nameOf(cut);
+// clang-format off
+InterruptedUpdate tavik() {
+    const std::string hex = ":020000000102FB\n:020002000304F5\n:020004000506EF\n";
+    // The switch, the init command, three lines and the finish command.
+    return {"Tavik", 0xAD03, make<TavikDevice>, UpdateArchive::of(0xAD03, {{"usb", hex}}),
+            {1, 2, 3, 4, 5, 6}, {1, 2, 3, 4, 5, 6}};
 }
 
-std::vector<Cut> allCuts() {
-    std::vector<Cut> cuts;
-    for (const InterruptedUpdate& update : interruptedUpdates())
-        for (const size_t report : update.cuts)
-            for (const How how : {How::ReportLost, How::AnswerLost, How::Killed})
-                cuts.push_back({update, report, how});
-    return cuts;
+InterruptedUpdate dect(const char* name, PID_T pid, DectDevice::Kind kind, std::vector<size_t> cuts) {
+    const DectImages::Block block{DectDevice::kFlashStart, DectImages::pattern(192)};
+    const UpdateArchive::Component component{"base", DectImages::firmware({block}), "", ".fwu"};
+    const auto makeDevice = [kind](const PlayOptions& options) {
+        return std::make_unique<DectDevice>(options, kind);
+    };
+    return {name, pid, makeDevice, UpdateArchive::of(pid, {component}), block.data, std::move(cuts), 60};
 }
 
-std::filesystem::path bundleOf(const std::filesystem::path& program) {
-    return program.parent_path().parent_path().parent_path();
+/// Enabling, the grant, the ranges, the first, a middle and the last fragment, and the last checksum.
+InterruptedUpdate marivoBase() {
+    return dect("MarivoBase", 0xAC01, DectDevice::Kind::Base, {1, 3, 4, 5, 8, 10, 13});
 }
 
-/// The driver in a bundle of its own, which also has the stand-in for "CsrHidDfu.so".
-std::string driverWithStandIn(const std::filesystem::path& folder) {
-    const std::filesystem::path built = bundleOf(UPDATE_DRIVER), own = folder / "bundle" / built.filename();
-    const std::filesystem::path driver = own / std::filesystem::path(UPDATE_DRIVER).lexically_relative(built);
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(built)) {
-        if (entry.is_directory()) continue;
-        const std::filesystem::path link = own / entry.path().lexically_relative(built);
-        create_directories(link.parent_path());
-        create_symlink(entry.path(), link);
-    }
-    remove(driver); // a link would lead it back to the built bundle
-    copy_file(UPDATE_DRIVER, driver);
-    copy_file(CSR_HID_DFU_STAND_IN, own / "Contents/DevicePlugins/CsrHidDfu.so");
-    return driver;
+/// The grant, which is the switch; in the loader enabling, the ranges, two fragments and the last checksum.
+InterruptedUpdate venlo() {
+    return dect("Venlo", 0xCA01, DectDevice::Kind::Venlo, {3, 4, 7, 8, 13, 16});
 }
 
-class InterruptedUpdateTest : public testing::TestWithParam<Cut> {
-protected:
-    /// Runs the product in a child process, and returns the ends that it has reported: "done " or "failed ".
-    std::string run(int clockFactor, size_t killAt = 0) {
-        const std::string output = home.path() / "output";
-        const std::shared_ptr<Platform::ChildProcess> product =
-            Platform::ChildProcess::start("sh", {"-c", R"(exec "$@" > "$0")", output, driver, productId,
-                                                 archive, std::to_string(clockFactor)});
-        device->atReport(killAt, [pid = product->pid()] { ::kill(pid, SIGKILL); });
-        plugWhenPossible(*device);
-        if (!product->wait(120s)) ::kill(product->pid(), SIGKILL);
-        product->wait();
-        device->unplug();
+/// An image of 1,100 bytes for a headset by cable or behind a base. `cuts` count the steps of `WqStorage`.
+InterruptedUpdate byFileTransfer(const char* name, PID_T pid, bool isBehindBase, const std::string& type,
+                                 std::vector<size_t> cuts) {
+    std::string image;
+    while (image.size() < 1100)
+        image += static_cast<char>(image.size() % 251);
+    const auto makeDevice = [=](PlayOptions options) {
+        using VirtualWq::Model;
+        if (isBehindBase) options.headsetProductId = std::exchange(options.productId, 0x0C18);
+        return std::make_unique<VirtualWq::UpdatableWqDevice>(options,
+                                                              isBehindBase ? Model::base() : Model::corded());
+    };
+    std::string keys = R"("transport": "wqftp", "version": "1.2")";
+    if (type == "lang") keys += R"(, "languageId": "0x407")";
+    const UpdateArchive::Component component{type, image, keys};
+    return {name, pid, makeDevice, UpdateArchive::of(pid, {component}), {image.begin(), image.end()}, cuts, 20};
+}
 
-        std::istringstream lines(Corvex::ArchiveUtils::getFileContents(output));
-        std::string ends;
-        for (std::string line; std::getline(lines, line);)
-            if (line == "done" || line == "failed") ends += line + " ";
-        EXPECT_EQ(product->exitCode(), killAt != 0 ? SIGKILL : ends == "done " ? 0 : 1) << lines.str();
-        return ends;
-    }
+InterruptedUpdate pnx() {
+    const UpdatableDevice::Bytes image(3 * 2048, 2);
+    // The switch, three blocks and the closing report.
+    return {"Pnx", 0xAA01, make<PnxDevice>, UpdateArchive::of(0xAA01, {{"usb", {image.begin(), image.end()}}}),
+            image, {1, 2, 3, 4, 5}, 20};
+}
 
-    bool hasRecord() const {
-        return exists(recoveryFile(productId + ".xml")) && exists(recoveryFile(productId + ".zip"));
-    }
+InterruptedUpdate bc5() {
+    // The initialise command, three blocks and the finalise command.
+    return {"BC5", 0xAC01, make<BC5Device>, UpdateArchive::of(0xAC01, {{"bc5", std::string(77, 2)}}),
+            UpdatableDevice::Bytes(61, 2), {1, 2, 3, 4, 5}};
+}
 
-    const InterruptedUpdate& update = GetParam().update;
-    /// For a run that must not fail because an answer was slow.
-    const int calmClockFactor = update.clockFactor > 10 ? 20 : 4;
-    const std::string productId = longtostr(update.pid, 16);
-    const TemporaryHome home;
-    /// The folder of the recovery store is named after the program.
-    const Corvex::InstalledProgram program{bundleOf(UPDATE_DRIVER)};
-    const std::string driver = update.needsCsrHidLibrary ? driverWithStandIn(home.path()) : UPDATE_DRIVER;
-    const VirtualBus bus;
-    const std::string archive = update.archive.write();
-    const std::unique_ptr<InterruptibleDevice> device = update.makeDevice(onTheVirtualBus(update.pid));
-};
+InterruptedUpdate tuning() {
+    const std::string file = "SetNvs 1A0 2 01 02\nSetNvs 20B 2 03 04\n";
+    // After the questions for the versions: the one for the headset, an audio setting, the first write and its
+    // read-back, the last write, the version and the completion.
+    return {"Tuning", 0xAC01, make<TuningDevice>, UpdateArchive::of(0xAC01, {{"tuning", file}}),
+            {1, 2, 3, 4}, {3, 5, 9, 10, 11, 13, 15}};
+}
+
+InterruptedUpdate mirrow() {
+    const std::string file = "\1Dab\4" "\1Dcd\4" "\1E\4";
+    // The question for the version, the switch, the greeting and three records.
+    return {"Mirrow", 0x1200, make<MirrowDevice>, UpdateArchive::of(0x1200, {{"usb", file}}),
+            {'a', 'b', 'c', 'd'}, {1, 3, 4, 5, 6, 7}};
+}
+
+InterruptedUpdate birch() {
+    // Leave, enter, prepare, three blocks and the restart. No version is compared for this type.
+    return {"Birch", 0xAF0A, make<TiDevice>, UpdateArchive::of(0xAF0A, {{"dcx", std::string(120, 2)}}),
+            UpdatableDevice::Bytes(120, 2), {2, 3, 4, 5, 6, 7}, 20};
+}
+
+InterruptedUpdate hazel() {
+    UpdatableDevice::Bytes file = {0, 0, 1, 0, 2, 0, 3, 0, 10, 0, 4, 0};
+    file.resize(16 + 20, 9);
+    // Clear, the header, three blocks, the checksum and the directory entry.
+    return {"Hazel", 0xAF0A, make<TiDevice>, UpdateArchive::of(0xAF0A, {{"tuning", {file.begin(), file.end()}}}),
+            file, {1, 2, 3, 5, 6, 7}, 20};
+}
+
+InterruptedUpdate cedar() {
+    // The switch, the beginning, two blocks, the end and the restart.
+    return {"Cedar", 0x0127, make<CsrHidDevice>, UpdateArchive::of(0x0127, {{"usb", std::string(100, 2)}}),
+            UpdatableDevice::Bytes(100, 2), {1, 2, 4, 5, 6}, 10, CSR_HID_DFU_STAND_IN};
+}
+// clang-format on
+
+std::vector<InterruptedUpdate> interruptedUpdates() {
+    return {
+        tavik(),
+        pnx(),
+        bc5(),
+        tuning(),
+        mirrow(),
+        // Open, three blocks, close, and after the restart open for reading and close.
+        byFileTransfer("HeatherByCable", 0x0154, false, "bt", {1, 3, 5, 6}),
+        byFileTransfer("HeatherOverTheAir", 0x015C, true, "bt", {2, 4, 5}),
+        // Remove, restart, target, open, eleven blocks, checksum, close, remove, mount and restart.
+        byFileTransfer("JuniperByCable", 0x0130, false, "lang", {2, 4, 14, 17, 19}),
+        byFileTransfer("JuniperOverTheAir", 0x0140, true, "lang", {1, 5, 15, 16, 20}),
+        marivoBase(),
+        venlo(),
+        birch(),
+        hazel(),
+        cedar(),
+    };
+}
+
+using InterruptedUpdateTest = testing::TestWithParam<UpdateCut>;
 
 TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes) {
-    const Cut& cut = GetParam();
-    if (cut.how == How::Killed) {
-        EXPECT_EQ(run(calmClockFactor, cut.report), "");
-    } else {
-        device->dropOutAt(cut.report, cut.how == How::AnswerLost);
-        const std::string ends = run(update.clockFactor);
-        if (ends == "done ") {
-            EXPECT_EQ(device->image(), update.image);
-            return;
-        }
-        EXPECT_EQ(ends, "failed ");
-    }
-    EXPECT_TRUE(hasRecord());
-
-    device->dropOutAt(0);
-    EXPECT_EQ(run(calmClockFactor), "done ");
-    EXPECT_EQ(device->image(), update.image);
-    EXPECT_FALSE(exists(recoveryFile(productId + ".xml")) || exists(recoveryFile(productId + ".zip")));
-    for (const auto& file : std::filesystem::recursive_directory_iterator(home.path()))
-        EXPECT_NE(file.path().filename(), "handle.json");
+    interruptAndFinish(GetParam(), UPDATE_DRIVER);
 }
 
-INSTANTIATE_TEST_SUITE_P(Handlers, InterruptedUpdateTest, testing::ValuesIn(allCuts()),
-                         [](const auto& info) { return nameOf(info.param); });
+INSTANTIATE_TEST_SUITE_P(Handlers, InterruptedUpdateTest, testing::ValuesIn(cutsOf(interruptedUpdates())),
+                         testing::PrintToStringParamName());
 
 } // namespace

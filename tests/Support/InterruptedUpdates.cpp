@@ -1,148 +1,119 @@
 #include "tests/Support/InterruptedUpdates.h"
 
-#include "tests/Support/DectImages.h"
-#include "tools/virtual-headset/BC5Device.h"
-#include "tools/virtual-headset/CsrHidDevice.h"
-#include "tools/virtual-headset/MirrowDevice.h"
-#include "tools/virtual-headset/PnxDevice.h"
-#include "tools/virtual-headset/TavikDevice.h"
-#include "tools/virtual-headset/TiDevice.h"
-#include "tools/virtual-headset/TuningDevice.h"
-#include "tools/virtual-headset/UpdatableWqDevice.h"
+#include "Base/TypeConverter.h"
+#include "Platform/ChildProcess.h"
+#include "Utility/ArchiveUtils.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <sstream>
 
 namespace {
 
-template <typename Device>
-std::unique_ptr<UpdatableDevice> make(const PlayOptions& options) {
-    return std::make_unique<Device>(options);
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+fs::path bundleOf(const fs::path& program) {
+    return program.parent_path().parent_path().parent_path();
 }
 
-InterruptedUpdate tavik() {
-    const std::string hex = ":020000000102FB\n:020002000304F5\n:020004000506EF\n";
-    // The switch, the init command, three lines and the finish command.
-    return {
-        "Tavik",
-        0xAD03,
-        make<TavikDevice>,
-        UpdateArchive::of(0xAD03, {{"usb", hex}}
-         ),
-        { 1, 2, 3, 4, 5, 6},
-        {           1, 2, 3, 4, 5, 6}
-    };
+/// Copies the driver into a bundle of its own, which also has `library` as "CsrHidDfu.so".
+fs::path withCsrHidLibrary(const fs::path& driver, const fs::path& library, const fs::path& folder) {
+    const fs::path built = bundleOf(driver), own = folder / "bundle" / built.filename();
+    const fs::path copy = own / driver.lexically_relative(built);
+    for (const auto& entry : fs::recursive_directory_iterator(built)) {
+        if (entry.is_directory()) continue;
+        const fs::path link = own / entry.path().lexically_relative(built);
+        create_directories(link.parent_path());
+        create_symlink(entry.path(), link);
+    }
+    remove(copy); // a link would lead it back to the built bundle
+    copy_file(driver, copy);
+    copy_file(library, own / "Contents/DevicePlugins/CsrHidDfu.so");
+    return copy;
 }
 
-InterruptedUpdate dect(const char* name, PID_T pid, DectDevice::Kind kind, std::vector<size_t> cuts) {
-    const DectImages::Block block{DectDevice::kFlashStart, DectImages::pattern(192)};
-    const UpdateArchive::Component component{"base", DectImages::firmware({block}), "", ".fwu"};
-    const auto makeDevice = [kind](const PlayOptions& options) {
-        return std::make_unique<DectDevice>(options, kind);
-    };
-    return {name, pid, makeDevice, UpdateArchive::of(pid, {component}), block.data, std::move(cuts), 60};
-}
+/// A home folder, a device and an archive, which outlive the runs of the product.
+struct Desk {
+    /// Runs the product in a child process, and returns the ends that it has reported: "done " or "failed ".
+    std::string run(int clockFactor, size_t killAt = 0) {
+        const fs::path file = home.path() / "output";
+        remove(file);
+        const auto product =
+            Platform::ChildProcess::start(driver, {productId, archive, std::to_string(clockFactor)}, file);
+        device->atReport(killAt, [pid = product->pid()] { ::kill(pid, SIGKILL); });
+        plugWhenPossible(*device);
+        if (!product->wait(5min)) ::kill(product->pid(), SIGKILL);
+        product->wait();
+        device->unplug();
 
-/// Enabling, the grant, the ranges, the first, a middle and the last fragment, and the last checksum.
-InterruptedUpdate marivoBase() {
-    return dect("MarivoBase", 0xAC01, DectDevice::Kind::Base, {1, 3, 4, 5, 8, 10, 13});
-}
+        output = Corvex::ArchiveUtils::getFileContents(file);
+        std::istringstream lines(output);
+        std::string ends;
+        for (std::string line; std::getline(lines, line);)
+            if (line == "done" || line == "failed") ends += line + " ";
+        EXPECT_EQ(product->exitCode(), killAt != 0 ? SIGKILL : ends == "done " ? 0 : 1) << output;
+        return ends;
+    }
 
-/// The grant, which is the switch; in the loader enabling, the ranges, two fragments and the last checksum.
-InterruptedUpdate venlo() {
-    return dect("Venlo", 0xCA01, DectDevice::Kind::Venlo, {3, 4, 7, 8, 13, 16});
-}
+    /// Counts the record and the copy of the archive.
+    int recoveryFiles() const {
+        return exists(recoveryFile(productId + ".xml")) + exists(recoveryFile(productId + ".zip"));
+    }
 
-/// An image of 1,100 bytes for a headset by cable or behind a base. `cuts` count the steps of `WqStorage`.
-InterruptedUpdate byFileTransfer(const char* name, PID_T pid, bool isBehindBase, const std::string& type,
-                                 std::vector<size_t> cuts) {
-    std::string image;
-    while (image.size() < 1100)
-        image += static_cast<char>(image.size() % 251);
-    const auto makeDevice = [=](PlayOptions options) {
-        using VirtualWq::Model;
-        if (isBehindBase) options.headsetProductId = std::exchange(options.productId, 0x0C18);
-        return std::make_unique<VirtualWq::UpdatableWqDevice>(options,
-                                                              isBehindBase ? Model::base() : Model::corded());
-    };
-    std::string keys = R"("transport": "wqftp", "version": "1.2")";
-    if (type == "lang") keys += R"(, "languageId": "0x407")";
-    const UpdateArchive::Component component{type, image, keys};
-    return {
-        name, pid, makeDevice, UpdateArchive::of(pid, {component   }
-            ), { image.begin(), image.end()},
-            cuts, 20
-    };
-}
-
-// clang-format off
-InterruptedUpdate pnx() {
-    const UpdatableDevice::Bytes image(3 * 2048, 2);
-    // The switch, three blocks and the closing report.
-    return {"Pnx", 0xAA01, make<PnxDevice>, UpdateArchive::of(0xAA01, {{"usb", {image.begin(), image.end()}}}),
-            image, {1, 2, 3, 4, 5}};
-}
-
-InterruptedUpdate bc5() {
-    // The initialise command, three blocks and the finalise command.
-    return {"BC5", 0xAC01, make<BC5Device>, UpdateArchive::of(0xAC01, {{"bc5", std::string(77, 2)}}),
-            UpdatableDevice::Bytes(61, 2), {1, 2, 3, 4, 5}};
-}
-
-InterruptedUpdate tuning() {
-    const std::string file = "SetNvs 1A0 2 01 02\nSetNvs 20B 2 03 04\n";
-    // After the questions for the versions: the one for the headset, an audio setting, the first write and its
-    // read-back, the last write, the version and the completion.
-    return {"Tuning", 0xAC01, make<TuningDevice>, UpdateArchive::of(0xAC01, {{"tuning", file}}),
-            {1, 2, 3, 4}, {3, 5, 9, 10, 11, 13, 15}};
-}
-
-InterruptedUpdate mirrow() {
-    const std::string file = "\1Dab\4" "\1Dcd\4" "\1E\4";
-    // The question for the version, the switch, the greeting and three records.
-    return {"Mirrow", 0x1200, make<MirrowDevice>, UpdateArchive::of(0x1200, {{"usb", file}}),
-            {'a', 'b', 'c', 'd'}, {1, 3, 4, 5, 6, 7}};
-}
-// clang-format on
-
-// clang-format off
-InterruptedUpdate birch() {
-    // Leave, enter, prepare, three blocks and the restart. No version is compared for this type.
-    return {"Birch", 0xAF0A, make<TiDevice>, UpdateArchive::of(0xAF0A, {{"dcx", std::string(120, 2)}}),
-            UpdatableDevice::Bytes(120, 2), {2, 3, 4, 5, 6, 7}, 20};
-}
-
-InterruptedUpdate hazel() {
-    UpdatableDevice::Bytes file = {0, 0, 1, 0, 2, 0, 3, 0, 10, 0, 4, 0};
-    file.resize(16 + 20, 9);
-    // Clear, the header, three blocks, the checksum and the directory entry.
-    return {"Hazel", 0xAF0A, make<TiDevice>, UpdateArchive::of(0xAF0A, {{"tuning", {file.begin(), file.end()}}}),
-            file, {1, 2, 3, 5, 6, 7}, 20};
-}
-
-InterruptedUpdate cedar() {
-    // The switch, the beginning, two blocks, the end and the restart.
-    return {"Cedar", 0x0127, make<CsrHidDevice>, UpdateArchive::of(0x0127, {{"usb", std::string(100, 2)}}),
-            UpdatableDevice::Bytes(100, 2), {1, 2, 4, 5, 6}, 10, true};
-}
-// clang-format on
+    const InterruptedUpdate& update;
+    const fs::path& builtDriver;
+    const std::string productId = longtostr(update.pid, 16);
+    const TemporaryHome home{};
+    /// The folder of the recovery store is named after the program.
+    const Corvex::InstalledProgram program{bundleOf(builtDriver)};
+    const std::string driver = update.csrHidLibrary
+                                   ? withCsrHidLibrary(builtDriver, update.csrHidLibrary, home.path())
+                                   : builtDriver;
+    const VirtualBus bus{};
+    const std::string archive = update.archive.write();
+    const std::unique_ptr<InterruptibleDevice> device = update.makeDevice(onTheVirtualBus(update.pid));
+    std::string output = {}; ///< of the last run
+};
 
 } // namespace
 
-std::vector<InterruptedUpdate> interruptedUpdates() {
-    return {
-        tavik(),
-        pnx(),
-        bc5(),
-        tuning(),
-        mirrow(),
-        // Open, three blocks, close, and after the restart open for reading and close.
-        byFileTransfer("HeatherByCable", 0x0154, false, "bt", {1, 3, 5, 6}),
-        byFileTransfer("HeatherOverTheAir", 0x015C, true, "bt", {2, 4, 5}),
-        // Remove, restart, target, open, eleven blocks, checksum, close, remove, mount and restart.
-        byFileTransfer("JuniperByCable", 0x0130, false, "lang", {2, 4, 14, 17, 19}),
-        byFileTransfer("JuniperOverTheAir", 0x0140, true, "lang", {1, 5, 15, 16, 20}),
-        marivoBase(),
-        venlo(),
-        birch(),
-        hazel(),
-        cedar(),
-    };
+void PrintTo(const UpdateCut& cut, std::ostream* out) {
+    const char* const ways[] = {"_ReportLost", "_AnswerLost", "_Killed"};
+    *out << cut.update.name << ways[cut.how] << cut.report;
+}
+
+std::vector<UpdateCut> cutsOf(const std::vector<InterruptedUpdate>& updates) {
+    std::vector<UpdateCut> cuts;
+    for (const InterruptedUpdate& update : updates)
+        for (const size_t report : update.cuts)
+            for (const auto how : {UpdateCut::ReportLost, UpdateCut::AnswerLost, UpdateCut::Killed})
+                cuts.push_back({update, report, how});
+    return cuts;
+}
+
+void interruptAndFinish(const UpdateCut& cut, const fs::path& driver) {
+    Desk desk{cut.update, driver};
+    // For the runs that must not fail because an answer was slow.
+    const int calmClockFactor = cut.update.clockFactor > 10 ? 20 : 4;
+    if (cut.how == UpdateCut::Killed) {
+        EXPECT_EQ(desk.run(calmClockFactor, cut.report), "") << desk.output;
+    } else {
+        desk.device->dropOutAt(cut.report, cut.how == UpdateCut::AnswerLost);
+        const std::string ends = desk.run(cut.update.clockFactor);
+        if (ends == "done ") {
+            EXPECT_EQ(desk.device->image(), cut.update.image) << desk.output;
+            return;
+        }
+        EXPECT_EQ(ends, "failed ") << desk.output;
+    }
+    EXPECT_EQ(desk.recoveryFiles(), 2);
+
+    desk.device->dropOutAt(0);
+    EXPECT_EQ(desk.run(calmClockFactor), "done ") << desk.output;
+    EXPECT_EQ(desk.device->image(), cut.update.image);
+    EXPECT_EQ(desk.recoveryFiles(), 0);
+    for (const auto& file : fs::recursive_directory_iterator(desk.home.path()))
+        EXPECT_NE(file.path().filename(), "handle.json");
 }

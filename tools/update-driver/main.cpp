@@ -5,6 +5,7 @@
 #include "Portico/Clock.h"
 #include "Portico/PatientWaits.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <future>
 #include <iostream>
@@ -93,8 +94,7 @@ int main(int count, char** arguments) {
     }
     const int clockFactor = count == 4 ? std::max(std::atoi(arguments[3]), 1) : 1;
     const Platform::FasterClock clock(clockFactor);
-    std::optional<Platform::PatientWaits> patience; // a faster clock leaves a device no time to answer
-    if (clockFactor > 10) patience.emplace();
+    const Platform::PatientWaits patience; // a faster clock leaves a device no time to answer
     Printer printer;
     InitTesselUpdateModules();
     const ExitCode code =

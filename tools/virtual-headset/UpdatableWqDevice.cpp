@@ -19,7 +19,9 @@ constexpr uint16_t kSingleRemoteLock = 0x0A4C;
 
 // In real time, whatever the product's clock does.
 constexpr auto kTimeToLeave = 200ms;
-constexpr auto kTimeAway = 800ms;
+constexpr auto kTimeOffTheAir = 800ms;
+/// The product polls for this absence, and must not miss it on a busy computer.
+constexpr auto kTimeOffTheBus = 2s;
 
 Address headsetOf(const Model& model) {
     return model.nodes.contains(kHeadsetAddress) ? kHeadsetAddress : kRoot;
@@ -174,7 +176,7 @@ void UpdatableWqDevice::finishAbsence(Absence absence, std::unique_lock<std::mut
     };
     if (m_headset == kRoot && !after(kTimeToLeave, absence, [this] { m_device.unplug(); })) return;
     if (absence == Absence::DropOut) return m_changed.wait(lock, isCalledOff);
-    after(kTimeAway, Absence::None,
+    after(m_headset == kRoot ? kTimeOffTheBus : kTimeOffTheAir, Absence::None,
           [this] { m_headset == kRoot ? m_device.plug() : m_device.switchHeadset(true); });
 }
 

@@ -1,7 +1,11 @@
 #pragma once
 
-#include "tests/Support/InterruptedUpdates.h"
 #include "tests/Support/Usb/SimulatedChip.h"
+#include "tools/virtual-headset/InterruptibleDevice.h"
+
+#include <functional>
+#include <memory>
+#include <utility>
 
 /// A simulated chip as a headset, on a USB bus of its own and on the virtual HID bus.
 class ChipHeadset final : public InterruptibleDevice {

@@ -1,8 +1,8 @@
 #include "Firmware/Handlers/ConexantDFU.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
-#include "tests/Firmware/AudioChip/ChipHeadset.h"
-#include "tests/Support/Eventually.cpp"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/Usb/SimulatedFlashChip.h"
 #include "tests/Support/Usb/SimulatedPatchChip.h"
 

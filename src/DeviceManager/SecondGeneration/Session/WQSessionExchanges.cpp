@@ -133,22 +133,23 @@ struct WQSession::ExchangeRules {
     /// Null when the metadata does not list such ids.
     bool (WQSession::*isListed)(const Target&, uint16_t) const;
     Verdict (*judge)(const WQPacket& request, const WQPacket& packet);
-    milliseconds timeout;
-    milliseconds slice; ///< a line is logged after each
+    milliseconds timeout; ///< a whole number of slices
+    milliseconds slice;   ///< a line is logged after each
     ExchangeTexts texts;
 
     std::optional<WQPacket> await(WQChannel::Inbox& inbox, const WQPacket& request, bool isChild) const {
         const auto answers = [&](const WQPacket& packet) {
             return judge(request, packet) != Verdict::Unrelated;
         };
-        const Platform::TimePoint deadline = Platform::now() + timeout;
+        const Platform::Duration realSlice = Platform::realDuration(slice);
+        Platform::Duration left = Platform::realDuration(timeout);
         do {
-            auto answer =
-                inbox.take(std::min<Platform::Duration>(slice, deadline - Platform::now()), answers);
+            auto answer = inbox.take(slice, answers);
             LOG_INFO("%s%d", texts.waited, answer.has_value());
             if (answer) return answer;
             if (isChild) LOG_ERROR(inbox.isEmpty() ? texts.childSilent : texts.childUnrelated);
-        } while (Platform::now() < deadline);
+            left -= realSlice;
+        } while (left > realSlice / 2);
         return std::nullopt;
     }
 };

@@ -1,9 +1,11 @@
-// The rows of the table of interrupted updates that need the simulated USB bus. This folder's program runs
-// InterruptedUpdateTest.cpp over them in place of the others.
+// The rows of the table of interrupted updates that need the simulated USB bus.
 
 #include "tests/Firmware/AudioChip/ChipHeadset.h"
+#include "tests/Support/InterruptedUpdates.h"
 #include "tests/Support/Usb/SimulatedFlashChip.h"
 #include "tests/Support/Usb/SimulatedPatchChip.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -14,12 +16,10 @@ InterruptedUpdate patchChip(int type, std::vector<size_t> cuts) {
         const auto chip = std::make_shared<SimulatedPatchChip>(type);
         return std::make_unique<ChipHeadset>(options, chip, [chip] { return chip->eepromAt(0x200, 40); });
     };
-    const auto archive =
-        UpdateArchive::of(kProduct, {
-                                        {"usb", SimulatedPatchChip::samplePatch(type), "", ".ptc"}
-    });
-    return {"AudioChip" + std::to_string(type),    kProduct,       make, archive,
-            SimulatedPatchChip::sampleBytes(type), std::move(cuts)};
+    const UpdateArchive::Component patch{"usb", SimulatedPatchChip::samplePatch(type), "", ".ptc"};
+    const std::string name = "AudioChip" + std::to_string(type);
+    const UpdateArchive archive = UpdateArchive::of(kProduct, {patch});
+    return {name, kProduct, make, archive, SimulatedPatchChip::sampleBytes(type), std::move(cuts)};
 }
 
 InterruptedUpdate flashChip(std::vector<size_t> cuts) {
@@ -32,8 +32,6 @@ InterruptedUpdate flashChip(std::vector<size_t> cuts) {
             std::move(cuts)};
 }
 
-} // namespace
-
 std::vector<InterruptedUpdate> interruptedUpdates() {
     return {
         // The probe, a record and the end.
@@ -44,3 +42,14 @@ std::vector<InterruptedUpdate> interruptedUpdates() {
         flashChip({650, 1900}),
     };
 }
+
+using InterruptedUpdateTest = testing::TestWithParam<UpdateCut>;
+
+TEST_P(InterruptedUpdateTest, NeverSaysDoneWithoutTheImageAndTheNextRunFinishes) {
+    interruptAndFinish(GetParam(), UPDATE_DRIVER);
+}
+
+INSTANTIATE_TEST_SUITE_P(Handlers, InterruptedUpdateTest, testing::ValuesIn(cutsOf(interruptedUpdates())),
+                         testing::PrintToStringParamName());
+
+} // namespace
