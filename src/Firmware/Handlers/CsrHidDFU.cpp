@@ -1,10 +1,12 @@
 #include "Api/Firmware/CsrHidDFU.h"
 
 #include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/IWQCommandInternal.h"
 #include "Api/Devices/IWQSettings.h"
 #include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
@@ -17,7 +19,11 @@
 
 #include <boost/algorithm/hex.hpp>
 
+#include <algorithm>
+#include <filesystem>
+#include <optional>
 #include <span>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -45,11 +51,6 @@ using OwnedUsage = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
 
 std::string utf8(const std::wstring& text) {
     return Converter::ConvertAnyToUTF8String(text);
-}
-
-HID_VIDPID idsOf(const std::wstring& path) {
-    const uint32_t ids = hidal_get_vid_pid(path);
-    return {static_cast<uint16_t>(ids), static_cast<uint16_t>(ids >> 16)};
 }
 
 template <typename... Key>
@@ -194,7 +195,7 @@ void CsrHidDFU::DoUpdateThread() {
     if (!m_deviceManager || !m_deviceManagerInternal) return report_error(L"Device Manager empty.");
     if (!process_firmware_file()) return report_error(L"file not found.");
 
-    const HID_VIDPID ids = idsOf(m_devicePath);
+    const HID_VIDPID ids = idsInPath(m_devicePath);
     const bool isInLoader = find_device(ids.vid, ProductId::kHidCsrBootloader);
     ScopedDeviceAPB holdBack(m_deviceManagerInternal, m_targetPid, L"");
     if (isInLoader)
@@ -229,7 +230,8 @@ bool CsrHidDFU::leave_firmware(int vid) {
     LOG_INFO("Switching CSR HID device to Driverless DFU mode.");
     IHostCommand* command = nullptr;
     device->getHostCommand(&command);
-    std::unique_ptr<IWQSettings, SwitchWQOn> silenced(dynamic_cast<IWQSettings*>(command));
+    auto* const wqCommand = dynamic_cast<IWQCommandInternal*>(command);
+    std::unique_ptr<IWQSettings, SwitchWQOn> silenced(wqCommand ? wqCommand->getWQSettings() : nullptr);
     if (silenced) silenced->WQEnable(false);
     do_scalable_sleep(1000);
     const bool isSwitched = switch_to_driverless_dfu(device.get());
@@ -431,7 +433,7 @@ void CsrHidDFU::do_scalable_sleep(int milliseconds) const {
 
 bool CsrHidDFU::find_device(int vid, int pid) {
     return std::ranges::any_of(hidal_get_all_paths(), [&](const std::wstring& path) {
-        const HID_VIDPID ids = idsOf(path);
+        const HID_VIDPID ids = idsInPath(path);
         return ids.vid == vid && ids.pid == pid;
     });
 }

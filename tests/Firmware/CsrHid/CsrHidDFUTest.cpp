@@ -1,12 +1,15 @@
 // labels: threads
 #include "Api/Firmware/CsrHidDFU.h"
 
+#include "DeviceManager/SecondGeneration/Session/WQController.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tools/virtual-headset/CsrHidDevice.h"
 
 #include <gmock/gmock.h>
+
+#include <atomic>
 
 namespace {
 
@@ -73,6 +76,26 @@ TEST_F(CsrHidDFUTest, ACopyThatEndsAtOnceIsNotMissed) {
     ASSERT_EQ(written.size(), 11u);
     EXPECT_THAT((std::vector{written[0], written[9], written[10]}),
                 ElementsAre(Bytes{0x10, 1}, Bytes{0x10, 2}, Bytes{0x10, 4}));
+}
+
+TEST_F(CsrHidDFUTest, WQIsOffWhileTheDeviceChangesIntoItsLoader) {
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    // An arrival switches WQ on, so the controller must have heard of it before the update begins.
+    DeviceManager* const manager = updates.devices.manager;
+    const auto controller = WQController::of(manager);
+    ArrivalRecorder afterController;
+    manager->registerCallback(&afterController);
+    device.emplace(onTheVirtualBus(kPid), Copy::NotNeeded).speakWq({});
+    updates.plug(*device, kPid);
+    EXPECT_FALSE(afterController.arrivals(1).empty());
+    manager->unregisterCallback(&afterController);
+
+    const std::wstring path = DFUHelper::DFUDevice::GetDevPath(kPid);
+    std::atomic<bool> wasOff = false;
+    device->atReport(1, [&] { wasOff = !controller->isWQEnabled(path.c_str()); });
+    EXPECT_EQ(run().back(), kSucceeded);
+    EXPECT_TRUE(wasOff);
+    EXPECT_TRUE(controller->isWQEnabled(path.c_str()));
 }
 
 struct Case {
