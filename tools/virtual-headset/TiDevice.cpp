@@ -48,8 +48,7 @@ HidSocketDevice::Description TiDevice::describe(Mode) const {
     DescriptorBuilder builder(Usage::kPage, 3);
     builder.value(DescriptorBuilder::Output, kPipeReport, Usage::kPipe, 8, m_pipe.size - 1)
         .value(DescriptorBuilder::Input, m_pipe.inputId, Usage::kPipe, 8, kAnswerSize - 1);
-    return describeFirmware(
-        addWqReports(builder, std::max<uint32_t>(m_pipe.size, WqResponder::kReportLength)).build());
+    return describeFirmware(addWqReports(builder).build());
 }
 
 void TiDevice::forgetTransfer() {

@@ -8,13 +8,12 @@ namespace VirtualWq {
 
 constexpr uint8_t kSignOnReport = 3;
 
-/// Adds the least by which a device with a descriptor of its own speaks WQ. The product cuts its packets
-/// for the longest output report, so `outputLength` must be the length of that one.
-inline DescriptorBuilder& addWqReports(DescriptorBuilder& builder,
-                                       uint32_t outputLength = WqResponder::kReportLength) {
+/// Adds the least by which a device with a descriptor of its own speaks WQ.
+inline DescriptorBuilder& addWqReports(DescriptorBuilder& builder) {
     return builder.page(Usage::kPage)
         .value(DescriptorBuilder::Output, kSignOnReport, Usage::kSignOn, 16)
-        .value(DescriptorBuilder::Output, WqResponder::kReportId, Usage::kWq, 8, outputLength - 1)
+        .value(DescriptorBuilder::Output, WqResponder::kReportId, Usage::kWq, 8,
+               WqResponder::kReportLength - 1)
         .value(DescriptorBuilder::Input, WqResponder::kReportId, Usage::kWq, 8,
                WqResponder::kReportLength - 1);
 }

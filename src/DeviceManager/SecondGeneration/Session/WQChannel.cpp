@@ -12,6 +12,15 @@ namespace {
 constexpr size_t kFragmentHeaderLength = 3;
 constexpr size_t kMaxFragments = 255;
 
+/// The HID layer cuts a report to its declared length, so a fragment must not fill the device's longest
+/// output report when the WQ report is a shorter one.
+size_t wqReportLength(const IDeviceAttributes& attributes) {
+    const size_t longest = attributes.GetDeviceCaps()->OutputReportByteLength;
+    const size_t own = attributes.GetReportBufferSizeForUsage(
+        kSecondGenerationPage, SecondGenerationUsage::kWQData, ReportTypeOutput);
+    return own > kFragmentHeaderLength ? std::min(own, longest) : longest;
+}
+
 } // namespace
 
 WQChannel::Inbox::Inbox(WQChannel& channel, const std::shared_ptr<WQAddress>& sender)
@@ -39,7 +48,7 @@ std::optional<WQPacket> WQChannel::Inbox::take(Platform::Duration time, const Ma
 WQChannel::WQChannel(IDevice* device) : m_sendOrder(sharedByDevice<SendOrder>(device)) {
     IDeviceAttributes* attributes = nullptr;
     if (device->getDeviceAttributes(&attributes) != DM_RESULT_SUCCESS || !attributes) return;
-    m_reportLength = attributes->GetDeviceCaps()->OutputReportByteLength;
+    m_reportLength = wqReportLength(*attributes);
     m_outputUsage.reset(attributes->GetDeviceUsage(ReportTypeOutput));
     m_hasWQReport =
         m_outputUsage && m_outputUsage->GetReportID(kSecondGenerationPage, SecondGenerationUsage::kWQData,

@@ -1,3 +1,4 @@
+#include "Plugins/Firmware/Birch/Birch.h"
 #include "Plugins/Firmware/Birch/SequinSettings.h"
 #include "Plugins/Firmware/Zephra/VireoSettings.h"
 #include "Utility/ArchiveUtils.h"
@@ -111,9 +112,13 @@ TEST_F(SettingsFileTest, SequinsRecordSurvivesItsFileAndAFailedSaveSaysSo) {
               std::tie(saved.incidentGainThreshold, saved.firstDateUsed, saved.g616Enabled,
                        saved.userDefinedStorage));
 
+    const std::unique_ptr<Birch, IDisposableDeleter> handler(make<Birch>({}));
+    EXPECT_TRUE(handler->save_settings() && handler->restore_settings());
+
     remove(file("SequinSettings.json"));
     create_directories(file("SequinSettings.json") / "in the way");
     EXPECT_EQ(saved.serializeToFile(), DM_RESULT_FAIL);
+    EXPECT_FALSE(handler->save_settings());
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // labels: threads
 #include "Plugins/Firmware/Birch/Birch.h"
 #include "Plugins/Firmware/Hazel/Hazel.h"
+#include "Portico/Clock.h"
 #include "tests/Plugins/Firmware/Common/ByCable/ByCableFixture.h"
 #include "tools/virtual-headset/TiDevice.h"
 #include "tools/virtual-headset/WqIds.h"
@@ -52,6 +53,13 @@ TEST_F(BirchTest, WritesAnOddImageInEvenBlocksAndComparesTheVersion) {
     EXPECT_THAT(std::span(heads).last(2), ElementsAre("07 99 14 32 B8 03 00 00", "07 97 15 00 00 00 00 00"));
 
     EXPECT_EQ(update(imageOf(72), L"216").back(), "Firmware update failed: Version check failed");
+}
+
+TEST_F(BirchTest, ABootloaderGetsAMinuteToRestart) {
+    plug();
+    const Platform::TimePoint start = Platform::now();
+    EXPECT_EQ(update(imageOf(72), L"215", L"bootloader").back(), "Firmware update succeeded.");
+    EXPECT_GE(Platform::now() - start, std::chrono::minutes(1));
 }
 
 TEST_F(BirchTest, WritesTheSetIdOnlyFromFourNumbers) {
@@ -165,6 +173,7 @@ TEST_F(HazelTest, AddsTheFileBehindTheOthersOrInTheirPlace) {
     }));
 }
 
+/// Each block takes many fragments, and the WQ report is not the longest output report of this device.
 TEST_F(HazelTest, WritesAFileOfMoreThan64KiB) {
     const Bytes large = join({fromHex("00 00 01 00 02 00 03 00 00 81 00 02 00 00 00 00"), imageOf(0x10200)});
     EXPECT_EQ(tune(large, true).back(), "Tuning update succeeded.");
