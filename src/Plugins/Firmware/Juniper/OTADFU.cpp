@@ -5,6 +5,8 @@
 #include "Plugins/Firmware/Common/OverTheAir/HandleFile.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <functional>
 #include <numeric>
 #include <set>
 
@@ -19,7 +21,7 @@ constexpr uint32_t kAckEvery = 10;
 constexpr int kOpenAttempts = 6;
 constexpr size_t kLeastPartitions = 3;
 
-// Power states
+// The power states that restart a headset.
 constexpr uint8_t kRestart = 2;
 constexpr uint8_t kRestartAndUpgrade = 4;
 
@@ -81,15 +83,26 @@ void OTADFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSetti
 void OTADFU::keepRequestedPack(Plan& plan, uint16_t language, bool hasFirmware) {
     dropOtherPacks(plan, language);
     LOG_INFO("Removed languages not needed, descriptor size =  %zu", plan.size());
-    if (hasFirmware && !IsSameLanguage(language)) {
+    const bool isSpoken = IsSameLanguage(language);
+    if (hasFirmware && !isSpoken) {
         std::erase_if(plan, std::not_fn(isPack));
         LOG_INFO("Only language change requested. Removed KAP file, descriptor size =  %zu", plan.size());
     }
-    if (const std::optional<Partition> installed = GetLanguageIDandVersion())
-        std::erase_if(plan, [&](const DFUFileDescriptor& each) {
-            return isPack(each) && each.languageId == installed->contentId &&
-                   ConvertTo<uint32_t>::From(each.version, base::hex) == installed->version;
-        });
+    // A run that was cut after the mount has left the pack installed but not selected. The pack's own run
+    // selects it, and so does the run of an image.
+    if (isSpoken || std::ranges::count(plan, DFU_FILE_HEADSET_OTA, &DFUFileDescriptor::type) != 0)
+        dropInstalledPack(plan);
+}
+
+void OTADFU::dropInstalledPack(Plan& plan) {
+    const std::optional<Partition> installed = GetLanguageIDandVersion();
+    if (!installed) return;
+    std::erase_if(plan, [&](const DFUFileDescriptor& each) {
+        uint16_t version = 0;
+        return isPack(each) && each.languageId == installed->contentId &&
+               getIntVersion(version, Converter::ConvertToWString(each.version)) &&
+               version == installed->version;
+    });
 }
 
 void OTADFU::keepFallbackPack(Plan& plan) {

@@ -10,14 +10,15 @@ public:
            IDeviceManagerInternal*, const AdditionalFWParams* params)
         : OTAHandler(kGlimraFamily, devicePath, fileName, deviceManager, params) {}
 
-    /// Keeps the short or the full images, and the packs of one language unless the headset has them. In a
-    /// recovery the first image becomes a component of DFU_FILE_USB.
+    /// Keeps the short or the full images, and the pack of one language unless the headset has it and will
+    /// speak it anyway. In a recovery the first image becomes a component of DFU_FILE_USB.
     void DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>& settings) override;
 
 private:
     using Partitions = std::vector<GlimraPartitionInfo>;
 
     void keepRequestedPack(Plan& plan, uint16_t language, bool hasFirmware);
+    void dropInstalledPack(Plan& plan);
     static void keepFallbackPack(Plan& plan);
 
     const wchar_t* update() override;

@@ -8,11 +8,11 @@
 
 /// All that differs between the two over-the-air plug-ins in the code that they share.
 struct OTAFamily {
-    /// They are updated by cable, or over the air behind a base or an adapter.
+    /// These products are updated by cable, or over the air behind a base or an adapter.
     std::span<const ProductRange> headsets;
-    /// They are updated by cable when the component is for one of them.
+    /// These products are updated by cable, but only when the component is for one of them.
     std::span<const ProductRange> adapters;
-    /// Among whose devices one is looked for after its restart.
+    /// After a restart, the headset is looked for among the devices of these vendors.
     std::span<const eVendorID> vendors;
     const char* foreignChildText;
     bool versionNeedsUsage;          ///< Only a device with VendorUsage::kBaseVersion tells its version.

@@ -8,10 +8,12 @@
 #include "Plugins/Firmware/Common/OverTheAir/HandleFile.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cwchar>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -25,25 +27,6 @@ constexpr uint16_t kDefaultLanguage = 0x8001;
 
 std::string utf8(const std::wstring& text) {
     return Converter::ConvertAnyToUTF8String(text);
-}
-
-/// Each piece between dots is hexadecimal and counts as a byte; the last two remain. The empty text gives 0.
-bool getIntVersion(uint16_t& version, const std::wstring& text) {
-    version = 0;
-    for (size_t start = 0; !text.empty() && start <= text.size();) {
-        const size_t dot = std::min(text.find(L'.', start), text.size());
-        const std::wstring piece = text.substr(start, dot - start);
-        wchar_t* end = nullptr;
-        errno = 0;
-        const unsigned long value = std::wcstoul(piece.c_str(), &end, 16);
-        if (end == piece.c_str() || errno == ERANGE) {
-            LOG_ERROR("Error in language ID or version number in rules.json file");
-            return false;
-        }
-        version = static_cast<uint16_t>(version * 256UL + value);
-        start = dot + 1;
-    }
-    return true;
 }
 
 } // namespace
@@ -70,6 +53,24 @@ void OTAHandler::DoUpdateThread() {
     } catch (const std::exception& failure) {
         report_error(failure.what());
     }
+}
+
+bool OTAHandler::getIntVersion(uint16_t& version, const std::wstring& text) {
+    version = 0;
+    for (size_t start = 0; !text.empty() && start <= text.size();) {
+        const size_t dot = std::min(text.find(L'.', start), text.size());
+        const std::wstring piece = text.substr(start, dot - start);
+        wchar_t* end = nullptr;
+        errno = 0;
+        const unsigned long value = std::wcstoul(piece.c_str(), &end, 16);
+        if (end == piece.c_str() || errno == ERANGE) {
+            LOG_ERROR("Error in language ID or version number in rules.json file");
+            return false;
+        }
+        version = static_cast<uint16_t>(version * 256UL + value);
+        start = dot + 1;
+    }
+    return true;
 }
 
 void OTAHandler::require(bool hasSucceeded, const char* failure) {

@@ -4,6 +4,10 @@
 #include "Plugins/Firmware/Common/OverTheAir/BlockTransfer.h"
 #include "Plugins/Firmware/Common/OverTheAir/OTAFamily.h"
 
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
 #include <vector>
 
 /// One partition of a headset's storage.
@@ -51,6 +55,10 @@ protected:
         require(result == DM_RESULT_SUCCESS, failure);
     }
 
+    /// The number under which a headset knows a version. Each piece between dots is hexadecimal and counts as
+    /// a byte, and the last two remain. The empty text gives 0. Returns false for a piece that is no number.
+    static bool getIntVersion(uint16_t& version, const std::wstring& text);
+
     void openDevice();
     /// A headset that does not tell counts as ready.
     bool isReady();
@@ -76,7 +84,7 @@ protected:
     /// The language that the request names, or else the headset's, or else US English.
     uint16_t languageInEffect(DFUParam::Settings settings);
     std::optional<uint32_t> GetStackVersion();
-    /// Never in a recovery.
+    /// Whether the headset runs the stack that the plan was built for. It is false in a recovery.
     bool isSameStack(const Plan& plan, DFUParam::Settings settings);
     bool IsSameVersion(const std::wstring& text);
     bool IsSameLanguage(uint16_t language);

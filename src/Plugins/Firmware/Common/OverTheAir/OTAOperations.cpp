@@ -16,8 +16,11 @@
 #include "Portico/Clock.h"
 #include "Protocols/WQEncoder/WQPacket.h"
 
+#include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <cwchar>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -368,8 +371,8 @@ private:
     mutable std::mutex m_connectLock; ///< guards what follows
     std::condition_variable m_connectSignal;
     IConnectedDevice* m_announced = nullptr;
-    IConnectedDevice* m_child =
-        nullptr; ///< Only the caller's thread writes it, and reads it without the lock.
+    /// Only the caller's thread writes it, so that thread may read it without the lock.
+    IConnectedDevice* m_child = nullptr;
     Owned<IConnectedDeviceAddress> m_address;
     bool m_isConnected = false;
 };

@@ -12,7 +12,9 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <fstream>
+#include <mutex>
 
 namespace {
 
@@ -25,6 +27,7 @@ using Handler = std::unique_ptr<IFWUpdate, IDisposableDeleter>;
 constexpr uint16_t kUlo = 0x0154;
 constexpr uint16_t kGlimra = 0x0130;
 constexpr uint16_t kBase = 0x0C18;
+constexpr uint16_t kSingleRemoteLock = 0x0A4C;
 constexpr const char* kDone = "Update completed.";
 constexpr const char* kTransferFailed = "Firmware update failed: File transfer failed.";
 
@@ -149,15 +152,50 @@ TEST_P(EitherWayTest, HeatherSetsTheSetIdWithoutAFile) {
     EXPECT_EQ(device->wq().value(0x0A21, device->headset()), Bytes{0});
 }
 
-TEST_F(OTATest, HeatherFindsAProductUnderItsFormerId) {
-    plug(0x015D);
-    component.pid = 0x0164;
+struct OtherId {
+    const char* name;
+    uint16_t shown;
+    Way way;
+    uint16_t wanted;
+};
+
+void PrintTo(const OtherId& ids, std::ostream* out) {
+    *out << ids.name;
+}
+
+// clang-format off
+constexpr OtherId kOtherIds[] = {
+    {"FormerId",          0x015D, ByCable,    0x0164},
+    {"NonTeams",          0x016D, ByCable,    0x0163},
+    {"NonTeamsAtItsBase", 0x016D, OverTheAir, 0x015C},
+    {"Finchly",           0x02E9, ByCable,    0x02E7},
+};
+// clang-format on
+
+class OtherIdTest : public OTATest, public WithParamInterface<OtherId> {};
+INSTANTIATE_TEST_SUITE_P(Products, OtherIdTest, ValuesIn(kOtherIds), PrintToStringParamName());
+
+TEST_P(OtherIdTest, HeatherFindsItsProductWithoutAPath) {
+    plug(GetParam().shown, GetParam().way);
+    component.pid = GetParam().wanted;
     path.clear();
     file.clear();
     setTextField(component.version, L"1.2.3.4");
     EXPECT_EQ(end(), "SetID update succeeded.");
     component.pid = 0x0165;
     EXPECT_EQ(end(), "Firmware update failed: Get device failed.");
+}
+
+TEST_F(OTATest, HeatherTriesEachOpenAgain) {
+    const auto refuse = [](const Packet& request) { return Packets{WqResponder::refusal(request)}; };
+    plug(kUlo);
+    writeImage(100);
+    answer("open", 3 + 2, refuse);
+    EXPECT_EQ(end(), kTransferFailed);
+    answer("read", 3, refuse);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(std::ranges::count(device->steps(), "open"), 3 + 3);
+    EXPECT_EQ(std::ranges::count(device->steps(), "read"), 4);
 }
 
 TEST_F(OTATest, ASecondHeadsetThatComesAndGoesChangesNothing) {
@@ -230,7 +268,18 @@ TEST_P(EitherWayTest, JuniperLeavesTheHeadsetWithTheNewLanguageOnly) {
     plug(kGlimra, GetParam());
     writeImage(11 * 102 + 50);
     HandleFile::SaveHandle(7, 1);
+    std::vector<Bytes> locks;
+    std::mutex mutex;
+    device->wq().addHook([&](const Packet& request) -> std::optional<Packets> {
+        if (request.type != PerformCommand || request.id() != kSingleRemoteLock) return {};
+        const std::lock_guard guard(mutex);
+        locks.push_back(request.arguments());
+        return {};
+    });
     EXPECT_EQ(end(), kDone);
+    if (const std::lock_guard guard(mutex); GetParam() == OverTheAir) {
+        EXPECT_THAT(locks, ElementsAre(Bytes{1}, Bytes{0}, Bytes{1}, Bytes{0}));
+    }
 
     Texts expected = {"close with 0", "remove 409", "restart 2", "target 2", "open"};
     for (int block = 0; block < 11; ++block)
@@ -243,6 +292,29 @@ TEST_P(EitherWayTest, JuniperLeavesTheHeadsetWithTheNewLanguageOnly) {
     EXPECT_THAT(device->partitions(),
                 ElementsAre(FieldsAre(0x8002, 1, 3), FieldsAre(0x407, 0x102, 2), FieldsAre(0, 0, 1)));
     EXPECT_FALSE(std::filesystem::exists(handleFile()));
+}
+
+TEST_F(OTATest, JuniperSelectsALanguageThatAnEarlierRunHasOnlyMounted) {
+    const auto filtered = [this](const char* version) {
+        std::vector<DFUFileDescriptor> plan{
+            {.type = DFU_FILE_LANGUAGE_OTA, .version = version, .languageId = 0x407}
+        };
+        makeHandler()->DFUFileDescriptorFilter(plan, {DFUParam::make(DFUParam::kLanguageId, L"0x407")});
+        return plan;
+    };
+    plug(kGlimra);
+    writeImage(100);
+    device->setPartitions({
+        {0x8002, 1,     3},
+        {0x407,  0x102, 2},
+        {0,      0,     1}
+    });
+    EXPECT_THAT(filtered("102"), SizeIs(1));
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->wq().value(0x0E1A), u16(0x407));
+    EXPECT_THAT(filtered("102"), IsEmpty());
+    EXPECT_THAT(filtered("1.2"), IsEmpty());
+    EXPECT_THAT(filtered("102.5"), SizeIs(1));
 }
 
 TEST_F(OTATest, JuniperResendsALostBlockOfAnImageAndUpgrades) {
@@ -321,6 +393,7 @@ struct Filtering {
     std::vector<std::pair<const wchar_t*, const wchar_t*>> settings;
     const char* remains;
     bool isReachable = true;
+    Way way = OverTheAir;
 };
 
 void PrintTo(const Filtering& filtering, std::ostream* out) {
@@ -340,6 +413,7 @@ std::vector<Filtering> filterings() {
         {"HeatherNoNumber",       kUlo,    all,              0x1234, "214", {{kLanguageId, L"French"}},                    "F409 U0"},
         {"HeatherRecovery",       kUlo,    all,              0x1234, "214", {{kRecovery, L"true"}},                        "F0 F409 U0"},
         {"HeatherUnreachable",    kUlo,    all,              0x1234, "214", {},                                            "F0 F409 U0", false},
+        {"HeatherByCable",        kUlo,    all,              0x1234, "120", {{kLanguageId, L"0x40C"}},                     "P40C U0", true, ByCable},
         {"JuniperSameStack",      kGlimra, packs,            0x1234, "2",   {},                                            "S0 P407"},
         {"JuniperRecovery",       kGlimra, packs,            0x1234, "2",   {{kRecovery, L"true"}},                        "U0 P407"},
         {"JuniperLanguageOnly",   kGlimra, packs,            1,      "2",   {{kVersion, L"214"}, {kLanguageId, L"0x40C"}}, "P40C"},
@@ -356,7 +430,7 @@ INSTANTIATE_TEST_SUITE_P(Plans, FilterTest, ValuesIn(filterings()), PrintToStrin
 
 TEST_P(FilterTest, KeepsWhatTheHeadsetNeeds) {
     const Filtering& given = GetParam();
-    plug(given.pid, OverTheAir);
+    plug(given.pid, given.way);
     device->wq().setValue(0x0E1A, u16(0x407), device->headset());
     if (!given.isReachable) device->wq().setPresent(device->headset(), false);
 
