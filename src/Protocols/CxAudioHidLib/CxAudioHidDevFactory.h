@@ -8,7 +8,7 @@
 ///
 /// Every connect first ends the connection before it. It answers the chip's object with one reference for the
 /// caller, or null with SystemError and nothing left open. The status pointer may be null. Release the object
-/// before the disconnect: a chip's last words are said when its object ends.
+/// before the disconnect: its destructor may still talk to the chip.
 namespace CxAudio {
 
 extern "C" {

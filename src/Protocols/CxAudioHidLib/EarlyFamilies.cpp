@@ -2,10 +2,12 @@
 
 #include "Portico/Clock.h"
 #include "Protocols/CxAudioHidLib/Log.h"
+#include "Protocols/CxAudioHidLib/PatchFile.h"
 #include "Protocols/CxAudioHidLib/SRecords.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
 #include <utility>
+#include <vector>
 
 namespace CxAudio {
 namespace {
@@ -111,8 +113,12 @@ Status CxAudioHidEarlyDevice::applyPatch(uint32_t options, const char* path, con
 
     if (writes) CX_TRY(writeEeprom(Eeprom::kMagicByte, 0xFF));
     if (clearsLayout) CX_TRY(clearLayoutSignature());
-    CX_TRY(MemoryPatch(CXHID_MEMTYPE_EEPROM, options | (protectsSerial ? kKeepProtected : 0), path, nullptr,
-                       0, feedback));
+    if (!protectsSerial) {
+        // The file's own magic byte would mark the EEPROM valid before the rest has been written.
+        patchState().s_IgnoreRanges.clear();
+        if (writes) patchState().AddToIgnoreList(Eeprom::kMagicByte, 1);
+    }
+    CX_TRY(MemoryPatch(CXHID_MEMTYPE_EEPROM, options | kKeepProtected, path, nullptr, 0, feedback));
     if (writes && is20562) CX_TRY(writeEeprom(Eeprom::kSizeCode, EepromSizeBytes2Code(m_EepromSize)));
     if (clearsStatus) CX_TRY(writeEeprom(Eeprom::kApplicationStatus, 0));
     return writes ? writeEeprom(Eeprom::kMagicByte, Eeprom::kValid) : Status::Ok;

@@ -251,6 +251,13 @@ TEST_F(FlashChipTest, RefusesABadImageBeforeItWritesAnything) {
     }
 }
 
+TEST_F(FlashChipTest, RefusesFilesThatWouldReachIntoTheRunningPartition) {
+    ASSERT_EQ(update(sample()), Status::Ok);
+    const FlashImage oversized = sample(2).erase(4).erase(5).record(512, 'K', 1);
+    EXPECT_EQ(update(oversized), Status::InvalidUpgradeType);
+    EXPECT_EQ(chip->runningFirmware(), FlashImage::firmware(1));
+}
+
 TEST_F(FlashChipTest, ABlockThatDiffersFailsAWriteAndIsCountedInACheck) {
     chip->badCell = 513 * kBlock + 100;
     EXPECT_EQ(update(sample()), Status::PatchVerificationFailed);

@@ -110,6 +110,54 @@ TEST_F(PatchChipTest, WithoutARunningUpgraderTheEepromOfType0StaysUntouched) {
     EXPECT_EQ(chip->eepromWrites, 0u);
 }
 
+TEST_F(PatchChipTest, AnEarlyChipStaysMarkedInvalidThoughTheFileHoldsTheMagicByte) {
+    for (const int type : {0, 3}) {
+        make(type);
+        connect();
+        const std::string file = Chip::record(0, {0x4C, 5}) + Chip::samplePatch(type);
+        chip->badCell = 0x210;
+        EXPECT_EQ(patch(file), Status::PatchVerificationFailed);
+        EXPECT_FALSE(chip->isBootable());
+        chip->badCell.reset();
+        connect();
+        EXPECT_EQ(patch(file), Status::Ok);
+        EXPECT_TRUE(chip->isBootable());
+    }
+}
+
+TEST_F(PatchChipTest, RevisionATakesAPatchBelowItsFirmwareAndAFirmwareVoidsThatPatch) {
+    make(1);
+    chip->registers[0x4B8] = 2;
+    connect();
+    EXPECT_EQ(patch(Chip::samplePatch(1)), Status::PatchForWrongFirmware);
+    std::ranges::copy(Bytes{'S', 2}, &chip->eeprom[41]);
+    chip->eeprom[16] = 0x02; // the firmware begins at 0x200
+    EXPECT_EQ(patch(Chip::samplePatch(1)), Status::PatchConflictsWithEepromSize);
+    EXPECT_EQ(chip->eepromWrites, 0u);
+    chip->eeprom[16] = 0x03;
+    EXPECT_EQ(patch(Chip::record(20, {'P', 1, 2}) + Chip::samplePatch(1)), Status::Ok);
+
+    const std::string_view copyright = "(C) CONEXANT";
+    EXPECT_EQ(patch(Chip::record(2, {copyright.begin(), copyright.end()})), Status::Ok);
+    EXPECT_EQ(chip->eepromAt(20, 3), Bytes(3));
+    EXPECT_EQ(chip->eepromAt(41, 2), Bytes(2));
+}
+
+TEST_F(PatchChipTest, AProgrammedOtpByteCanOnlyBeVoidedAndOnlyInAPatchHeader) {
+    make(6);
+    connect();
+    const auto burn = [&](uint32_t address, uint8_t byte) {
+        std::ofstream(path) << Chip::record(address, {byte});
+        return device->MemoryPatch(CXHID_MEMTYPE_OTP, PatchOption::kWrite, path.c_str(), nullptr, 0, nullptr);
+    };
+    for (const uint32_t address : {0x11, 0x40}) {
+        EXPECT_EQ(burn(address, 7), Status::Ok);
+        EXPECT_EQ(burn(address, 8), Status::OtpAlreadyProgrammed);
+        EXPECT_EQ(burn(address, 0xFF), address == 0x11 ? Status::Ok : Status::OtpAlreadyProgrammed);
+        EXPECT_EQ(chip->otp[address], address == 0x11 ? 0xFF : 7);
+    }
+}
+
 TEST_F(PatchChipTest, ConnectsOverTheBusAndLeavesNoChipClaimed) {
     SimulatedUsbBus bus;
     const auto unknown = std::make_shared<Chip>(2), tiny = std::make_shared<Chip>(6);
@@ -156,11 +204,10 @@ TEST_F(PatchChipTest, TheSerialNumberOutlivesAPatchOfTheSameVendorOnly) {
     makeWithSerialNumber();
     const Bytes file = layout(0x22, chip->vendorId), foreign = layout(0x33, 0x1234);
     Bytes expected = file;
-    for (const auto& [first, count] : {
-             std::pair(0, 3), {43,    1 },
-               {56,    2 },
-               {0x300, 22}
-    })
+    // clang-format off
+    const std::pair<int, int> kept[] = {{0, 3}, {43, 1}, {56, 2}, {0x300, 22}};
+    // clang-format on
+    for (const auto& [first, count] : kept)
         std::copy_n(&chip->eeprom[first], count, &expected[first]);
     EXPECT_EQ(patch(fileOf(file)), Status::Ok);
     EXPECT_EQ(chip->eepromAt(0, 0x400), expected);
@@ -183,14 +230,16 @@ TEST_F(PatchChipTest, ASerialNumberMustFitItsTemplate) {
 
 TEST_F(PatchChipTest, OddFilesAreWrittenWholeOrNotAtAll) {
     const std::string good = Chip::samplePatch(5), first = Chip::record(0x100, {1});
+    // clang-format off
     const std::pair<std::string, Status> files[] = {
-        {first + "S30500000000FA\r\n" + good, Status::Ok                                 },
-        {fileOf(layout(0,                     0x047F,                                      0xFFF0)) + good, Status::Ok},
-        {Chip::record(0xFFFFFFF0,                         Bytes(32)) + good,                                                                    Status::PatchConflictsWithEepromSize},
-        {good + "S30A000000200102030405C7\n",Status::InvalidPatchFile},
-        {good + "S304000000FB\n", Status::InvalidPatchFile                          },
-        {good + "S30A0000002001",             Status::InvalidPatchFile                               },
+        {first + "S30500000000FA\r\n" + good,        Status::Ok},
+        {fileOf(layout(0, 0x047F, 0xFFF0)) + good,   Status::Ok},
+        {Chip::record(0xFFFFFFF0, Bytes(32)) + good, Status::PatchConflictsWithEepromSize},
+        {good + "S30A000000200102030405C7\n",        Status::InvalidPatchFile},
+        {good + "S304000000FB\n",                    Status::InvalidPatchFile},
+        {good + "S30A0000002001",                    Status::InvalidPatchFile},
     };
+    // clang-format on
     for (const auto& [file, status] : files) {
         SCOPED_TRACE(file);
         makeWithSerialNumber();

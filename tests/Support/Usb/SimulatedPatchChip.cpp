@@ -100,8 +100,7 @@ bool SimulatedPatchChip::takeEarly(const Bytes& report) {
         9, 0,
         access(report[1] & 0x20 ? eeprom : registers, address, report[1] & 0x80 ? &report[4] : nullptr)};
 
-    if (m_type == 0 && playsUpgrader && !m_isUpgraderRunning && registers[0x15E1] == 0x4C &&
-        registers[0x166B] == 0x4C) {
+    if (m_type == 0 && playsUpgrader && registers[0x15E1] == 0x4C && registers[0x166B] == 0x4C) {
         m_isUpgraderRunning = true;
         std::fill_n(&registers[0x15E1], 3, 0x60);
         std::ranges::copy(Bytes{'L', 'L', 5, 1}, &registers[0x166E]);

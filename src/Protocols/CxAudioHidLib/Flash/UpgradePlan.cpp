@@ -47,6 +47,9 @@ public:
         m_plan.flags |= sfs_upgrade_info_s::kAlternates;
         if (!m_writes && !m_verifies) return true;
         if (active > 1) return false;
+        // Files that outgrow partition A would overwrite the firmware that runs from B.
+        if (m_writes && m_first.padding.start >= m_first.encapsulation.start + m_image.base.partitionSize)
+            return false;
         const bool isForB = m_writes == (active == 0);
         const uint32_t target = isForB ? SFS_TARGET_B : SFS_TARGET_A;
         addRewrite(target, target);
