@@ -71,6 +71,14 @@ protected:
     std::optional<FwuApi> engine;
 };
 
+TEST(ReportFramingTest, AShortMailMayComeBetweenTheFragmentsOfAnother) {
+    ReportFraming framing;
+    EXPECT_EQ(framing.RxReport(fromHex("05 20 04 01 02 03")), std::nullopt);
+    EXPECT_EQ(framing.RxReport(fromHex("05 20 02 0A 0B 00")), fromHex("0A 0B"));
+    EXPECT_EQ(framing.RxReport(fromHex("05 80 04 00 00 00")), fromHex("01 02 03 04"));
+    EXPECT_EQ(framing.RxReport(fromHex("05 80 04 00 00 00")), std::nullopt);
+}
+
 TEST(DectChecksumTest, KnownValues) {
     EXPECT_EQ(Crc16(Bytes{'a', 'b', 'c'}), 0x3C5F);
     EXPECT_EQ(Crc32x(fromHex("31 32 33 34 35 36 37 38 39")), 0x340BC6D9U);

@@ -150,6 +150,9 @@ std::optional<Bytes> ReportFraming::takeFragment() {
 std::optional<Bytes> ReportFraming::RxReport(ByteView report) {
     if (report.size() < 3) return {};
     if (report[1] == kFirstFragment) {
+        // A mail that fits into one report may come between the fragments of another.
+        if (const ByteView rest = report.subspan(3); rest.size() >= report[2])
+            return Bytes(rest.begin(), rest.begin() + report[2]);
         m_received.emplace();
         m_expected = report[2];
     } else if (report[1] != kContinuation) {
