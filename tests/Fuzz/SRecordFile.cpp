@@ -1,0 +1,47 @@
+#include "Protocols/CxAudioHidLib/PatchFile.h"
+#include "Protocols/CxAudioHidLib/SRecords.h"
+#include "tests/Fuzz/Fuzz.h"
+
+#include <cstring>
+
+// The input is read twice: as the text of a file, and as a series of records, each an address and its data,
+// which are written as lines with the right checksums.
+
+namespace {
+
+using namespace CxAudio;
+
+void read(const std::string& text) {
+    const std::string path = Fuzz::fileWith("patch.s37", Fuzz::bytesOf(text));
+    const SRecordSource source{.path = path.c_str()};
+    ChunkImage image;
+    HandleS37Records(PatchOption::kBuildChunks, source, &image, sizeof image);
+    delete[] image.Buffer;
+
+    patchState() = {};
+    PatchFile patch;
+    const Status status = readSRecords(source, {"", true}, [&](const SRecord& record) {
+        patch.add(record);
+        return Status::Ok;
+    });
+    if (status == Status::Ok) patchState().protect(patch.classify());
+}
+
+} // namespace
+
+std::vector<Fuzz::Bytes> Fuzz::seeds() {
+    return {bytesOf(formatSRecord(0x14, hex("50 01 02")) + "\r\nS70500000000FA\r\n"),
+            joined({"14 00 00 00 50 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F", "00 10 00 00 43 58 32"})};
+}
+
+void Fuzz::run(ByteView input) {
+    read(textOf(input));
+    std::string lines;
+    for (const Bytes& record : split(input)) {
+        uint32_t address = 0;
+        if (record.size() < sizeof address || record.size() > sizeof address + 250) continue;
+        std::memcpy(&address, record.data(), sizeof address);
+        lines += formatSRecord(address, ByteView(record).subspan(sizeof address)) + "\n";
+    }
+    read(lines);
+}
