@@ -2,12 +2,16 @@
 
 #include "Api/Devices/ConnectedDeviceDecorator.h"
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IConnectedDeviceSettings.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Settings/FeatureLockConversion.h"
 #include "DevSettingCoordinator/SettingTable.h"
 #include "Portico/Clock.h"
+
+#include <future>
+#include <set>
 
 using namespace std::chrono_literals;
 
@@ -98,6 +102,8 @@ public:
 
     std::optional<Locks> askLocks() override { return ask(kShortWait); }
 
+    bool isAnswerInDoubt() const override { return m_lockWordWasZero; }
+
     std::optional<Locks> askLocksAgain() override {
         const std::optional<Locks> late = awaitLocks(0s);
         return late ? late : ask(kLongWait);
@@ -147,11 +153,13 @@ private:
     }
 
     std::optional<Locks> awaitLocks(Platform::Duration limit) {
-        if (const auto word = await(m_lockWord, limit)) return locksOfWord(*word, *getHostCommand());
-        return awaitLockList(m_lockList, limit);
+        const auto word = await(m_lockWord, limit);
+        m_lockWordWasZero = word == 0u;
+        return word ? locksOfWord(*word, *getHostCommand()) : awaitLockList(m_lockList, limit);
     }
 
     const bool m_inDfuMode;
+    bool m_lockWordWasZero = false;
     // At most one of them is valid: that of the question that is still open.
     std::future<unsigned> m_lockWord;
     std::future<std::set<unsigned>> m_lockList;

@@ -45,7 +45,10 @@ public:
     virtual bool enforcesLocks() const { return true; }
     /// Asks which settings the device has locked, and waits briefly. Returns nothing without an answer.
     virtual std::optional<Locks> askLocks() = 0;
-    /// After a question without an answer: takes the late answer, or asks once more and waits a second.
+    /// Whether the last answer may be none: a first-generation question that cannot be sent looks like the
+    /// answer that nothing is locked.
+    virtual bool isAnswerInDoubt() const { return false; }
+    /// After a question without a sure answer: takes the late answer, or asks once more and waits a second.
     virtual std::optional<Locks> askLocksAgain() = 0;
     /// Replaces all locks of the device. Those that it cannot hold are left out.
     virtual DMResult sendLocks(const Locks& locked) = 0;

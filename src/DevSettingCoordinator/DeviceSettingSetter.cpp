@@ -118,7 +118,7 @@ DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& lis
 }
 
 void DeviceSettingSetter::mergeDeviceLocks(std::optional<Locks> answer) {
-    m_knowsDeviceLocks = answer.has_value();
+    m_knowsDeviceLocks = answer && !m_device->isAnswerInDoubt();
     if (answer) m_locked.merge(*answer);
 }
 

@@ -77,6 +77,17 @@ TEST_P(SettingsOfBothKinds, TheDevicesOwnLocksSurviveAMissingAnswer) {
     }
 }
 
+TEST_F(Settings, AFirstGenerationDeviceKeepsItsLocksWhenTheFirstQuestionIsNotSent) {
+    device.command.isSecondGeneration = false;
+    store.locks = {1 << 8};
+    store.refusedQuestions = 1;
+    DeviceSettingSetter setter = attachedSetter();
+    setter.GroupSet({setting(4, "sound3", LOCK_STATE_LOCKED)}, false);
+    const Locks stored = loadswlocks(kStoringProduct);
+    EXPECT_TRUE(stored.contains(SETTING_RING_TONE_PSTN));
+    EXPECT_TRUE(stored.contains(SETTING_RING_TONE_VOIP));
+}
+
 TEST_P(SettingsOfBothKinds, TheLastLocksAreSentWhateverFails) {
     store.unansweredQuestions = 2;
     store.onLocks = [](const SettingsStore::Codes& codes) {
