@@ -1,19 +1,12 @@
 // labels: threads
 #include "Api/Devices/IDeviceSettingsExt.h"
-#include "Base/DLLwrap.h"
 #include "DeviceManager/SecondGeneration/Events/BaseDisplayDeviceListener2.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 #include "tests/DeviceManager/SecondGeneration/Events/SecondGenerationFixture.h"
 #include "tests/Support/RecordingMixer.h"
 
+#include <dlfcn.h>
 #include <random>
-
-extern "C" {
-IHostCommandDisposable* GetHostCommand(IDevice*, const wchar_t*);
-IDeviceEventsDisposable* GetDeviceEvents(IDevice*, const wchar_t*);
-IDeviceListenerDisposable* GetDeviceListener(IDevice*, const wchar_t*);
-bool CanUnload();
-}
 
 using namespace VirtualWq;
 
@@ -263,22 +256,37 @@ TEST_F(DeviceEvents2Test, ADisplayShowsAndPicks) {
     EXPECT_EQ(heard->last.dialedKey, 25u);
 }
 
+template <typename Handler>
+auto factoryOf(void* library, const char* name) {
+    return reinterpret_cast<Handler* (*)(IDevice*, const wchar_t*)>(dlsym(library, name));
+}
+
+/// The library's counter is not that of the components in this program, which the device manager moves.
 TEST_F(DeviceEvents2Test, TheModuleEntriesCountTheirObjects) {
     plug(Model::corded());
-    const int32_t ofTheDevices = DLLwrap_GetRefCnt(); // their own handlers count too
-    IHostCommandDisposable* const host = GetHostCommand(device.get(), L"OstrelCommand");
-    IDeviceListenerDisposable* const display = GetDeviceListener(device.get(), L"BaseDisplayDeviceListener2");
-    IDeviceListenerDisposable* const plain = GetDeviceListener(device.get(), L"BaseDisplayDeviceListener2 ");
+    void* const library = dlopen(TESSELKIT, RTLD_NOW);
+    ASSERT_NE(library, nullptr) << dlerror();
+    for (const char* const name : {"GetHostCommand", "GetDeviceEvents", "GetDeviceListener", "CanUnload",
+                                   "SetLogger", "CVX_GetDllVersion"})
+        ASSERT_NE(dlsym(library, name), nullptr) << name;
+    const auto canUnload = reinterpret_cast<bool (*)()>(dlsym(library, "CanUnload"));
+    const auto getHostCommand = factoryOf<IHostCommandDisposable>(library, "GetHostCommand");
+    const auto getEvents = factoryOf<IDeviceEventsDisposable>(library, "GetDeviceEvents");
+    const auto getListener = factoryOf<IDeviceListenerDisposable>(library, "GetDeviceListener");
+
+    EXPECT_TRUE(canUnload());
+    IHostCommandDisposable* const host = getHostCommand(device.get(), L"OstrelCommand");
+    IDeviceListenerDisposable* const display = getListener(device.get(), L"BaseDisplayDeviceListener2");
+    IDeviceListenerDisposable* const plain = getListener(device.get(), L"BaseDisplayDeviceListener2 ");
     EXPECT_NE(dynamic_cast<BaseHostCommand2*>(host), nullptr);
     EXPECT_NE(dynamic_cast<IDisplayDeviceListener*>(display), nullptr);
     EXPECT_EQ(dynamic_cast<IDisplayDeviceListener*>(plain), nullptr);
     for (IDisposable* const object :
-         std::vector<IDisposable*>{host, display, plain, GetDeviceEvents(device.get(), L"")}) {
-        EXPECT_FALSE(CanUnload());
-        EXPECT_GT(DLLwrap_GetRefCnt(), ofTheDevices);
+         std::vector<IDisposable*>{host, display, plain, getEvents(device.get(), L"")}) {
+        EXPECT_FALSE(canUnload());
         object->Release();
     }
-    EXPECT_EQ(DLLwrap_GetRefCnt(), ofTheDevices);
+    EXPECT_TRUE(canUnload());
 }
 
 } // namespace

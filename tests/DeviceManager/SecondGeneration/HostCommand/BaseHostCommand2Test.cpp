@@ -4,6 +4,7 @@
 #include "Api/Devices/IDeviceExt.h"
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
+#include "DeviceManager/SecondGeneration/Session/WQController.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/VirtualWqDevice.h"
@@ -66,9 +67,17 @@ private:
 
 class BaseHostCommand2Test : public testing::Test {
 protected:
+    /// The controller takes an arrival for the end of the session, so it must hear of it before the test
+    /// does.
+    BaseHostCommand2Test() {
+        WQController::of(m_devices.manager);
+        m_devices.manager->registerCallback(&m_arrivals);
+    }
+
     Host& start(Model model) {
         m_unit.emplace(std::move(model));
         m_unit->plug();
+        m_arrivals.arrivals(++m_plugged);
         m_user.emplace(unit(), m_devices.manager);
         EXPECT_TRUE(eventually([this] { return host().wqSettings().InitDevice() == kOk; }));
         unit().forget();
@@ -90,6 +99,8 @@ protected:
         return result == kOk ? text.data() : L"result " + std::to_wstring(result);
     }
 
+    ArrivalRecorder m_arrivals;
+    size_t m_plugged = 0;
     ManagedDevices m_devices{1};
     std::optional<VirtualWqDevice> m_unit;
     std::optional<User> m_user;

@@ -1,5 +1,6 @@
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
+#include "DeviceManager/SecondGeneration/Session/WQController.h"
 #include "DeviceManager/SecondGeneration/Settings/WQDeviceSettings.h"
 #include "Protocols/WQEncoder/WQIdTables.h"
 #include "tests/Support/Eventually.h"
@@ -134,7 +135,11 @@ protected:
 
     /// The settings stand on a device object without handlers, so that only the accessors talk to the device.
     void SetUp() override {
+        // The controller takes an arrival for the end of the session, so it hears of it before the test does.
+        WQController::of(m_devices.manager);
+        m_devices.manager->registerCallback(&m_arrivals);
         m_unit.plug();
+        m_arrivals.arrivals(1);
         HIDAL_Device* handle = nullptr;
         ASSERT_TRUE(eventually([&] { return (handle = hidal_open(m_unit.path().c_str())) != nullptr; }));
         auto* const device = new Device(handle, {}, {}, m_devices.manager);
@@ -179,6 +184,7 @@ protected:
     std::vector<Exchange> m_script;
     std::vector<std::string> m_heard;
     Bytes m_joined;
+    ArrivalRecorder m_arrivals;
     ManagedDevices m_devices{1};
     VirtualWqDevice m_unit{Model::bare(nearlyEverything())};
     OwnedDevice m_device;
