@@ -125,9 +125,8 @@ void DeviceRestService::watchAttachedDevices() {
     m_changes.add("devices");
 }
 
-/// Returns when the devices are closed. They are off the list before that.
+/// Takes the devices off the list. They are closed later, because closing waits for a device that is silent.
 void DeviceRestService::letGo(const std::function<bool(const std::wstring& path)>& isMeant) {
-    // Ending a device joins its thread, which may need the lock. So this list must outlive the guard.
     std::vector<std::shared_ptr<WatchedDevice>> leaving;
     const std::lock_guard lock(m_mutex);
     std::erase_if(m_devices, [&](const auto& entry) {
@@ -137,14 +136,17 @@ void DeviceRestService::letGo(const std::function<bool(const std::wstring& path)
         return true;
     });
     m_changes.add("devices");
+    m_closings.post([leaving = std::move(leaving)]() mutable { leaving.clear(); });
 }
 
+/// Returns when all devices are closed, also those that have left earlier.
 void DeviceRestService::letAllGo() {
     {
         const std::lock_guard lock(m_mutex);
         m_isPaused = true;
     }
     m_arrivals.runAndWait([this] { letGo([](const std::wstring&) { return true; }); });
+    m_closings.runAndWait([] {});
 }
 
 void DeviceRestService::onDeviceAdded(IDevice* device, const wchar_t*) {

@@ -88,8 +88,8 @@ private:
     /// By product id, because the device leaves and arrives anew whenever its module is read.
     std::map<int, KnownModuleSettings> m_modules;
 
-    Platform::SerialQueue m_arrivals{
-        "PageArrivals"}; ///< opens and closes devices, in the order of the events
+    Platform::SerialQueue m_closings{"PageClosings"}; ///< ends the devices that are off the list
+    Platform::SerialQueue m_arrivals{"PageArrivals"}; ///< changes the list, in the order of the events
     Platform::SerialQueue m_commands{"PageCommands"}; ///< the choice of the active device, and the modules
 };
 

@@ -355,7 +355,8 @@ Json::Value UpdateRestService::downloadArchive(const Fields& fields) {
     const std::string source = listedUpdate(fields.text("id")).updateId;
     const std::optional<CachedDeviceInfo> device = cachedDevice(download.pid);
     if (!device) throw Refusal("This device is not connected.");
-    download.deviceVersion = std::wcstoul(device->firmware.usbFW.value_or(L"").c_str(), nullptr, 10);
+    // The job looks for the number's hexadecimal digits, which must be those that the device has reported.
+    download.deviceVersion = std::wcstoul(device->firmware.usbFW.value_or(L"").c_str(), nullptr, 16);
 
     const std::string id = source + "1";
     m_framework.coordinator->ReceiveFWUDownload(source.c_str(), id.c_str(), download);

@@ -299,12 +299,13 @@ void WatchedDevice::askSettings() {
 }
 
 void WatchedDevice::write(const std::string& path, const DevSettingData& wanted) {
-    DevSettingData former;
-    change(path, "settings", [&](DeviceFacts& known) { former = known.settings.assume(wanted); });
     {
+        // The write is counted before it is shown, so that no read can put the old value back in between.
         const std::lock_guard lock(m_mutex);
         ++m_unfinishedWrites;
     }
+    DevSettingData former;
+    change(path, "settings", [&](DeviceFacts& known) { former = known.settings.assume(wanted); });
     post([this, path, wanted, former] {
         const std::optional<DeviceFacts> device = factsOf(path);
         const auto failures = device ? setterFor(*device).GroupSet({wanted}) : std::nullopt;

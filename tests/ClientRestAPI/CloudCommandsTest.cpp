@@ -53,6 +53,23 @@ TEST_F(CloudCommandsTest, AnOfferIsFoundListedAndInstalled) {
     EXPECT_EQ(api("updates/list")["updates"].size(), 0u);
 }
 
+TEST_F(CloudCommandsTest, TheKeyMapsOfAnOfferAreFetchedWithoutAnUpdate) {
+    UpdateArchive archive = firmware();
+    archive.files["map.xml"] = "the map";
+    archive.files["rules.json"].insert(1, R"("pstoremap": [{"version": "100", "filename": "map.xml"}], )");
+    offer("fw", kFirmware, archive);
+    install();
+    plugHeadset();
+    connect();
+
+    EXPECT_EQ(api("updates/downloadarchive?id=fw&pid=ad03")["status"], "ok");
+    EXPECT_TRUE(eventually([&] { return api("updates/status")["state"] == "done"; }))
+        << api("updates/status").toStyledString();
+    EXPECT_EQ(installed.read(recoveryFile("psmap_ad03_0100.xml")), "the map");
+    EXPECT_EQ(api("updates/dismiss")["status"], "ok");
+    EXPECT_EQ(api("updates/list")["updates"][0]["id"], "fw");
+}
+
 TEST_F(CloudCommandsTest, OnlyTheCloudsOwnOfferIsWithdrawn) {
     offer("fw", kFirmware, firmware());
     install();

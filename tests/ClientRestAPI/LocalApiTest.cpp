@@ -5,6 +5,7 @@
 #include "Api/Updates/IUpdateHandler.h"
 #include "Base/UriTools.h"
 #include "ClientRestAPI/ChangeQueue.h"
+#include "ClientRestAPI/DeviceRestService.h"
 #include "ClientRestAPI/SettingValues.h"
 #include "ClientRestAPI/TesselRestAPI.h"
 #include "Utility/PathUtils.h"
@@ -14,6 +15,8 @@
 #include "tests/Support/VirtualWqDevice.h"
 
 #include <gmock/gmock.h>
+
+#include <atomic>
 
 using testing::HasSubstr;
 
@@ -346,6 +349,34 @@ TEST_F(LocalApiTest, ASilentDeviceDelaysNoAnswer) {
     EXPECT_EQ(api("configuration/setpreference?name=kmtp&value=false")["status"], "ok");
     silent.wq().clearFaults();
     silent.wq().release();
+}
+
+TEST_F(LocalApiTest, ADeviceThatIsSlowToCloseDelaysNoArrival) {
+    /// Keeps the thread of a base busy, as a question does that gets no answer.
+    struct Obstacle : IConnectedDeviceProviderListener {
+        void onConnectedDeviceArrived(const ConnectedDeviceArrivedArgs&) override {
+            isReached = true;
+            isLifted.wait(false);
+        }
+        std::atomic<bool> isReached = false, isLifted = false;
+    } obstacle;
+    start();
+    LocalApi::DeviceRestService::Framework framework{};
+    getDeviceManager(&framework.deviceManager);
+    LocalApi::ChangeQueue changes;
+    LocalApi::DeviceRestService service(framework, changes);
+    service.registerConnectedDeviceProviderListener(&obstacle);
+    const auto devices = [&] { return service.execute("list", {})["devices"]; };
+
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    EXPECT_TRUE(eventually([&] { return obstacle.isReached.load(); }));
+    base.unplug();
+    EXPECT_TRUE(eventually([&] { return devices().empty(); }));
+    headset.plug();
+    EXPECT_TRUE(eventually([&] { return devices()[0]["pid"] == kHeadset; }));
+    obstacle.isLifted = true;
+    obstacle.isLifted.notify_all();
 }
 
 TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
