@@ -157,8 +157,12 @@ TEST_F(Engine, TheSupportArchiveDescribesTheDevicesAndHoldsNoToken) {
     EXPECT_THAT(profile, Not(HasSubstr("secret-")));
     EXPECT_THAT(profile, Not(HasSubstr("lastReboot"))) << "that is for enterprise tenants";
 
+    isUpdating = true;
     ASSERT_EQ(run("collectlog", "full=TRUE"), R"({ "status":"success"})");
     EXPECT_FALSE(ArchiveUtils::getUnzippedFile("UsbTopology.txt", choice, folder, file, ""));
+    ASSERT_TRUE(ArchiveUtils::getUnzippedFile("FullSystemInfo.txt", choice, folder, file, ""));
+    EXPECT_THAT(ArchiveUtils::getFileContents(file), HasSubstr("device info: \n====="))
+        << "no device is asked during an update";
 
     for (const fs::path& unwritable : {folder / "missing/logs.zip", folder}) {
         choice = unwritable;

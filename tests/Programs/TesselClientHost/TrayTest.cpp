@@ -138,6 +138,13 @@ TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
     view.DoUpdateSysTray(state);
     EXPECT_EQ(tray.shown(), "connected: A|menuQuitApp");
 
+    state = {.devices = state.devices, .battery = BatteryWatcherData{.batteryLevel = BATTERY_LEVEL_FULL}};
+    view.DoUpdateSysTray(state);
+    view.showDisconnected();
+    state.battery->batteryLevel = BATTERY_LEVEL_EMPTY;
+    view.DoUpdateSysTray(state);
+    EXPECT_THAT(tray.shown(), HasSubstr("|(menuBattery)|")) << "the text of the headset that has left";
+
     EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_VANT_480, 0xAC11), L"Corvex Vessa R830-M");
     EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_TAVRIN_480, 0xAB01), L"Corvex Vessa R540");
 }

@@ -181,8 +181,9 @@ bool CEngineHandler::makeLogArchive(const std::string& path, bool full) {
 
     // This throws when an old archive stays, which would pass for the new one.
     fs::remove(path);
-    const FullTesselProfile profile(service(getDeviceManager), service(getSessionManager),
-                                    service(getConfigManager));
+    // A question would disturb the device whose firmware is being written.
+    IDeviceManager* const devices = m_menus.IsAnyDFUongoing() ? nullptr : service(getDeviceManager);
+    const FullTesselProfile profile(devices, service(getSessionManager), service(getConfigManager));
     Corvex::TesselLogUtils::createLogArchive(Converter::ConvertToWString(path),
                                              Converter::ConvertToWString(profile.GetProfile()), full);
     if (std::vector<std::string> names; !Corvex::ArchiveUtils::getFilesInArchive(names, path)) return false;

@@ -122,6 +122,7 @@ void TrayView::showDisconnected() {
     m_tray.HideBalloon();
     m_tray.SetTrayIcon(Disconnected);
     m_wasCharging = false;
+    m_batteryLabel.clear();
 }
 
 // --- Icon and tool tip ------------------------------------------------------------------------------------

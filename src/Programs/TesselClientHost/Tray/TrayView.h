@@ -56,7 +56,8 @@ public:
     void DoUpdateSysTray(const TrayState& state);
     /// Greys Quit and the devices' names, or enables them. It needs no texts.
     void EnableQuitMenuItem(bool enable);
-    /// The primary device has gone. The next one that charges gets a balloon of its own.
+    /// The primary device has gone. Its battery text is forgotten, and the next device that charges gets a
+    /// balloon of its own.
     void showDisconnected();
 
 private:
