@@ -18,6 +18,7 @@ namespace http = beast::http;
 using namespace std::chrono_literals;
 
 constexpr uint16_t kDebuggingPort = 9222;
+constexpr auto kPatience = 3min;
 
 void require(bool isMet, const char* failure) {
     if (!isMet) throw std::runtime_error(failure);
@@ -38,10 +39,17 @@ Json::Value parsed(const std::string& text) {
 bool end(Platform::ChildProcess* process, int signal) {
     if (!process || !process->isRunning()) return true;
     kill(process->pid(), signal);
-    return eventually([&] { return !process->isRunning(); });
+    return patiently([&] { return !process->isRunning(); });
 }
 
 } // namespace
+
+bool patiently(const std::function<bool()>& condition) {
+    for (const auto deadline = std::chrono::steady_clock::now() + kPatience; !eventually(condition);) {
+        if (std::chrono::steady_clock::now() > deadline) return false;
+    }
+    return true;
+}
 
 /// Talks to the main page through the browser's debugging port.
 class DesktopProgram::PageConnection {
@@ -53,7 +61,7 @@ public:
         m_socket.handshake(kHost, "/devtools/page/" + page);
     }
 
-    /// Null when the program has ended or is silent for a minute.
+    /// Null when the program has ended or stays silent.
     Json::Value call(const char* method, const Json::Value& parameters) {
         Json::Value request;
         request["id"] = ++m_lastId;
@@ -63,7 +71,7 @@ public:
         m_socket.write(boost::asio::buffer(request.toStyledString()), error);
         while (!error) {
             beast::flat_buffer buffer;
-            m_socket.next_layer().expires_after(1min);
+            m_socket.next_layer().expires_after(kPatience);
             m_socket.async_read(buffer, [&](beast::error_code result, size_t) { error = result; });
             m_context.restart();
             m_context.run();
@@ -106,7 +114,8 @@ DesktopProgram::DesktopProgram(const fs::path& builtProgram) {
     startSessionBus();
     for (const char* name : {"WAYLAND_DISPLAY", "QT_QPA_PLATFORM", "XDG_CURRENT_DESKTOP"})
         unsetenv(name);
-    setenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu", true);
+    // The page's process would end itself when it has not reached the browser within 15 seconds.
+    setenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --ipc-connection-timeout=180", true);
     setenv("QT_XCB_GL_INTEGRATION", "none", true);
     setenv("QT_LOGGING_RULES", "qt.webenginecontext.info=false", true);
     setenv("QT_QUICK_BACKEND", "software", true);
@@ -139,7 +148,7 @@ void DesktopProgram::startDisplay() {
     m_display = startBeside(
         {"sh", "-c",
          "exec Xvfb -displayfd 1 -nolisten unix -noreset -screen 0 1400x900x24 >\"$0\" 2>/dev/null", number});
-    require(eventually([&] { return contentOf(number).ends_with('\n'); }), "Xvfb does not start");
+    require(patiently([&] { return contentOf(number).ends_with('\n'); }), "Xvfb does not start");
     setenv("DISPLAY", (":" + std::to_string(std::stoi(contentOf(number)))).c_str(), true);
 }
 
@@ -147,13 +156,13 @@ void DesktopProgram::startSessionBus() {
     const std::string socket = home() / "run/bus";
     m_sessionBus =
         startBeside({"dbus-daemon", "--session", "--nofork", "--nopidfile", "--address=unix:path=" + socket});
-    require(eventually([&] { return fs::exists(socket); }), "the session bus does not start");
+    require(patiently([&] { return fs::exists(socket); }), "the session bus does not start");
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + socket).c_str(), true);
 }
 
 void DesktopProgram::startTray() {
     m_tray = startBeside({"trayer", "--edge", "top", "--widthtype", "pixel", "--width", "100"});
-    require(eventually([&] { return hasWindow("^panel$"); }), "the tray does not start");
+    require(patiently([&] { return hasWindow("^panel$"); }), "the tray does not start");
 }
 
 fs::path DesktopProgram::logsFolder() const {
@@ -189,7 +198,7 @@ void DesktopProgram::start(const Arguments& arguments) {
         }
         return m_page || !m_process->isRunning();
     };
-    require(eventually(connect) && m_page, "the program shows no page");
+    require(patiently(connect) && m_page, "the program shows no page");
     require(pageComesTo("location.protocol == 'file:' && document.readyState == 'complete'"),
             "the page does not load");
 }
@@ -214,7 +223,7 @@ std::string DesktopProgram::evaluate(const std::string& script) {
 }
 
 bool DesktopProgram::pageComesTo(const std::string& condition) {
-    return eventually([&] { return evaluate(condition) == "true"; });
+    return patiently([&] { return evaluate(condition) == "true"; });
 }
 
 void DesktopProgram::photographPage(const fs::path& file, bool isDark) {

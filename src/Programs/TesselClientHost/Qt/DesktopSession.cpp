@@ -108,10 +108,11 @@ private:
 DesktopSession::DesktopSession(const CommandLine& commandLine)
     : m_engineCommands(m_menuHandler, m_desktop, commandLine.language(),
                        [this](bool enable) { m_trayMenu.EnableQuitMenuItem(enable); }) {
+    // The page's process starts while the plug-ins load. Its requests wait for the event loop.
+    m_window.openPage(m_bridge);
     loadPlugins();
     if (m_configuration) QTimer::singleShot(0, &m_window, [this] { m_configuration->Apply(); });
     m_trayMenu.ShowTray();
-    m_window.openPage(m_bridge);
     if (!commandLine.HasSwitch("min") || !QSystemTrayIcon::isSystemTrayAvailable()) m_window.show();
 }
 

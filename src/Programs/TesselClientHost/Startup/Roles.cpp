@@ -1,6 +1,7 @@
 #include "Programs/TesselClientHost/Startup/Roles.h"
 
 #include "Api/Configuration/IConfigurationManager.h"
+#include "Api/Devices/DevicePath.h"
 #include "Api/TesselRuntime.h"
 #include "Api/Updates/EnterpriseConnector.h"
 #include "Api/Updates/ISilentUpdater.h"
@@ -19,8 +20,17 @@
 namespace ClientHost {
 namespace {
 
-/// An unattended run looks for devices at once, and a virtual one can connect only when the bus listens.
+constexpr std::chrono::seconds kLongestWaitForVirtualDevice{3};
 constexpr std::chrono::milliseconds kVirtualDevicesDelay{500};
+
+/// An unattended run looks for devices at once, and a virtual one can connect only when the bus listens. This
+/// waits for the first one, and then a moment for the others.
+void waitForVirtualDevices() {
+    const Platform::TimePoint end = Platform::now() + kLongestWaitForVirtualDevice;
+    while (hidal_get_all_paths().empty() && Platform::now() < end)
+        Platform::sleepFor(std::chrono::milliseconds(20));
+    Platform::sleepFor(kVirtualDevicesDelay);
+}
 
 bool hasDisplay() {
     return std::ranges::any_of(std::array{"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"},
@@ -59,7 +69,7 @@ void runUnattendedUpdate(void (*update)(ISilentUpdater&, const CommandLine&),
                          const CommandLine& commandLine) {
     InitTesselUpdateModules();
     if (ISilentUpdater* updater = nullptr; getSilentUpdater(&updater) == 0) {
-        if (std::getenv("TESSEL_HID_SOCKET")) Platform::sleepFor(kVirtualDevicesDelay);
+        if (std::getenv("TESSEL_HID_SOCKET")) waitForVirtualDevices();
         // Nobody announces updates in this role, so the whole run counts as one.
         UpdateShield shield(nullptr);
         shield.onFirmwareUpdateStarting();

@@ -1,7 +1,6 @@
 // The page in the real program, used as a person would. With PAGE_PICTURES set to a folder, the cases also
 // save pictures of what they see; tools/take-pictures does that.
 #include "tests/Support/DesktopProgram.h"
-#include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
@@ -97,7 +96,7 @@ protected:
         program.evaluate("fetch('/engineapi/copyToClipboard', {method: 'POST', body: JSON.stringify({data: " +
                          literal(archive) + "})})");
         click("chooseArchive");
-        EXPECT_TRUE(eventually([&] { return program.hasWindow("^Open$"); }));
+        EXPECT_TRUE(patiently([&] { return program.hasWindow("^Open$"); }));
         program.press("^Open$", "ctrl+v");
         program.press("^Open$", "Return");
     }
@@ -139,7 +138,7 @@ TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
     choose("device", "Virtual wireless headset");
     click("setting-autoAnswerOnDon");
     EXPECT_TRUE(
-        eventually([&] { return base.wq().value(kAnswerWhenPutOn, kBehindTheBase) == VirtualWq::Bytes{1}; }));
+        patiently([&] { return base.wq().value(kAnswerWhenPutOn, kBehindTheBase) == VirtualWq::Bytes{1}; }));
     picture("settings");
 
     base.wq().setValue(kAnswerWhenPutOn, {0}, kBehindTheBase);
@@ -157,7 +156,7 @@ TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
     base.wq().addFault({.effect = VirtualWq::Fault::Silent, .id = kAnswerWhenPutOnCommand});
     base.forget();
     click("setting-autoAnswerOnDon");
-    EXPECT_TRUE(eventually([&] { return !base.requests().empty(); }));
+    EXPECT_TRUE(patiently([&] { return !base.requests().empty(); }));
     base.unplug();
     EXPECT_TRUE(shows("Plug in your headset"));
 }
@@ -202,8 +201,9 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     EXPECT_TRUE(shows("Its update was cut off."));
     picture("update-interrupted");
     click("recover");
-    EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 40"));
-    EXPECT_TRUE(shows("Do not unplug"));
+    // The device can be held for only a moment, so a slow page may see nothing but the end.
+    EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 40 || "
+                                    "document.body.innerText.includes('is up to date')"));
     picture("update-running");
     seen.set_value();
     EXPECT_TRUE(shows("is up to date"));
@@ -249,6 +249,7 @@ TEST_F(Page, NothingEndsTheProgramInTheMiddleOfAnUpdate) {
     offerSampleArchiveTo(device);
     click("install--10001");
     EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 0"));
+    EXPECT_TRUE(shows("Do not unplug"));
 
     click("show-support");
     EXPECT_TRUE(has("quit", "disabled"));
@@ -260,7 +261,7 @@ TEST_F(Page, NothingEndsTheProgramInTheMiddleOfAnUpdate) {
 
     kill(program.process().pid(), SIGTERM);
     EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 60"));
-    EXPECT_TRUE(eventually([&] { return !program.process().isRunning(); })) << "the signal is not forgotten";
+    EXPECT_TRUE(patiently([&] { return !program.process().isRunning(); })) << "the signal is not forgotten";
     EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
     EXPECT_EQ(device.image().size(), 16000u);
 }

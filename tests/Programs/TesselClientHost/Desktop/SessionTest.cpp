@@ -2,12 +2,15 @@
 #include "Api/Updates/ScheduledUpdates.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/DesktopProgram.h"
-#include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
+#include "tools/stand-in-cloud/StandInCloud.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
 #include <csignal>
+#include <net/route.h>
+#include <sys/ioctl.h>
 #include <systemd/sd-bus.h>
+#include <unistd.h>
 
 using testing::HasSubstr;
 namespace fs = std::filesystem;
@@ -54,6 +57,19 @@ private:
     std::jthread m_server;
 };
 
+/// Gives the test's own network a default route, without which the program sends nothing to the cloud.
+bool routeAllToLoopback() {
+    char loopback[] = "lo";
+    rtentry route{};
+    route.rt_dst.sa_family = route.rt_genmask.sa_family = AF_INET;
+    route.rt_flags = RTF_UP;
+    route.rt_dev = loopback;
+    const int control = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const bool isAdded = ioctl(control, SIOCADDRT, &route) == 0;
+    close(control);
+    return isAdded;
+}
+
 class Session : public testing::Test {
 protected:
     /// A page that hands in no texts and asks nothing by itself.
@@ -66,10 +82,11 @@ protected:
     }
 
     static int exitCodeOf(Platform::ChildProcess& process) {
-        return eventually([&] { return !process.isRunning(); }) ? process.exitCode() : -1;
+        return patiently([&] { return !process.isRunning(); }) ? process.exitCode() : -1;
     }
     int runWithoutDisplay(DesktopProgram::Arguments arguments) {
-        arguments.insert(arguments.begin(), {"env", "-u", "DISPLAY", program.file()});
+        arguments.insert(arguments.begin(),
+                         {"env", "-u", "DISPLAY", "-u", "TESSEL_HID_SOCKET", program.file()});
         return exitCodeOf(*program.startBeside(arguments));
     }
 
@@ -78,10 +95,10 @@ protected:
 
 TEST_F(Session, ASecondCopyIsRefusedUntilTheFirstIsGone) {
     program.start({"-min"});
-    EXPECT_TRUE(eventually([&] { return program.hasWindow("^Test page$"); })) << "there is no tray";
+    EXPECT_TRUE(patiently([&] { return program.hasWindow("^Test page$"); })) << "there is no tray";
     const auto second = program.startBeside({program.file()});
-    ASSERT_TRUE(eventually([&] { return program.hasWindow("^Corvex Atrium$"); }));
-    EXPECT_TRUE(eventually([&] { return !program.press("^Corvex Atrium$", "Return"); }));
+    ASSERT_TRUE(patiently([&] { return program.hasWindow("^Corvex Atrium$"); }));
+    EXPECT_TRUE(patiently([&] { return !program.press("^Corvex Atrium$", "Return"); }));
     EXPECT_EQ(exitCodeOf(*second), 0);
     EXPECT_EQ(runWithoutDisplay({"-scheduled", "-installevent"}), 0);
     EXPECT_THAT(program.log(), HasSubstr("Another instance of Corvex Atrium is already running"));
@@ -109,7 +126,7 @@ TEST_F(Session, AnArchiveRunEndsTheRunningCopyCleanly) {
     EXPECT_EQ(runWithoutDisplay({}), 1);
 }
 
-TEST_F(Session, TheUnattendedRolesUpdateADevice) {
+TEST_F(Session, TheUnattendedRolesUpdateADeviceAndReportIt) {
     const auto runBeside = [&](TavikDevice& device, DesktopProgram::Arguments arguments) {
         arguments.insert(arguments.begin(), {"env", "-u", "DISPLAY", program.file()});
         const auto process = program.startBeside(arguments);
@@ -129,6 +146,21 @@ TEST_F(Session, TheUnattendedRolesUpdateADevice) {
         EXPECT_EQ(runBeside(device, {"-archive=" + folder.string(), "-exitonfinish"}), 0);
         EXPECT_EQ(device.image(), image);
     }
+
+    // A scheduled update comes from the cloud, so a session has signed in before.
+    ASSERT_TRUE(routeAllToLoopback());
+    setenv("no_proxy", "*", true);
+    setenv("GIO_USE_PROXY_RESOLVER", "dummy", true);
+    const StandInCloud cloud({});
+    std::ofstream(program.contents() / "Frameworks/Tesselkit.framework/Resources/Tessel.config")
+        << R"({"clientMode": "XQPRO", "tenantId": "demo", "tenantToken": "demo-token", "systemId": "4711",
+               "tenantType": "enterprise", "authUrl": ")"
+        << cloud.url() << R"("})";
+    program.start();
+    program.evaluate("fetch('/engineapi/uiIsReady')");
+    EXPECT_TRUE(patiently([&] { return !cloud.requests("/updates/software").empty(); }));
+    EXPECT_EQ(program.quit(), 0);
+
     const std::string schedule = program.logsFolder().parent_path() / "ScheduledUpdates.json";
     const WallTime now = std::chrono::system_clock::now();
     const std::chrono::hours margin(3);
@@ -140,8 +172,8 @@ TEST_F(Session, TheUnattendedRolesUpdateADevice) {
     TavikDevice device(onTheVirtualBus(0xAD03));
     EXPECT_EQ(runBeside(device, {"-scheduled", "-installevent"}), 0);
     EXPECT_EQ(device.image(), image);
-    EXPECT_THAT(program.log(), HasSubstr("Client ID: "))
-        << "the framework starts again for the installer's events";
+    EXPECT_THAT(cloud.updateEvents(),
+                testing::Contains(testing::AllOf(HasSubstr(R"("due")"), HasSubstr(R"("completed")"))));
 }
 
 TEST_F(Session, ThePageFollowsTheDesktopsColourScheme) {
@@ -183,9 +215,9 @@ TEST_F(Session, WithATrayTheWindowStartsHiddenAndOutlivesItsClosing) {
     EXPECT_EQ(program.quit(), 0);
 
     program.start();
-    ASSERT_TRUE(eventually([&] { return program.hasWindow("^Test page$"); }));
+    ASSERT_TRUE(patiently([&] { return program.hasWindow("^Test page$"); }));
     program.evaluate("close()");
-    EXPECT_TRUE(eventually([&] { return !program.hasWindow("^Test page$"); }));
+    EXPECT_TRUE(patiently([&] { return !program.hasWindow("^Test page$"); }));
     EXPECT_EQ(program.evaluate("fetch('/tesselapi/no/such').then(answer => answer.json())"), "{}");
     EXPECT_EQ(program.quit(), 0);
 }
@@ -226,7 +258,7 @@ TEST_F(Session, ThePageReachesTheFrameworkAndNoFrameDoes) {
     program.evaluate(
         "document.body.append(Object.assign(document.createElement('script'), {src: 'faulty.js'}))");
     EXPECT_TRUE(
-        eventually([&] { return program.log().find("faulty.js FN: fail LINE: 2") != std::string::npos; }));
+        patiently([&] { return program.log().find("faulty.js FN: fail LINE: 2") != std::string::npos; }));
     EXPECT_THAT(program.log(), HasSubstr("FromThePage"));
     EXPECT_EQ(program.quit(), 0);
 }
@@ -238,7 +270,7 @@ TEST_F(Session, ThePagesTextsBringTheMenuThatQuits) {
               R"({"language":"fr-FR"})");
     program.evaluate(
         R"(fetch('/engineapi/localizedstrings', {method: 'POST', body: '{"menuQuitApp": "Quitter"}'}))");
-    EXPECT_TRUE(eventually([&] {
+    EXPECT_TRUE(patiently([&] {
         program.press("^Test page$", "ctrl+q");
         return !program.process().isRunning();
     }));
@@ -263,16 +295,16 @@ TEST_F(Session, LinksOpenOutsideAndTheWindowKeepsItsPage) {
         fs::remove(opened);
         program.evaluate(script);
         std::string line;
-        return eventually([&] { return std::getline(std::ifstream(opened), line) && line == address; });
+        return patiently([&] { return std::getline(std::ifstream(opened), line) && line == address; });
     };
     EXPECT_TRUE(opens("location = 'exthttps://a.example/b%20c'", "https://a.example/b c"));
     EXPECT_TRUE(opens("void open('tel:123')", "tel:+123"));
 
     program.evaluate("void (window.help = open('help.html'))");
-    EXPECT_TRUE(eventually([&] { return program.hasWindow("^Help$"); }));
+    EXPECT_TRUE(patiently([&] { return program.hasWindow("^Help$"); }));
     EXPECT_EQ(program.evaluate("typeof help.qt"), "undefined") << "a pop-up has no bridge";
     program.evaluate("help.close()");
-    EXPECT_TRUE(eventually([&] { return !program.hasWindow("^Help$"); }));
+    EXPECT_TRUE(patiently([&] { return !program.hasWindow("^Help$"); }));
     EXPECT_EQ(program.evaluate("word"), "loaded");
 
     // Without a tray, closing the window quits. The pop-up and the missing texts do not hold that up.

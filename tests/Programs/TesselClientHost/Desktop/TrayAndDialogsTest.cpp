@@ -1,7 +1,6 @@
 // The real program's tray, balloons, file dialogs and clipboard.
 #include "Utility/ArchiveUtils.h"
 #include "tests/Support/DesktopProgram.h"
-#include "tests/Support/Eventually.h"
 #include "tools/virtual-headset/Headset.h"
 
 using testing::HasSubstr;
@@ -29,7 +28,7 @@ protected:
     /// Starts the command and waits for its dialog. The page's `answer` gets the result.
     void openDialog(const std::string& command, const std::string& title) {
         program.evaluate("void (answer = engine('" + command + "'))");
-        ASSERT_TRUE(eventually([&] { return program.hasWindow(title); }));
+        ASSERT_TRUE(patiently([&] { return program.hasWindow(title); }));
     }
 
     DesktopProgram program{TESSEL_CLIENT_HOST};
@@ -40,7 +39,7 @@ TEST_F(TrayAndDialogs, AMuteGivesOneBalloonAndTheMenuQuits) {
     const auto daemon = program.startBeside({"sh", "-c", "exec stdbuf -oL dunst -print >\"$0\"", balloons});
     const auto panel =
         program.startBeside({"trayer", "--edge", "bottom", "--align", "left", "--widthtype", "request"});
-    ASSERT_TRUE(eventually([&] { return program.hasWindow("^panel$"); }));
+    ASSERT_TRUE(patiently([&] { return program.hasWindow("^panel$"); }));
     program.start({"-min"});
     for (int reload = 0; reload < 3; ++reload) {
         program.evaluate("sendTexts().then(() => { window.isOld = true; location.reload(); })");
@@ -56,23 +55,23 @@ TEST_F(TrayAndDialogs, AMuteGivesOneBalloonAndTheMenuQuits) {
         shell("xdotool search --name '^panel$' mousemove --window %1 12 12 click 3 sleep 0.3; xdotool key " +
               key + " Return");
     };
-    ASSERT_TRUE(eventually([&] {
+    ASSERT_TRUE(patiently([&] {
         choose("Down");
         return program.evaluate("window.shown") == std::to_string(0x0C10);
     }));
-    EXPECT_TRUE(eventually([&] { return program.hasWindow("^Test page$"); }));
+    EXPECT_TRUE(patiently([&] { return program.hasWindow("^Test page$"); }));
 
     const auto count = [&](const std::string& text) {
         return shell("grep -c \"body: '" + text + "'\" " + balloons);
     };
     headset.mute();
-    EXPECT_TRUE(eventually([&] { return count("Stumm") != "0\n"; }));
+    EXPECT_TRUE(patiently([&] { return count("Stumm") != "0\n"; }));
     headset.mute();
-    EXPECT_TRUE(eventually([&] { return count("Hörbar") != "0\n"; }));
+    EXPECT_TRUE(patiently([&] { return count("Hörbar") != "0\n"; }));
     EXPECT_EQ(count("Stumm"), "1\n");
     EXPECT_THAT(shell("cat " + balloons), HasSubstr("summary: 'Virtual headset'"));
 
-    EXPECT_TRUE(eventually([&] {
+    EXPECT_TRUE(patiently([&] {
         choose("Up");
         return program.process().wait(std::chrono::seconds(2));
     }));
