@@ -126,6 +126,9 @@ public:
     uint16_t DeviceGetRevisionNum() const { return m_EepromHeader.RevisionID; }
     /// Answers the previous value, or kUnknown for an index that does not exist.
     uint32_t PropertySet(uint32_t index, uint32_t value);
+    /// The library takes no lock.
+    Status MutexAcquire() { return Status::Ok; }
+    Status MutexRelease() { return Status::Ok; }
 
 protected:
     /// The type must be a known one.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Protocols/CxAudioHidLib/CxAudioHidDev2070x.h"
+#include "Protocols/CxAudioHidLib/UsbTransport.h"
 
 /// The successors of the CX2070x. Each class holds only what differs from the one before it.
 namespace CxAudio {
@@ -63,8 +64,7 @@ public:
     Status DeviceGetChipCode(uint32_t* code) override;
     Status DeviceReset() override;
     Status DeviceDisableAudioInterface() override;
-    /// The transport opens the HID interface only.
-    bool IsSupportAudioInterface() override { return false; }
+    bool IsSupportAudioInterface() override { return CxAudioHidLibUSBIsAudioInterface(); }
     Status SetGPIOCCPin(bool level) override;
 
 private:

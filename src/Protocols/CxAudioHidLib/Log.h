@@ -27,4 +27,13 @@ void LogNumber2(uint32_t level, std::string_view label, unsigned long from, unsi
 void LogNumber3(uint32_t level, std::string_view label, unsigned long place, unsigned long from,
                 unsigned long to);
 
+// On Linux the log has no wide texts, no callbacks and no system error of its own.
+inline void LogUnicodeString(uint32_t, std::string_view, std::wstring_view) {}
+using LogCallback = void (*)(void* context, const char* text);
+inline void SetLogCallbackRoutine(void*, LogCallback) {}
+inline void SetErrorCallbackRoutine(void*, LogCallback) {}
+inline uint32_t GetLastSystemError() {
+    return 0;
+}
+
 } // namespace CxAudio

@@ -36,6 +36,14 @@ int CxAudioHidLibUSBGetManufacturerString(std::string& text);
 int CxAudioHidLibUSBGetProductString(std::string& text);
 int CxAudioHidLibUSBGetSerialNumberString(std::string& text);
 
+// The transport keeps no ids, which are in the device's record, and opens no audio interface.
+// clang-format off
+inline uint16_t CxAudioHidLibUSBGetVendorID()  { return 0; }
+inline uint16_t CxAudioHidLibUSBGetProductID() { return 0; }
+inline uint16_t CxAudioHidLibUSBGetBcdDevice() { return 0; }
+inline bool CxAudioHidLibUSBIsAudioInterface() { return false; }
+// clang-format on
+
 using HotplugCallback = void (*)(const Platform::UsbDeviceInfo& device);
 
 /// Tells of HID devices for the rest of the process, on a thread of its own; a callback for arrivals first

@@ -85,6 +85,11 @@ uint64_t CxUtilsFileSize(const char* path) {
     return error ? 0 : size;
 }
 
+bool CxUtilsFileExists(const char* path) {
+    std::error_code error;
+    return path && std::filesystem::exists(path, error);
+}
+
 bool SetInputReportCallbackRoutine(uint8_t reportId, InputReportCallback) {
     return reportId < 16;
 }

@@ -43,8 +43,20 @@ Status DeviceCopyString(char* buffer, size_t size, std::string_view text);
 
 /// 0 when the file is not there.
 uint64_t CxUtilsFileSize(const char* path);
+bool CxUtilsFileExists(const char* path);
 
 /// Whether input reports with this id could be monitored. They are not: the device manager reads the buttons.
 bool SetInputReportCallbackRoutine(uint8_t reportId, InputReportCallback callback);
+
+// The library starts no thread on Linux, so these only check their arguments.
+inline Status CxStartInputReportHandlingThread(const void* device, void**, const bool* isRunning) {
+    return device && isRunning ? Status::Ok : Status::InvalidPointer;
+}
+inline Status CxStopInputReportHandlingThread(void*, uint32_t) {
+    return Status::Ok;
+}
+inline Status RunFunctionInASeparateThread(void (*)(void*), void*) {
+    return Status::Ok;
+}
 
 } // namespace CxAudio
