@@ -20,8 +20,9 @@ constexpr uint16_t kSingleRemoteLock = 0x0A4C;
 // In real time, whatever the product's clock does.
 constexpr auto kTimeToLeave = 200ms;
 constexpr auto kTimeOffTheAir = 800ms;
-/// The product polls for this absence, and must not miss it on a busy computer.
-constexpr auto kTimeOffTheBus = 2s;
+/// The product polls for this absence. It must not miss it on a busy computer, nor while it waits out one
+/// time-out of `Platform::PatientWaits`.
+constexpr auto kTimeOffTheBus = 4s;
 
 Address headsetOf(const Model& model) {
     return model.nodes.contains(kHeadsetAddress) ? kHeadsetAddress : kRoot;
