@@ -65,6 +65,21 @@ protected:
     Http::Server server{endpoint};
 };
 
+TEST_F(HttpServer, AsksForABodyThatTheClientHoldsBack) {
+    serve("/Tessel", "base");
+    server.start();
+    asio::io_context context;
+    Tcp::socket socket(context);
+    socket.connect(endpoint);
+    const std::string header = "PUT /Tessel HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 3\r\n"
+                               "Content-Type: application/x-www-form-urlencoded\r\n\r\n";
+    asio::write(socket, asio::buffer(header));
+    std::string interim(25, ' ');
+    asio::read(socket, asio::buffer(interim));
+    EXPECT_EQ(interim, "HTTP/1.1 100 Continue\r\n\r\n");
+    EXPECT_EQ(body(::exchange(socket, "a=1")), "base:PUT:1:");
+}
+
 TEST_F(HttpServer, FindsTheLongestResourceAndReadsNamesWithoutCase) {
     serve("/Tessel", "base");
     serve("/Tessel/Calls/List", "list");

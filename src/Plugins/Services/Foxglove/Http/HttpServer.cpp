@@ -5,6 +5,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ssl.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <boost/asio/write.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 #include <boost/beast/ssl.hpp>
@@ -34,6 +35,7 @@ constexpr size_t kMostWaiting = 200;
 /// Calls and contacts travel as JSON texts in the query.
 constexpr uint32_t kLongestHeader = 64 * 1024;
 constexpr uint64_t kLongestBody = 1024 * 1024;
+constexpr std::string_view kContinue = "HTTP/1.1 100 Continue\r\n\r\n";
 
 void addParameters(std::string_view text, Fields& parameters) {
     while (!text.empty()) {
@@ -152,6 +154,22 @@ public:
 
 private:
     void read() {
+        beast::http::async_read_header(
+            m_stream, m_buffer, m_parser,
+            [self = this->shared_from_this()](beast::error_code error, size_t) { self->onHeader(error); });
+    }
+
+    void onHeader(beast::error_code error) {
+        if (error || m_parser.is_done()) return respond(error);
+        if (!beast::iequals(m_parser.get()[beast::http::field::expect], "100-continue")) return readBody();
+        // The client holds its body back until it gets this, libcurl for a whole second.
+        asio::async_write(m_stream, asio::buffer(kContinue),
+                          [self = this->shared_from_this()](beast::error_code failure, size_t) {
+                              if (!failure) self->readBody();
+                          });
+    }
+
+    void readBody() {
         beast::http::async_read(
             m_stream, m_buffer, m_parser,
             [self = this->shared_from_this()](beast::error_code error, size_t) { self->respond(error); });
