@@ -2,12 +2,19 @@
 // Starting and stopping the connector.
 #include "Updates/CvxCloudConnector/CloudConnector.h"
 #include "Api/Devices/IDeviceManager.h"
+#include "Api/Updates/ICloudValidation.h"
+#include "Api/Updates/IConnectionInfoManager.h"
 #include "Api/Updates/IUpdateStatus.h"
 #include "DeviceManager/Manager/NotificationManager.h"
+#include "Platform/PollLoop.h"
 #include "Updates/Common/UpdatesStatus.h"
 #include "Utility/PathUtils.h"
 #include "tests/Updates/ManagedClient.h"
 
+#include <cstring>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <sys/ioctl.h>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -59,6 +66,28 @@ TEST_F(CloudConnectorTest, AReportOutlastsAStopAndAnExpiredToken) {
     EXPECT_EQ(cloud->updateEvents().size(), 3u);
 }
 
+TEST_F(CloudConnectorTest, ReportsOutlastAuthenticationsThatFail) {
+    install();
+    cloud->setFault("/oauth/token", {.status = 500});
+    connector->Init();
+    for (int count = 0; count < 30; ++count)
+        report(std::to_string(count));
+    connector->getCloudValidator()->validate(); // Its failure drops the reports that still wait.
+    connector->Exit();
+    cloud->clearFaults();
+    connect();
+    EXPECT_TRUE(eventually([&] { return cloud->updateEvents().size() == 30; }));
+}
+
+TEST_F(CloudConnectorTest, AnUpgradeIsReportedAfterTheFirstAuthentication) {
+    install();
+    installed.write(Corvex::PathUtils::getCurrentVersionFilepath(), "1.0.0.1 upgrade");
+    std::ofstream(installed.defaultFile.parent_path() / "../../../Info.txt", std::ios::app)
+        << "CFBundleVersion=3.4.0.1\n";
+    connect();
+    reported("upgrade", "completed");
+}
+
 TEST_F(CloudConnectorTest, AnInstallerEventDeliversTheStoredStatusesOnce) {
     install();
     connect();
@@ -80,6 +109,20 @@ TEST_F(CloudConnectorTest, AnInstallerEventDeliversTheStoredStatusesOnce) {
     EXPECT_EQ(UpdatesStatusFile::read().size(), 1u);
 }
 
+struct Starts final : ICloudValidationCallbacks, IConnectionInfoListener {
+    void onCloudValidationStateChanged(const CloudValidationStateEnum& state) override {
+        count += state == CLOUD_VALIDATION_INITIALIZED;
+    }
+    void onCloudValidationFinished() override {}
+    void OnAuthenticationStatusChanged(const AuthConnectionStatus& status) override {
+        authentications += status.authenticated;
+    }
+    void OnUpdateConnectionStatusChanged(const UpdatesConnectionStatus&) override {}
+    void OnLdapGroupsChanged(const std::vector<std::wstring>&) override {}
+
+    std::atomic<int> count = 0, authentications = 0;
+};
+
 TEST_F(CloudConnectorTest, FirmwareUpdatesAndSleepMayComeAtAnyMoment) {
     install();
     connect();
@@ -92,13 +135,17 @@ TEST_F(CloudConnectorTest, FirmwareUpdatesAndSleepMayComeAtAnyMoment) {
     connector->Exit();
     const auto alone = Cloud::makeConnector(
         {devices, nullptr, nullptr, configuration, updates, &notifications}, Cloud::CloudConnectorMode::Full);
+    Starts starts;
+    alone->getCloudValidator()->registerObserver(&starts);
+    alone->GetConnectionInfoManager()->subscribeListener(&starts);
+    constexpr int kPairsOfEachThread = 100;
     std::jthread firmwareUpdates([&] {
-        for (int count = 0; count < 15; ++count) {
+        for (int count = 0; count < kPairsOfEachThread; ++count) {
             notifications.firmwareUpdateStarting();
             notifications.firmwareUpdateEnded();
         }
     });
-    for (int count = 0; count < 15; ++count) {
+    for (int count = 0; count < kPairsOfEachThread; ++count) {
         alone->Exit();
         alone->Init();
     }
@@ -106,6 +153,9 @@ TEST_F(CloudConnectorTest, FirmwareUpdatesAndSleepMayComeAtAnyMoment) {
     connector = alone.get();
     report("afterwards");
     reported("afterwards", "failed");
+    alone->Exit();
+    EXPECT_GE(starts.count, kPairsOfEachThread);
+    EXPECT_EQ(starts.authentications, starts.count.load());
     EXPECT_EQ(cloud->requests("/oauth/token").size(), grants) << "the stored tokens serve every start";
 }
 
@@ -119,6 +169,18 @@ TEST_F(CloudConnectorTest, ItPollsWhenTheComputerWakes) {
     EXPECT_TRUE(eventually([&] { return lastPollTime() != before; }));
 }
 
+TEST_F(CloudConnectorTest, ItPollsWhenTheNetworkChanges) {
+    install();
+    connect();
+    const size_t polls = cloud->requests("/updates/software").size();
+    ifreq alias{};
+    std::strcpy(alias.ifr_name, "lo:1");
+    const sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK + 1)}, {}};
+    std::memcpy(&alias.ifr_addr, &address, sizeof address);
+    ASSERT_EQ(ioctl(Platform::File(socket(AF_INET, SOCK_DGRAM, 0)).get(), SIOCSIFADDR, &alias), 0);
+    EXPECT_TRUE(eventually([&] { return cloud->requests("/updates/software").size() > polls; }));
+}
+
 TEST_F(CloudConnectorTest, ASilentServerDoesNotHoldUpTheStop) {
     install();
     connect();
@@ -129,7 +191,7 @@ TEST_F(CloudConnectorTest, ASilentServerDoesNotHoldUpTheStop) {
     ASSERT_TRUE(eventually([&] { return !cloud->requests("/events/update").empty(); }));
     const auto begin = std::chrono::steady_clock::now();
     connector->Exit();
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 30s) << "each request may wait for a minute";
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s) << "each request may wait for a minute";
 }
 
 TEST_F(CloudConnectorTest, ItPollsByItselfButNotForFirmwareWhileAReconnectIsDue) {

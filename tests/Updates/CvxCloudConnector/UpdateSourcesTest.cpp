@@ -1,12 +1,14 @@
 // labels: threads
 // Updates of every kind, from the cloud and from a share, in the whole runtime.
 #include "Api/Devices/INotificationManager.h"
+#include "Api/Updates/ICloudValidation.h"
 #include "Api/Updates/ScheduledUpdates.h"
 #include "Updates/CvxCloudConnector/Sources/UpdateReceiver.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Utility/PathUtils.h"
 #include "tests/Support/DirectoryServer.h"
+#include "tests/Support/VirtualWqDevice.h"
 #include "tests/Updates/ManagedClient.h"
 
 using namespace std::string_literals;
@@ -33,6 +35,7 @@ INSTANTIATE_TEST_SUITE_P(From, UpdateSourcesTest, testing::Bool(),
                          [](const auto& info) { return info.param ? "Cloud" : "Share"; });
 
 TEST_P(UpdateSourcesTest, SilentFirmwareIsInstalled) {
+    offer("a-broken", R"("type": "firmware", "productId": "AD03", "version": "next")");
     offer("a-older", R"("type": "firmware", "productId": "AD03", "version": "150", "deployMode": "silent")");
     offer("fw", kFirmware + R"(, "deployMode": "silent", "policyName": "Spring")"s, firmware());
     installed.write(offers / "cvxpem-broken.zip", "no archive");
@@ -88,6 +91,33 @@ TEST_P(UpdateSourcesTest, ScheduledFirmwareIsKeptOnlyWhenTheDeviceNeedsIt) {
     ASSERT_EQ(ScheduledUpdates::read(file)->updates.size(), 1u);
     EXPECT_EQ(ScheduledUpdates::read(file)->updates[0].updateID, "b");
     EXPECT_EQ(ScheduledUpdates::read(file)->updates[0].startDate, "2999-01-01");
+}
+
+TEST_P(UpdateSourcesTest, FirmwareWaitsWhileAReconnectIsDue) {
+    offer("fw", kFirmware, firmware());
+    install();
+    plugHeadset();
+    installed.write(Corvex::PathUtils::getReconnectRequiredFilePath(), "");
+    connect();
+    EXPECT_EQ(api("updates/list")["updates"].size(), 0u);
+    api("updates/clearreconnect");
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
+}
+
+TEST_P(UpdateSourcesTest, TheHeadsetBehindABaseGetsItsOwnSettings) {
+    constexpr VirtualWq::Address kChildAddress = 0x20000000;
+    offer("child", R"("type": "deviceSettings", "productId": "C19",
+        "settings": [{"name": "autoAnswerOnDon", "value": true, "locked": true}])");
+    install();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    listed(0x0C19);
+    connect();
+    EXPECT_TRUE(eventually([&] { return base.wq().value(0x0206, kChildAddress) == VirtualWq::Bytes{1}; }));
+    if (source == Source::Share) return;
+    reported("child", "completed");
+    EXPECT_EQ(cloud->requests("/updates/firmware").at(1).parameters.at("productId"), "C19");
 }
 
 TEST_P(UpdateSourcesTest, ForcedSoftwareIsListed) {
@@ -172,6 +202,20 @@ TEST_P(UpdateSourcesTest, TheTenantConfigurationLeadsToTheDirectory) {
     EXPECT_THAT(cloud->requests("/clientProfiles/me/ldap")[0].body,
                 HasSubstr(R"({"attributes":{"DepartmentNumber":["12"]},"groups":["Sellers"]})"));
     EXPECT_THAT(cloud->requests("/clientInstances")[1].body, HasSubstr(R"("anonymizedDisplayName":true)"));
+
+    connector->getCloudValidator()->validate();
+    const auto groups = connector->getCloudValidator()->getResults().ldapQueryGroups;
+    ASSERT_EQ(groups.size(), 2u);
+    EXPECT_EQ(groups[0].result, L"Membership=Yes");
+    EXPECT_EQ(groups[1].result, L"Membership=No");
+}
+
+TEST(DeviceSettingsAnswerTest, OnlyAnUnlockNeedsNoValue) {
+    const Json::Value answer = Cloud::parseObject(R"({"settings": [
+        {"name": "ringToneVoip", "locked": true}, {"name": "ringToneVoip", "locked": false}]})");
+    const auto settings = Cloud::readDeviceSettings(answer["settings"]);
+    ASSERT_EQ(settings.size(), 1u);
+    EXPECT_EQ(settings[0].lockState, LOCK_STATE_UNLOCKED);
 }
 
 TEST(SoftwareAddressTest, PlainHttpIsOnlyForThisComputer) {

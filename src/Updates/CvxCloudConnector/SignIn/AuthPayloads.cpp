@@ -136,6 +136,12 @@ void SerializableVDIInfo::serialize(JsonSerializer& writer, const SerializableVD
     writer.setValue("serverPort", session.info.serverPort);
 }
 
+std::string AuthenticationRequestPayload::serialize(const AuthenticationRequestPayload& payload) {
+    JsonSerializer writer;
+    writer.setValue("systemProfile", payload.systemProfile);
+    return writer.serialize();
+}
+
 std::string ClientInstance::serialize(const ClientInstance& instance) {
     JsonSerializer writer;
     writeTextMembers(writer, kInstanceTexts, instance);

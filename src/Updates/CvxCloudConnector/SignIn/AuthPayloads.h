@@ -67,6 +67,13 @@ struct SerializableVDIInfo {
     static void serialize(JsonSerializer& writer, const SerializableVDIInfo& session);
 };
 
+/// The host profile as a body of its own. No request carries it at present.
+struct AuthenticationRequestPayload {
+    SystemProfile systemProfile;
+
+    static std::string serialize(const AuthenticationRequestPayload& payload);
+};
+
 /// The body of the registration.
 struct ClientInstance {
     std::string clientInstanceId;

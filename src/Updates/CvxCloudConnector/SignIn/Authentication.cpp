@@ -109,6 +109,11 @@ std::string Authentication::GetClientId(IConfigurationManager* configManager, co
     return CloudCommon::GetClientId(configManager, userId, retBothBitLengthClId);
 }
 
+std::string Authentication::GetSystemProfile() const {
+    return AuthenticationRequestPayload::serialize(
+        {m_profileProvider->GetSystemProfile(HostNamePolicy::of(*m_configManager))});
+}
+
 // --- Where to begin
 
 void Authentication::Authenticate(bool force) {

@@ -38,6 +38,8 @@ public:
 
     static std::string GetClientId(IConfigurationManager* configManager, const std::wstring& userId,
                                    bool retBothBitLengthClId);
+    /// The text of an `AuthenticationRequestPayload`. It needs the configuration manager.
+    std::string GetSystemProfile() const;
 
     void OnServerError(const ServerResponse& response) override;
     void onVDIInfoChanged(const VDIInfo& info) override;

@@ -6,7 +6,6 @@
 #include "Base/UriTools.h"
 #include "Updates/CvxCloudConnector/SignIn/Authentication.h"
 #include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
-#include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
 
 namespace Cloud {
@@ -79,10 +78,7 @@ UpdateSource::Outcome CloudUpdateDispatcher::poll(bool) {
 }
 
 void CloudUpdateDispatcher::pollDevices() {
-    std::error_code ignored;
-    // Until it is plugged in again, an updated device still tells its old version.
-    const bool awaitsReconnect =
-        std::filesystem::exists(Corvex::PathUtils::getReconnectRequiredFilePath(), ignored);
+    const bool awaitsReconnect = isReconnectDue();
     std::set<int32_t> withoutFirmware, withFirmware;
     for (const UpdateTarget& device : findTargets()) {
         UrlQueryParams parameters =

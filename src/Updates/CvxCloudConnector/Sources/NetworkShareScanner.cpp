@@ -87,8 +87,10 @@ struct NetworkShareScanner::Package {
         return package;
     }
 
+    /// A version that cannot be compared counts as the lowest, or it would keep every later package out.
     std::string version() const {
-        return textOf(descriptor, descriptor.isMember("version") ? "version" : "setid");
+        const std::string text = textOf(descriptor, descriptor.isMember("version") ? "version" : "setid");
+        return VersionComparator::compare(text, text, false) == 0 ? text : "0";
     }
 };
 
@@ -146,8 +148,8 @@ void NetworkShareScanner::receiveForDevices(const Packages& packages) {
         if (!choose(packages, "firmware", productId) && !isEnding()) m_receiver.withdrawFirmware(productId);
     if (std::ranges::none_of(packages, &Package::productId)) return;
     for (const UpdateTarget& device : findTargets()) {
-        if (const Json::Value* const firmware = choose(packages, "firmware", device.productId))
-            m_receiver.receiveFirmware(*firmware, device);
+        const Json::Value* const firmware = choose(packages, "firmware", device.productId);
+        if (firmware && !isReconnectDue()) m_receiver.receiveFirmware(*firmware, device);
         if (const Json::Value* const settings = choose(packages, "deviceSettings", device.productId))
             m_receiver.receiveDeviceSettings(*settings, device);
     }

@@ -38,7 +38,10 @@ std::optional<DevSettingDataLockable> readDeviceSetting(const Json::Value& entry
     DevSettingDataLockable setting;
     setting.id = DeviceSettingDefs_GetId(textOf(entry, "name").c_str());
     setting.lockState = flagOf(entry, "locked") ? LOCK_STATE_LOCKED : LOCK_STATE_UNLOCKED;
-    if (setting.id == SETTING_NONE || !readValue(memberOf(entry, "value"), setting)) return {};
+    const Json::Value& value = memberOf(entry, "value");
+    // Only a setting that is locked gets written, so one that is unlocked needs no value.
+    const bool onlyUnlocks = value.isNull() && setting.lockState == LOCK_STATE_UNLOCKED;
+    if (setting.id == SETTING_NONE || !(onlyUnlocks || readValue(value, setting))) return {};
     return setting;
 }
 

@@ -1,5 +1,6 @@
 #include "Updates/CvxCloudConnector/Sources/StatusReports.h"
 
+#include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDeviceCache.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
@@ -9,7 +10,10 @@
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/Common/UpdatesStatus.h"
 #include "Updates/CvxCloudConnector/Stores.h"
+#include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
+
+#include <curl/curl.h>
 
 namespace Cloud {
 namespace {
@@ -22,6 +26,26 @@ struct UpdateEvent {
         ScheduledUpdateStatusPayload::serialize(writer, event.record);
         writer.setStringMap("details", event.details);
     }
+};
+
+/// A report on its way. One that the requester refuses or drops never gets an answer, and goes to the
+/// repeater when this object ends.
+class PendingReport {
+public:
+    PendingReport(RequestRepeater& repeater, std::function<void()> sendAgain)
+        : m_repeater(repeater), m_sendAgain(std::move(sendAgain)) {}
+    ~PendingReport() { repeatLater(); }
+    PendingReport(const PendingReport&) = delete;
+    PendingReport& operator=(const PendingReport&) = delete;
+
+    void settle() { m_sendAgain = nullptr; }
+    void repeatLater() {
+        if (m_sendAgain) m_repeater.AddRequest(std::exchange(m_sendAgain, nullptr));
+    }
+
+private:
+    RequestRepeater& m_repeater;
+    std::function<void()> m_sendAgain;
 };
 
 template <typename Record>
@@ -108,14 +132,20 @@ ScheduledUpdateStatusPayload CloudUpdateStatusHandler::newRecord(const char* typ
 }
 
 void CloudUpdateStatusHandler::post(const std::string& body) {
-    const auto repeatLater = [this, body] { m_repeater->AddRequest([this, body] { post(body); }); };
-    const auto onAnswer = [repeatLater](const ServerResponse& response) {
-        if (response.returnType == RETURN_AUTH_ERROR)
-            repeatLater();
-        else if (response.status != RESPONSE_OK)
-            LOG_ERROR("The cloud has not taken the status of an update");
+    const auto pending = std::make_shared<PendingReport>(*m_repeater, [this, body] { post(body); });
+    const std::string token = m_configuration->GetAuthInfo().authToken;
+    const auto onAnswer = [this, pending, token](const ServerResponse& response) {
+        // Before the first authentication there is no address to send it to.
+        if (response.returnType == RETURN_AUTH_ERROR || response.curlCode == CURLE_URL_MALFORMAT) {
+            pending->repeatLater();
+            // The refresh begins before this callback, and may be over already.
+            if (token != m_configuration->GetAuthInfo().authToken) m_repeater->RepeatRequests();
+            return;
+        }
+        pending->settle();
+        if (response.status != RESPONSE_OK) LOG_ERROR("The cloud has not taken the status of an update");
     };
-    if (!m_webRequester->SendRequest(UPDATE_EVENTS, {}, body, POST, onAnswer, {}).valid()) repeatLater();
+    m_webRequester->SendRequest(UPDATE_EVENTS, {}, body, POST, onAnswer, {});
 }
 
 void UpdateStatusReporter::OnClientAuthenticated(const AuthArgs&) {

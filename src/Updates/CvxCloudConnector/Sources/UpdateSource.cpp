@@ -9,6 +9,7 @@
 #include "Updates/Common/UpdatesStatus.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
+#include "Utility/PathUtils.h"
 
 using namespace std::chrono;
 
@@ -121,6 +122,11 @@ std::vector<UpdateTarget> UpdateSource::findTargets() {
         if (products.insert(productId).second) addChildren(productId, targets);
     }
     return targets;
+}
+
+bool UpdateSource::isReconnectDue() {
+    std::error_code ignored;
+    return std::filesystem::exists(Corvex::PathUtils::getReconnectRequiredFilePath(), ignored);
 }
 
 void UpdateSource::addChildren(int32_t originProductId, std::vector<UpdateTarget>& targets) {

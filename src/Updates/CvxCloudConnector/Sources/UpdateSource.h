@@ -43,6 +43,8 @@ protected:
     bool isEnding() const { return m_ending; }
     /// Asks each device for its version.
     std::vector<UpdateTarget> findTargets();
+    /// Until it is plugged in again, an updated device still tells its old version.
+    static bool isReconnectDue();
 
     const SourceServices m_services;
     UpdateReceiver m_receiver; ///< for the polling thread

@@ -12,7 +12,7 @@ std::vector<std::function<void()>> RequestRepeater::GetRequestFunctions() {
     return std::exchange(m_requests, {});
 }
 
-void RequestRepeater::OnClientAuthenticated(const AuthArgs&) {
+void RequestRepeater::RepeatRequests() {
     FUNCLOG;
     for (const auto& request : GetRequestFunctions())
         if (request) request();

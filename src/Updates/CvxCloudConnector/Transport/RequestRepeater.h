@@ -22,8 +22,10 @@ public:
     void AddRequest(std::function<void()> request);
     /// Hands over all stored requests, oldest first.
     std::vector<std::function<void()>> GetRequestFunctions();
+    /// Runs them on this thread.
+    void RepeatRequests();
 
-    void OnClientAuthenticated(const AuthArgs& args) override;
+    void OnClientAuthenticated(const AuthArgs&) override { RepeatRequests(); }
     void OnAuthenticationError(const AuthError&) override {}
 
 private:

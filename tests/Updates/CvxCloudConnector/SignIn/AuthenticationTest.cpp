@@ -30,6 +30,8 @@ TEST_F(AuthenticationTest, SignsInWithFourRequestsAndThenSendsTheProfiles) {
     EXPECT_THAT(registration, testing::ContainsRegex(R"("displayName":"[0-9a-f]{128}")"));
     EXPECT_THAT(registration, HasSubstr(R"("clientProfile":{"appName":"Corvex Atrium")"));
     EXPECT_EQ(client.configuration.GetAuthInfo().region, "local");
+    EXPECT_THAT(client.authentication.GetSystemProfile(),
+                HasSubstr(R"({"systemProfile":{"anonymizedHostName":false)"));
 }
 
 TEST_F(AuthenticationTest, StoredTokensDecideHowItBegins) {
@@ -99,7 +101,8 @@ TEST_F(AuthenticationTest, AFailureIsRetriedOnlyWhereThatMayHelp) {
         client.requester.Exit(); // returns when the answer has been dealt with
         EXPECT_EQ(client.failures, events) << fault.body;
         EXPECT_EQ(log.count("Starting re-auth timer"), !line.empty()) << fault.body;
-        if (!line.empty()) EXPECT_EQ(log.count(line), 1);
+        if (line.empty()) continue;
+        EXPECT_EQ(log.count(line), 1);
     }
     SignInClient restarted;
     restarted.authentication.Authenticate(false);

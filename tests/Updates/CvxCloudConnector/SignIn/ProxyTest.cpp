@@ -1,5 +1,6 @@
 // Apart from the tests about threads, since the thread sanitizer cannot see the locks of GLib's proxy
 // resolver.
+#include "Updates/CvxCloudConnector/ValidationRows.h"
 #include "tests/Support/Daemon.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 
@@ -33,6 +34,7 @@ TEST_F(ProxyTest, ALongPutArrivesWholeThroughAProxyAndTls) {
     const Daemon proxy("tinyproxy", {"-d", "-c", proxyFile});
     ASSERT_TRUE(eventually([&] { return put(*cloud) == 0; }));
     EXPECT_EQ(put(secure), 0);
+    EXPECT_EQ(ValidationRows::proxies(secure.url()).at(0).result, L"127.0.0.1:8888");
 
     ASSERT_EQ(cloud->requests().size(), 2u);
     ASSERT_EQ(secure.requests().size(), 1u);
