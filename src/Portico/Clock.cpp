@@ -1,5 +1,6 @@
 #include "Portico/Clock.h"
 
+#include "Portico/Deadline.h"
 #include "Portico/PatientWaits.h"
 
 #include <algorithm>
@@ -31,6 +32,10 @@ Duration realDuration(Duration duration) {
     constexpr Duration kPatience = std::chrono::seconds(3);
     const Duration shortened = duration / factor.load();
     return isPatient ? std::max(shortened, std::min(duration, kPatience)) : shortened;
+}
+
+TimePoint deadlineAfter(Duration timeout) {
+    return now() + realDuration(timeout) * factor.load();
 }
 
 void sleepFor(Duration duration) {

@@ -12,6 +12,7 @@
 #include "Base/TypeConverter.h"
 #include "Firmware/FirmwareProducts.h"
 #include "Portico/Clock.h"
+#include "Portico/Deadline.h"
 
 #include <span>
 
@@ -268,7 +269,7 @@ HeadsetType GetHeadsetID(OwnedDeviceDecorator& device, PID_T) {
     command->registerCommand(REGISTRATION_ATTACH);
     HeadsetType type = HEADSET_TYPE_UNKNOWN;
     if (const auto* const extended = dynamic_cast<IHostCommandExt*>(command)) {
-        const auto deadline = std::chrono::steady_clock::now() + Platform::realDuration(5s);
+        const Platform::TimePoint deadline = Platform::deadlineAfter(5s);
         DMResult result = DM_RESULT_SUCCESS;
         do {
             Platform::sleepFor(100ms);
@@ -276,7 +277,7 @@ HeadsetType GetHeadsetID(OwnedDeviceDecorator& device, PID_T) {
             if (result == DM_RESULT_SUCCESS) break;
             LOG_WARN("Headset Type = %d", type);
             type = HEADSET_TYPE_UNKNOWN;
-        } while (result == DM_RESULT_DATA_NOT_AVAILABLE && std::chrono::steady_clock::now() < deadline);
+        } while (result == DM_RESULT_DATA_NOT_AVAILABLE && Platform::now() < deadline);
     }
     command->registerCommand(REGISTRATION_DETACH);
     return type;

@@ -1,5 +1,6 @@
 #include "Protocols/UsbDfu/BlueCore.h"
 
+#include "Portico/Deadline.h"
 #include "Protocols/UsbDfu/Endian.h"
 
 #include <algorithm>
@@ -106,7 +107,7 @@ bool BlueCoreCommandUsbTransport::send(const BlueCoreCommand& command, uint32_t 
 }
 
 bool BlueCoreCommandUsbTransport::receive(BlueCoreCommand& command, uint32_t timeoutMs) {
-    const auto deadline = Platform::now() + milliseconds(std::max(timeoutMs, kShortestTimeoutMs));
+    const auto deadline = Platform::deadlineAfter(milliseconds(std::max(timeoutMs, kShortestTimeoutMs)));
     for (;;) {
         const auto remaining = std::chrono::ceil<milliseconds>(deadline - Platform::now()).count();
         uint8_t event[258];

@@ -1,5 +1,6 @@
 #include "Protocols/UsbDfu/DfuDriver.h"
 
+#include "Portico/Deadline.h"
 #include "Protocols/UsbDfu/Endian.h"
 #include "Protocols/UsbDfu/Log.h"
 
@@ -54,7 +55,7 @@ void DfuDriver::setIoDelay(uint32_t inFrames, uint32_t outFrames) {
 
 DfuResult DfuDriver::probe(DfuEngine::DeviceInfo& info, uint32_t locationId, uint32_t timeoutMs) const {
     info = {};
-    const auto deadline = now() + milliseconds(timeoutMs);
+    const auto deadline = Platform::deadlineAfter(milliseconds(timeoutMs));
     UsbDfuConfiguration found;
     while (found.load(locationId, kDefaultConfiguration) != kIOReturnSuccess) {
         if (now() > deadline || shouldAbort()) return kDfuResultErrorIo;
@@ -252,7 +253,7 @@ DfuResult DfuDriver::deviceOpen(uint32_t locationId, uint32_t timeoutMs) {
 }
 
 DfuResult DfuDriver::waitForDevice(uint32_t locationId, uint32_t timeoutMs) {
-    const auto deadline = now() + milliseconds(timeoutMs);
+    const auto deadline = Platform::deadlineAfter(milliseconds(timeoutMs));
     do {
         if (m_device.bindLocation(locationId) == kIOReturnSuccess) {
             const Platform::UsbDeviceInfo& info = m_device.service();

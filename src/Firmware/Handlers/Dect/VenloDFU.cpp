@@ -6,6 +6,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Portico/Deadline.h"
 
 using namespace std::chrono_literals;
 
@@ -100,7 +101,7 @@ void VenloDFU::onDeviceGone() {
 void VenloDFU::onTick() {
     if (m_hasLeft.exchange(false)) {
         detach_device();
-        m_awaitedUntil = Platform::now() + kLongestAbsence;
+        m_awaitedUntil = Platform::deadlineAfter(kLongestAbsence);
         if (m_updatesInPlace && !m_isVerified) fail(FWUInfo::DeviceNotFound);
         return;
     }
