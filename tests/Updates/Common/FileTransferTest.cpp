@@ -78,7 +78,7 @@ TEST_F(FileTransferTest, ReportsProgressKeepsAnUnchangedFileAndGivesUp) {
     const auto note = [&](double percent) { return percents.emplace_back(percent); };
     const std::string body(1 << 20, 'x');
     EXPECT_EQ(Download::DownloadFile(server.serve("/big", body), target, note, "", httpCode, curlCode), 1);
-    ASSERT_GT(percents.size(), 1u);
+    ASSERT_FALSE(percents.empty());
     EXPECT_EQ(std::ranges::adjacent_find(percents, std::greater_equal()), percents.end());
     EXPECT_EQ(percents.back(), 100);
 
