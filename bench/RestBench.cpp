@@ -3,8 +3,10 @@
 // happens.
 #include "Platform/ChildProcess.h"
 #include "bench/Latency.h"
-#include "tests/CallManager/CallHeadset.h"
+#include "tests/Support/CallHeadset.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
+#include "tests/Support/VirtualDevice.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -14,6 +16,7 @@
 #include <boost/beast/http.hpp>
 
 #include <csignal>
+#include <fstream>
 
 namespace {
 
