@@ -387,7 +387,10 @@ protected:
     HidSocketDevice::Status answer() {
         ++requests;
         if (!isHung) return HidSocketDevice::Done;
-        for (int step = 0; step < 250 && isHung; ++step)
+        // Long enough to count as silence, and well before the bus gives up by itself. Counting the sleeps
+        // instead would take too long on a busy machine.
+        const auto end = std::chrono::steady_clock::now() + 2500ms;
+        while (isHung && std::chrono::steady_clock::now() < end)
             std::this_thread::sleep_for(10ms);
         ++timeOuts;
         return HidSocketDevice::NoAnswer;
@@ -428,7 +431,7 @@ TEST_F(HungDevice, IsAwaitedByAPatientLayerAndOnceItSendsAnything) {
     unit.sendInput({1, 1});
     ASSERT_TRUE(eventually([&] { return !consumer.reports().empty(); }));
     EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
-    EXPECT_TRUE(eventually([&] { return timeOuts == 3; }));
+    EXPECT_EQ(timeOuts, 3) << "a probe would not have been awaited";
 }
 
 TEST_F(HidAccess, DropsQueuedReportsWhenAReaderStops) {
