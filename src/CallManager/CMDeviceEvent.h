@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/EventRecords.h"
+#include "CallManager/DeviceInfo.h"
 
 #include <cstdint>
 #include <optional>
@@ -29,7 +30,7 @@ struct CMDeviceEvent {
     CMDeviceEventType type = CM_DEVICE_EVENT_NONE;
     std::wstring devicePath;
     std::optional<DeviceListenerEventArgs> args; ///< none when the device arrived
-    bool undockingAnswers = false; ///< the device's setting, asked when the headset was undocked
+    UndockingSettings undocking;                 ///< asked of the device when its headset was undocked
 };
 
 } // namespace Corvex

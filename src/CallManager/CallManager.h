@@ -328,8 +328,8 @@ private:
 
     // The handlers of device events, on the device-event thread with the main lock held
     /// CallManagerListener.cpp: a button counts when it comes from the active device or that of the active
-    /// call, or the multi-device rule lets it in. Writes the line that tells what became of it. Called for
-    /// buttons only, just before their dispatch.
+    /// call (without one, of a held call), or the multi-device rule lets it in. Writes the line that tells
+    /// what became of it. Called for buttons only, just before their dispatch.
     bool acceptButton(const CMDeviceEvent& event);
     void talkPressed(const CMDeviceEvent& event);
     void buttonPressed(const CMDeviceEvent& event);

@@ -66,8 +66,8 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
         ProcessDocked(device);
         break;
     case HS_STATE_CHANGE_UNDOCKED:
-        device->m_undockingAnswers = event.undockingAnswers;
-        if (!device->m_undockingAnswers || hasOwnLines(*device)) break;
+        device->m_undocking = event.undocking;
+        if (!event.undocking.answers || hasOwnLines(*device)) break;
         FireSMCallStateChangedEvent(UNDOCKED, device->m_path);
         ProcessUndocked(device);
         break;

@@ -5,7 +5,9 @@
 // does.
 #include "CallManager/CallManager.h"
 
+#include "Api/Devices/IAdvanceSettings.h"
 #include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/IHostCommand.h"
 #include "CallManager/Handlers/ICallHandler.h"
 
 namespace Corvex {
@@ -17,10 +19,16 @@ bool isUndocking(const CMDeviceEvent& event) {
            event.args->headsetStateChange == HS_STATE_CHANGE_UNDOCKED;
 }
 
-bool answersWhenUndocked(IDevice* device) {
+UndockingSettings askAboutUndocking(IDevice* device, bool isIdle) {
     const IDeviceListener* const listener = listenerOf(device);
     bool answers = false;
-    return listener && listener->getDeskrest(answers) == DM_RESULT_SUCCESS && answers;
+    if (!listener || listener->getDeskrest(answers) != DM_RESULT_SUCCESS || !answers) return {};
+
+    const bool hasLines = CallManager::isMarivoDevice(device) || CallManager::isMultiInterfaceDevice(device);
+    const auto* const settings = dynamic_cast<IAdvanceSettings*>(hostCommandOf(device));
+    bool dialTone = false;
+    if (isIdle && hasLines && settings) settings->getDialTone(dialTone);
+    return {.answers = true, .dialTone = dialTone};
 }
 
 } // namespace
@@ -75,7 +83,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
         try {
             // A silent device takes seconds not to answer, and calls must not wait for it.
             if (isUndocking(*event))
-                event->undockingAnswers = answersWhenUndocked(shareDevice(event->devicePath).get());
+                event->undocking = askAboutUndocking(shareDevice(event->devicePath).get(), IsIdle());
             const std::lock_guard lock(m_mutex);
             dispatch(*event);
         } catch (const std::exception& error) {

@@ -24,6 +24,13 @@ IDeviceExt* extensionOf(IDevice* device); ///< knows the devices that are connec
 /// A base takes a line off hold before it can close it.
 constexpr std::chrono::milliseconds kAfterUnholding{200};
 
+/// The settings of a device that say what undocking its headset does.
+struct UndockingSettings {
+    bool answers = false;
+    bool dialTone =
+        false; ///< Only a base with several lines is asked for it, and only while there is no call.
+};
+
 /// The call manager's record of one attached call-control device. Owned by the call manager, used only under
 /// its main lock. `m_iDevice` ends the device with `Release` when the last share goes; free the handler
 /// before it.
@@ -43,8 +50,8 @@ struct DeviceInfo {
     bool m_isMultiInterface = false; ///< several lines (desk phone, computer, mobile) on one base
     bool m_deviceMuted = false;
     bool m_audioOff = false;
-    bool m_undockingAnswers = false; ///< the device's setting when the headset was last undocked
-    bool m_toldToRing = false;       ///< got `ring(true)` and no `ring(false)` since
+    UndockingSettings m_undocking; ///< as they were when the headset was last undocked
+    bool m_toldToRing = false;     ///< got `ring(true)` and no `ring(false)` since
     HeadsetStateChange m_lastAudioChange = HS_STATE_CHANGE_UNKNOWN; ///< the last MONO_ON or MONO_OFF reported
     std::shared_ptr<ICallHandler> m_callHandler;
     Platform::TimePoint m_lastAudioSwitch{}; ///< when it was added or its audio switched last

@@ -187,6 +187,17 @@ TEST_F(CallButtons, HeadsetThatHasTheCallCountsThoughAnotherIsActive) {
     settle();
     ASSERT_TRUE(manager->isActiveDevice(L"W"));
     ASSERT_EQ(activeCall()->m_devicePath, L"V");
+    phone.report(&ICallManager::holdCall, 1);
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_EQ(phone.count(RESUME_CALL), 1);
+
+    phone.outgoing(2);
+    ASSERT_EQ(activeCall()->m_devicePath, L"W");
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_EQ(phone.count(RESUME_CALL), 1) << "the user talks on the other headset";
+    phone.report(&ICallManager::terminateCall, 2);
+
+    phone.report(&ICallManager::resumeCall, 1);
     press(*v, HEADSET_BUTTON_TALK);
     EXPECT_EQ(phone.count(TERMINATE_CALL), 1);
 }

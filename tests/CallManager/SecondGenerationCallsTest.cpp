@@ -279,6 +279,20 @@ TEST_F(SecondGenerationSilence, ABaseThatFallsSilentDelaysNoRing) {
     EXPECT_TRUE(phone.waitFor(ACCEPT_CALL));
 }
 
+TEST_F(SecondGenerationSilence, AskingForTheDialToneHoldsUpNoSoftphone) {
+    VirtualWqDevice base(Model::base());
+    plug(base);
+    base.wq().addFault({.effect = Fault::Hold, .id = 0x0A34, .times = 1});
+    base.type("dock");
+    ASSERT_TRUE(listener.waitFor(DOCKED));
+    base.type("undock");
+    ASSERT_TRUE(base.waitForPacket("10 06 00 00 00 02 0A 34"));
+    EXPECT_TRUE(manager->IsIdle()); // takes the main lock
+    EXPECT_EQ(listener.count(UNDOCKED), 0) << "the answer is still awaited";
+    base.wq().release();
+    EXPECT_TRUE(listener.waitFor(UNDOCKED));
+}
+
 class SecondGenerationStorm : public SecondGenerationDesk {
 protected:
     SecondGenerationStorm() : SecondGenerationDesk(50) {}

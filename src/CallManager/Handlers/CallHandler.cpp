@@ -40,7 +40,10 @@ bool DefaultCallHandler::isOwnEvent(const DeviceListenerEventArgs& args) const {
 bool DefaultCallHandler::answerRingingCall() {
     FUNCLOG;
     if (!updateDeviceInfoIfNecessary(m_manager->GetRingingCall())) return false;
-    m_manager->answerCall(m_manager->TakeRingingCall()); // so it rings anew when the softphone refuses
+    const ptCall call = m_manager->TakeRingingCall(); // so it rings anew when the softphone refuses
+    // With the route to the speaker, the headset's audio would stay closed.
+    if (call && !call->m_skipAudioOn) call->m_audioRoute = ToHeadset;
+    m_manager->answerCall(call);
     return true;
 }
 

@@ -60,8 +60,9 @@ public:
 
 protected:
     bool isOwnEvent(const DeviceListenerEventArgs& args) const;
-    /// Answers the call that rings now on this device. False, and it rings on, when it belongs to a line of
-    /// another device; false also when none rings.
+    /// Answers the call that rings now on this device, with its sound on the headset unless it has
+    /// `m_skipAudioOn`. False, and it rings on, when it belongs to a line of another device; false also when
+    /// none rings.
     bool answerRingingCall();
     /// Whether holding this call must leave the line alone, which counts once.
     static bool takeHeldWithoutLine(const ptCall& call);

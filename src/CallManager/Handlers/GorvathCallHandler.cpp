@@ -51,10 +51,7 @@ void GorvathCallHandler::HeadSetStateChanged(const DeviceListenerEventArgs& args
         m_manager->ProcessDocked(m_deviceInfo);
         m_manager->FireSMCallStateChangedEvent(DOCKED, getDevicePath());
     } else if (args.headsetStateChange == HS_STATE_CHANGE_UNDOCKED) {
-        const IDeviceListener* const listener = getDeviceListener();
-        bool answers = false;
-        if (listener) listener->getDeskrest(answers);
-        if (!answers || GorvathAnswers()) return;
+        if (!m_deviceInfo->m_undocking.answers || GorvathAnswers()) return;
         answerRingingCall();
         m_manager->FireSMCallStateChangedEvent(UNDOCKED, getDevicePath());
     }

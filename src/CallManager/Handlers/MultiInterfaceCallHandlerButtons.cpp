@@ -150,6 +150,7 @@ bool MultiInterfaceCallHandler::processBaseButtonHoldIncoming(::LineType line, c
     if (const ptCall waiting = waitingCall(line)) {
         if (!updateDeviceInfoIfNecessary(waiting)) return false;
         holdOther();
+        waiting->m_audioRoute = ToHeadset;
         m_manager->answerWaitRinging(waiting, true, false);
         return true;
     }

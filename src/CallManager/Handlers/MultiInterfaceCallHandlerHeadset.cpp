@@ -1,7 +1,6 @@
 // The talk button, the cradle, and what the base reports of the desk phone and the mobile phone.
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
-#include "Api/Devices/IAdvanceSettings.h"
 #include "Api/Devices/IHostCommand.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
@@ -135,7 +134,7 @@ void MultiInterfaceCallHandler::HeadSetStateChanged(const DeviceListenerEventArg
 
 bool MultiInterfaceCallHandler::undocked() {
     FUNCLOG;
-    if (!m_headsetDocked || !m_deviceInfo->m_undockingAnswers) return true;
+    if (!m_headsetDocked || !m_deviceInfo->m_undocking.answers) return true;
     m_headsetDocked = false;
 
     const ptCall active = m_manager->TestAndGetActiveCall();
@@ -153,10 +152,7 @@ bool MultiInterfaceCallHandler::undocked() {
     }
     if (m_manager->IsIdle()) {
         const ::LineType line = defaultLine();
-        const auto* const settings = dynamic_cast<IAdvanceSettings*>(getHostCommand());
-        bool dialTone = false;
-        if (line == LINE_TYPE_VOIP && settings) settings->getDialTone(dialTone);
-        if (dialTone)
+        if (line == LINE_TYPE_VOIP && m_deviceInfo->m_undocking.dialTone)
             tellListeners(IDLE_AUDIO_ON);
         else
             createCallIfNeeded(line, false);

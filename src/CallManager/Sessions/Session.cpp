@@ -64,15 +64,8 @@ struct Session::Subscriber {
         calls.end();
         return goOn;
     }
-    /// The subscriber can be destroyed afterwards.
-    void cancel() {
-        cancelled = true;
-        calls.waitForEnd();
-    }
 
     ICallEvents* const events;
-
-private:
     std::atomic<bool> cancelled = false;
     detail::ListenerCalls calls;
 };
@@ -113,7 +106,7 @@ SMResult Session::registerCallback(ICallEvents* events) {
     if (!events) return SM_RESULT_INVALID_ARGUMENT;
     const std::lock_guard lock(m_mutex);
     for (const auto& subscriber : m_subscribers)
-        if (subscriber->events == events) return SM_RESULT_ALREADY_REGISTERED;
+        if (subscriber->events == events && !subscriber->cancelled) return SM_RESULT_ALREADY_REGISTERED;
     m_subscribers.push_back(std::make_shared<Subscriber>(events));
     return SM_RESULT_SUCCESS;
 }
@@ -121,18 +114,18 @@ SMResult Session::registerCallback(ICallEvents* events) {
 SMResult Session::unregisterCallback(ICallEvents* events) {
     FUNCLOG;
     if (!events) return SM_RESULT_INVALID_ARGUMENT;
-    std::shared_ptr<Subscriber> subscriber;
-    {
-        const std::lock_guard lock(m_mutex);
-        const auto found =
-            std::find_if(m_subscribers.begin(), m_subscribers.end(),
-                         [events](const auto& candidate) { return candidate->events == events; });
-        if (found == m_subscribers.end()) return SM_RESULT_NOT_FOUND;
-        subscriber = *found;
-        m_subscribers.erase(found);
+    SMResult result = SM_RESULT_NOT_FOUND;
+    for (const auto& subscriber : subscribers()) {
+        if (subscriber->events != events) continue;
+        if (!subscriber->cancelled.exchange(true)) result = SM_RESULT_SUCCESS;
+        subscriber->calls.waitForEnd();
     }
-    subscriber->cancel();
-    return SM_RESULT_SUCCESS;
+    // One that still runs stays in the list, so that a further cancellation finds it and waits.
+    const std::lock_guard lock(m_mutex);
+    std::erase_if(m_subscribers, [](const auto& subscriber) {
+        return subscriber->cancelled && !subscriber->calls.anyRunning();
+    });
+    return result;
 }
 
 SMResult Session::getCallCommand(ICallCommand** command) {

@@ -202,6 +202,27 @@ TEST_F(MultiInterfaceCalls, Undocking) {
     EXPECT_EQ(phone.count(TRANSFER_TO_HEADSET), 1);
 }
 
+TEST_F(MultiInterfaceCalls, BasesAnswerOnTheirHeadset) {
+    const auto gorvath = plug(L"G", 0x0411);
+    for (const auto& base : {b, gorvath})
+        for (const bool byUndocking : {true, false}) {
+            SCOPED_TRACE(testing::Message() << base->path << byUndocking);
+            manager->setActiveDevice(base->path.c_str());
+            Corvex::CallID id(1);
+            manager->incomingCall(&phone.session, &id, nullptr, RING_TONE_UNKNOWN, ToSpeaker);
+            ASSERT_TRUE(eventuallyRings());
+            if (byUndocking)
+                base->change(HS_STATE_CHANGE_UNDOCKED);
+            else
+                base->press(BASE_BUTTON_VOIP_TALK);
+            settle();
+            ASSERT_TRUE(activeCall());
+            EXPECT_EQ(activeCall()->m_audioRoute, ToHeadset);
+            EXPECT_TRUE(base->audioOn);
+            manager->terminateCall(&phone.session, &id);
+        }
+}
+
 TEST_F(MultiInterfaceCalls, LineClosesAfterItsLastCall) {
     Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
     teams.outgoing(1);

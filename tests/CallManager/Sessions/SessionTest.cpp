@@ -1,7 +1,9 @@
 // labels: threads
 #include "tests/CallManager/CallManagerFixture.h"
 
+#include <future>
 #include <regex>
+#include <thread>
 
 using ::testing::ElementsAre;
 
@@ -102,6 +104,31 @@ TEST(SessionTest, AClientMayGoOnceItHasLeft) {
     }
     isEnding = true;
     callManager.join();
+}
+
+TEST(SessionTest, LeavingAgainWaitsForAClientThatHasLeftByItself) {
+    struct Leaver : ICallEvents {
+        bool OnCallStateChanged(const CallStateEventArgs&) override {
+            session.unregisterCallback(this);
+            left.set_value();
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            hasReturned = true;
+            return true;
+        }
+        bool OnCallRequest(const CallRequestEventArgs&) override { return true; }
+
+        Session session{L"Zoom", 3400, nullptr};
+        std::promise<void> left;
+        std::atomic<bool> hasReturned = false;
+    } client;
+    client.session.registerCallback(&client);
+    const std::future<void> left = client.left.get_future();
+    const std::jthread callManager([&] { client.session.fireCallStateChanged({}); });
+    left.wait();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(client.session.unregisterCallback(&client), SM_RESULT_NOT_FOUND);
+    EXPECT_TRUE(client.hasReturned || std::chrono::steady_clock::now() - start >= std::chrono::seconds(2));
+    EXPECT_EQ(client.session.registerCallback(&client), SM_RESULT_SUCCESS);
 }
 
 TEST(SessionTest, RequestsCarryTheContactCutToItsFields) {
