@@ -88,6 +88,9 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
         return;
     }
     m_progress = info;
+    // With its archive at hand the job waits for the end of a call, and reports nothing meanwhile.
+    if (info.state == UpdateState::Downloading && info.progress == 100)
+        m_progress.state = UpdateState::Available;
     m_changes.add("updateStatus");
     if (!hasEnded(info)) return;
     m_receiver = nullptr;

@@ -1,7 +1,10 @@
 // labels: threads
 // The commands that need a connector, against the stand-in cloud.
+#include "Api/Calls/CallID.h"
+#include "Api/Sessions/SessionManagerDecorator.h"
 #include "Api/Updates/IUpdateHandler.h"
 #include "Utility/PathUtils.h"
+#include "tests/Support/SessionClient.h"
 #include "tests/Updates/ManagedClient.h"
 
 using testing::HasSubstr;
@@ -44,7 +47,18 @@ TEST_F(CloudCommandsTest, AnOfferIsFoundListedAndInstalled) {
     ASSERT_TRUE(check());
     EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 90);
 
+    ISessionManager* sessions = nullptr;
+    getSessionManager(&sessions);
+    SessionClient softphone(static_cast<SessionManager&>(*sessions), L"Softphone");
+    Corvex::CallID call(1);
+    softphone.commands->outgoingCall(&call, nullptr, ToHeadset);
+    ASSERT_TRUE(eventually([&] { return SessionManagerDecorator{sessions}.HasActiveCalls(); }));
     EXPECT_EQ(api("updates/start?id=fw")["status"], "ok");
+    EXPECT_TRUE(eventually([&] {
+        const Json::Value run = api("updates/status");
+        return run["progress"] == 100 && run["state"] == "available";
+    })) << "downloaded, it waits for the end of the call";
+    softphone.commands->terminateCall(&call);
     ASSERT_TRUE(eventually([&] { return api("updates/status")["state"] == "done"; }))
         << api("updates/status").toStyledString();
     EXPECT_EQ(headset.image(), (UpdatableDevice::Bytes{2, 0, 3, 4}));

@@ -177,7 +177,7 @@ const page = {
   'state.preparing': 'Preparing…',
   doNotUnplug: 'Do not unplug the device or switch off the computer',
   replug: 'Plug the device in again',
-  replugHelp: 'Unplug it, wait a few seconds and plug it back in. Then the update goes on.',
+  replugHelp: 'Unplug it, wait a few seconds and plug it back in. The update goes on when you confirm this.',
   replugged: 'I have plugged it in',
   cancelUpdate: 'Cancel the update',
   updateDone: '{name} is up to date',
