@@ -48,6 +48,14 @@ TEST(RulesFileTest, DecodesEveryKeyAndCopiesTheMaps) {
     EXPECT_EQ(Corvex::ArchiveUtils::getFileContents(recoveryFile("psmap_ac28_0007.xml")), "<map/>");
 }
 
+TEST(RulesFileTest, ATextThatIsNestedTooDeeplyIsRefused) {
+    const TemporaryHome home;
+    const fs::path rulesPath = home.path() / kRulesFileName;
+    std::ofstream(rulesPath) << R"({"components": )" << std::string(1500, '[');
+    DFURulesFile rules;
+    EXPECT_FALSE(decodeRulesFile("", rulesPath, home.path(), rules));
+}
+
 TEST(DFUParamTest, ALanguageThatIsNoNumberIsAbsent) {
     const std::pair<const wchar_t*, std::optional<int32_t>> cases[] = {
         {L"0x409",      1033},

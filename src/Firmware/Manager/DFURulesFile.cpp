@@ -62,14 +62,17 @@ uint32_t number(const std::string& digits, int base) {
     return static_cast<uint32_t>(std::strtoll(digits.c_str(), nullptr, base));
 }
 
-/// What the reader has made of the text, even when it stopped at a fault.
-Json::Value parse(const std::string& json) {
+/// What the reader has made of the text, even when it stopped at a fault. Null for a text that is nested
+/// too deeply.
+Json::Value parse(const std::string& json) try {
     Json::CharReaderBuilder builder;
     builder["collectComments"] = false;
     const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
     Json::Value root;
     reader->parse(json.data(), json.data() + json.size(), &root, nullptr);
     return root;
+} catch (const Json::Exception&) {
+    return {};
 }
 
 bool holdsOnlyObjects(const Json::Value& list) {
