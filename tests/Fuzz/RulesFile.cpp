@@ -23,7 +23,7 @@ std::vector<Fuzz::Bytes> Fuzz::seeds() {
 {"order": 1, "fileType": "pkg", "fileName": "a", "description": "\u00e4", "loadLibs": [{"name": "b"}]},
 {"files": [{"type": "dll", "name": "c"}], "plugins": [{"id": -1e3, "name": "d", "pluginType": null}]}]})"),
         bytesOf(R"({"components": [[], 7, null, {"pid": {}}], "pstoremap": {"a": []}, "pidList": {"b": 1}})"),
-        bytesOf(R"({"components": )" + std::string(990, '['))};
+        bytesOf(R"({"components": )" + std::string(1500, '['))};
 }
 
 void Fuzz::run(ByteView input) {
