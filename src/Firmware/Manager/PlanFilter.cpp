@@ -103,6 +103,8 @@ void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescript
     factory.UnloadDFUHandler(pid, type);
     if (DFUParam::isRecovery(settings) || DeviceTest::isOTADfuEnabled(pid)) return;
     if (pid == ProductId::kKVA6xx && isKVA6xxBehindPeripheral()) return;
+    // A docked Kip is no device of its own. Its handler compares each image's date with the headset's.
+    if (isIn(ProductSet::kKip, pid) && DFUHelper::DFUDevice::detail::GetParent(pid)) return;
 
     const OwnedDeviceDecorator device(pid);
     device.device()->attach();

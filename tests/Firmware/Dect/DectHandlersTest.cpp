@@ -206,6 +206,16 @@ TEST_F(DectHandlersTest, AKipIsComparedThroughItsBase) {
     EXPECT_EQ(FWVersionComparer::CheckVersion(offer).result, IFWCompareStrategy::CR_NEWER);
 }
 
+TEST_F(DectHandlersTest, AKipIsUpdatedThroughItsBase) {
+    plug(0xAC25);
+    const UpdateArchive::Component headset{"hs", file, "", ".fwu"};
+    EXPECT_NE(updates.request(0xACFF, UpdateArchive::of(0xACFF, {headset})), kUpdateStarted)
+        << "another base's";
+    ASSERT_EQ(updates.request(0xACFE, UpdateArchive::of(0xACFE, {headset})), kUpdateStarted);
+    EXPECT_EQ(endOfRun(), "done");
+    EXPECT_EQ(base->image(), image);
+}
+
 TEST(DectSkuTest, TheNameMustHoldTheProductAndItsTag) {
     const auto orrin = make<OrrinBaseDFU>(), marivo = make<MarivoBaseDFU>(), venlo = make<VenloDFU>();
     // clang-format off
