@@ -107,6 +107,34 @@ TEST_F(FwuApiTest, OnlyASoundFileWithAnotherDateIsOffered) {
     }
 }
 
+TEST_F(FwuApiTest, AnAuxiliaryPackageTakesOnlyAFileWithItsName) {
+    const auto announce = [&](const std::string& mode, const std::string& name) {
+        // The area with this mode, and the package's id and name.
+        return receive("02 4F 01 02 " + std::string(kOldBase).replace(24, 2, mode) + " 07 00 03 " + name);
+    };
+    // clang-format off
+    const std::tuple<const char*, const char*, bool> cases[] = {
+        {"10", "23 41 42", true},  // without a package the name does not count
+        {"21", "23 41 42", false}, // "#AB"
+        {"21", "65 2E 66", true},  // "e.f"
+        {"31", "65 2E 66", true},
+    };
+    // clang-format on
+    for (const auto& [mode, name, isOffered] : cases) {
+        SCOPED_TRACE(mode + std::string(" ") + name);
+        start(kTwoBlocks);
+        receive("02 4F 01 00 " + kCurrentBase);
+        EXPECT_THAT(announce(mode, name), ElementsAre(isOffered ? "03 4F 02 01" : "03 4F 02 FF"));
+        EXPECT_THAT(receive("05 4F 02 " + kOldBase),
+                    ElementsAre(StartsWith(isOffered ? "06 4F 02 24 12 31" : "06 4F 02 20 01 01")));
+    }
+
+    // The base passes the image on to the device, and tells how far that is.
+    receive("13 4F 02 01 00 00 00 01 00 00 00 04 00 00 00");
+    receive("13 4F 02 01 00 00 00 02 00 00 80 04 00 00 00");
+    EXPECT_THAT(progress, ElementsAre("DPS_CVX_FLASH 25", "DPS_CVX_VALIDATE 50"));
+}
+
 TEST_F(FwuApiTest, RequestsAreCutToTheBlocks) {
     start(kTwoBlocks);
     EXPECT_THAT(grant(), ElementsAre("06 4F 00 24 12 31 23 59 01 00 00 00 02 00 00 00 "

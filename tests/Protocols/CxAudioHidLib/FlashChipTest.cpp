@@ -217,6 +217,32 @@ TEST_F(FlashChipTest, RewritesBothPartitionsWhenTheirSizeChanges) {
     EXPECT_EQ(planFor(withEqualHeaders(2)).type, 10u);
 }
 
+/// No chip describes its flash so, but a caller of the planner may.
+TEST_F(FlashChipTest, AFlashWithOnePartitionIsPlannedInPlace) {
+    connect();
+    sfs_flash_info_s flash;
+    ASSERT_EQ(queryFacet<ICxAudioHidDevSpimem>(*device)->SpimemInfo(&flash), Status::Ok);
+    flash.base.n_partitions = 1;
+    // clang-format off
+    const struct { uint32_t type; FlashImage image; uint16_t end; } rows[] = {
+        {2, FlashImage::sample(1, FlashImage::kUnpartitioned).record(4, 'K', 1), 2050},
+        {5, sample().erase(1).put(0x2E, 511, 2),                                 512},
+        {8, sample(),                                                            1022},
+    };
+    // clang-format on
+    for (const auto& [type, image, end] : rows) {
+        SCOPED_TRACE(type);
+        sfs_info_s summary;
+        sfs_upgrade_info_s plan{};
+        ASSERT_EQ(HandleImageFile(file("plan.sfs", image.text()).c_str(), &summary), Status::Ok);
+        ASSERT_EQ(GenerateUpgradeInfo(kWriteAndVerify, &summary, &flash, &plan), Status::Ok);
+        EXPECT_EQ(plan.type, type);
+        EXPECT_THAT(plan.action, ElementsAre(0x400, 0x200, 0x100, 0x300, 0, 0, 0, 0));
+        EXPECT_EQ(plan.totalBlocks, 12);
+        EXPECT_EQ(plan.copies[1].destination[0].start, end);
+    }
+}
+
 TEST_F(FlashChipTest, RefusesABadImageBeforeItWritesAnything) {
     const auto sized = [](size_t size) {
         FlashImage image = sample();

@@ -314,4 +314,24 @@ TEST(SRecordsTest, NeighboursJoinIntoChunksUntilTheImageIsFull) {
         Status::InvalidPatchFile);
 }
 
+TEST_F(PatchChipTest, TheLaterFamiliesTunnelToTheirI2CBus) {
+    const Bytes bytes = Chip::sampleBytes(1);
+    for (const int type : {1, 2, 4, 5, 6, 7}) {
+        SCOPED_TRACE(type);
+        make(type);
+        connect();
+        const auto bus = queryFacet<ICxAudioHidDevI2C>(*device);
+        ASSERT_TRUE(bus);
+        bus->I2CTunnelConfigure(type % 2, 0);
+        ASSERT_EQ(bus->I2CTunnelWrite(Chip::kI2cSlave, 0x1234, bytes.data(), 32), Status::Ok);
+        EXPECT_EQ(Bytes(&chip->i2cRegisters[0x1234], &chip->i2cRegisters[0x1254]),
+                  Bytes(&bytes[0], &bytes[32]));
+        Bytes read(31);
+        EXPECT_EQ(bus->I2CTunnelRead(Chip::kI2cSlave, 0x1235, read.data(), 31), Status::Ok);
+        EXPECT_EQ(read, Bytes(&bytes[1], &bytes[32]));
+        EXPECT_EQ(bus->I2CTunnelRead(Chip::kI2cSlave + 1, 0, read.data(), 1), Status::DeviceReadError);
+        EXPECT_EQ(bus->I2CTunnelWrite(Chip::kI2cSlave, 0, bytes.data(), 33), Status::InvalidBufferSize);
+    }
+}
+
 } // namespace

@@ -110,6 +110,7 @@ bool SimulatedPatchChip::takeEarly(const Bytes& report) {
 
 bool SimulatedPatchChip::takeLater(const Bytes& report) {
     const uint8_t flags = report[1], count = report[2];
+    if (report[0] == 6) return takeTunnelRequest(report);
     if (report[0] != 4 || count > 32) return false;
     Bytes& memory = flags & 0x20 ? eeprom : flags & 0x08 ? otp : registers;
     const uint32_t address = (flags & 0x10) << 12 | report[3] << 8 | report[4];
@@ -120,6 +121,20 @@ bool SimulatedPatchChip::takeLater(const Bytes& report) {
     answer.resize(inputLength);
     // A write leaves the answer to the last read in place.
     if (!isWrite) m_answer = answer;
+    return true;
+}
+
+bool SimulatedPatchChip::takeTunnelRequest(const Bytes& report) {
+    const size_t count = report[1] & 0x3F, address = report[3] << 8 | report[4];
+    m_answer.clear();
+    if (report[2] >> 1 != kI2cSlave) return true;
+    if (count > 32 || address + count > i2cRegisters.size()) return false;
+    if (report[2] & 1) {
+        m_answer.resize(inputLength, 7);
+        std::copy_n(&i2cRegisters[address], count, &m_answer[1]);
+    } else {
+        std::copy_n(&report[5], count, &i2cRegisters[address]);
+    }
     return true;
 }
 

@@ -23,6 +23,9 @@ public:
     Bytes eeprom;
     Bytes registers = Bytes(0x10000);
     Bytes otp = Bytes(0x2000);
+    /// The registers of the one device on the chip's I2C bus, whose address is `kI2cSlave`.
+    Bytes i2cRegisters = Bytes(0x10000);
+    static constexpr uint8_t kI2cSlave = 0x14;
     size_t eepromWrites = 0;
     /// The EEPROM writes that came while bit 7 of register 0x1000 was clear.
     size_t unpreparedWrites = 0;
@@ -40,6 +43,7 @@ private:
     bool isEarly() const { return m_type == 0 || m_type == 3; }
     bool takeEarly(const Bytes& report);
     bool takeLater(const Bytes& report);
+    bool takeTunnelRequest(const Bytes& report);
     /// Writes the byte, if there is one, and answers what the cell holds then.
     uint8_t access(Bytes& memory, uint32_t address, const uint8_t* byte);
 

@@ -1,15 +1,19 @@
 // labels: threads
 // Unattended runs, and the desktop role's way to them.
 #include "Api/Calls/CallID.h"
+#include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Updates/ISilentUpdater.h"
 
 #include "Platform/ChildProcess.h"
+#include "Portico/PatientWaits.h"
 #include "Updates/Common/UpdatesStatus.h"
 #include "Utility/SystemUtils.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/SessionClient.h"
+#include "tests/Support/VirtualWqDevice.h"
 #include "tests/Updates/InstalledRuntime.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
@@ -120,6 +124,53 @@ TEST_F(UnattendedTest, TheNextRunFinishesAnUpdateThatWasCut) {
                             "ad03 9999 started N/A N/A", // its component
                             "ad03 9999 completed N/A 0"));
     EXPECT_EQ(device.image(), kImage);
+}
+
+TEST_F(UnattendedTest, ACutLanguageUpdateDropsTheQueueAndIsStartedAgainWithItsLanguage) {
+    store({dueEntry("A", firmwareArchive(kPid, R"("languageId": "0x407")")),
+           dueEntry("B", firmwareArchive(kAbsent))});
+    device.dropOutAt(4);
+    run(nullptr, kPid);
+    const LogCapture log(LogLevelInfo);
+    run(nullptr, kPid);
+
+    EXPECT_EQ(log.count("StartUpdate update id: A"), 1) << "only an update with a language is started so";
+    EXPECT_EQ(device.image(), kImage);
+    std::vector<std::string> statuses;
+    for (const ScheduledUpdateStatusPayload& status : UpdatesStatusFile::read())
+        statuses.push_back(status.updateId + " " + status.name);
+    EXPECT_THAT(statuses, ElementsAre("A failed", "A completed"));
+    EXPECT_THAT(schedule().updates, ElementsAre(testing::Field(&ScheduledUpdatePayload::updateID, "B")));
+}
+
+TEST_F(UnattendedTest, AHeadsetBehindABaseCountsAsPresentAndIsNamedInItsStatus) {
+    if (!isApart) GTEST_SKIP() << "needs the right to make a process namespace";
+    constexpr PID_T kBase = 0x0C18, kHeadset = 0x0C19;
+    const Platform::PatientWaits patience;
+    const LogCapture log(LogLevelInfo);
+    VirtualWqDevice base(VirtualWq::Model::base(), kBase);
+    runtime.startDesktop();
+    fs::copy(firmwareArchive(kHeadset), folder / "a.zip");
+    store({dueEntry("A", folder / "a.zip")});
+    runtime.plug(base.device(), kBase);
+    EXPECT_TRUE(eventually([&] { return schedule().serviceExited || (setScheduledEvent(), false); }));
+    EXPECT_EQ(log.count("Device check loop finished... [usbDeviceFound]:[0] [connDeviceFound]:[1]"), 1);
+    base.unplug();
+    ShutDownTesselRuntime();
+
+    InitTesselUpdateModules();
+    runtime.plug(base.device(), kBase);
+    {
+        const OwnedDeviceDecorator parent(eProductID{kBase});
+        const auto children = GetConnectedDevices(parent.device());
+        ASSERT_FALSE(children.empty());
+        EXPECT_EQ(FirmwareVersionPayload::Create(children.front().get()).usb, "214");
+    }
+    run(nullptr); // this headset takes no firmware over the air
+    const auto statuses = UpdatesStatusFile::read();
+    ASSERT_EQ(statuses.size(), 1u);
+    EXPECT_EQ(statuses[0].name + " " + statuses[0].reason, "failed noDevice");
+    EXPECT_EQ(statuses[0].deviceId, "5649525455414C484541445345543032"); // "VIRTUALHEADSET02"
 }
 
 TEST_F(UnattendedTest, AScheduledRunIgnoresTheEventAndKeepsWhatIsNotDone) {

@@ -5,7 +5,9 @@
 #include "Utility/PathUtils.h"
 #include "tests/Support/FirmwareUpdates.h"
 
+#include <csignal>
 #include <fstream>
+#include <sys/resource.h>
 
 namespace {
 
@@ -109,6 +111,32 @@ TEST(UnzipReplaceTransact, ReplacesAllFilesOrNone) {
                              {"a", "new a"},
                              {"b", "new b"}
     }));
+}
+
+TEST(UnzipReplaceTransact, KeepsTheBackupOfAFileThatItCannotRestore) {
+    const TemporaryHome home;
+    UpdateArchive content;
+    content.files["a"] = "new a";
+    content.files["large"] = std::string(200000, 'x');
+    const std::string archive = content.write();
+    std::ofstream(home.path() / "a") << "old a";
+
+    // The disk fills up at the second file, and takes no byte from then on.
+    static rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit before = limit;
+    std::signal(SIGXFSZ, [](int) {
+        limit.rlim_cur = 0;
+        setrlimit(RLIMIT_FSIZE, &limit);
+    });
+    limit.rlim_cur = 100000;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const FileServicesResult result = unzip_replace_transact({"a", "large"}, archive, home.path());
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, SIG_DFL);
+
+    EXPECT_EQ(result, UNZIP_FAILED);
+    EXPECT_EQ(read_file(home.path() / "a.backup"), "old a");
 }
 
 } // namespace

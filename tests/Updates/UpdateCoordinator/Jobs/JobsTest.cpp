@@ -65,8 +65,14 @@ TEST_F(JobsTest, DeviceSettingsThatPartlyFailAreNamed) {
     EXPECT_TRUE(headset.waitForFeature({3, 0xE8}));
 
     update.settingsCount = 1;
+    update.newPassword = "key";
+    const auto isPassword = [](const VirtualDevice::Written& each) {
+        return each.report.size() > 1 && each.report[0] == 5 && each.report[1] == 0x10;
+    };
+    EXPECT_TRUE(std::ranges::none_of(headset.written(), isPassword));
     coordinator->ReceiveDevSettUpdate("one", update);
     EXPECT_EQ(outcome(), "one:completed");
+    EXPECT_TRUE(headset.waitForOutput({5, 0x10, 3, 'k', 'e', 'y'}));
 }
 
 TEST_F(JobsTest, SoftwareSettingsWaitForTheEndOfACall) {

@@ -1,0 +1,200 @@
+// labels: threads
+// What must hold before an update starts, and the products that are reached through another device.
+#include "Firmware/FirmwareProducts.h"
+#include "Firmware/Handlers/Dect/DectBaseDFU.h"
+#include "Firmware/Handlers/Dect/VenloDFU.h"
+#include "Firmware/Handlers/PnxDFU.h"
+#include "Firmware/Handlers/TavikUsbDFU.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Portico/PatientWaits.h"
+#include "Updates/UpdateCoordinator/FWVersionComparer.h"
+#include "tests/Support/Eventually.h"
+#include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/DectDevice.h"
+#include "tools/virtual-headset/TavikDevice.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+namespace {
+
+using namespace VirtualWq;
+namespace DFUDevice = DFUHelper::DFUDevice;
+
+constexpr PID_T kUnit = VirtualWqDevice::kProductId;
+constexpr PID_T kHostReporting = 0xAF0E;
+constexpr PID_T kOverTheAir = 0x0154;
+constexpr PID_T kOnlyByCable = 0x0C19;
+
+constexpr uint8_t kPeripheralUsage = 0x13;
+constexpr uint8_t kHostUsage = 0x3C;
+constexpr uint8_t kBatteryLevelUsage = 0x80;
+constexpr uint16_t kSecureConnection = 0x0421;
+constexpr uint16_t kReadyOverTheAir = 0x0818;
+constexpr uint16_t kProductId = 0x0A02;
+constexpr uint16_t kBattery = 0x0A1A;
+
+Setting battery(uint8_t minutes) {
+    return {
+        kBattery, {4, 5, 0, 0, minutes, 1}
+    };
+}
+
+Setting ready(bool isReady) {
+    return {kReadyOverTheAir, {isReady}};
+}
+
+Model withBattery(uint8_t minutes) {
+    return Model::bare({.settings = {battery(minutes)}});
+}
+
+Model withLevel(uint16_t level) {
+    Model model = Model::bare();
+    model.featureValues[kBatteryLevelUsage] = level;
+    return model;
+}
+
+Model asPeripheral(Model model = Model::bare()) {
+    model.featureButtons[kPeripheralUsage] = true;
+    return model;
+}
+
+Model behindAdapter(uint16_t adapter) {
+    Model model = asPeripheral();
+    model.featureValues[kHostUsage] = adapter;
+    model.outputButtons = {kHostUsage};
+    return model;
+}
+
+/// A base whose headset tells of its battery only what `settings` holds.
+Model baseWith(PID_T headset, std::vector<Setting> settings = {}) {
+    Model model = Model::base();
+    std::vector<Setting>& all = model.nodes[kHeadsetAddress].settings;
+    std::erase_if(all, [](const Setting& each) { return each.id == kBattery || each.id == kProductId; });
+    all.push_back({kProductId, u16(headset)});
+    all.insert(all.end(), settings.begin(), settings.end());
+    return model;
+}
+
+class FitForUpdateTest : public testing::Test {
+protected:
+    VirtualWqDevice& plug(const Model& model, PID_T pid = kUnit) {
+        updates.plug(unit.emplace(model, pid).device(), pid);
+        return *unit;
+    }
+
+    const Platform::PatientWaits patience;
+    FirmwareUpdates updates{10};
+    std::optional<VirtualWqDevice> unit;
+};
+
+struct Case {
+    const char* name;
+    Model (*model)();
+    PID_T plugged;
+    PID_T asked;
+    DFUStartStatus status;
+
+    friend void PrintTo(const Case& row, std::ostream* out) { *out << row.name; }
+};
+
+// clang-format off
+constexpr Case kCases[] = {
+    {"NoBattery",           [] { return Model::bare(); },                                     kUnit,          kUnit,              DFU_START_OK},
+    {"AnHourLeft",          [] { return withBattery(60); },                                   kUnit,          kUnit,              DFU_START_OK},
+    {"LessThanAnHour",      [] { return withBattery(59); },                                   kUnit,          kUnit,              DFU_START_LOW_BATTERY},
+    {"MediumLevel",         [] { return withLevel(2); },                                      kUnit,          kUnit,              DFU_START_OK},
+    {"LowLevel",            [] { return withLevel(1); },                                      kUnit,          kUnit,              DFU_START_LOW_BATTERY},
+    {"Peripheral",          [] { return asPeripheral(); },                                    kUnit,          kUnit,              DFU_START_PERIPHERAL_DEVICE},
+    {"PermittedPeripheral", [] { return asPeripheral(); },                                    kHostReporting, kHostReporting,     DFU_START_OK},
+    {"HiddenAdapter",       [] { return behindAdapter(ProductId::kKVA6xx); },                 kHostReporting, ProductId::kKVA6xx, DFU_START_OK},
+    {"AnotherAdapter",      [] { return behindAdapter(0xAD04); },                             kHostReporting, ProductId::kKVA6xx, DFU_START_NO_SUCH_DEVICE},
+    {"HeadsetTellsNothing", [] { return baseWith(kOverTheAir); },                             kUnit,          kOverTheAir,        DFU_START_OK},
+    {"HeadsetReady",        [] { return baseWith(kOverTheAir, {ready(true), battery(5)}); },   kUnit,          kOverTheAir,        DFU_START_OK},
+    {"HeadsetNotReady",     [] { return baseWith(kOverTheAir, {ready(false), battery(90)}); }, kUnit,          kOverTheAir,        DFU_START_LOW_BATTERY},
+    {"HeadsetWithAnHour",   [] { return baseWith(kOverTheAir, {battery(60)}); },              kUnit,          kOverTheAir,        DFU_START_OK},
+    {"HeadsetWithLess",     [] { return baseWith(kOverTheAir, {battery(59)}); },              kUnit,          kOverTheAir,        DFU_START_LOW_BATTERY},
+    {"BaseIsAPeripheral",   [] { return asPeripheral(baseWith(kOverTheAir)); },               kUnit,          kOverTheAir,        DFU_START_PERIPHERAL_DEVICE},
+    {"HeadsetNeedsACable",  [] { return baseWith(kOnlyByCable); },                            kUnit,          kOnlyByCable,       DFU_START_NO_SUCH_DEVICE},
+};
+// clang-format on
+
+struct FitForUpdateTable : FitForUpdateTest, testing::WithParamInterface<Case> {};
+INSTANTIATE_TEST_SUITE_P(Devices, FitForUpdateTable, testing::ValuesIn(kCases),
+                         testing::PrintToStringParamName());
+
+TEST_P(FitForUpdateTable, DecideWhetherAnUpdateMayStart) {
+    plug(GetParam().model(), GetParam().plugged);
+    EXPECT_EQ(DFUDevice::CheckDevicePrereq(GetParam().asked, false), GetParam().status);
+}
+
+TEST_F(FitForUpdateTest, TheSecureConnectionIsSwitchedBehindABase) {
+    const WqResponder& wq = plug(baseWith(kOverTheAir,
+                                          {
+                                              {kSecureConnection, {1}, kSecureConnection}
+    }))
+                                .wq();
+    std::optional<bool> wasOn;
+    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::PreserveAndTurnOff, wasOn);
+    EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{0});
+    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::Restore, wasOn);
+    EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{1});
+}
+
+TEST_F(FitForUpdateTest, AHiddenAdapterIsOfferedAnUpdateAndSwitchedByItsPeripheral) {
+    constexpr PID_T kAdapter = ProductId::kKVA6xx;
+    const UpdateArchive::Component firmware{"usb", ":020010000102EB\n"};
+    const UpdateArchive archive = UpdateArchive::of(kAdapter, {firmware});
+
+    // A cut update leaves the adapter in its loader and off the bus, where it waits for the peripheral's
+    // word.
+    TavikDevice adapter(onTheVirtualBus(kAdapter), {});
+    adapter.dropOutAt(2);
+    updates.plug(adapter, kAdapter);
+    ASSERT_EQ(updates.request(kAdapter, archive), kUpdateStarted);
+    ASSERT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    ASSERT_TRUE(eventually([&] { return DFUDevice::GetDevPath(kAdapter).empty(); }));
+
+    const auto showLoader = [&](uint8_t usage, uint16_t value) {
+        if (usage == kHostUsage && value == 1) updates.plug(adapter, kAdapter);
+    };
+    PlayOptions options = onTheVirtualBus(kHostReporting);
+    options.say = [](const std::string&) {};
+    SecondGenerationDevice peripheral(options, behindAdapter(kAdapter), {.output = showLoader});
+    updates.plug(peripheral, kHostReporting);
+
+    FWUResponsePayload offer;
+    offer.productId = "AD05";
+    offer.components.push_back({.version = "9999", .type = "usb"});
+    EXPECT_EQ(FWVersionComparer::CheckVersion(offer).result, IFWCompareStrategy::CR_NEWER);
+    ASSERT_EQ(updates.request(kAdapter, archive), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    EXPECT_THAT(adapter.image(), testing::ElementsAre(1, 2));
+}
+
+TEST_F(FitForUpdateTest, AFileThatFailsTheSkuCheckIsNotWritten) {
+    constexpr PID_T kPid = 0xAB01;
+    DectDevice device(onTheVirtualBus(kPid), DectDevice::Kind::Base);
+    updates.plug(device, kPid);
+    const std::wstring path = DFUDevice::GetDevPath(kPid);
+    IDeviceManager* const manager = updates.devices.manager;
+    // The check looks at the whole path, and a temporary folder's name might hold the product id.
+    std::filesystem::current_path(std::getenv("HOME"));
+    const wchar_t* const name = L"ab02_UC_1";
+    std::ofstream("ab02_UC_1") << ":020010000102EB\n";
+
+    for (IFWUpdate* const handler : std::initializer_list<IFWUpdate*>{
+             new TavikUsbDFU(path.c_str(), name, manager), new PnxDFU(path.c_str(), name, manager),
+             new Dect::OrrinBaseDFU(path.c_str(), name, manager),
+             new Dect::MarivoBaseDFU(path.c_str(), name, manager),
+             new Dect::VenloDFU(path.c_str(), name, manager)}) {
+        SCOPED_TRACE(typeid(*handler).name());
+        handler->setEnableSKUValidation(true);
+        EXPECT_THAT(runHandler(handler), testing::ElementsAre(testing::EndsWith("SKU Validation failed")));
+    }
+    EXPECT_THAT(device.reports(), testing::IsEmpty());
+}
+
+} // namespace
