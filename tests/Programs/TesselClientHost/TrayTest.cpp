@@ -12,6 +12,7 @@
 #include "tests/Programs/TesselClientHost/RecordingWindow.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/Headset.h"
+#include "tools/virtual-headset/SecondGenerationUsages.h"
 
 #include <future>
 
@@ -57,6 +58,12 @@ public:
             return testing::AssertionSuccess();
         return testing::AssertionFailure() << shown();
     }
+    /// Waits until there are as many balloons, and compares them.
+    testing::AssertionResult pops(const std::vector<std::string>& all) const {
+        if (eventually([&] { return balloons().size() >= all.size(); }) && balloons() == all)
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << testing::PrintToString(balloons());
+    }
     void choose(const std::wstring& text) const {
         const std::vector<MenuItem> items = get(m_items);
         const auto item = std::ranges::find(items, text, &MenuItem::text);
@@ -85,6 +92,8 @@ private:
 
 constexpr char kNoHeadset[] = "none: (menuNoHeadset)|-|menuOpenClient|-|menuQuitApp";
 constexpr char kOneHeadset[] = "connected: Virtual headset|menuMute|-|menuQuitApp";
+constexpr uint16_t kMuteAlert = 0x040A;
+constexpr uint16_t kVoiceDetected = 0x0816;
 
 TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
     struct Case {
@@ -245,6 +254,60 @@ TEST_F(Tray, FollowsAHeadsetBehindAnAdapter) {
     ASSERT_TRUE(tray->comesTo(": " + Model::corded().product + "|"));
 }
 
+TEST_F(Tray, TellsOfAConferenceAndOfSpeakingWhileMuted) {
+    using B = DescriptorBuilder;
+    show();
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.descriptor = B(0xFFA0, 3)
+                                 .buttons(B::Input, 1, {0x59, 0x81}) // speaking, and the conference
+                                 .buttons(B::Output, 2, {0x8D, 0x8F})
+                                 .value(B::Feature, 3, 0x58, 8) // the kind of reminder
+                                 .value(B::Feature, 4, 0x81, 8) // the number of headsets
+                                 .build();
+    VirtualDevice base(description);
+    base.setFeature({3, VOICE_MUTE_REMINDER_VISIBLE});
+    base.setFeature({4, 3});
+    base.plug();
+    ASSERT_TRUE(tray->comesTo(": Virtual device|menuMute|"));
+    base.send({1, 0x01});
+    ASSERT_TRUE(tray->pops({"Virtual device: muteison"}));
+
+    base.setFeature({3, VOICE_MUTE_REMINDER_AUDIBLE});
+    for (const uint8_t buttons : {0x00, 0x01, 0x02})
+        base.send({1, buttons});
+    EXPECT_TRUE(tray->pops({"Virtual device: muteison", "newHeadset: subHeadset3"}));
+}
+
+TEST_F(Tray, RemindsOfMuteAsTheDeviceThatHearsTheVoiceIsSet) {
+    using namespace VirtualWq;
+    show();
+    VirtualWqDevice adapter(Model::base(), 0x02EE);
+    adapter.wq().setValue(0x0A02, {0x01, 0x5C}, kHeadsetAddress); // its product id
+    for (const Address address : {kRoot, kHeadsetAddress})
+        adapter.wq().setValue(kMuteAlert, {MUTE_ALERT_MODE_VOICE_ACTIVATED, 0}, address);
+    adapter.plug();
+    ASSERT_TRUE(tray->comesTo(": Virtual wireless headset|"));
+    adapter.wq().sendEvent(kVoiceDetected, {1}, kHeadsetAddress);
+    ASSERT_TRUE(tray->pops({"Virtual wireless headset: muteison"}));
+
+    adapter.wq().sendEvent(kMuteAlert, {MUTE_ALERT_MODE_OFF, 0}, kHeadsetAddress);
+    adapter.wq().sendEvent(kVoiceDetected, {1}, kHeadsetAddress);
+    adapter.wq().sendEvent(kVoiceDetected, {1});
+    EXPECT_TRUE(tray->pops({"Virtual wireless headset: muteison", "Virtual base: muteison"}));
+}
+
+TEST_F(Tray, OffersNothingForAHeadsetOutOfRange) {
+    show();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    ASSERT_TRUE(tray->comesTo("|menuMute|"));
+    base.hid().setInput(VirtualWq::Usage::kInRange, true);
+    base.type("headset off");
+    ASSERT_TRUE(tray->comesTo("connected: Virtual base|menuQuitApp"));
+    base.type("headset on");
+    EXPECT_TRUE(tray->comesTo("|menuMute|"));
+}
+
 TEST_F(Tray, OffersTheSoundscapeWhileItRunsAndIsWanted) {
     show();
     plug(headset);
@@ -313,6 +376,60 @@ TEST_F(Tray, OutlastsAStormOfPluggingChoosingAndSleeping) {
     ASSERT_TRUE(tray->comesTo(kNoHeadset));
     plug(headset);
     ASSERT_TRUE(tray->comesTo(kOneHeadset));
+}
+
+/// An agent audio processor in a muted call of the desk phone, with voice notes on.
+class VoiceNotes : public Tray {
+protected:
+    static constexpr uint8_t kSoftMute = 0x38, kMixToDeskPhone = 0x51, kDeskPhoneKey = 0x60;
+    static constexpr uint16_t kOn = 1, kOff = 2;
+
+    static VirtualWq::Model model() {
+        VirtualWq::Model model = VirtualWq::Model::base();
+        model.inputButtons.push_back(kDeskPhoneKey);
+        for (const uint8_t usage : {kSoftMute, kMixToDeskPhone}) {
+            model.outputValues.push_back(usage);
+            model.featureButtons[usage] = false;
+        }
+        return model;
+    }
+
+    void SetUp() override {
+        show();
+        processor.plug();
+        ASSERT_TRUE(tray->comesTo("|(voiceNotesOff)|menuMute|"));
+        processor.hid().press(kDeskPhoneKey);
+        ASSERT_TRUE(processor.says("the desk phone's line is open"));
+        processor.type("mute");
+        ASSERT_TRUE(tray->comesTo("|voiceNotesOff|menuUnMute|"));
+        tray->choose(L"voiceNotesOff");
+        ASSERT_TRUE(tray->comesTo("|voiceNotesOn|menuUnMute|"));
+        ASSERT_TRUE(processor.waitForOutput(kSoftMute, kOn));
+        ASSERT_TRUE(processor.waitForOutput(kMixToDeskPhone, kOff));
+        processor.forget();
+    }
+
+    VirtualWqDevice processor{model(), 0x4302};
+};
+
+TEST_F(VoiceNotes, EndWithTheMute) {
+    processor.type("mute");
+    EXPECT_TRUE(processor.waitForOutput(kSoftMute, kOff));
+    EXPECT_TRUE(tray->comesTo("|(voiceNotesOff)|menuMute|"));
+}
+
+TEST_F(VoiceNotes, EndWithTheCall) {
+    processor.hid().setFeature(VirtualWq::Usage::kPstnLine, 0);
+    processor.hid().toggleInput(VirtualWq::Usage::kPstnLine);
+    EXPECT_TRUE(processor.waitForOutput(kSoftMute, kOff));
+    EXPECT_TRUE(tray->comesTo("|(voiceNotesOff)|"));
+}
+
+TEST_F(VoiceNotes, EndWithThePlug) {
+    processor.unplug();
+    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    processor.plug();
+    EXPECT_TRUE(tray->comesTo("|(voiceNotesOff)|menuMute|"));
 }
 
 } // namespace

@@ -208,6 +208,8 @@ void SysTrayMenu::onDeviceRemoved(const wchar_t* path) {
                 refresh();
             });
         }
+        // Its call and its voice notes end with the plug.
+        if (device.path() == m_agentPath) m_agent = {};
         internalDeviceRemoved(device.path());
     });
 }
