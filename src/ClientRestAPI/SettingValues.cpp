@@ -1,5 +1,7 @@
 #include "ClientRestAPI/SettingValues.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <limits>
@@ -14,6 +16,17 @@ constexpr const char* kTypeNames[] = {"bool", "int", "text", "symbol"};
 // The module's mute reminder is one setting, which the user sees as these two.
 constexpr const char* kReminderMode = "vMutePromptInternalParent";
 constexpr const char* kReminderSeconds = "vMutePromptInternalValue";
+constexpr int kUsualReminderSeconds = 900;
+
+/// Both halves of the reminder as the module will hold them. It keeps only whole minutes, of which 0 means
+/// off.
+std::map<std::string, std::string> reminderEvery(int seconds) {
+    const int minutes = seconds > 0 ? std::max(seconds / 60, 1) : 0;
+    return {
+        {kReminderMode,    minutes > 0 ? "timed" : "off"},
+        {kReminderSeconds, std::to_string(minutes * 60) }
+    };
+}
 
 std::vector<const char*> symbolsOf(NDevSettingId id) {
     const char* const* symbol = nullptr;
@@ -157,16 +170,18 @@ std::map<std::string, std::string> KnownModuleSettings::requestedChange(const Fi
     if (name == "language") throw Refusal("This setting is locked.");
 
     std::map<std::string, std::string> change;
-    if (name == kReminderMode || name == kReminderSeconds) {
-        for (const char* const half : {kReminderMode, kReminderSeconds})
-            if (values.contains(half)) change[half] = values.at(half);
-    }
     const auto [type, symbols] = kindOfModuleSetting(name);
     if (type == DST_BOOL) change[name] = fields.boolean("value") ? "true" : "false";
     if (type == DST_INT)
         change[name] = std::to_string(fields.number("value", 0, std::numeric_limits<uint16_t>::max()));
     if (type == DST_SYMBOL) change[name] = requestedSymbol(symbols, fields);
-    return change;
+    if (name == kReminderSeconds) return reminderEvery(std::stoi(change[name]));
+    if (name != kReminderMode) return change;
+
+    if (change[name] == "off") return reminderEvery(0);
+    const int seconds =
+        values.contains(kReminderSeconds) ? std::atoi(values.at(kReminderSeconds).c_str()) : 0;
+    return reminderEvery(seconds > 0 ? seconds : kUsualReminderSeconds);
 }
 
 } // namespace LocalApi

@@ -404,4 +404,28 @@ TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     EXPECT_EQ(setting(readSettingsOf(kChild), "autoAnswerOnDon")["value"], false);
 }
 
+TEST(KnownModuleSettings, BothHalvesOfTheMuteReminderAgree) {
+    const std::string mode = "vMutePromptInternalParent", seconds = "vMutePromptInternalValue";
+    // clang-format off
+    const struct { const char* before; std::string name; const char *value, *mode, *seconds; } cases[] = {
+        {"600", mode,    "off",   "off",   "0"},
+        {"600", mode,    "timed", "timed", "600"},
+        {"0",   mode,    "timed", "timed", "900"},
+        {"0",   seconds, "150",   "timed", "120"},
+        {"600", seconds, "30",    "timed", "60"},
+        {"600", seconds, "0",     "off",   "0"},
+    };
+    // clang-format on
+    for (const auto& each : cases) {
+        LocalApi::KnownModuleSettings known{LocalApi::KnownModuleSettings::State::Ready, {}};
+        known.values[mode] = each.before == std::string("0") ? "off" : "timed";
+        known.values[seconds] = each.before;
+        LocalApi::Fields fields;
+        fields.add("name=" + each.name + "&value=" + each.value);
+        EXPECT_THAT(known.requestedChange(fields), testing::ElementsAre(testing::Pair(mode, each.mode),
+                                                                        testing::Pair(seconds, each.seconds)))
+            << each.name << "=" << each.value;
+    }
+}
+
 } // namespace

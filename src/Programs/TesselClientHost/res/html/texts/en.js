@@ -354,7 +354,7 @@ const settings = {
   audioPersistenceMode:        ['Keep the sound link open', 'The first moment of a sound is never cut off.'],
   muteOffVPHCI:                ['Announce unmute', 'A voice says when mute is switched off.'],
   vMutePromptInternalParent:   ['Mute reminder', 'Whether you are reminded that you are muted.'],
-  vMutePromptInternalValue:    ['Reminder interval', 'The seconds between two reminders.'],
+  vMutePromptInternalValue:    ['Reminder interval', 'The seconds between two reminders, in steps of 60.'],
 };
 
 // The values of settings and preferences.
