@@ -29,11 +29,14 @@ function drawControl(setting, common) {
 export class DeviceSettingsView extends View {
   follows = ['devices', 'settings'];
   path = null;
+  /** The device that a request to its Bluetooth module has restarted. It is shown again when it is back. */
+  #restarted = null;
 
   async read() {
     const { devices, updating } = await apiList('devices/list', 'devices');
     const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone');
-    const device = all.find(({ path }) => path === this.path) ?? all.find(({ active }) => active) ?? all[0];
+    const at = (wanted) => all.find(({ path }) => path === wanted);
+    const device = at(this.#restarted) ?? at(this.path) ?? all.find(({ active }) => active) ?? all[0];
     if (!device) return { updating };
     this.path = device.path;
     // The device may leave between the two questions; the change that tells of it brings another read.
@@ -67,7 +70,13 @@ export class DeviceSettingsView extends View {
 
   #pick(path) {
     this.path = path;
+    this.#restarted = null;
     return this.redraw();
+  }
+
+  #ask(command, fields) {
+    if (command !== 'devices/setsetting') this.#restarted = this.path;
+    return this.after(api(command, { path: this.path, ...fields }));
   }
 
   #drawSettings(state, settings, deviceName) {
@@ -91,14 +100,14 @@ export class DeviceSettingsView extends View {
   #drawSetting(setting, parent, command) {
     const id = `${command === 'devices/setsetting' ? 'setting' : 'module'}-${setting.name}`;
     const dimmed = parent !== undefined && [false, 'off'].includes(parent.value);
-    const onInput = (value) => this.after(api(command, { path: this.path, name: setting.name, value }));
+    const onInput = (value) => this.#ask(command, { name: setting.name, value });
     return row({ id, ...wordsOf(setting.name), locked: setting.locked, dimmed, indented: parent !== undefined },
       drawControl(setting, { id, value: setting.value, disabled: setting.locked || dimmed, onInput }));
   }
 
   /** Reading these settings restarts the device, so it happens only when the user asks. */
   #drawModule({ state, settings }) {
-    const read = () => this.after(api('devices/readmodulesettings', { path: this.path }));
+    const read = () => this.#ask('devices/readmodulesettings');
     return group(text('group.module'), state === 'ready'
       ? settings.map((setting) => this.#drawSetting(setting, undefined, 'devices/setmodulesetting'))
       : row({ label: text('moduleSettings'), help: text(state === 'failed' ? 'moduleFailed' : 'moduleSettingsHelp') },

@@ -89,7 +89,7 @@ export class UpdatesView extends View {
           element('div.title', {}, element('h2', {}, update.productName),
             isLocal && badge(text('localFile')), update.mode === 'dmForced' && badge(text('required'), 'accent')),
           element('p.help', {}, describe(update)),
-          update.instructions && element('p.notes', {}, update.instructions),
+          update.instructions && element('p.notes', { id: `instructions-${id}`, tabindex: 0 }, update.instructions),
           /^https?:\/\//.test(notesPath) &&
             button('releaseNotes', () => openInBrowser(notesPath), { style: 'link', id: `notes-${id}` })),
         element('div.actions', {}, button('install', () => this.#start(id), {
