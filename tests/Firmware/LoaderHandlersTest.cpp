@@ -112,6 +112,13 @@ TEST_F(PnxDFUTest, ARecoveryBeginsAtTheComponentThatWasCutAndNotAtThatOfAnOldRec
     EXPECT_EQ(count, 1u);
     EXPECT_EQ(records[0].pid, kPid);
     EXPECT_EQ(records[0].nextComponent, 0);
+
+    // The record of the recovery still names the device.
+    const std::wstring name = records[0].productName;
+    EXPECT_FALSE(name.empty());
+    RecoveryStore::save_DFU_params(update.c_str(), first, "recovery", 0, "100");
+    updates.requester.GetRecoveriesFromLocalStore(&count, records);
+    EXPECT_EQ(records[0].productName, name);
 }
 
 using PnxBaseTest = HandlerTest<PnxDFU, PnxDevice, 0xAC01>;

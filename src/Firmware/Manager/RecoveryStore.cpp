@@ -113,6 +113,11 @@ void save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, co
         config.ProductName = device.getProductName();
         config.SerialNumber = device.getSerialNumber();
     });
+    // A device in its loader tells neither, so a recovery keeps those of the update that was cut.
+    if (FWUConfig earlier; config.ProductName.empty() && entry.read(earlier)) {
+        config.ProductName = earlier.ProductName;
+        config.SerialNumber = earlier.SerialNumber;
+    }
     if (!keepArchive(archivePath, entry.copy)) removeFile(entry.copy); // it would be another update's archive
     if (entry.write(config)) LOG_INFO("DFU recovery params saved");
 }

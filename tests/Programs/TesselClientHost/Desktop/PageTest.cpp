@@ -199,6 +199,7 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
                     [goOn = seen.get_future().share()] { goOn.wait_for(std::chrono::seconds(3)); });
     click("close");
     EXPECT_TRUE(shows("Its update was cut off."));
+    EXPECT_TRUE(program.pageComesTo("document.querySelector('.count')?.innerText == 1"));
     picture("update-interrupted");
     click("recover");
     // The device can be held for only a moment, so a slow page may see nothing but the end.

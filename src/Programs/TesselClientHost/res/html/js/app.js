@@ -32,12 +32,13 @@ const COMMANDS = {
   logMakerEnded: () => showCollectingLogs(false),
 };
 
-/** The number of offered updates, beside their entry of the navigation. */
+/** The number of offered and of interrupted updates, beside their entry of the navigation. */
 class UpdateCount extends View {
   follows = ['updates'];
 
   async read() {
-    return { count: (await api('updates/list').catch(() => ({}))).count };
+    const { count = 0, interrupted = [] } = await api('updates/list').catch(() => ({}));
+    return { count: count + interrupted.length };
   }
 
   draw({ count }) {

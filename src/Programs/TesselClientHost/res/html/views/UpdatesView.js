@@ -12,6 +12,8 @@ const LOOK_AGAIN_MS = 2000;
 /** The language that the user picked for each update. It outlives the view, so that a retry keeps it. */
 const pickedLanguages = new Map();
 
+const doNotUnplug = () => badge(text('doNotUnplug'), 'caution', 'warning');
+
 function describe({ currentVersion, updateVersion, maxDuration }) {
   const isKnown = currentVersion && currentVersion !== '-';
   return [
@@ -37,15 +39,19 @@ export class UpdatesView extends View {
 
   async read() {
     const run = await api('updates/status');
-    return run.state === 'none' ? apiList('updates/list', 'updates') : { run };
+    if (run.state !== 'none') return { run };
+    // An update that an administrator has sent silently reports no progress.
+    const { updating } = await api('devices/list');
+    return updating ? { isSilent: true } : apiList('updates/list', 'updates');
   }
 
   changed({ kind, succeeded }) {
     if (kind === 'checked') notify(text(succeeded ? 'checked' : 'checkFailed'), succeeded ? 'good' : 'bad');
   }
 
-  draw({ run, updates, interrupted, localdfu, manual, managed, checking, reconnectRequired }) {
+  draw({ run, isSilent, updates, interrupted, localdfu, manual, managed, checking, reconnectRequired }) {
     if (run) return [heading('updates'), this.#drawRun(run)];
+    if (isSilent) return [heading('updates'), placeholder(picture('headset'), 'busyUpdating', doNotUnplug())];
     const check = () => this.after(api('updates/check'));
     return [
       heading('updates',
@@ -144,6 +150,6 @@ export class UpdatesView extends View {
       element('h2', { id: 'progress-title' }, text('updating', { name: productName })),
       element('progress', { max: 100, value: isMeasured && progress, 'aria-labelledby': 'progress-title' }),
       element('p', {}, isMeasured ? text('percent', { percent: progress }) : text(`state.${state}`)),
-      updateType === 'utFirmware' && badge(text('doNotUnplug'), 'caution', 'warning'));
+      updateType === 'utFirmware' && doNotUnplug());
   }
 }
