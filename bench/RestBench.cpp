@@ -154,9 +154,7 @@ private:
 
     const std::string m_answer;
     asio::io_context m_context;
-    Tcp::acceptor m_acceptor{
-        m_context, {asio::ip::make_address("127.0.0.1"), 0}
-    };
+    Tcp::acceptor m_acceptor{m_context, {asio::ip::make_address("127.0.0.1"), 0}};
     std::vector<std::thread> m_threads;
 };
 

@@ -13,9 +13,7 @@ void ChangeQueue::add(const char* kind, Json::Value members) {
 }
 
 Json::Value ChangeQueue::execute(const std::string& command, const Fields& fields) {
-    static constexpr Command<ChangeQueue> kCommands[] = {
-        {"poll", &ChangeQueue::poll}
-    };
+    static constexpr Command<ChangeQueue> kCommands[] = {{"poll", &ChangeQueue::poll}};
     return dispatch(*this, kCommands, command, fields);
 }
 
@@ -29,11 +27,7 @@ Json::Value ChangeQueue::poll(const Fields& fields) {
     Json::Value changes(Json::arrayValue);
     for (auto change = m_changes.end() - (missed ? 0 : wanted); change != m_changes.end(); ++change)
         if (std::find(changes.begin(), changes.end(), *change) == changes.end()) changes.append(*change);
-    return object({
-        {"next",    m_next },
-        {"missed",  missed },
-        {"changes", changes}
-    });
+    return object({{"next", m_next}, {"missed", missed}, {"changes", changes}});
 }
 
 } // namespace LocalApi

@@ -58,9 +58,7 @@ bool CloudLink::isChecking() {
 
 void CloudLink::endCheck(bool succeeded) {
     if (!std::exchange(m_checkDeadline, std::nullopt)) return;
-    m_changes.add("checked", object({
-                                 {"succeeded", succeeded}
-    }));
+    m_changes.add("checked", object({{"succeeded", succeeded}}));
     m_changes.add("updates");
 }
 

@@ -58,18 +58,12 @@ Json::Value ConfigurationRestService::getPreferences(const Fields&) {
     const UserPreferenceConfig all = required(m_configuration).GetUserPreferences();
     const auto describe = [&](auto member) {
         const auto& one = all.*member;
-        return object({
-            {"value",    one.value   },
-            {"locked",   one.locked  },
-            {"wireless", one.wireless}
-        });
+        return object({{"value", one.value}, {"locked", one.locked}, {"wireless", one.wireless}});
     };
     Json::Value preferences;
     for (const UserPreferenceRow& row : kUserPreferences)
         preferences[row.key] = std::visit(describe, row.member);
-    return object({
-        {"preferences", preferences}
-    });
+    return object({{"preferences", preferences}});
 }
 
 Json::Value ConfigurationRestService::setPreference(const Fields& fields) {

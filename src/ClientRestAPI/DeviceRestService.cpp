@@ -218,9 +218,8 @@ DeviceRestService::getConnectedDeviceFromPid(int32_t productId) {
             const auto release = [keptOpen = device.child](IConnectedDeviceSettings* used) {
                 if (used) used->Release();
             };
-            return std::make_shared<IConnectedDeviceData>(IConnectedDeviceData{
-                device.child, {settings, release}
-            });
+            return std::make_shared<IConnectedDeviceData>(
+                IConnectedDeviceData{device.child, {settings, release}});
         }
     }
     return nullptr;
@@ -359,10 +358,7 @@ Json::Value DeviceRestService::visitModule(const DeviceFacts& device, const Modu
             for (const auto& [name, value] : values)
                 known.values[name] = value;
         if (!succeeded && !toWrite.empty())
-            m_changes.add("settingRefused", object({
-                                                {"path", path                  },
-                                                {"name", toWrite.begin()->first}
-            }));
+            m_changes.add("settingRefused", object({{"path", path}, {"name", toWrite.begin()->first}}));
         m_changes.add("settings");
     });
     return done();

@@ -12,10 +12,8 @@ constexpr size_t kMostPrograms = 24;
 constexpr size_t kLongestProgramName = 60;
 
 Json::Value describeProgram(const ThirdPartyAppPluginEventArgs& program) {
-    return object({
-        {"id",                                      program.pluginId     },
-        { "name", utf8(std::wstring(program.name).substr(0, kLongestProgramName))}
-    });
+    return object({{"id", program.pluginId},
+                   {"name", utf8(std::wstring(program.name).substr(0, kLongestProgramName))}});
 }
 
 } // namespace
@@ -45,10 +43,8 @@ Json::Value PluginRestService::getSoftphoneList(const Fields&) {
     std::vector<ThirdPartyAppPluginEventArgs> programs = required(m_sessions).GetThirdPartyApps();
     programs.resize(std::min(programs.size(), kMostPrograms));
     const auto describePlugin = [this](const auto& entry) { return describe(entry.second); };
-    return object({
-        {"plugins",  arrayOf(required(m_configuration).GetPluginConfig(), describePlugin) },
-        {"programs", arrayOf(programs,                                    describeProgram)}
-    });
+    return object({{"plugins", arrayOf(required(m_configuration).GetPluginConfig(), describePlugin)},
+                   {"programs", arrayOf(programs, describeProgram)}});
 }
 
 Json::Value PluginRestService::describe(const PluginInfo& plugin) {

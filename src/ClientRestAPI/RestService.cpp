@@ -89,9 +89,7 @@ Json::Value inPortions(Json::Value answer, const char* list, const Fields& field
 }
 
 Json::Value done() {
-    return object({
-        {"status", "ok"}
-    });
+    return object({{"status", "ok"}});
 }
 
 std::string compactText(const Json::Value& value) {

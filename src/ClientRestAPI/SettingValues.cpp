@@ -22,10 +22,7 @@ constexpr int kUsualReminderSeconds = 900;
 /// off.
 std::map<std::string, std::string> reminderEvery(int seconds) {
     const int minutes = seconds > 0 ? std::max(seconds / 60, 1) : 0;
-    return {
-        {kReminderMode,    minutes > 0 ? "timed" : "off"},
-        {kReminderSeconds, std::to_string(minutes * 60) }
-    };
+    return {{kReminderMode, minutes > 0 ? "timed" : "off"}, {kReminderSeconds, std::to_string(minutes * 60)}};
 }
 
 std::vector<const char*> symbolsOf(NDevSettingId id) {
@@ -71,12 +68,10 @@ Json::Value valueOf(const DevSettingData& setting) {
 
 Json::Value describeSetting(const DevSettingDataLockable& setting, const std::vector<uint16_t>& languages) {
     const int type = DeviceSettingsDefs_GetType(setting.id);
-    Json::Value described = object({
-        {"name",   DeviceSettingsDefs_GetName(setting.id)},
-        {"type",   kTypeNames[type]                      },
-        {"value",  valueOf(setting)                      },
-        {"locked", isLocked(setting)                     }
-    });
+    Json::Value described = object({{"name", DeviceSettingsDefs_GetName(setting.id)},
+                                    {"type", kTypeNames[type]},
+                                    {"value", valueOf(setting)},
+                                    {"locked", isLocked(setting)}});
     if (type == DST_SYMBOL) described["symbols"] = arrayOf(symbolsOf(setting.id), std::identity());
     if (setting.id == SETTING_LANGUAGE) described["symbols"] = arrayOf(languages, std::identity());
     if (const NDevSettingId parent = DeviceSettingsDefs_GetParent(setting.id); parent != SETTING_NONE)
@@ -88,14 +83,8 @@ Json::Value describeSetting(const DevSettingDataLockable& setting, const std::ve
 
 /// The type of a module setting, and its symbols when it has some.
 std::pair<DevSettingDataType, std::vector<const char*>> kindOfModuleSetting(const std::string& name) {
-    if (name == kReminderMode)
-        return {
-            DST_SYMBOL, {"off", "timed"}
-        };
-    if (name == "audioBandwidthMobile")
-        return {
-            DST_SYMBOL, {"narrowband", "wideband"}
-        };
+    if (name == kReminderMode) return {DST_SYMBOL, {"off", "timed"}};
+    if (name == "audioBandwidthMobile") return {DST_SYMBOL, {"narrowband", "wideband"}};
     return {name == kReminderSeconds || name == "language" ? DST_INT : DST_BOOL, {}};
 }
 
@@ -103,12 +92,8 @@ Json::Value describeModuleSetting(const std::pair<const std::string, std::string
     const auto& [name, text] = setting;
     const auto [type, symbols] = kindOfModuleSetting(name);
     // Only a firmware update brings the voice prompts of another language.
-    Json::Value described = object({
-        {"name",   name              },
-        {"type",   kTypeNames[type]  },
-        {"value",  text              },
-        {"locked", name == "language"}
-    });
+    Json::Value described =
+        object({{"name", name}, {"type", kTypeNames[type]}, {"value", text}, {"locked", name == "language"}});
     if (type == DST_BOOL) described["value"] = text == "true";
     if (type == DST_INT) described["value"] = std::atoi(text.c_str());
     if (type == DST_SYMBOL) described["symbols"] = arrayOf(symbols, std::identity());
@@ -119,10 +104,7 @@ Json::Value describeModuleSetting(const std::pair<const std::string, std::string
 
 Json::Value KnownSettings::describe() const {
     const auto describeOne = [this](const auto& setting) { return describeSetting(setting, languages); };
-    return object({
-        {"state",         wereRead ? "ready" : "reading"},
-        { "settings", arrayOf(values,                   describeOne)}
-    });
+    return object({{"state", wereRead ? "ready" : "reading"}, {"settings", arrayOf(values, describeOne)}});
 }
 
 DevSettingData KnownSettings::requestedChange(const Fields& fields) const {
@@ -158,10 +140,8 @@ DevSettingData KnownSettings::assume(const DevSettingData& change) {
 
 Json::Value KnownModuleSettings::describe() const {
     constexpr const char* kStateNames[] = {"unread", "reading", "ready", "failed"};
-    return object({
-        {"state",         kStateNames[static_cast<int>(state)]},
-        { "settings", arrayOf(values,               describeModuleSetting)}
-    });
+    return object({{"state", kStateNames[static_cast<int>(state)]},
+                   {"settings", arrayOf(values, describeModuleSetting)}});
 }
 
 std::map<std::string, std::string> KnownModuleSettings::requestedChange(const Fields& fields) const {

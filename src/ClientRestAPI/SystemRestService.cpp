@@ -58,14 +58,12 @@ std::vector<Json::Value> rowsOf(const TestEnvironmentResults& results) {
     for (const auto& [category, entries] : categories) {
         for (const TestEnvironmentEntry& entry : entries) {
             if (entry.elementTested.empty()) continue;
-            rows.push_back(object({
-                {kColumns[0], category                 },
-                {kColumns[1], cell(entry.elementTested)},
-                {kColumns[2], cell(entry.result)       },
-                {kColumns[3], entry.statusText         },
-                {kColumns[4], entry.whatToCheck        },
-                {"failed",    entry.failed != 0        }
-            }));
+            rows.push_back(object({{kColumns[0], category},
+                                   {kColumns[1], cell(entry.elementTested)},
+                                   {kColumns[2], cell(entry.result)},
+                                   {kColumns[3], entry.statusText},
+                                   {kColumns[4], entry.whatToCheck},
+                                   {"failed", entry.failed != 0}}));
         }
     }
     return rows;
@@ -177,9 +175,7 @@ Json::Value SystemRestService::createCSVTempFile(const Fields&) {
     const std::filesystem::path path = std::filesystem::path(folder) / "ExportedResults.csv";
     Corvex::FileReplacement file(path);
     if (!file.isOpen() || !file.commit(table)) throw Refusal("The table could not be written.");
-    return object({
-        {"TempCSVFilePath", path.string()}
-    });
+    return object({{"TempCSVFilePath", path.string()}});
 }
 
 } // namespace LocalApi

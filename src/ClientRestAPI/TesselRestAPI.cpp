@@ -133,14 +133,10 @@ RTResult TesselRestAPI::Execute(const wchar_t* path, ITesselPostData* postData, 
         fields.add(bodyOf(postData));
         if (m_services) result = m_services->execute(segments[1], segments[2], fields);
     } catch (const Refusal& refusal) {
-        result = object({
-            {"error", refusal.what()}
-        });
+        result = object({{"error", refusal.what()}});
     } catch (const std::exception& failure) {
         LOG_ERROR("The command %s/%s failed: %s", segments[1].c_str(), segments[2].c_str(), failure.what());
-        result = object({
-            {"error", "Something went wrong. The log says what."}
-        });
+        result = object({{"error", "Something went wrong. The log says what."}});
     }
 
     const std::string text = compactText(result);

@@ -43,10 +43,7 @@ std::optional<std::string> UpdateObserver::dismissRun() {
 
 Json::Value UpdateObserver::describeRun() const {
     const std::lock_guard lock(m_mutex);
-    if (!m_run)
-        return object({
-            {"state", "none"}
-        });
+    if (!m_run) return object({{"state", "none"}});
     // clang-format off
     return object({
         {"id",              m_run->updateId},

@@ -49,11 +49,9 @@ std::string recoveryIdOf(const IUpdateRequester::DeviceRecoveryData& record) {
 }
 
 Json::Value describeInterrupted(const IUpdateRequester::DeviceRecoveryData& record) {
-    return object({
-        {"pid",  record.pid                                  },
-        {"name", utf8(record.productName)                    },
-        {"id",   *record.filePath ? recoveryIdOf(record) : ""}
-    });
+    return object({{"pid", record.pid},
+                   {"name", utf8(record.productName)},
+                   {"id", *record.filePath ? recoveryIdOf(record) : ""}});
 }
 
 struct Theme {
@@ -367,12 +365,10 @@ Json::Value UpdateRestService::downloadArchive(const Fields& fields) {
 Json::Value UpdateRestService::themes(const Fields& fields) {
     const auto describeTheme = [this](const Theme& theme) {
         std::error_code ignored;
-        return object({
-            {"name",       theme.name             },
-            {"fileName",   theme.fileName         },
-            {"downloaded", fs::exists(theme.file(), ignored)},
-            {"downloading",            m_observer->isDownloading(theme.name)                      }
-        });
+        return object({{"name", theme.name},
+                       {"fileName", theme.fileName},
+                       {"downloaded", fs::exists(theme.file(), ignored)},
+                       {"downloading", m_observer->isDownloading(theme.name)}});
     };
     Json::Value answer;
     answer["themes"] = arrayOf(readThemes(), describeTheme);

@@ -227,14 +227,12 @@ void WatchedDevice::addChild(const std::shared_ptr<IConnectedDeviceAddress>& add
     // A child lives as long as the attached device's object, also after it has left.
     const ConnectedDeviceDecorator decorator(child);
     const bool isPhone = child->IsMobilePhone();
-    DeviceFacts added{
-        .path = m_path + "#" + std::to_string(++m_childrenSeen),
-        .productId = child->getProductID(),
-        .name = utf8(decorator.getProductName()),
-        .kind = isPhone ? "phone" : "wireless",
-        .child = {m_device, child},
-        .address = address
-    };
+    DeviceFacts added{.path = m_path + "#" + std::to_string(++m_childrenSeen),
+                      .productId = child->getProductID(),
+                      .name = utf8(decorator.getProductName()),
+                      .kind = isPhone ? "phone" : "wireless",
+                      .child = {m_device, child},
+                      .address = address};
     if (!isPhone) {
         added.serialNumber = utf8(decorator.getSerialNumber());
         askVersion(*child, kVersions[0], added.versions);
@@ -316,11 +314,8 @@ void WatchedDevice::write(const std::string& path, const DevSettingData& wanted)
         readSettings();
         if (failures && failures->empty()) return;
         change(path, "settings", [&](DeviceFacts& known) { known.settings.assume(former); });
-        m_surroundings.changes->add("settingRefused",
-                                    object({
-                                        {"path", path                                 },
-                                        {"name", DeviceSettingsDefs_GetName(wanted.id)}
-        }));
+        m_surroundings.changes->add(
+            "settingRefused", object({{"path", path}, {"name", DeviceSettingsDefs_GetName(wanted.id)}}));
     });
 }
 
@@ -339,9 +334,7 @@ void WatchedDevice::restoreDefaults(const std::string& path) {
             const std::wstring serialNumber(device->serialNumber.begin(), device->serialNumber.end());
             m_surroundings.coordinator->OnRestoreDefaultsApplied(device->productId, serialNumber, m_widePath);
         }
-        m_surroundings.changes->add(restored ? "restored" : "restoreRefused", object({
-                                                                                  {"path", path}
-        }));
+        m_surroundings.changes->add(restored ? "restored" : "restoreRefused", object({{"path", path}}));
         readSettings();
     });
 }

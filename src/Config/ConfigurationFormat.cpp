@@ -252,13 +252,15 @@ const char* GetTenantTypeStr(TenantType type) {
 }
 
 TesselLogLevel GetTesselLogLevel(const std::string& level) {
+    // clang-format off
     constexpr std::pair<std::string_view, TesselLogLevel> kLevels[] = {
-        {"off",     TesselLogLevelOff    },
-        {"low",     TesselLogLevelLow    },
-        {"medium",  TesselLogLevelMedium },
-        {"high",    TesselLogLevelHigh   },
+        {"off",     TesselLogLevelOff},
+        {"low",     TesselLogLevelLow},
+        {"medium",  TesselLogLevelMedium},
+        {"high",    TesselLogLevelHigh},
         {"verbose", TesselLogLevelVerbose},
     };
+    // clang-format on
     for (const auto& [name, value] : kLevels)
         if (name == level) return value;
     return TesselLogLevelUnknown;

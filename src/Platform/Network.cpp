@@ -114,10 +114,7 @@ NetworkWatch::~NetworkWatch() {
 
 void NetworkWatch::run(const std::function<void()>& onChange) {
     for (;;) {
-        pollfd ready[] = {
-            {m_stop,    POLLIN, 0},
-            {m_notices, POLLIN, 0}
-        };
+        pollfd ready[] = {{m_stop, POLLIN, 0}, {m_notices, POLLIN, 0}};
         if (poll(ready, 2, -1) < 0 && errno != EINTR) return;
         // Never read: the request to stop stays set.
         if (ready[0].revents != 0) return;

@@ -75,10 +75,7 @@ template <typename Info>
 void receiveVolume(pa_context*, const Info* info, int, void* context) {
     if (!info) return;
     const float level = static_cast<float>(pa_cvolume_max(&info->volume)) / PA_VOLUME_NORM;
-    *static_cast<VolumeAnswer*>(context) = {
-        SoundVolume{level, info->mute != 0},
-        info->volume.channels
-    };
+    *static_cast<VolumeAnswer*>(context) = {SoundVolume{level, info->mute != 0}, info->volume.channels};
 }
 
 void receiveSuccess(pa_context*, int success, void* context) {

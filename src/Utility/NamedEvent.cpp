@@ -122,10 +122,7 @@ private:
 
     ssize_t receive(const Fifo& fifo, char (&message)[kMessageSize]) const {
         if (!fifo.isOpen()) return -1;
-        pollfd awaited[] = {
-            {m_cancelled, POLLIN, 0},
-            {fifo.file(), POLLIN, 0}
-        };
+        pollfd awaited[] = {{m_cancelled, POLLIN, 0}, {fifo.file(), POLLIN, 0}};
         if (TEMP_FAILURE_RETRY(poll(awaited, std::size(awaited), -1)) < 0 || awaited[0].revents) return -1;
         const ssize_t length = read(fifo.file(), message, kMessageSize);
         LOG_INFO("Read a message from Daemon");

@@ -16,11 +16,13 @@ struct FrameworkName {
     bool isSdk;
 };
 
+// clang-format off
 constexpr FrameworkName kFrameworkNames[] = {
     {"Tesselkit.framework",        false},
-    {"TesselkitSDK.framework",     true },
-    {"TesselkitSDKLite.framework", true },
+    {"TesselkitSDK.framework",     true},
+    {"TesselkitSDKLite.framework", true},
 };
+// clang-format on
 
 std::atomic<const TesselFrameworkUtil*> installedProgram{nullptr};
 

@@ -9,21 +9,21 @@ E number(int value) {
 
 TEST(DeviceEnumsTest, TextsKeepTheirOddities) {
     const std::pair<std::string, std::string> texts[] = {
-        {AudioStateToString(number<AudioState>(7)),             "Invalid value!"                   },
-        {FeatureTypeToString(FEATURE_TYPE_G616),                "FEATURE_TYPE_G616  = 2"           },
-        {FeatureTypeToString(FEATURE_TYPE_HID2),                "Invalid value!"                   },
+        {AudioStateToString(number<AudioState>(7)), "Invalid value!"},
+        {FeatureTypeToString(FEATURE_TYPE_G616), "FEATURE_TYPE_G616  = 2"},
+        {FeatureTypeToString(FEATURE_TYPE_HID2), "Invalid value!"},
         {RegistrationTypeToString(REGISTRATION_EXSIGN),
-         "REGISTRATION_EXSIGN = 0x1 (SignOn) | 0x4 (Exclusive)"                                    },
-        {RegistrationTypeToString(number<RegistrationType>(3)), "Invalid value!"                   },
-        {HeadsetTypeToString(number<HeadsetType>(12)),          "HEADSET_TYPE_UNKNOWN"             },
-        {HeadsetTypeToString(number<HeadsetType>(128)),         "HEADSET_TYPE_UNKNOWN_428ROM"      },
-        {HeadsetButtonToString(HEADSET_BUTTON_REDIAL),          "Invalid Headset button value"     },
-        {ATDStateChangeToString(ATD_STATE_CHANGE_UNKNOWN),      "ATD_STATE_CHANGE_UNKNOWN"         },
-        {ErrorToString(DM_RESULT_NOT_SUPPORTED),                "DM_RESULT_NOT_SUPPORTED"          },
-        {ErrorToString(DM_RESULT_DATA_NOT_AVAILABLE),           "ERROR"                            },
-        {DMResultName(DM_RESULT_DATA_NOT_AVAILABLE),            "DM_RESULT_DATA_NOT_AVAILABLE"     },
-        {DMResultName(DMRESULT_INVALID_PRODUCT_BUILD_NO),       "DMRESULT_INVALID_PRODUCT_BUILD_NO"},
-        {DMResultName(number<DMResult>(12)),                    "ERROR"                            },
+         "REGISTRATION_EXSIGN = 0x1 (SignOn) | 0x4 (Exclusive)"},
+        {RegistrationTypeToString(number<RegistrationType>(3)), "Invalid value!"},
+        {HeadsetTypeToString(number<HeadsetType>(12)), "HEADSET_TYPE_UNKNOWN"},
+        {HeadsetTypeToString(number<HeadsetType>(128)), "HEADSET_TYPE_UNKNOWN_428ROM"},
+        {HeadsetButtonToString(HEADSET_BUTTON_REDIAL), "Invalid Headset button value"},
+        {ATDStateChangeToString(ATD_STATE_CHANGE_UNKNOWN), "ATD_STATE_CHANGE_UNKNOWN"},
+        {ErrorToString(DM_RESULT_NOT_SUPPORTED), "DM_RESULT_NOT_SUPPORTED"},
+        {ErrorToString(DM_RESULT_DATA_NOT_AVAILABLE), "ERROR"},
+        {DMResultName(DM_RESULT_DATA_NOT_AVAILABLE), "DM_RESULT_DATA_NOT_AVAILABLE"},
+        {DMResultName(DMRESULT_INVALID_PRODUCT_BUILD_NO), "DMRESULT_INVALID_PRODUCT_BUILD_NO"},
+        {DMResultName(number<DMResult>(12)), "ERROR"},
     };
     for (const auto& [text, expected] : texts)
         EXPECT_EQ(text, expected);

@@ -3,6 +3,7 @@
 namespace {
 
 TEST(DeviceTestTest, EachTestKnowsItsProducts) {
+    // clang-format off
     const struct {
         bool (*test)(int);
         int products;
@@ -19,6 +20,7 @@ TEST(DeviceTestTest, EachTestKnowsItsProducts) {
         {DeviceTest::isChimehallOrThalor,      6,   0x0410, 0xAF0D, 0xAF09},
         {DeviceTest::isConexant,               51,  0xC00E, 0xC059, 0xC051},
     };
+    // clang-format on
     for (const auto& one : cases) {
         std::vector<int> products;
         for (int id = -1; id <= 0x10000; ++id)

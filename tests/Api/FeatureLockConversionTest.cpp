@@ -7,16 +7,18 @@ namespace {
 using Ids = std::set<unsigned int>;
 
 TEST(FeatureLockConversion, readsTheLocksOfAReport) {
+    // clang-format off
     const struct {
         std::vector<FeatureLock> entries;
         Ids ids;
     } cases[] = {
-        {{0x0F06, 0x0F21}, {0, 1, 2} },
-        {{0x0204, 0x1234}, {8}       },
-        {{0x10204},        {}        },
+        {{0x0F06, 0x0F21}, {0, 1, 2}},
+        {{0x0204, 0x1234}, {8}},
+        {{0x10204},        {}},
         {{0x040A, 0x0F1A}, {6, 7, 43}},
-        {{},               {}        },
+        {{},               {}},
     };
+    // clang-format on
     for (const auto& each : cases)
         EXPECT_EQ(
             hid2_feature_lock_data_to_settings(each.entries.data(), static_cast<int>(each.entries.size())),
@@ -26,6 +28,7 @@ TEST(FeatureLockConversion, readsTheLocksOfAReport) {
 }
 
 TEST(FeatureLockConversion, writesEachCodeOnce) {
+    // clang-format off
     const struct {
         Ids ids;
         int room;
@@ -34,12 +37,13 @@ TEST(FeatureLockConversion, writesEachCodeOnce) {
     } cases[] = {
         {{6, 7, 43, 49}, 256, true,  {0x040A, 0x0F1A}},
         {{3, 0},         4,   true,  {0x0F17, 0x0F21}},
-        {{38, 93},       256, true,  {}              },
-        {{},             0,   true,  {}              },
-        {{0, 38},        2,   false, {}              },
-        {{8},            0,   false, {}              },
-        {{8, 9},         3,   false, {}              }, // two codes need four bytes
+        {{38, 93},       256, true,  {}},
+        {{},             0,   true,  {}},
+        {{0, 38},        2,   false, {}},
+        {{8},            0,   false, {}},
+        {{8, 9},         3,   false, {}}, // two codes need four bytes
     };
+    // clang-format on
     for (const auto& each : cases) {
         std::vector<unsigned char> data(each.room, 0xEE);
         int length = each.room;

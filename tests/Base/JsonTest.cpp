@@ -149,12 +149,8 @@ TEST(JsonSerializer, WritesOneLineWithSortedKeys) {
     writer.setArray("s", std::vector<std::string>{"1", "2"});
     writer.setArray("u", std::vector<Item>());
     writer.setStringMap("v", {});
-    writer.setVectorMap("w", {
-                                 {"k", {"1"}}
-    });
-    writer.setMapMap("x", {
-                              {"k", {{"d", 1.5}, {"i", 1}, {"o", true}, {"s", std::string("t")}}}
-    });
+    writer.setVectorMap("w", {{"k", {"1"}}});
+    writer.setMapMap("x", {{"k", {{"d", 1.5}, {"i", 1}, {"o", true}, {"s", std::string("t")}}}});
     EXPECT_EQ(writer.serialize(),
               "{\"a\":3000000000,\"b\":-3,\"f\":0.1000000014901161,\"g\":0.1,\"h\":5.0,"
               "\"r\":{\"name\":\"x\",\"size\":2},\"s\":[\"1\",\"2\"],\"t\":\"\xC3\xBC\\n\\\"\","
@@ -163,19 +159,13 @@ TEST(JsonSerializer, WritesOneLineWithSortedKeys) {
 
     writer.setRootArray(std::vector<Item>());
     EXPECT_EQ(writer.serialize(), "[]\n");
-    writer.setRootArray(std::vector<Item>{
-        {"a", 1},
-        {"b", 2}
-    });
+    writer.setRootArray(std::vector<Item>{{"a", 1}, {"b", 2}});
     EXPECT_EQ(writer.serialize(), "[{\"name\":\"a\",\"size\":1},{\"name\":\"b\",\"size\":2}]\n");
 }
 
 TEST(JsonSerializer, StateFilesComeBackAsTheyWere) {
     const std::string path = testing::TempDir() + "JsonTest.json";
-    const std::vector<Item> written{
-        {"\xC3\xBC", 1},
-        {"",         2}
-    };
+    const std::vector<Item> written{{"\xC3\xBC", 1}, {"", 2}};
     JsonSerializer writer;
     writer.setArray("items", written);
     {

@@ -56,12 +56,7 @@ TEST(UriTools, EncodesAndDecodes) {
 TEST(UriTools, ParsesQueries) {
     std::wstring before;
     EXPECT_EQ(UriTools::ParseQuery(L"/path?a=1&b&&c=2=3&a=4&=x&=", before),
-              (std::map<std::wstring, std::wstring>{
-                  {L"a", L"4"},
-                  {L"b", L"" },
-                  {L"c", L"2"},
-                  {L"x", L"" }
-    }));
+              (std::map<std::wstring, std::wstring>{{L"a", L"4"}, {L"b", L""}, {L"c", L"2"}, {L"x", L""}}));
     EXPECT_EQ(before, L"/path");
     EXPECT_TRUE(UriTools::ParseQuery(L"/path", before).empty());
     EXPECT_EQ(before, L"/path");

@@ -89,18 +89,21 @@ TEST(ConvertTo, ReadsNumbersWhateverTheLocale) {
         base numberBase;
         int64_t expected;
     };
-    for (const auto& [text, numberBase, expected] : {
-             Case{"1A",          base::hex,  26        },
-             Case{"0x1a",        base::hex,  26        },
-             Case{"  12abc",     base::dec,  12        },
-             Case{"abc",         base::dec,  0         },
-             Case{"17",          base::oct,  15        },
-             Case{"17",          base::none, 17        },
-             Case{"1,234",       base::none, 1         },
-             Case{"-5",          base::none, -5        },
-             Case{"99999999999", base::none, 2147483647},
-             Case{"",            base::hex,  0         }
-    })
+    // clang-format off
+    const Case cases[] = {
+        {"1A",          base::hex,  26},
+        {"0x1a",        base::hex,  26},
+        {"  12abc",     base::dec,  12},
+        {"abc",         base::dec,  0},
+        {"17",          base::oct,  15},
+        {"17",          base::none, 17},
+        {"1,234",       base::none, 1},
+        {"-5",          base::none, -5},
+        {"99999999999", base::none, 2147483647},
+        {"",            base::hex,  0},
+    };
+    // clang-format on
+    for (const auto& [text, numberBase, expected] : cases)
         EXPECT_EQ(ConvertTo<int32_t>::From(std::string(text), numberBase), expected) << text;
 
     EXPECT_EQ(ConvertTo<uint32_t>::From(std::string("AB"), base::none, conversion::raw), 0x4241u);

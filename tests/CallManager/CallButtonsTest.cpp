@@ -17,8 +17,8 @@ TEST_F(CallButtons, OtherHeadsetCountsOnlyForSomeSoftphones) {
         bool counts;
     };
     constexpr Case cases[] = {
-        {PluginName::Larkspur,       false},
-        {PluginName::MicrosoftTeams, true },
+        {PluginName::Larkspur, false},
+        {PluginName::MicrosoftTeams, true},
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(testing::Message() << test.softphone);
@@ -69,11 +69,13 @@ TEST_F(CallButtons, TalkEndsResumesAndBringsTheAudio) {
 }
 
 TEST_F(CallButtons, TheHeadsetAnswersOnItself) {
+    // clang-format off
     const std::pair<std::string, std::function<void()>> ways[] = {
-        {"talk",      [&] { press(*v, HEADSET_BUTTON_TALK); }          },
-        {"undocking", [&] { change(*v, HS_STATE_CHANGE_UNDOCKED); }    },
+        {"talk",      [&] { press(*v, HEADSET_BUTTON_TALK); }},
+        {"undocking", [&] { change(*v, HS_STATE_CHANGE_UNDOCKED); }},
         {"flash",     [&] { press(*v, HEADSET_BUTTON_VOLUME_UP_HELD); }},
     };
+    // clang-format on
     for (const auto& [way, answer] : ways) {
         Corvex::CallID first(1), second(2);
         if (way == "flash") manager->outgoingCall(&phone.session, &first, nullptr, ToSpeaker);

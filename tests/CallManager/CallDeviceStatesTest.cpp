@@ -115,17 +115,19 @@ TEST_F(CallDeviceStates, SmartHold) {
 
 /// What is told without a call, and what during one.
 TEST_F(CallDeviceStates, NoticesWithoutACall) {
+    // clang-format off
     const std::vector<std::tuple<std::function<void()>, std::vector<eCallState>, bool>> cases = {
         {[&] { v->change(HS_STATE_CHANGE_DON); },                     {DON},                     false},
         {[&] { v->change(HS_STATE_CHANGE_DOFF); },                    {DOFF},                    false},
         {[&] { v->press(HEADSET_BUTTON_PLAY); },                      {PLAY},                    false},
         {[&] { v->press(HEADSET_BUTTON_PAUSE); },                     {PAUSE},                   false},
         {[&] { v->press(HEADSET_BUTTON_STOP); },                      {STOP},                    false},
-        {[&] { v->change(BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED); }, {CALL_IN_PROGRESS},        true },
-        {[&] { v->change(BASE_STATE_CHANGE_PSTN_LINK_DOWN); },        {CALL_ENDED, CALL_IDLE},   true },
-        {[&] { v->change(ATD_STATE_CHANGE_MOBILE_OUTGOING); },        {MOBILE_CALL_IN_PROGRESS}, true },
-        {[&] { v->change(ATD_STATE_CHANGE_MOBILE_CALL_ENDED); },      {MOBILE_CALL_ENDED},       true },
+        {[&] { v->change(BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED); }, {CALL_IN_PROGRESS},        true},
+        {[&] { v->change(BASE_STATE_CHANGE_PSTN_LINK_DOWN); },        {CALL_ENDED, CALL_IDLE},   true},
+        {[&] { v->change(ATD_STATE_CHANGE_MOBILE_OUTGOING); },        {MOBILE_CALL_IN_PROGRESS}, true},
+        {[&] { v->change(ATD_STATE_CHANGE_MOBILE_CALL_ENDED); },      {MOBILE_CALL_ENDED},       true},
     };
+    // clang-format on
     for (const bool inCall : {false, true}) {
         if (inCall) phone.outgoing(1);
         for (const auto& [report, expected, alsoInCall] : cases) {

@@ -253,11 +253,13 @@ TEST_F(CallDevices, ArrivalTakesTheCallOver) {
         bool unplugFirst; ///< the headset that the call is on
         bool moves;
     };
+    // clang-format off
     constexpr Case cases[] = {
         {PluginName::Larkspur,    false, false},
-        {PluginName::Larkspur,    true,  true },
-        {PluginName::CiscoJabber, false, true },
+        {PluginName::Larkspur,    true,  true},
+        {PluginName::CiscoJabber, false, true},
     };
+    // clang-format on
     devices.unplug(w);
     for (const Case& test : cases) {
         SCOPED_TRACE(testing::Message() << test.softphone << test.unplugFirst);

@@ -49,11 +49,13 @@ TEST_F(CallEvents, tellSessionFirstAndListenersWithOptions) {
 }
 
 TEST_F(CallEvents, pluginNamesAreCutAndTheDeskPhoneHasNone) {
+    // clang-format off
     const std::pair<std::wstring, std::wstring> cases[] = {
         {std::wstring(200, L'p'), std::wstring(127, L'p')},
-        {L"Marivo",           L""               },
-        {L"Marivo 2",   L"Marivo 2"},
+        {L"Marivo",               L""},
+        {L"Marivo 2",             L"Marivo 2"},
     };
+    // clang-format on
     for (const auto& [name, told] : cases) {
         Softphone phone(name, 9300, manager);
         manager->FireCallStateChangedEvent(connect(phone), FLASH);
@@ -82,14 +84,16 @@ TEST_F(CallEvents, dialledKeys) {
 
 /// Events that belong to a device and no call; without any device they say so.
 TEST_F(CallEvents, deviceEventsTellTheirSource) {
+    // clang-format off
     const std::pair<eCallState, int32_t> sources[] = {
-        {TALK_PRESS,    ACTION_SOURCE_TALK_BUTTON     },
+        {TALK_PRESS,    ACTION_SOURCE_TALK_BUTTON},
         {IDLE_AUDIO_ON, ACTION_SOURCE_IDLE_TALK_BUTTON},
-        {DOCKED,        ACTION_SOURCE_DOCKED          },
-        {UNDOCKED,      ACTION_SOURCE_UNDOCKED        },
-        {BASE_EVENT,    ACTION_SOURCE_BASE_BUTTON     },
-        {DON,           ACTION_SOURCE_SOFTPHONE       },
+        {DOCKED,        ACTION_SOURCE_DOCKED},
+        {UNDOCKED,      ACTION_SOURCE_UNDOCKED},
+        {BASE_EVENT,    ACTION_SOURCE_BASE_BUTTON},
+        {DON,           ACTION_SOURCE_SOFTPHONE},
     };
+    // clang-format on
     manager->FireSMCallStateChangedEvent(DOCKED, L"V");
     EXPECT_EQ(ACTION_SOURCE_NO_DEVICE, listener.last(DOCKED).actionSource);
     manager->FireMobileSMCallStateChangedEventWithCallerId(MOBILE_CALL_ENDED, "123", L"V");

@@ -148,14 +148,15 @@ TEST_F(CallQueries, handlersShowTheVoipLine) {
         std::vector<std::string> connected, held, resumed, ended;
     };
     const Case cases[] = {
-        {"first generation",      false, false, {}, {"hold1 1", "link1 0"}, {"hold1 0", "link1 1"}, {}},
+        {"first generation", false, false, {}, {"hold1 1", "link1 0"}, {"hold1 0", "link1 1"}, {}},
         {"second",
-         true,                           false,
+         true,
+         false,
          {"link1 1"},
          {"link1 0", "hold1 1", "link1 0"},
          {"hold1 0", "link1 1", "link1 1"},
-         {"link1 0", "link1 0"}                                                                       },
-        {"second, several lines", true,  true,  {}, {"hold1 1", "link1 0"}, {"hold1 0", "link1 1"}, {}},
+         {"link1 0", "link1 0"}},
+        {"second, several lines", true, true, {}, {"hold1 1", "link1 0"}, {"hold1 0", "link1 1"}, {}},
     };
     const auto lineCommands = [this] {
         std::vector<std::string> commands;

@@ -76,15 +76,15 @@ TEST_F(CallStates, softphoneReports) {
         std::pair<int, int> calls;    ///< active and all
     };
     const std::vector<Case> cases = {
-        {"answered",                     {answered},               {CALL_IN_PROGRESS},                                {1, 1}},
-        {"answered twice",               {answered, answered},     {CALL_IN_PROGRESS},                                {1, 1}},
-        {"hold while ringing",           {hold},                   {},                                                {0, 1}},
-        {"resume while ringing answers", {resume},                 {CALL_IN_PROGRESS},                                {1, 1}},
-        {"hold",                         {answered, hold},         {CALL_IN_PROGRESS},                                {0, 1}},
-        {"hold and resume",              {answered, hold, resume}, {CALL_IN_PROGRESS, CALL_IN_PROGRESS},              {1, 1}},
-        {"held call ends",               {answered, hold, end},    {CALL_IN_PROGRESS, CALL_ENDED, CALL_IDLE},         {0, 0}},
-        {"undone hold",                  {answered, hold, failed}, {CALL_IN_PROGRESS, RESUME_CALL, CALL_IN_PROGRESS}, {1, 1}},
-        {"nothing to undo",              {answered, failed},       {CALL_IN_PROGRESS},                                {1, 1}},
+        {"answered", {answered}, {CALL_IN_PROGRESS}, {1, 1}},
+        {"answered twice", {answered, answered}, {CALL_IN_PROGRESS}, {1, 1}},
+        {"hold while ringing", {hold}, {}, {0, 1}},
+        {"resume while ringing answers", {resume}, {CALL_IN_PROGRESS}, {1, 1}},
+        {"hold", {answered, hold}, {CALL_IN_PROGRESS}, {0, 1}},
+        {"hold and resume", {answered, hold, resume}, {CALL_IN_PROGRESS, CALL_IN_PROGRESS}, {1, 1}},
+        {"held call ends", {answered, hold, end}, {CALL_IN_PROGRESS, CALL_ENDED, CALL_IDLE}, {0, 0}},
+        {"undone hold", {answered, hold, failed}, {CALL_IN_PROGRESS, RESUME_CALL, CALL_IN_PROGRESS}, {1, 1}},
+        {"nothing to undo", {answered, failed}, {CALL_IN_PROGRESS}, {1, 1}},
     };
     int32_t id = 0;
     for (const Case& test : cases) {

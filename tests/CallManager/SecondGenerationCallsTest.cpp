@@ -90,11 +90,13 @@ protected:
 };
 
 TEST_F(SecondGenerationCalls, EveryKindRingsOnceAndItsButtonsWork) {
+    // clang-format off
     const std::pair<Model, uint16_t> kinds[] = {
-        {Model::corded(),  0x0C17         },
-        {Model::base(),    0x0C18         },
+        {Model::corded(),  0x0C17},
+        {Model::base(),    0x0C18},
         {Model::display(), kDisplayProduct},
     };
+    // clang-format on
     for (const auto& [model, product] : kinds) {
         SCOPED_TRACE(model.product);
         VirtualWqDevice unit(model, product);

@@ -192,9 +192,7 @@ TEST_F(ConfigurationFilesTest, SavingKeepsWhatOthersHaveWrittenMeanwhile) {
                               R"({"authToken": "first", "apiEndpoint": "one"})");
     const auto unattended = load();
     const auto turnOn = [](IConfigurationManager& manager, UserPrefId id) {
-        manager.SetUserPreferences({
-            {id, true, USER_PREF_LOCK}
-        });
+        manager.SetUserPreferences({{id, true, USER_PREF_LOCK}});
     };
     unattended->SetAuthInfo({.authToken = "second", .apiEndpoint = "two"});
     turnOn(*unattended, USER_PREF_AUTO_PRESENCE);

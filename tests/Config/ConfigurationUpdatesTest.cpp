@@ -83,9 +83,7 @@ TEST_F(ConfigurationUpdatesTest, FilesThenCloud) {
     EXPECT_TRUE(!loaded.kmtp.value && loaded.kmtp.locked);
     EXPECT_EQ(configuration->GetAuthInfo().accessTokenExpiration, 4102444800'000'000);
 
-    EXPECT_TRUE(configuration->SetUserPreferences({
-        {USER_PREF_SMART_LOCK, false, USER_PREF_LOCK}
-    }));
+    EXPECT_TRUE(configuration->SetUserPreferences({{USER_PREF_SMART_LOCK, false, USER_PREF_LOCK}}));
     for (const UserPreferenceConfig& preferences : {configuration->GetUserPreferences(), stored()})
         EXPECT_TRUE(!preferences.smartLock.value && preferences.smartLock.locked);
     EXPECT_FALSE(preference().getSmartLock());
@@ -102,15 +100,15 @@ TEST_F(ConfigurationUpdatesTest, LockRules) {
 
     const LogCapture log(LogLevelWarn);
     EXPECT_TRUE(configuration->SetUserPreferences({
-        {USER_PREF_AUTO_PRESENCE,     true,             USER_PREF_LOCK  },
-        {USER_PREF_SMART_HOLD,        true,             USER_PREF_UNLOCK},
-        {USER_PREF_CALL_ENDED,        "None"s,          USER_PREF_UNLOCK},
-        {USER_PREF_KMTP,              false,            USER_PREF_RETAIN},
-        {USER_PREF_POLL_DELAY,        int64_t(1) << 40, USER_PREF_LOCK  },
-        {USER_PREF_CALL_CONTROL,      false,            USER_PREF_LOCK  },
-        {USER_PREF_ETV_SOFTPHONE,     "no id"s,         USER_PREF_LOCK  },
-        {USER_PREF_DEFAULT_SOFTPHONE, 2100,             USER_PREF_LOCK  },
-        {99,                          true,             USER_PREF_LOCK  },
+        {USER_PREF_AUTO_PRESENCE, true, USER_PREF_LOCK},
+        {USER_PREF_SMART_HOLD, true, USER_PREF_UNLOCK},
+        {USER_PREF_CALL_ENDED, "None"s, USER_PREF_UNLOCK},
+        {USER_PREF_KMTP, false, USER_PREF_RETAIN},
+        {USER_PREF_POLL_DELAY, int64_t(1) << 40, USER_PREF_LOCK},
+        {USER_PREF_CALL_CONTROL, false, USER_PREF_LOCK},
+        {USER_PREF_ETV_SOFTPHONE, "no id"s, USER_PREF_LOCK},
+        {USER_PREF_DEFAULT_SOFTPHONE, 2100, USER_PREF_LOCK},
+        {99, true, USER_PREF_LOCK},
     }));
     const UserPreferenceConfig result = configuration->GetUserPreferences();
     const auto expect = [](const auto& preference, const auto& value, bool locked) {
@@ -143,9 +141,7 @@ TEST_F(ConfigurationUpdatesTest, NothingChangesDuringACallUnlessForced) {
     UserPreferenceConfig preferences;
     preferences.smartHold.value = false;
     EXPECT_FALSE(configuration->SetUserPreferences(preferences, false));
-    EXPECT_FALSE(configuration->SetUserPreferences({
-        {USER_PREF_SMART_HOLD, false, USER_PREF_LOCK}
-    }));
+    EXPECT_FALSE(configuration->SetUserPreferences({{USER_PREF_SMART_HOLD, false, USER_PREF_LOCK}}));
     EXPECT_FALSE(configuration->SetPluginConfig({}));
     EXPECT_TRUE(configuration->GetUserPreferences().smartHold.value);
     EXPECT_EQ(listener.user + listener.plugins, 0);
@@ -174,11 +170,8 @@ TEST_F(ConfigurationUpdatesTest, AppliesPluginSettings) {
     EXPECT_EQ(info.version, "3.25.1.2");
     EXPECT_FALSE(configuration->GetPluginConfig().contains(9003));
 
-    EXPECT_TRUE(configuration->SetPluginConfig({
-        {9002, false, true },
-        {9003, false, false},
-        {77,   true,  true }
-    }));
+    EXPECT_TRUE(
+        configuration->SetPluginConfig({{9002, false, true}, {9003, false, false}, {77, true, true}}));
     EXPECT_FALSE(module->entries[1].runs());
     EXPECT_EQ(listener.plugins, 1);
 
@@ -313,9 +306,7 @@ TEST_F(ConfigurationUpdatesTest, PolicyNamesStayInMemory) {
     configuration->SetPolicyName(UPDATE_POLICY_TYPE_2, "nowhere", -1);
     const ActivePoliciesNames names = configuration->GetPolicyNames();
     EXPECT_EQ(names.type0, "software");
-    EXPECT_EQ(names.type2, (std::map<int32_t, std::string>{
-                               {0xAB12, "firmware"}
-    }));
+    EXPECT_EQ(names.type2, (std::map<int32_t, std::string>{{0xAB12, "firmware"}}));
     EXPECT_FALSE(std::filesystem::exists(files.userFile));
 }
 
@@ -342,9 +333,7 @@ TEST_F(ConfigurationUpdatesTest, ManyThreads) {
     };
     std::thread threads[] = {
         repeat([&](int round) {
-            configuration->SetPluginConfig({
-                {9001, round % 2 == 0, false}
-            });
+            configuration->SetPluginConfig({{9001, round % 2 == 0, false}});
         }),
         repeat([&](int round) {
             sessions.setPluginStatus(9002, round % 2 ? PLUGIN_STATE_ONLINE : PLUGIN_STATE_ACTIVE);

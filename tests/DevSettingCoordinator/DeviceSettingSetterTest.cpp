@@ -103,11 +103,9 @@ TEST_P(SettingsOfBothKinds, FailedWritesAreListed) {
     store.languages = 1;
     const std::vector<DevSettingData> plain = {setting(60, "x,6"), setting(51, "1033"), setting(1, "Off"),
                                                setting(8, "1")};
-    EXPECT_EQ(start().GroupSet(plain), (Failures{
-                                           {SETTING_AAL_REPORTING_THRESHOLD, SET_RETURN_FAIL       },
-                                           {SETTING_LANGUAGE,                SET_RETURN_UNSUPPORTED},
-                                           {SETTING_RING_TONE_VOLUME_VOIP,   SET_RETURN_UNSUPPORTED}
-    }));
+    EXPECT_EQ(start().GroupSet(plain), (Failures{{SETTING_AAL_REPORTING_THRESHOLD, SET_RETURN_FAIL},
+                                                 {SETTING_LANGUAGE, SET_RETURN_UNSUPPORTED},
+                                                 {SETTING_RING_TONE_VOLUME_VOIP, SET_RETURN_UNSUPPORTED}}));
     EXPECT_EQ(store.sent, Texts{"AnswerOnDon=1"});
     EXPECT_EQ(log.count("Error while applying device setting, id = 60"), 1);
     EXPECT_TRUE(start().IsPasswordOK("no answer"));

@@ -72,10 +72,7 @@ TEST_F(BluetoothModule, ReadsUnderTheNamesOfTheUserInterface) {
 }
 
 TEST_F(BluetoothModule, WritesUnderTheNamesOfTheModule) {
-    const Settings reminder = {
-        {"vMutePromptInternalParent", "timed"},
-        {"vMutePromptInternalValue",  "600"  }
-    };
+    const Settings reminder = {{"vMutePromptInternalParent", "timed"}, {"vMutePromptInternalValue", "600"}};
     // clang-format off
     const std::tuple<const char*, Settings, Entries> cases[] = {
         {"10A", reminder, {{"SetMuteOnFrequency", "0x0"}, {"SetMuteOnFrequency", "0x10"}}},
@@ -106,10 +103,10 @@ TEST_F(BluetoothModule, WhatDoesNotFitNeverOpensTheModule) {
 
 TEST_F(BluetoothModule, AMissingHandlerIsLogged) {
     const std::pair<HCISettingsCoordinator::HandlerMaker, const char*> cases[] = {
-        {nullptr,                                                                                       "Could not find handler"},
-        { [](int,                                IDeviceManager&) { return std::make_shared<PlainHandler>(); },
+        {nullptr, "Could not find handler"},
+        {[](int, IDeviceManager&) { return std::make_shared<PlainHandler>(); },
          "Could not find HCI  settings interface"},
-        {                                                                                [](int, IDeviceManager&) -> std::shared_ptr<IDisposable> { throw std::runtime_error("no library"); },
+        {[](int, IDeviceManager&) -> std::shared_ptr<IDisposable> { throw std::runtime_error("no library"); },
          "Could not reach the Bluetooth module: no library"},
     };
     for (const auto& [maker, message] : cases) {

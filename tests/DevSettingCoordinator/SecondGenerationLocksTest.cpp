@@ -63,12 +63,7 @@ INSTANTIATE_TEST_SUITE_P(, SecondGenerationLocks, testing::Bool(),
 
 TEST_P(SecondGenerationLocks, ALockableWriteUnlocksWritesAndLocks) {
     EXPECT_EQ(start().GroupSet(list, false), DeviceSettingSetter::Failures());
-    EXPECT_EQ(commands(), (Commands{
-                              locks({     }
-                              ), {0x0204, {1}},
-                              locks({0x0204     }
-                              )
-    }));
+    EXPECT_EQ(commands(), (Commands{locks({}), {0x0204, {1}}, locks({0x0204})}));
     EXPECT_EQ(lockFileText("deviceABD.config"), "{\n\t\"0\" : 8\n}\n");
 }
 

@@ -36,20 +36,22 @@ std::map<int, std::string> readAll(Device* device) {
 
 template <typename Device>
 void walk(Device* device, const std::set<int>& absent) {
+    // clang-format off
     const std::map<int, int> sharesOperation = {
         {38, 45},
         {45, 38},
         {43, 49},
         {49, 43},
         {44, 50},
-        {50, 44}
+        {50, 44},
     };
     // The symbols that do not come back as they were written.
     const std::map<std::pair<int, std::string>, std::pair<DMResult, const char*>> odd = {
-        {{31, "off"},            {DM_RESULT_SUCCESS, "8"}          },
-        {{49, "voiceActivated"}, {DM_RESULT_SUCCESS, "timed"}      },
+        {{31, "off"},            {DM_RESULT_SUCCESS, "8"}},
+        {{49, "voiceActivated"}, {DM_RESULT_SUCCESS, "timed"}},
         {{80, "unknown"},        {DM_RESULT_NOT_SUPPORTED, "party"}},
     };
+    // clang-format on
     EXPECT_EQ(readAll(device).size(), SETTING_NONE - absent.size());
     for (int id = 0; id < SETTING_NONE; ++id) {
         for (const char* const sample : samplesOf(static_cast<NDevSettingId>(id))) {

@@ -51,9 +51,7 @@ protected:
     ManagedDevices devices{1}; // the product's short waits for answers must not run out
     ArrivalRecorder arrivals;
     DeviceSettingsCoordinator coordinator;
-    Headset headset{
-        {std::getenv("TESSEL_HID_SOCKET"), kHeadset, [](const std::string&) {}}
-    };
+    Headset headset{{std::getenv("TESSEL_HID_SOCKET"), kHeadset, [](const std::string&) {}}};
 };
 
 TEST_F(VirtualHeadsetSettings, RingTonesAreReadAndWritten) {

@@ -20,16 +20,14 @@ namespace fs = std::filesystem;
 
 TEST(RulesFileTest, DecodesEveryKeyAndCopiesTheMaps) {
     const TemporaryHome home;
-    const UpdateArchive content{
-        {{"a.bin", "A"}, {"map.xml", "<map/>"}, {"rules.json", R"({
+    const UpdateArchive content{{{"a.bin", "A"}, {"map.xml", "<map/>"}, {"rules.json", R"({
         "setId": true, "shouldReplug": "no", "CSRVersion": "1F", "components": [
             null,
             {"type": "bt", "transport": "wqftp", "pid": "0xAC28", "filename": "a.bin", "languageId": "0x1A",
              "headsetId": "12", "DFUFileType": "Full", "CSRReverseCrc32": "FFFFFFFE", "shouldReplug": 1},
             {"type": "BT"},
             {"type": "tm4c", "pid": "ac28", "languageId": "1A", "CSRVersion": "5", "shouldReplug": []}],
-        "pstoremap": {"any": {"version": "7", "filename": "map.xml"}}})"}}
-    };
+        "pstoremap": {"any": {"version": "7", "filename": "map.xml"}}})"}}};
     const std::string archive = content.write();
     std::string rulesPath;
     ASSERT_TRUE(Corvex::ArchiveUtils::getUnzippedFile(kRulesFileName, archive, home.path(), rulesPath, ""));
@@ -57,30 +55,34 @@ TEST(RulesFileTest, ATextThatIsNestedTooDeeplyIsRefused) {
 }
 
 TEST(DFUParamTest, ALanguageThatIsNoNumberIsAbsent) {
+    // clang-format off
     const std::pair<const wchar_t*, std::optional<int32_t>> cases[] = {
         {L"0x409",      1033},
         {L"1031",       1031},
-        {L"0407",       263 },
-        {L"German",     {}  },
-        {L"",           {}  },
-        {L"4294967296", {}  }
+        {L"0407",       263},
+        {L"German",     {}},
+        {L"",           {}},
+        {L"4294967296", {}},
     };
+    // clang-format on
     for (const auto& [text, id] : cases)
         EXPECT_EQ(DFUParam::languageId(std::vector{DFUParam::make(DFUParam::kLanguageId, text)}), id) << text;
 }
 
 TEST(VersionComparatorTest, ComparesHexadecimalParts) {
+    // clang-format off
     const std::tuple<const char*, const char*, bool, int> cases[] = {
-        {"1.2",      "1.2.0", false, 0 },
-        {"1.2.3",    "1.2",   true,  0 },
-        {"1.2.3",    "1.2",   false, 1 },
-        {"1_2",      "1,,2",  false, 0 },
+        {"1.2",      "1.2.0", false, 0},
+        {"1.2.3",    "1.2",   true,  0},
+        {"1.2.3",    "1.2",   false, 1},
+        {"1_2",      "1,,2",  false, 0},
         {"1.9",      "1.A",   false, -1},
-        {"0x1f",     "1e",    false, 1 },
+        {"0x1f",     "1e",    false, 1},
         {"2",        "v1",    false, -1},
-        {"",         "",      false, 0 },
-        {"80000000", "1",     false, -1}
+        {"",         "",      false, 0},
+        {"80000000", "1",     false, -1},
     };
+    // clang-format on
     for (const auto& [first, second, commonOnly, result] : cases)
         EXPECT_EQ(VersionComparator::compare(first, second, commonOnly), result) << first << " " << second;
 }

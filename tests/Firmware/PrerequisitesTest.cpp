@@ -37,9 +37,7 @@ constexpr uint16_t kProductId = 0x0A02;
 constexpr uint16_t kBattery = 0x0A1A;
 
 Setting battery(uint8_t minutes) {
-    return {
-        kBattery, {4, 5, 0, 0, minutes, 1}
-    };
+    return {kBattery, {4, 5, 0, 0, minutes, 1}};
 }
 
 Setting ready(bool isReady) {
@@ -131,11 +129,7 @@ TEST_P(FitForUpdateTable, DecideWhetherAnUpdateMayStart) {
 }
 
 TEST_F(FitForUpdateTest, TheSecureConnectionIsSwitchedBehindABase) {
-    const WqResponder& wq = plug(baseWith(kOverTheAir,
-                                          {
-                                              {kSecureConnection, {1}, kSecureConnection}
-    }))
-                                .wq();
+    const WqResponder& wq = plug(baseWith(kOverTheAir, {{kSecureConnection, {1}, kSecureConnection}})).wq();
     std::optional<bool> wasOn;
     DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::PreserveAndTurnOff, wasOn);
     EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{0});

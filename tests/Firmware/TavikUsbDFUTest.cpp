@@ -48,9 +48,7 @@ protected:
 };
 
 TEST_F(TavikUsbDFUTest, WritesAHexFileAndThenFindsItUpToDate) {
-    const auto archive = UpdateArchive::of(kPid, {
-                                                     {"usb", ":020010000102EB\n", R"("version": "102")"}
-    });
+    const auto archive = UpdateArchive::of(kPid, {{"usb", ":020010000102EB\n", R"("version": "102")"}});
     device.atReport(1, [] {
         EXPECT_TRUE(exists(recoveryFile("AD03.xml")));
         EXPECT_EQ(fs::status(recoveryFile("AD03.zip")).permissions(), fs::perms(0600));
@@ -81,12 +79,7 @@ TEST_F(TavikUsbDFUTest, ABadFileLeavesTheDeviceUntouched) {
         ":020010000102EB" + std::string(250, ' ') + "\n",    // too long a line
     };
     for (const std::string& file : files) {
-        ASSERT_EQ(updates.request(kPid, UpdateArchive::of(kPid,
-                                                          {
-                                                              {"usb", file}
-        })),
-                  kUpdateStarted)
-            << file;
+        ASSERT_EQ(updates.request(kPid, UpdateArchive::of(kPid, {{"usb", file}})), kUpdateStarted) << file;
         EXPECT_THAT(updates.recorder.takeRun(), ElementsAre("failed 0")) << file;
     }
     EXPECT_EQ(log.count("Reported error: Status: No files matching"), std::ssize(files));
@@ -95,19 +88,13 @@ TEST_F(TavikUsbDFUTest, ABadFileLeavesTheDeviceUntouched) {
 
 TEST_F(TavikUsbDFUTest, ARecordThatFitsNoReportIsRefusedBeforeTheErase) {
     const std::string file = ":39001000" + std::string(2 * 0x39 + 2, '1') + "\n";
-    ASSERT_EQ(updates.request(kPid, UpdateArchive::of(kPid,
-                                                      {
-                                                          {"usb", file}
-    })),
-              kUpdateStarted);
+    ASSERT_EQ(updates.request(kPid, UpdateArchive::of(kPid, {{"usb", file}})), kUpdateStarted);
     EXPECT_THAT(updates.recorder.takeRun(), ElementsAre("started AD03 0", "failed 0"));
     EXPECT_THAT(device.reports(), ElementsAre(report("61 30")));
 }
 
 TEST_F(TavikUsbDFUTest, TheRecordOfACutUpdateNamesTheComponentThatWasBeingWritten) {
-    const auto archive = UpdateArchive::of(kPid, {
-                                                     {"usb", ":020010000102EB\n"}
-    });
+    const auto archive = UpdateArchive::of(kPid, {{"usb", ":020010000102EB\n"}});
     device.dropOutAt(3);
     ASSERT_EQ(updates.request(kPid, archive), kUpdateStarted);
     EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
@@ -142,11 +129,7 @@ TEST_F(TavikUsbDFUTest, TheBytesOfAFileFromAnotherProgramArriveExactly) {
     ASSERT_TRUE(succeeds("srec_cat image -binary -offset 0x0804F000 -o image.hex -intel -crlf"));
 
     const std::string hex = Corvex::ArchiveUtils::getFileContents(home / "image.hex");
-    ASSERT_EQ(updates.request(kPid, UpdateArchive::of(kPid,
-                                                      {
-                                                          {"usb", hex}
-    })),
-              kUpdateStarted);
+    ASSERT_EQ(updates.request(kPid, UpdateArchive::of(kPid, {{"usb", hex}})), kUpdateStarted);
     EXPECT_EQ(updates.recorder.takeRun().back(), "done");
     EXPECT_EQ(device.image(), image);
 }

@@ -143,11 +143,7 @@ TEST_F(UpdateRequesterTest, EveryRunHasOneEnd) {
 
 TEST_F(UpdateRequesterTest, RefusesWhatCannotStartAndLeavesNothingBehind) {
     using R = IUpdateRequester;
-    const auto with = [](const char* keys) {
-        return UpdateArchive::of(kPid, {
-                                           {"usb", "Ac", keys}
-        });
-    };
+    const auto with = [](const char* keys) { return UpdateArchive::of(kPid, {{"usb", "Ac", keys}}); };
     const auto rules = [](const char* json) { return UpdateArchive{{{"rules.json", json}}}; };
     // clang-format off
     const std::pair<UpdateArchive, Result> cases[] = {
@@ -183,11 +179,7 @@ TEST_F(UpdateRequesterTest, RefusesWhatCannotStartAndLeavesNothingBehind) {
 
 TEST_F(UpdateRequesterTest, OfTwoRequestsAtOnceOneRuns) {
     stage.gate.Reset();
-    const std::string archive = UpdateArchive::of(kPid,
-                                                  {
-                                                      {"usb", "Awc"}
-    })
-                                    .write();
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", "Awc"}}).write();
     const auto ask = [&] { return updates.request(kPid, archive, {}).result; };
     auto other = std::async(std::launch::async, ask);
     EXPECT_THAT(
@@ -201,11 +193,7 @@ TEST_F(UpdateRequesterTest, OfTwoRequestsAtOnceOneRuns) {
 
 TEST_F(UpdateRequesterTest, OnlyTheFirstAnswerToAnOpenQuestionCounts) {
     recorder.answer = nullptr;
-    ASSERT_EQ(request({
-                  {"usb", "Ac", kReplug},
-                  {"usb",     "Bc"    }
-    }),
-              kUpdateStarted);
+    ASSERT_EQ(request({{"usb", "Ac", kReplug}, {"usb", "Bc"}}), kUpdateStarted);
     ASSERT_TRUE(eventually([&] { return recorder.receiver != nullptr; }));
     IDFU_UI_EventReceiver& receiver = *recorder.receiver;
     receiver.Cancelled();
@@ -214,10 +202,7 @@ TEST_F(UpdateRequesterTest, OnlyTheFirstAnswerToAnOpenQuestionCounts) {
 
     stage.gate.Reset();
     recorder.answer = &IDFU_UI_EventReceiver::Cancelled;
-    ASSERT_EQ(request({
-                  {"usb", "Cwc", kReplug}
-    }),
-              kUpdateStarted);
+    ASSERT_EQ(request({{"usb", "Cwc", kReplug}}), kUpdateStarted);
     receiver.Cancelled();
     stage.gate.Set();
     EXPECT_THAT(recorder.takeRun(), ElementsAre("100 replug", "asked", "done"));
@@ -233,21 +218,13 @@ TEST_F(UpdateRequesterTest, AnObserverMayRequestTheNextUpdateAndThrow) {
         std::function<void()> next;
     } first;
     first.next = [this] {
-        EXPECT_EQ(request(
-                      {
-                          {"usb", "Bc"}
-        },
-                      {.options = IUpdateRequester::kWithoutUIObserver}),
+        EXPECT_EQ(request({{"usb", "Bc"}}, {.options = IUpdateRequester::kWithoutUIObserver}),
                   kUpdateStarted);
         throw std::runtime_error("impatient");
     };
     UpdateRecorder page;
     updates.requester.RegisterUIObserverDFU(&page);
-    const std::string archive = UpdateArchive::of(kPid,
-                                                  {
-                                                      {"usb", "Asc"}
-    })
-                                    .write();
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", "Asc"}}).write();
     ASSERT_EQ(updates.requester.RequestDFU(kPid, archive.c_str(), &first, 0, nullptr, 0, nullptr, nullptr, 0,
                                            1, nullptr),
               kUpdateStarted);
@@ -257,11 +234,7 @@ TEST_F(UpdateRequesterTest, AnObserverMayRequestTheNextUpdateAndThrow) {
 
 TEST_F(UpdateRequesterTest, TheShutdownWaitsForTheRunningComponentAndStartsNoOther) {
     stage.gate.Reset();
-    ASSERT_EQ(request({
-                  {"usb", "Awc"},
-                  {"usb", "Bc" }
-    }),
-              kUpdateStarted);
+    ASSERT_EQ(request({{"usb", "Awc"}, {"usb", "Bc"}}), kUpdateStarted);
     auto ending = std::async(std::launch::async, deleteUpdateRequester);
     EXPECT_EQ(ending.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
     stage.gate.Set();
@@ -273,12 +246,7 @@ TEST_F(UpdateRequesterTest, TheShutdownWaitsForTheRunningComponentAndStartsNoOth
 
 TEST_F(UpdateRequesterTest, TheShutdownEndsARunThatWaitsForTheUser) {
     recorder.answer = nullptr;
-    ASSERT_EQ(request(
-                  {
-                      {"usb", "Ae"}
-    },
-                  {.maxAttempts = 0}),
-              kUpdateStarted);
+    ASSERT_EQ(request({{"usb", "Ae"}}, {.maxAttempts = 0}), kUpdateStarted);
     ASSERT_TRUE(eventually([&] { return recorder.receiver != nullptr; }));
     deleteUpdateRequester();
     EXPECT_THAT(recorder.events(), ElementsAre("0", "asked", "failed 0"));
@@ -301,24 +269,14 @@ TEST_F(SecureConnectionTest, IsOffDuringARunAndOnAgainAfterEveryKindOfEnd) {
 
     for (const char* const script : {"Awc", "Awf", "Awe"}) { // done, failed and cancelled
         stage.gate.Reset();
-        const std::string archive = UpdateArchive::of(pid,
-                                                      {
-                                                          {"usb", script}
-        })
-                                        .write();
+        const std::string archive = UpdateArchive::of(pid, {{"usb", script}}).write();
         ASSERT_EQ(updates.request(pid, archive, {.maxAttempts = 2}), kUpdateStarted);
         EXPECT_FALSE(isOn()) << script;
         stage.gate.Set();
         recorder.takeRun();
         EXPECT_TRUE(isOn()) << script;
     }
-    EXPECT_EQ(updates
-                  .request(pid, UpdateArchive::of(pid,
-                                                  {
-                                                      {"bt", "Ac"}
-    }))
-                  .status,
-              DFU_START_NOT_SUPPORTED);
+    EXPECT_EQ(updates.request(pid, UpdateArchive::of(pid, {{"bt", "Ac"}})).status, DFU_START_NOT_SUPPORTED);
     EXPECT_TRUE(isOn());
 }
 

@@ -7,11 +7,8 @@
 
 std::vector<Fuzz::Bytes> Fuzz::seeds() {
     using DectImages::pattern;
-    return {
-        bytesOf(DectImages::firmware({{0x1000, pattern(5)}, {0x2000, pattern(16)}}
-        )),
-        bytesOf(DectImages::stream(pattern(120)))
-    };
+    return {bytesOf(DectImages::firmware({{0x1000, pattern(5)}, {0x2000, pattern(16)}})),
+            bytesOf(DectImages::stream(pattern(120)))};
 }
 
 void Fuzz::run(ByteView input) {

@@ -37,11 +37,8 @@ std::vector<Fuzz::Bytes> Fuzz::seeds() {
 
 void Fuzz::run(ByteView input) {
     using DectImages::pattern;
-    static const std::string firmware =
-        fileWith("image.fwu", bytesOf(DectImages::firmware({
-                                  {0x1000, pattern(0x100)},
-                                  {0x2000, pattern(0x400)}
-    })));
+    static const std::string firmware = fileWith(
+        "image.fwu", bytesOf(DectImages::firmware({{0x1000, pattern(0x100)}, {0x2000, pattern(0x400)}})));
     static const std::string stream = fileWith("image.fws", bytesOf(DectImages::stream(pattern(300))));
 
     Owner owner;

@@ -30,14 +30,12 @@ private:
         const Platform::UsbDeviceInfo& info = m_connection->info();
         const UsbGadget::Bytes& configuration = info.configurations.at(0).descriptors;
         m_gadget.emplace(
-            UsbGadget::Description{
-                info.vendorId,
-                info.productId,
-                info.release,
-                "Module",
-                "1",
-                {configuration.begin() + kConfigurationHeadLength, configuration.end()}
-        },
+            UsbGadget::Description{info.vendorId,
+                                   info.productId,
+                                   info.release,
+                                   "Module",
+                                   "1",
+                                   {configuration.begin() + kConfigurationHeadLength, configuration.end()}},
             UsbGadget::Handlers{std::bind_front(&DfuGadget::control, this), [this] { reset(); }});
     }
 

@@ -142,14 +142,13 @@ TEST(Access, IsGivenToHeadsetsAndNotToKeyboards) {
     // clang-format on
     const KernelHidBridge bridge(Way::Usb);
     for (const auto& [vendorId, productId, isAllowed] : kDevices) {
-        const HidSocketDevice::Description description{
-            .vendorId = vendorId,
-            .productId = productId,
-            .product = "Device",
-            .serialNumber = "1",
-            .descriptor = {0x06, 0xA0, 0xFF, 0x09, 0x03, 0xA1, 0x01, 0x85, 0x01, 0x09, 0x01, 0x75, 0x08, 0x95,
-                           0x01, 0x81, 0x02, 0xC0}
-        };
+        const HidSocketDevice::Description description{.vendorId = vendorId,
+                                                       .productId = productId,
+                                                       .product = "Device",
+                                                       .serialNumber = "1",
+                                                       .descriptor = {0x06, 0xA0, 0xFF, 0x09, 0x03, 0xA1,
+                                                                      0x01, 0x85, 0x01, 0x09, 0x01, 0x75,
+                                                                      0x08, 0x95, 0x01, 0x81, 0x02, 0xC0}};
         ASSERT_TRUE(patiently([] { return !fs::exists("/dev/hidraw0"); }));
         const HidSocketDevice device(bridge.socketPath, description,
                                      [](auto, auto&) { return HidSocketDevice::Done; });

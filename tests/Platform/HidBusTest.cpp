@@ -167,11 +167,13 @@ TEST_F(HidBusTest, CarriesReportsBothWays) {
     EXPECT_EQ(open->getInputReport(buffer.data(), 1, received), 0) << "a short buffer gets what fits";
     EXPECT_EQ(received, 1u);
 
+    // clang-format off
     constexpr std::pair<HidSocketDevice::Status, int> kErrors[] = {
-        {HidSocketDevice::Failed,   EIO      },
+        {HidSocketDevice::Failed,   EIO},
         {HidSocketDevice::NoAnswer, ETIMEDOUT},
-        {HidSocketDevice::Overrun,  EOVERFLOW}
+        {HidSocketDevice::Overrun,  EOVERFLOW},
     };
+    // clang-format on
     for (const auto& [status, error] : kErrors) {
         device.answerWith(HidSocketDevice::SetFeature, status);
         EXPECT_EQ(open->setFeatureReport(buffer.data(), 1), error);
@@ -246,22 +248,30 @@ TEST(HidDeviceInfo, ReadsTheDescriptor) {
     } const cases[] = {
         {"no report ids, a 16-bit usage",
          {0x05, 0x0C, 0x0A, 0x23, 0x01, 0xA1, 0x01, 0x75, 0x08, 0x95, 0x03, 0x81, 0x02, 0xC0},
-         0x0C, 0x0123,
-         3,  false},
+         0x0C,
+         0x0123,
+         3,
+         false},
         {"a usage with its page",
          {0x05, 0x0C, 0x0B, 0x05, 0x00, 0x0B, 0x00, 0xA1, 0x01, 0x85, 0x01, 0x75, 0x01, 0x95, 0x09, 0x81,
           0x02, 0xC0},
-         0x0B, 5,
-         3,  true },
+         0x0B,
+         5,
+         3,
+         true},
         {"the longest of two reports, after a Pop",
          {0x05, 0x0C, 0x09, 0x01, 0xA1, 0x01, 0x75, 0x08, 0x95, 0x02, 0x85, 0x01,
           0xA4, 0x95, 0x09, 0x81, 0x02, 0xB4, 0x85, 0x02, 0x81, 0x02, 0xC0},
-         0x0C, 1,
-         10, true },
+         0x0C,
+         1,
+         10,
+         true},
         {"output only, cut off",
          {0x05, 0x0C, 0x09, 0x01, 0xA1, 0x01, 0x75, 0x08, 0x95, 0x02, 0x91, 0x02, 0x27},
-         0x0C, 1,
-         0,  false},
+         0x0C,
+         1,
+         0,
+         false},
     };
     for (const auto& test : cases) {
         HidDeviceInfo info;

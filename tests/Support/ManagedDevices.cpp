@@ -21,10 +21,7 @@ void ManagedDevices::stop() {
 
 void ArrivalRecorder::onDeviceAdded(IDevice* device, const wchar_t* path) {
     const std::lock_guard lock(m_mutex);
-    m_arrivals.push_back({
-        {device, IDisposableDeleter()},
-        path
-    });
+    m_arrivals.push_back({{device, IDisposableDeleter()}, path});
     m_changed.notify_all();
 }
 

@@ -60,10 +60,7 @@ TEST(VirtualHeadset, KeepsWhatTheProductSetsAndTellsWhenItIsWorn) {
     EXPECT_STREQ(answerOf(device.GetPassword()).c_str(), "1234");
 
     events.emplace(*device.getDeviceEvents());
-    for (const auto& [command, state] : {
-             std::pair{"don",  HEADSET_STATE_DON },
-             {"doff", HEADSET_STATE_DOFF}
-    }) {
+    for (const auto& [command, state] : {std::pair{"don", HEADSET_STATE_DON}, {"doff", HEADSET_STATE_DOFF}}) {
         ASSERT_TRUE(obey(headset.commands(), command));
         EXPECT_EQ(events->log.take(1), "state " + std::to_string(state));
     }

@@ -13,13 +13,9 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
     using Bytes = std::vector<uint8_t>;
     VirtualBus socket;
     std::promise<void> arrived;
-    HidBus bus("Test_Hid",
-               {
-                   {0x047F, 0x0C20}
-    },
-               [&](HidBus::Event event, const auto&) {
-                   if (event == HidBus::Event::Arrived) arrived.set_value();
-               });
+    HidBus bus("Test_Hid", {{0x047F, 0x0C20}}, [&](HidBus::Event event, const auto&) {
+        if (event == HidBus::Event::Arrived) arrived.set_value();
+    });
     StandIn headset(VIRTUAL_HEADSET, {"--product", "0x0C20"});
     ASSERT_EQ(arrived.get_future().wait_for(10s), std::future_status::ready);
     const auto device = bus.open(bus.devices().at(0));
@@ -49,16 +45,7 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
     EXPECT_EQ(device->setFeatureReport(openLink.data(), 2), 0);
 
     ASSERT_EQ(complete.get_future().wait_for(10s), std::future_status::ready);
-    EXPECT_EQ(inputs, (std::vector<Bytes>{
-                          {1, 4 },
-                          {1, 5 },
-                          {1, 4 },
-                          {1, 0 },
-                          {1, 8 },
-                          {1, 10},
-                          {1, 8 },
-                          {1, 24}
-    }));
+    EXPECT_EQ(inputs, (std::vector<Bytes>{{1, 4}, {1, 5}, {1, 4}, {1, 0}, {1, 8}, {1, 10}, {1, 8}, {1, 24}}));
 }
 
 } // namespace

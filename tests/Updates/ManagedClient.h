@@ -66,9 +66,7 @@ protected:
 
     /// An archive whose firmware has the version 200.
     static UpdateArchive firmware(const std::string& lines = ":020000000200FC\n:020002000304F5\n") {
-        return UpdateArchive::of(kPid, {
-                                           {"usb", lines, R"("version": "200")"}
-        });
+        return UpdateArchive::of(kPid, {{"usb", lines, R"("version": "200")"}});
     }
 
     /// `members` are those of the answer, but for its id and its address.

@@ -70,16 +70,14 @@ protected:
 };
 
 TEST_F(ArchiveUtilsTest, ExtractsByExactNameAndNeverOutsideTheDestination) {
-    writeArchive({
-        {"rules.json",         "{}"},
-        {"d/",                 ""  },
-        {"d/x.bin",            "x" },
-        {"../evil",            "e" },
-        {"/tmp/evil-absolute", "e" },
-        {"link/evil",          "e" },
-        {"file-link",          "e" },
-        {"d/../../evil",       "e" }
-    });
+    writeArchive({{"rules.json", "{}"},
+                  {"d/", ""},
+                  {"d/x.bin", "x"},
+                  {"../evil", "e"},
+                  {"/tmp/evil-absolute", "e"},
+                  {"link/evil", "e"},
+                  {"file-link", "e"},
+                  {"d/../../evil", "e"}});
     std::vector<std::string> names{"before"};
     ASSERT_TRUE(ArchiveUtils::getFilesInArchive(names, archive));
     EXPECT_THAT(names, ElementsAre("rules.json", "d/x.bin", "../evil", "/tmp/evil-absolute", "link/evil",
@@ -113,24 +111,16 @@ TEST_F(ArchiveUtilsTest, LeavesNoFileOfADamagedEntry) {
         EXPECT_TRUE(fs::is_empty(out)) << fault;
     };
 
-    writeArchive({
-        {"rules.json", data + "!"}
-    });
+    writeArchive({{"rules.json", data + "!"}});
     patch(archive, "r!", "s!");
     expectNoFile("flipped byte");
 
     // Both headers promise more than the data holds.
-    writeArchive(
-        {
-            {"rules.json", data}
-    },
-        ZIP_CM_DEFLATE);
+    writeArchive({{"rules.json", data}}, ZIP_CM_DEFLATE);
     patch(archive, littleEndian(50000), littleEndian(90000));
     expectNoFile("short entry");
 
-    writeArchive({
-        {"rules.json", data}
-    });
+    writeArchive({{"rules.json", data}});
     const rlimit unlimited{RLIM_INFINITY, RLIM_INFINITY}, small{20000, RLIM_INFINITY};
     signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
@@ -150,11 +140,7 @@ TEST_F(ArchiveUtilsTest, RefusesWhatIsNoArchive) {
 }
 
 TEST_F(ArchiveUtilsTest, ADamagedDirectoryDoesNotPassForAShorterOne) {
-    writeArchive({
-        {"one",   "1"},
-        {"two",   "2"},
-        {"three", "3"}
-    });
+    writeArchive({{"one", "1"}, {"two", "2"}, {"three", "3"}});
     const std::string sound = contents(archive), signature = "PK\1\2";
     const size_t second = sound.find(signature, sound.find(signature) + 1);
     const size_t third = sound.find(signature, second + 1);
@@ -224,10 +210,7 @@ TEST_F(ArchiveUtilsTest, WritesFlatArchivesWithLocalDates) {
             .tm_mon = 11,
             .tm_year = 120,
             .tm_isdst = -1};
-    const timespec times[2] = {
-        {mktime(&date), 0},
-        {mktime(&date), 0}
-    };
+    const timespec times[2] = {{mktime(&date), 0}, {mktime(&date), 0}};
     utimensat(AT_FDCWD, first.c_str(), times, 0);
 
     const LogCapture log;

@@ -43,14 +43,16 @@ protected:
 };
 
 TEST_F(LdapProviderTest, KnowsTheUsersGroups) {
+    // clang-format off
     const std::tuple<const wchar_t*, LDAP_RESULT, bool> cases[] = {
-        {L"memberof=cn=SALES,OU=x",              LDAP_RESULT_SUCCESS, true },
-        {L"(&(a=b)(memberOf=CN=Sales,OU=Groups", LDAP_RESULT_SUCCESS, true },
-        {L"memberOf=CN=SÜD,OU=x",               LDAP_RESULT_SUCCESS, true },
+        {L"memberof=cn=SALES,OU=x",              LDAP_RESULT_SUCCESS, true},
+        {L"(&(a=b)(memberOf=CN=Sales,OU=Groups", LDAP_RESULT_SUCCESS, true},
+        {L"memberOf=CN=SÜD,OU=x",                LDAP_RESULT_SUCCESS, true},
         {L"memberOf=CN=Sale",                    LDAP_RESULT_SUCCESS, false},
         {L"memberOf=CN=,OU=Groups",              LDAP_RESULT_SUCCESS, false},
         {L"CN=Sales,OU=Groups",                  LDAP_RESULT_FAIL,    false},
     };
+    // clang-format on
     const auto directory = provider(L"127.0.0.1");
     LDAPServersInformation servers;
     for (const auto& [query, result, isMember] : cases) {
@@ -75,10 +77,7 @@ TEST_F(LdapProviderTest, ReadsAttributesByTheirWellKnownNames) {
               LDAP_RESULT_SUCCESS);
     EXPECT_EQ(attributes,
               (LDAPAttributes{
-                  {L"City",             {L"Zürich"}},
-                  {L"DepartmentNumber", {L"12"}     },
-                  {L"telephoneNumber",  {L"1"}      }
-    }));
+                  {L"City", {L"Zürich"}}, {L"DepartmentNumber", {L"12"}}, {L"telephoneNumber", {L"1"}}}));
 }
 
 TEST_F(LdapProviderTest, FallsBackToTheDefaultServer) {

@@ -45,6 +45,7 @@ TEST(Logger, TakesTheProductsPlacesForWhatIsNotGiven) {
 }
 
 TEST(Logger, TranslatesTheConfiguredLevels) {
+    // clang-format off
     const std::pair<int, int> levels[] = {
         {1,  0},
         {2,  3},
@@ -52,8 +53,9 @@ TEST(Logger, TranslatesTheConfiguredLevels) {
         {4,  5},
         {5,  6},
         {9,  8},
-        {-1, 8}
+        {-1, 8},
     };
+    // clang-format on
     for (const auto& [configured, written] : levels) {
         EXPECT_EQ(SetLogLevel(static_cast<TesselLogLevel>(configured)), 0);
         EXPECT_EQ(LogWriter_getLogLevel(), written);

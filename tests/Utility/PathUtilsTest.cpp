@@ -49,18 +49,20 @@ protected:
 };
 
 TEST_F(PathUtilsTest, KnowsTheInstalledProgram) {
+    // clang-format off
     const std::pair<std::string, fs::path> cases[] = {
-        {written(&PathUtils::getCommonAppDataDirectory),         resources                              },
-        {narrow(PathUtils::getInstalledDevicesFileName()),       resources / "CorvexDevices.xml"        },
-        {narrow(PathUtils::getDefaultConfigFilePath()),          resources / "Tessel.config"            },
-        {written(&PathUtils::getTesselPropFileDirectory),        resources / ""                         },
-        {narrow(written(&PathUtils::getTesselInstallDirectory)), bundle.parent_path()                   },
-        {written(&PathUtils::getTesselHostPath),                 bundle                                 },
-        {written(&PathUtils::getTesselLanguagesDirectory),       contents / "Resources"                 },
-        {narrow(PathUtils::getSoftphonePluginDirectory()),       contents / "SoftphonePlugins"          },
-        {narrow(PathUtils::getDevicePluginDirectory()),          contents / "DevicePlugins"             },
+        {written(&PathUtils::getCommonAppDataDirectory),         resources},
+        {narrow(PathUtils::getInstalledDevicesFileName()),       resources / "CorvexDevices.xml"},
+        {narrow(PathUtils::getDefaultConfigFilePath()),          resources / "Tessel.config"},
+        {written(&PathUtils::getTesselPropFileDirectory),        resources / ""},
+        {narrow(written(&PathUtils::getTesselInstallDirectory)), bundle.parent_path()},
+        {written(&PathUtils::getTesselHostPath),                 bundle},
+        {written(&PathUtils::getTesselLanguagesDirectory),       contents / "Resources"},
+        {narrow(PathUtils::getSoftphonePluginDirectory()),       contents / "SoftphonePlugins"},
+        {narrow(PathUtils::getDevicePluginDirectory()),          contents / "DevicePlugins"},
         {narrow(PathUtils::getCsrHidDfuLibraryPath()),           contents / "DevicePlugins/CsrHidDfu.so"},
     };
+    // clang-format on
     for (const auto& [actual, expected] : cases)
         EXPECT_EQ(actual, expected.string());
 
@@ -78,15 +80,15 @@ TEST_F(PathUtilsTest, KnowsTheInstalledProgram) {
 TEST_F(PathUtilsTest, KnowsTheUsersFilesAndCreatesOnlyTheirRoot) {
     const fs::path maker = userData / "Corvex";
     const std::pair<std::string, fs::path> cases[] = {
-        {written(&PathUtils::getUserAppDataDirectory),          userData                                          },
-        {narrow(PathUtils::getUserConfigFilePath()),            maker / "TesselUser.config"                       },
-        {narrow(PathUtils::getCurrentVersionFilepath()),        maker / "currentversion"                          },
-        {narrow(PathUtils::getNotificationsScheduleFilePath()), maker / "NotificationsSchedule.json"              },
-        {narrow(PathUtils::getDeviceConfigPath()),              maker                                             },
-        {narrow(PathUtils::getPluginDirectory()),               maker                                             },
-        {narrow(PathUtils::getThemesDirectory()),               maker / "Tesselkit/Soundscape"                    },
-        {narrow(PathUtils::getThemesConfigFilePath()),          maker / "Tesselkit/Soundscape/soundscaping.config"},
-        {written(&PathUtils::getPstorePath),                    maker / "FWUpgrade/"                              },
+        {written(&PathUtils::getUserAppDataDirectory), userData},
+        {narrow(PathUtils::getUserConfigFilePath()), maker / "TesselUser.config"},
+        {narrow(PathUtils::getCurrentVersionFilepath()), maker / "currentversion"},
+        {narrow(PathUtils::getNotificationsScheduleFilePath()), maker / "NotificationsSchedule.json"},
+        {narrow(PathUtils::getDeviceConfigPath()), maker},
+        {narrow(PathUtils::getPluginDirectory()), maker},
+        {narrow(PathUtils::getThemesDirectory()), maker / "Tesselkit/Soundscape"},
+        {narrow(PathUtils::getThemesConfigFilePath()), maker / "Tesselkit/Soundscape/soundscaping.config"},
+        {written(&PathUtils::getPstorePath), maker / "FWUpgrade/"},
     };
     for (const auto& [actual, expected] : cases)
         EXPECT_EQ(actual, expected.string());
@@ -147,10 +149,10 @@ TEST(TesselFrameworkUtil, FindsFrameworkAndProgramAboveTheirFiles) {
     };
     const Case cases[] = {
         {"/a/B/Contents/Frameworks/Tesselkit.framework/lib/Tesselkit.so", "/a/B/Contents/MacOS/Corvex Atrium",
-         L"/a/B/Contents/Frameworks/Tesselkit.framework",                                                                                        L"/a/B/Contents", "Corvex Atrium"},
-        {"/s/TesselkitSDKLite.framework/Tesselkit.so",                    "/usr/bin/phone",                    L"/s/TesselkitSDKLite.framework",
-         L"/s/TesselkitSDKLite.framework",                                                                                                                         "phone"        },
-        {"/usr/bin/tool",                                                 "/usr/bin/tool",                     L"",                              L"/usr/bin",      "tool"         },
+         L"/a/B/Contents/Frameworks/Tesselkit.framework", L"/a/B/Contents", "Corvex Atrium"},
+        {"/s/TesselkitSDKLite.framework/Tesselkit.so", "/usr/bin/phone", L"/s/TesselkitSDKLite.framework",
+         L"/s/TesselkitSDKLite.framework", "phone"},
+        {"/usr/bin/tool", "/usr/bin/tool", L"", L"/usr/bin", "tool"},
     };
     for (const Case& c : cases) {
         const Corvex::TesselFrameworkUtil locations(c.library, c.program);
@@ -163,11 +165,13 @@ TEST(TesselFrameworkUtil, FindsFrameworkAndProgramAboveTheirFiles) {
 }
 
 TEST(PathUtils, NamesPstoreMaps) {
+    // clang-format off
     const std::tuple<uint32_t, uint32_t, const char*> cases[] = {
-        {0x1234,  12,     "psmap_1234_0012.xml"   },
-        {0xab,    7,      "psmap_00ab_0007.xml"   },
+        {0x1234,  12,     "psmap_1234_0012.xml"},
+        {0xab,    7,      "psmap_00ab_0007.xml"},
         {0x12345, 123456, "psmap_12345_123456.xml"},
     };
+    // clang-format on
     for (const auto& [first, second, expected] : cases) {
         std::string name;
         EXPECT_EQ(PathUtils::getPstoreFilename(first, second, name), 0);
@@ -176,14 +180,16 @@ TEST(PathUtils, NamesPstoreMaps) {
 }
 
 TEST(PathUtils, ReadsTheIdsOfADevicePath) {
+    // clang-format off
     const std::tuple<const wchar_t*, bool, uint16_t, uint16_t> cases[] = {
         {L"HID_Device:vid_047f_pid_c01e_lid_1a2b_pu_00_pup_00", true,  0x047F, 0xC01E},
-        {L"VID_047F_PID_C01E",                                  false, 0,      0     },
-        {L"vid_12345_pid_1",                                    true,  0x2345, 1     },
-        {L"vid_1_pid_vid_2_pid_3",                              true,  2,      3     },
-        {L"vid_047f_pid_",                                      false, 0,      0     },
-        {L"",                                                   false, 0,      0     },
+        {L"VID_047F_PID_C01E",                                  false, 0,      0},
+        {L"vid_12345_pid_1",                                    true,  0x2345, 1},
+        {L"vid_1_pid_vid_2_pid_3",                              true,  2,      3},
+        {L"vid_047f_pid_",                                      false, 0,      0},
+        {L"",                                                   false, 0,      0},
     };
+    // clang-format on
     for (const auto& [path, found, vid, pid] : cases) {
         uint16_t foundVid = 9, foundPid = 9;
         EXPECT_EQ(Corvex::get_vid_pid_from_device_path(path, foundVid, foundPid), found) << narrow(path);
@@ -193,13 +199,15 @@ TEST(PathUtils, ReadsTheIdsOfADevicePath) {
 }
 
 TEST(PathUtils, TakesPathsApart) {
+    // clang-format off
     const std::pair<const char*, const char*> names[] = {
         {"/a/b.txt", "b.txt"},
         {"b.txt",    "b.txt"},
-        {"/a/b/",    "."    },
-        {"/",        "/"    },
-        {"",         ""     }
+        {"/a/b/",    "."},
+        {"/",        "/"},
+        {"",         ""},
     };
+    // clang-format on
     for (const auto& [path, name] : names)
         EXPECT_EQ(PathUtils::getPathFilename(path), name) << path;
 

@@ -89,15 +89,11 @@ TEST_F(ProcessWatcherTest, TellsOfStartStopAndRestart) {
     ASSERT_EQ(ProcWatch_Add_AllProc(&All::callback), 0);
     ASSERT_EQ(ProcWatch_Add(name.c_str(), &First::callback), 0);
     EXPECT_EQ(ProcWatch_Add(name.c_str(), &First::callback), -1);
-    EXPECT_EQ(First::take(1), (std::vector<Notice>{
-                                  {ProcWatch_Started, name, pid, L""}
-    }));
+    EXPECT_EQ(First::take(1), (std::vector<Notice>{{ProcWatch_Started, name, pid, L""}}));
 
     // A later callback learns of it at once, on this thread.
     ASSERT_EQ(ProcWatch_Add(name.c_str(), &Second::callback), 0);
-    EXPECT_EQ(Second::take(0), (std::vector<Notice>{
-                                   {ProcWatch_Started, name, pid, L""}
-    }));
+    EXPECT_EQ(Second::take(0), (std::vector<Notice>{{ProcWatch_Started, name, pid, L""}}));
     uint32_t lastPid = 0;
     EXPECT_EQ(ProcWatch_LastPid(name.c_str(), &lastPid), 0);
     EXPECT_EQ(lastPid, pid);
@@ -105,10 +101,8 @@ TEST_F(ProcessWatcherTest, TellsOfStartStopAndRestart) {
 
     end();
     const uint32_t newPid = start();
-    const std::vector<Notice> restart{
-        {ProcWatch_Stopped, name, pid,    L""},
-        {ProcWatch_Started, name, newPid, L""}
-    };
+    const std::vector<Notice> restart{{ProcWatch_Stopped, name, pid, L""},
+                                      {ProcWatch_Started, name, newPid, L""}};
     EXPECT_EQ(First::take(2), restart);
     EXPECT_EQ(Second::take(2), restart);
     EXPECT_EQ(All::take(3).size(), 3u);
@@ -121,9 +115,7 @@ TEST_F(ProcessWatcherTest, TellsOfStartStopAndRestart) {
     EXPECT_FALSE(watcherThreadRuns());
     EXPECT_EQ(ProcWatch_LastPid(name.c_str(), &lastPid), -1);
     ASSERT_EQ(ProcWatch_Add(name.c_str(), &First::callback), 0);
-    EXPECT_EQ(First::take(1), (std::vector<Notice>{
-                                  {ProcWatch_Started, name, newPid, L""}
-    }));
+    EXPECT_EQ(First::take(1), (std::vector<Notice>{{ProcWatch_Started, name, newPid, L""}}));
     EXPECT_EQ(ProcWatch_Remove(name.c_str(), &First::callback), 0);
     EXPECT_EQ(ProcWatch_Remove_AllProc(&First::callback), 0) << "any callback clears the one";
     EXPECT_TRUE(Second::take(0).empty());

@@ -14,13 +14,15 @@ namespace fs = std::filesystem;
 namespace {
 
 TEST(SharedLibrary, MapsOnlyTheExactExtension) {
+    // clang-format off
     const std::pair<const char*, const char*> cases[] = {
         {"Plugins/abc.dll", "Plugins/abc.so"},
-        {"abc.DLL",         "abc.DLL"       },
-        {"abc.so",          "abc.so"        },
-        {"abc",             "abc"           },
-        {"",                ""              }
+        {"abc.DLL",         "abc.DLL"},
+        {"abc.so",          "abc.so"},
+        {"abc",             "abc"},
+        {"",                ""},
     };
+    // clang-format on
     for (const auto& [path, mangled] : cases)
         EXPECT_EQ(MangleSharedLibraryFileName(path), mangled);
 }

@@ -24,12 +24,14 @@ void setTimeZone(const char* zone) {
 }
 
 TEST(SystemInfo, ShortensProcessorBrands) {
+    // clang-format off
     const std::pair<const char*, const char*> cases[] = {
-        {"Intel(R) Core(TM) i7-4770HQ CPU @ 2.20GHz",  "Intel Core i7"                     },
-        {"Intel(R) Xeon(R) W-3245 CPU @ 3.20GHz",      "Intel Xeon W"                      },
+        {"Intel(R) Core(TM) i7-4770HQ CPU @ 2.20GHz",  "Intel Core i7"},
+        {"Intel(R) Xeon(R) W-3245 CPU @ 3.20GHz",      "Intel Xeon W"},
         {"AMD Ryzen 7 PRO 5850U with Radeon Graphics", "AMD Ryzen PRO with Radeon Graphics"},
-        {"",                                           ""                                  },
+        {"",                                           ""},
     };
+    // clang-format on
     for (const auto& [brand, expected] : cases)
         EXPECT_EQ(CvxMacSystemInfo::getParseBrandName(brand), expected);
 }
@@ -40,6 +42,7 @@ TEST(SystemInfo, MapsTheUsersLocale) {
         const wchar_t* locale;
         uint32_t id;
     };
+    // clang-format off
     const Case cases[] = {
         {"en_GB.UTF-8",      "",         L"en-GB", 0x0809},
         {"de_AT.UTF-8@euro", "",         L"de-DE", 0x0C07},
@@ -49,8 +52,9 @@ TEST(SystemInfo, MapsTheUsersLocale) {
         {"nb_NO.UTF-8",      "",         L"",      0x0414},
         {"C.UTF-8",          "de",       L"en-US", 0x0409},
         {"de_DE.UTF-8",      "fr_FR:en", L"fr-FR", 0x040C},
-        {"xx_YY",            "",         L"",      0     },
+        {"xx_YY",            "",         L"",      0},
     };
+    // clang-format on
     unsetenv("LC_ALL");
     unsetenv("LC_MESSAGES");
     for (const Case& c : cases) {
@@ -63,6 +67,7 @@ TEST(SystemInfo, MapsTheUsersLocale) {
 }
 
 TEST(SystemInfo, WritesLocalTimesWithTheirOffset) {
+    // clang-format off
     const std::tuple<const char*, int, const wchar_t*> cases[] = {
         {"UTC0",     0,    L"+0000"},
         {"XXX-1",    60,   L"+0100"},
@@ -71,6 +76,7 @@ TEST(SystemInfo, WritesLocalTimesWithTheirOffset) {
         {"XXX3:30",  -210, L"-0330"},
         {"XXX0:30",  -30,  L"-0030"},
     };
+    // clang-format on
     for (const auto& [zone, bias, suffix] : cases) {
         setTimeZone(zone);
         EXPECT_EQ(SystemInfo::getCurrentTZBias(), bias);
@@ -161,11 +167,13 @@ TEST(SystemInfo, NamesTheSoundDevices) {
 }
 
 TEST(SystemInfo, HashesSignedBytes) {
+    // clang-format off
     const std::pair<const char*, uint32_t> cases[] = {
-        {"",     0         },
+        {"",     0},
         {"abc",  3977453403},
-        {"\xE9", 1083721983}
+        {"\xE9", 1083721983},
     };
+    // clang-format on
     for (const auto& [bytes, hash] : cases)
         EXPECT_EQ(CvxMacSystemInfo::hash(bytes), hash);
 }

@@ -130,18 +130,20 @@ TEST(System, OpensLinksByTheirScheme) {
         int32_t result;
         const char* argument;
     };
+    // clang-format off
     const Case cases[] = {
         {L"https://corvex.example/?a=1&b=$(id) ;x", 1, "https://corvex.example/?a=1&b=$(id) ;x"},
-        {L"https://corvex.example/für",            1, "https://corvex.example/fr"             },
-        {L"tel:4930123",                            1, "tel:+4930123"                          },
-        {L"tel:+4930123",                           1, "tel:+4930123"                          },
-        {L"tel:",                                   1, "tel:"                                  },
-        {L"TEL:4930123",                            1, "TEL:4930123"                           },
-        {L"mailto:refused",                         0, "mailto:refused"                        },
-        {L"--help:x",                               0, nullptr                                 },
-        {L"/etc/passwd",                            0, nullptr                                 },
-        {L"",                                       0, nullptr                                 },
+        {L"https://corvex.example/für",             1, "https://corvex.example/fr"},
+        {L"tel:4930123",                            1, "tel:+4930123"},
+        {L"tel:+4930123",                           1, "tel:+4930123"},
+        {L"tel:",                                   1, "tel:"},
+        {L"TEL:4930123",                            1, "TEL:4930123"},
+        {L"mailto:refused",                         0, "mailto:refused"},
+        {L"--help:x",                               0, nullptr},
+        {L"/etc/passwd",                            0, nullptr},
+        {L"",                                       0, nullptr},
     };
+    // clang-format on
     for (const Case& c : cases) {
         fs::remove(opened);
         EXPECT_EQ(System::openBrowser(c.url), c.result) << c.argument;

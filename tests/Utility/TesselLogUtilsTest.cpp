@@ -67,12 +67,14 @@ TEST_F(TesselLogUtilsTest, MissingLogFolderIsLogged) {
 TEST(UsbTopology, ListsUsbDevicesAndTheMakersHidDevices) {
     const TemporaryHome home;
     const fs::path devices = home.path() / "sys/devices/usb1", usb = devices / "1-2";
+    // clang-format off
     const std::pair<const char*, const char*> headset[] = {
         {"product",   "Corvex Headset"},
-        {"idVendor",  "047f"          },
-        {"idProduct", "C056"          },
-        {"bcdDevice", "0512"          },
+        {"idVendor",  "047f"},
+        {"idProduct", "C056"},
+        {"bcdDevice", "0512"},
     };
+    // clang-format on
     for (const auto& [name, value] : headset)
         write(usb / name, value);
     write(usb / "1-2:1.3/0003:047F:C056.0001/uevent", "DRIVER=hid-generic\nHID_ID=0003:0000047F:0000C056");

@@ -130,14 +130,12 @@ private:
     }
 
     void note(const Http::Request& request) {
-        Request& noted = requests.emplace_back(Request{
-            request.method,
-            request.path,
-            {                     },
-            { request.headers.begin(), request.headers.end()},
-            request.body,
-            Clock::now()
-        });
+        Request& noted = requests.emplace_back(Request{request.method,
+                                                       request.path,
+                                                       {},
+                                                       {request.headers.begin(), request.headers.end()},
+                                                       request.body,
+                                                       Clock::now()});
         for (const auto& [name, value] : request.parameters)
             noted.parameters[name] = UriTools::UriDecode(value);
     }

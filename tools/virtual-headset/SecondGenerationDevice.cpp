@@ -172,10 +172,8 @@ void SecondGenerationDevice::sendBattery() {
     constexpr int kMinutesPerLevel = 120;
     const uint8_t level = m_charge;
     const bool isCharging = m_model.featureButtons.contains(kUndocked) && m_port.feature(kUndocked) == 0;
-    const Bytes state = join({
-        Bytes{level,       kLevels, isCharging},
-        u16(static_cast<uint16_t>(level * kMinutesPerLevel)), {1}
-    });
+    const Bytes state =
+        join({Bytes{level, kLevels, isCharging}, u16(static_cast<uint16_t>(level * kMinutesPerLevel)), {1}});
     m_wq.setValue(Id::kBattery, state, m_worn);
     tell(Id::kBatteryChanged, state);
 }
@@ -214,11 +212,8 @@ void SecondGenerationDevice::switchPhone(bool isOn) {
 /// The headset tells the calls on its two ports: the one towards the base, and the phone's.
 void SecondGenerationDevice::setPhoneCall(PhoneCall state, const std::string& number) {
     if (!m_wq.isReachable(kPhoneAddress)) return;
-    const Bytes status = join({
-        u16(2), Bytes{portOf(kHeadsetAddress), Idle },
-         text(""), text(""), Bytes{portOf(kPhoneAddress),   state},
-        text(number), text("")
-    });
+    const Bytes status = join({u16(2), Bytes{portOf(kHeadsetAddress), Idle}, text(""), text(""),
+                               Bytes{portOf(kPhoneAddress), state}, text(number), text("")});
     m_wq.setValue(Id::kCallStatus, status, kHeadsetAddress);
     tell(Id::kCallStatus, status);
 }
@@ -237,10 +232,7 @@ void SecondGenerationDevice::pick(const std::string& name, uint8_t softphoneId) 
     for (const char16_t unit : boost::locale::conv::utf_to_utf<char16_t>(name).substr(0, kUnitsInOneReport))
         payload = join({payload, lowByteFirst(unit)});
     const Bytes length = lowByteFirst(payload.size());
-    m_port.send(pipeReport(join({
-        Bytes{kDisplayMessage, 1, kNamePicked, 1},
-        length, length, payload
-    })));
+    m_port.send(pipeReport(join({Bytes{kDisplayMessage, 1, kNamePicked, 1}, length, length, payload})));
 }
 
 void SecondGenerationDevice::takeOutput(uint8_t usage, uint16_t value) {

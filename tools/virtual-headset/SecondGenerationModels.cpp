@@ -71,12 +71,14 @@ constexpr Row kSettings[] = {
 };
 // clang-format on
 
+// clang-format off
 /// A setting for all three lines is locked line by line.
 const std::map<uint16_t, std::vector<uint16_t>> kLocksOfLines = {
     {0x0F02, {0x0F15, 0x0F16, 0x0F17}},
     {0x0F04, {0x0F18, 0x0F19, 0x0F1B}},
     {0x0F06, {0x0F1D, 0x0F1F, 0x0F21}},
 };
+// clang-format on
 
 constexpr uint8_t kBluetooth = 3; // the technology of a port
 
@@ -93,22 +95,22 @@ Node nodeOf(Owner owner, const Identity& identity) {
     Node node;
     node.name = identity.name;
     node.commands = {Id::kRestoreDefaults};
+    // clang-format off
     node.settings = {
-  // clang-format off
         {0x0A00, text(identity.product)},
         {0x0A01, byteArray(identity.serialNumber)},
         {0x0A02, u16(identity.productId)},
-        {0x0A03, byteArray("2417")},                             // the build code
+        {0x0A03, byteArray("2417")},                                      // the build code
         {0x0A04, join({u16(1), u16(identity.firmware)})},
-        {0x0A11, u16(identity.productId)},                       // the model
+        {0x0A11, u16(identity.productId)},                                // the model
         {0x0A18, text(identity.product)},
         {0x0A1D, join({u16(1), u16(0), u16(identity.firmware), u16(2)})}, // the set id
         {0x0A1E, byteArray(identity.guid)},
-        {0x0A23, join({u16(0x12), u16(0)})},                     // the boot loader's version
+        {0x0A23, join({u16(0x12), u16(0)})},                              // the boot loader's version
         {0x0A36, text("Corvex")},
-        {0x0F00, byteArray(owner == B ? Bytes{0, 1, 2} : Bytes{1})}, // its lines
-  // clang-format on
+        {0x0F00, byteArray(owner == B ? Bytes{0, 1, 2} : Bytes{1})},      // its lines
     };
+    // clang-format on
     std::vector<uint16_t> lockable;
     for (const Row& row : kSettings) {
         if (!(row.owners & owner)) continue;
@@ -146,9 +148,7 @@ Node wirelessHeadset() {
     addBattery(node);
     addPort(node, kPhoneAddress);
     node.settings.push_back({0x0806, Bytes(11), 0x0800, "reporting of its distance"});
-    node.settings.push_back({
-        Id::kSignalStrength, {2, 60, 1}
-    });
+    node.settings.push_back({Id::kSignalStrength, {2, 60, 1}});
     node.settings.push_back({Id::kCallStatus, u16(0)});
     node.events.insert(node.events.end(), {Id::kProximity, Id::kCallStatus});
     return node;

@@ -36,10 +36,7 @@ Bytes tuningRequestIn(const Packet& packet) {
 
 TuningDirectory::TuningDirectory(const std::vector<uint16_t>& versions, Say say) : m_say(std::move(say)) {
     for (const uint16_t version : versions)
-        m_entries.push_back({
-            {0, 0, version},
-            0, static_cast<uint16_t>(kFirstToken + m_entries.size())
-        });
+        m_entries.push_back({{0, 0, version}, 0, static_cast<uint16_t>(kFirstToken + m_entries.size())});
 }
 
 bool TuningDirectory::isStep(const Packet& request) {
@@ -80,10 +77,7 @@ std::optional<std::vector<uint16_t>> TuningDirectory::perform(const Bytes& reque
         return Words{word(1), words[0], words[1], words[2], blocks, token};
     }
     case AddEntry:
-        m_entries.push_back({
-            {word(1), word(2), word(3)},
-            word(4), word(5)
-        });
+        m_entries.push_back({{word(1), word(2), word(3)}, word(4), word(5)});
         return Words();
     case Clear:
         m_entries.clear();

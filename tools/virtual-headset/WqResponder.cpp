@@ -145,9 +145,7 @@ WqResponder::Packets WqResponder::metadata(Address address) const {
     const Bytes lists =
         join({wordArray(commands), wordArray(settings), wordArray(events), byteArray(Bytes{})});
     Packets packets;
-    packets.push_back({
-        address, DeviceVersion, Bytes{node.lowestVersion, node.highestVersion}
-    });
+    packets.push_back({address, DeviceVersion, Bytes{node.lowestVersion, node.highestVersion}});
     packets.push_back({address, Metadata, lists});
     if (address != kRoot)
         for (const uint8_t port : portsInUse(address))

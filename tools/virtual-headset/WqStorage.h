@@ -38,12 +38,14 @@ public:
     /// The connection has ended. A file stays open, but closing it then throws it away.
     void abandonFile() { m_isAbandoned = true; }
 
+    // clang-format off
     /// Their numbers differ from their indexes.
     std::vector<Partition> partitions = {
         {kFirmware, 1, 3},
         {0x409,     1, 2},
-        {0x40C,     1, 1}
+        {0x40C,     1, 1},
     };
+    // clang-format on
     Bytes image; ///< the last file that has arrived whole
 
 private:

@@ -19,7 +19,7 @@ constexpr struct {
     int32_t id;
     const char* name;
 } kConfiguredPlugins[] = {
-    {PluginId::Citrix,     "Citrix"      },
+    {PluginId::Citrix, "Citrix"},
     {PluginId::SoundScape, "Soundscaping"},
 };
 

@@ -38,12 +38,14 @@ ThirdPartyAppPluginEventArgs makeThirdPartyAppPluginEventArgs(const std::wstring
 
 /// What listeners are told of a call. The others are requests to its softphone.
 bool isRelayed(eCallState state) {
+    // clang-format off
     constexpr std::pair<eCallState, eCallState> kRelayed[] = {
-        {HOLD_CALL,   CALL_ENDED    },
-        {MUTEON,      STOP          },
-        {REJECT_CALL, REJECT_CALL   },
+        {HOLD_CALL,   CALL_ENDED},
+        {MUTEON,      STOP},
+        {REJECT_CALL, REJECT_CALL},
         {TALK_PRESS,  DEVICE_REMOVED},
     };
+    // clang-format on
     return std::ranges::any_of(
         kRelayed, [state](const auto& range) { return range.first <= state && state <= range.second; });
 }

@@ -11,11 +11,13 @@ struct CallFlag {
     MOCState state;
 };
 
+// clang-format off
 // In the order in which devices are asked for them.
 constexpr CallFlag kCallFlags[] = {
-    {VendorUsage::kMOCOnLine,  MOC_STATE_ONLINE },
-    {VendorUsage::kMOCRing,    MOC_STATE_RING   },
+    {VendorUsage::kMOCOnLine,  MOC_STATE_ONLINE},
+    {VendorUsage::kMOCRing,    MOC_STATE_RING},
     {VendorUsage::kMOCSpeaker, MOC_STATE_SPEAKER},
-    {VendorUsage::kMOCMute,    MOC_STATE_MUTE   },
-    {VendorUsage::kMOCHook,    MOC_STATE_HOOK   },
+    {VendorUsage::kMOCMute,    MOC_STATE_MUTE},
+    {VendorUsage::kMOCHook,    MOC_STATE_HOOK},
 };
+// clang-format on

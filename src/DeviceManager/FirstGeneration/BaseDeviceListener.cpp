@@ -81,7 +81,7 @@ void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args
 void BaseDeviceListener::onBaseEventReceived(const BaseEventArgs& args) {
     FUNCLOG;
     static constexpr EventTranslation::BaseRow kOwn[] = {
-        {BASE_EVENT_TYPE_MOBILE_CONNECTED,    BASE_STATE_CHANGE_MOBILE_CONNECTED   },
+        {BASE_EVENT_TYPE_MOBILE_CONNECTED, BASE_STATE_CHANGE_MOBILE_CONNECTED},
         {BASE_EVENT_TYPE_MOBILE_DISCONNECTED, BASE_STATE_CHANGE_MOBILE_DISCONNECTED},
     };
     EventTranslation::baseEvent(m_events, args.type, kOwn);

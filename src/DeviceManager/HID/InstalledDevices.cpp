@@ -23,30 +23,32 @@ struct Field {
     std::wstring Entry::*text;
 };
 
+// clang-format off
 // In the order of the file.
 constexpr Field<DeviceConfig> kDeviceFields[] = {
-    {"ProductId",             &DeviceConfig::ProductId            },
-    {"UsagePage",             &DeviceConfig::UsagePage            },
-    {"Name",                  &DeviceConfig::Name                 },
-    {"Assembly",              &DeviceConfig::Assembly             },
-    {"DeviceEventHandler",    &DeviceConfig::DeviceEventHandler   },
-    {"HostCommandHandler",    &DeviceConfig::HostCommandHandler   },
+    {"ProductId",             &DeviceConfig::ProductId},
+    {"UsagePage",             &DeviceConfig::UsagePage},
+    {"Name",                  &DeviceConfig::Name},
+    {"Assembly",              &DeviceConfig::Assembly},
+    {"DeviceEventHandler",    &DeviceConfig::DeviceEventHandler},
+    {"HostCommandHandler",    &DeviceConfig::HostCommandHandler},
     {"DeviceListenerHandler", &DeviceConfig::DeviceListenerHandler},
-    {"HostCommandDelay",      &DeviceConfig::HostCommandDelay     },
+    {"HostCommandDelay",      &DeviceConfig::HostCommandDelay},
 };
 constexpr Field<DFUConfig> kDfuFields[] = {
-    {"ProductID",             &DFUConfig::ProductID            },
-    {"USBDFUHandler",         &DFUConfig::USBDFUHandler        },
-    {"BaseDFUHandler",        &DFUConfig::BaseDFUHandler       },
-    {"HeadsetDFUHandler",     &DFUConfig::HeadsetDFUHandler    },
-    {"LanguageDFUHandler",    &DFUConfig::LanguageDFUHandler   },
-    {"HSLanguageDFUHandler",  &DFUConfig::HSLanguageDFUHandler },
-    {"BC5DFUHandler",         &DFUConfig::BC5DFUHandler        },
-    {"TuningDFUHandler",      &DFUConfig::TuningDFUHandler     },
-    {"HSOTADFUHandler",       &DFUConfig::HSOTADFUHandler      },
+    {"ProductID",             &DFUConfig::ProductID},
+    {"USBDFUHandler",         &DFUConfig::USBDFUHandler},
+    {"BaseDFUHandler",        &DFUConfig::BaseDFUHandler},
+    {"HeadsetDFUHandler",     &DFUConfig::HeadsetDFUHandler},
+    {"LanguageDFUHandler",    &DFUConfig::LanguageDFUHandler},
+    {"HSLanguageDFUHandler",  &DFUConfig::HSLanguageDFUHandler},
+    {"BC5DFUHandler",         &DFUConfig::BC5DFUHandler},
+    {"TuningDFUHandler",      &DFUConfig::TuningDFUHandler},
+    {"HSOTADFUHandler",       &DFUConfig::HSOTADFUHandler},
     {"LanguageOTADFUHandler", &DFUConfig::LanguageOTADFUHandler},
-    {"PICDFUHandler",         &DFUConfig::PICDFUHandler        },
+    {"PICDFUHandler",         &DFUConfig::PICDFUHandler},
 };
+// clang-format on
 
 /// An element that is read by its content alone. The numbers that Boost gives to classes and objects may be
 /// there, but do not count, so that the file can be edited by hand.

@@ -11,10 +11,7 @@ bool HeldDevices::hold(OwnedDevice& device, const std::wstring& path) {
     const int32_t productId = device->getProductID();
 
     const std::lock_guard lock(m_mutex);
-    for (const Key& key : {
-             Key{productId, serialNumber},
-             Key{productId, {}          }
-    }) {
+    for (const Key& key : {Key{productId, serialNumber}, Key{productId, {}}}) {
         if (!m_expected.contains(key)) continue;
         OwnedDevice older = takeLocked(path);
         m_held.push_back({key, path, std::move(device)});

@@ -180,7 +180,7 @@ DMResult Device::getDeviceType(unsigned int* count, DeviceType* types) {
             DeviceType type;
         } kinds[] = {
             {FEATURE_TYPE_BT_HEADSET, DEVICE_BT_HEADSET},
-            {FEATURE_TYPE_CORDED,     DEVICE_CORDED    },
+            {FEATURE_TYPE_CORDED, DEVICE_CORDED},
         };
         unsigned int next = 0;
         for (const auto& kind : kinds) {

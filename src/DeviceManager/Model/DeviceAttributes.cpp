@@ -50,15 +50,17 @@ DeviceAttributes::DeviceAttributes(HIDAL_Device* device) : m_parser(hidal_get_pa
     if (toDMResult(hidal_get_device_capabilities(m_parser.get(), &m_caps)) != DM_RESULT_SUCCESS)
         throw std::runtime_error("Can't init device caps");
 
+    // clang-format off
     const struct {
         ReportType type;
         uint16_t buttons;
         uint16_t values;
     } kinds[] = {
-        {ReportTypeInput,   m_caps.NumberInputButtonCaps,   m_caps.NumberInputValueCaps  },
-        {ReportTypeOutput,  m_caps.NumberOutputButtonCaps,  m_caps.NumberOutputValueCaps },
+        {ReportTypeInput,   m_caps.NumberInputButtonCaps,   m_caps.NumberInputValueCaps},
+        {ReportTypeOutput,  m_caps.NumberOutputButtonCaps,  m_caps.NumberOutputValueCaps},
         {ReportTypeFeature, m_caps.NumberFeatureButtonCaps, m_caps.NumberFeatureValueCaps},
     };
+    // clang-format on
     for (const auto& kind : kinds) {
         std::vector<ButtonCap> buttons;
         if (kind.buttons != 0 && hidal_get_button_caps(m_parser.get(), kind.type, buttons) == HIDAL_OK)

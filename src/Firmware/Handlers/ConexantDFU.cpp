@@ -23,10 +23,7 @@ using namespace CxAudio;
 constexpr uint32_t kWriteAndVerify = PatchOption::kWrite | PatchOption::kVerify;
 constexpr uint16_t kDefaultLanguage = 0x409;
 /// Their archives hold one image for each language.
-constexpr ProductRange kOneLanguageProducts[] = {
-    {0xC04C, 0xC04D},
-    {0xC053, 0xC054}
-};
+constexpr ProductRange kOneLanguageProducts[] = {{0xC04C, 0xC04D}, {0xC053, 0xC054}};
 
 enum class cx_file_type { Unknown, MemoryPatch, SfsImage };
 

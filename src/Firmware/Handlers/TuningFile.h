@@ -23,7 +23,5 @@ struct TuningFile {
     std::vector<Run> runs(size_t longest) const;
 
     std::map<uint16_t, uint8_t> bytes; ///< without those of the version
-    Run version{
-        kVersionAddress, {0, 0}
-    };
+    Run version{kVersionAddress, {0, 0}};
 };

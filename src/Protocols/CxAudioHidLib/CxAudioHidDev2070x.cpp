@@ -255,10 +255,10 @@ Status CxAudioHidDev2070x::sendTunnelRequest(Operation operation, uint8_t slave,
                                    static_cast<uint8_t>(slave * 2 | !isWrite),
                                    static_cast<uint8_t>(subAddress >> 8), static_cast<uint8_t>(subAddress)};
     CX_TRY(CxUtilsCheckPreConditions({
-        {!data,                                                                    Status::InvalidBuffer    },
-        {length == 0 || length > 32,                                               Status::InvalidBufferSize},
+        {!data, Status::InvalidBuffer},
+        {length == 0 || length > 32, Status::InvalidBufferSize},
         {report.size() + (isWrite ? length : 0) > m_DevInfo[0].OutputReportLength,
-         Status::InvalidConfiguration                                                                       },
+         Status::InvalidConfiguration},
     }));
     if (isWrite) std::copy_n(static_cast<const uint8_t*>(data), length, std::back_inserter(report));
     report.resize(m_DevInfo[0].OutputReportLength);
@@ -297,12 +297,12 @@ Status CxAudioHidDev2070x::MemoryOperationThruRegisters(ICxDevRegIO* registers, 
                                                         MemoryType type, uint32_t address, uint32_t count,
                                                         void* buffer, uint32_t length) {
     CX_TRY(CxUtilsCheckPreConditions({
-        {!registers,                        Status::InvalidInterface    },
-        {operation > CXHID_OPERATION_WRITE, Status::InvalidOperation    },
-        {!Window::reaches(type),            Status::InvalidMemoryType   },
-        {count == 0,                        Status::InvalidMemoryAddress},
-        {!buffer,                           Status::InvalidBuffer       },
-        {length == 0,                       Status::InvalidBufferSize   },
+        {!registers, Status::InvalidInterface},
+        {operation > CXHID_OPERATION_WRITE, Status::InvalidOperation},
+        {!Window::reaches(type), Status::InvalidMemoryType},
+        {count == 0, Status::InvalidMemoryAddress},
+        {!buffer, Status::InvalidBuffer},
+        {length == 0, Status::InvalidBufferSize},
     }));
     uint8_t control = Window::kBusy | (operation == CXHID_OPERATION_WRITE ? Window::kWrites : 0) |
                       (type == CXHID_MEMTYPE_EEPROM ? Window::kEeprom : 0) |
@@ -354,10 +354,10 @@ Status CxAudioHidDev2070x::MemoryPatchThruRegisters(ICxDevRegIO* registers, Memo
     const auto run = [&] {
         const SRecordSource source{path, lines, lineCount};
         CX_TRY(CxUtilsCheckPreConditions({
-            {!registers,                                      Status::InvalidInterface },
-            {!Window::reaches(type),                          Status::InvalidMemoryType},
-            {!(options & (kWrite | kVerify)),                 Status::InvalidOperation },
-            {!source.isValid() || (lineCount != 0 && !lines), Status::InvalidPatchFile },
+            {!registers, Status::InvalidInterface},
+            {!Window::reaches(type), Status::InvalidMemoryType},
+            {!(options & (kWrite | kVerify)), Status::InvalidOperation},
+            {!source.isValid() || (lineCount != 0 && !lines), Status::InvalidPatchFile},
         }));
         ChunkImage image;
         CX_TRY(HandleS37Records(kBuildChunks, source, &image, sizeof image));

@@ -110,26 +110,23 @@ Status CxAudioHidDevice::MemoryOperation(Operation operation, MemoryType type, u
     _MEMOP_FEEDBACK progress;
     const auto run = [&] {
         CX_TRY(CxUtilsCheckPreConditions({
-            {!isKnown(m_DeviceType),                                          Status::InvalidDeviceType},
-            {!m_AudioDevInfo.MemoryInfo || operation > CXHID_OPERATION_WRITE, Status::InvalidOperation },
-            {type >= CXHID_MEMTYPE_COUNT,                                     Status::InvalidMemoryType},
+            {!isKnown(m_DeviceType), Status::InvalidDeviceType},
+            {!m_AudioDevInfo.MemoryInfo || operation > CXHID_OPERATION_WRITE, Status::InvalidOperation},
+            {type >= CXHID_MEMTYPE_COUNT, Status::InvalidMemoryType},
         }));
         const _CXHID_MEMORY_INFO& memory = m_MemoryInfo[type];
         const uint32_t access = operation == CXHID_OPERATION_WRITE ? memory.kWritable : memory.kReadable;
         CX_TRY(CxUtilsCheckPreConditions({
-            {!(memory.AccessFlags & access),                               Status::InvalidMemoryAccess },
+            {!(memory.AccessFlags & access), Status::InvalidMemoryAccess},
             {address < memory.StartAddress || address > memory.EndAddress, Status::InvalidMemoryAddress},
-            {count == 0,                                                   Status::InvalidMemoryAccess },
-            {uint64_t{address} + count - 1 > memory.LimitAddress,          Status::InvalidMemoryAddress},
-            {!buffer,                                                      Status::InvalidBuffer       },
-            {length == 0,                                                  Status::InvalidBufferSize   },
+            {count == 0, Status::InvalidMemoryAccess},
+            {uint64_t{address} + count - 1 > memory.LimitAddress, Status::InvalidMemoryAddress},
+            {!buffer, Status::InvalidBuffer},
+            {length == 0, Status::InvalidBufferSize},
         }));
-        MemoryTransfer transfer(
-            *this, m_AudioDevInfo, memory, m_DevInfo[0],
-            {
-                operation, options, address, count, {static_cast<uint8_t*>(buffer), length}
-        },
-            progress);
+        MemoryTransfer transfer(*this, m_AudioDevInfo, memory, m_DevInfo[0],
+                                {operation, options, address, count, {static_cast<uint8_t*>(buffer), length}},
+                                progress);
         while (!transfer.isDone()) {
             CX_TRY(transfer.exchange());
             if (m_IOCallback && m_IOCallback(m_CallbackContext, progress.BytesDone, &progress))
@@ -204,10 +201,10 @@ Status CxAudioHidDevice::RegisterWriteWord(uint32_t address, uint16_t value) {
 Status CxAudioHidDevice::RegisterBitFieldOperation(Operation operation, uint32_t address, uint32_t width,
                                                    uint32_t first, uint32_t last, uint32_t* value) {
     CX_TRY(CxUtilsCheckPreConditions({
-        {operation > CXHID_OPERATION_WRITE,                                             Status::InvalidOperation},
+        {operation > CXHID_OPERATION_WRITE, Status::InvalidOperation},
         {(width != 1 && width != 2 && width != 4) || last >= width * 8 || first > last,
-         Status::InvalidBitField                                                                                },
-        {!value,                                                                        Status::InvalidBuffer   },
+         Status::InvalidBitField},
+        {!value, Status::InvalidBuffer},
     }));
     const uint32_t largest = 0xFFFFFFFF >> (31 - (last - first));
     if (operation == CXHID_OPERATION_WRITE && *value > largest) return Status::InvalidBitFieldValue;

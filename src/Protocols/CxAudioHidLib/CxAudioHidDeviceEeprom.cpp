@@ -222,10 +222,10 @@ Status CxAudioHidDevice::OTPReadAsciiString(uint32_t address, char* buffer, uint
 
 Status CxAudioHidDevice::EepromReadUnicodeString(uint32_t address, void* buffer, uint32_t length) {
     CX_TRY(CxUtilsCheckPreConditions({
-        {!buffer,                  Status::InvalidBuffer       },
-        {length < 4,               Status::InvalidBufferSize   },
-        {address == 0,             Status::InvalidMemoryAddress},
-        {m_EepromSize == kUnknown, Status::EepromSizeUnknown   },
+        {!buffer, Status::InvalidBuffer},
+        {length < 4, Status::InvalidBufferSize},
+        {address == 0, Status::InvalidMemoryAddress},
+        {m_EepromSize == kUnknown, Status::EepromSizeUnknown},
     }));
     auto* const bytes = static_cast<uint8_t*>(buffer);
     bytes[0] = 0;
@@ -290,9 +290,9 @@ Status CxAudioHidDevice::EepromWriteSerialNumber(const void* serial, uint32_t le
     const bool hasLayout = file ? Eeprom::isLayout(file->LayoutSignature, file->LayoutVersion)
                                 : checkSerialNumberIsThere() != Status::SerialNotSupported;
     CX_TRY(CxUtilsCheckPreConditions({
-        {!serial || length == 0,                            Status::InvalidSerial          },
-        {!has(PropEepromDetected) || !has(PropEepromValid), Status::EepromNotDetected      },
-        {!hasLayout,                                        Status::SerialNotSupported     },
+        {!serial || length == 0, Status::InvalidSerial},
+        {!has(PropEepromDetected) || !has(PropEepromValid), Status::EepromNotDetected},
+        {!hasLayout, Status::SerialNotSupported},
         {address == 0 || (file && address >= image.size()), Status::SerialTemplateUndefined},
     }));
 
@@ -300,9 +300,9 @@ Status CxAudioHidDevice::EepromWriteSerialNumber(const void* serial, uint32_t le
     if (!file) CX_TRY(readEeprom(address, templateLength));
     const int64_t capacity = templateLength - 2, needed = int64_t{length} - 4;
     CX_TRY(CxUtilsCheckPreConditions({
-        {capacity < needed,                                          Status::SerialTooLong          },
-        {capacity > needed && m_DeviceType != CXHID_DEVTYPE_CX2098x, Status::SerialTooShort         },
-        {capacity <= 0,                                              Status::SerialTemplateUndefined},
+        {capacity < needed, Status::SerialTooLong},
+        {capacity > needed && m_DeviceType != CXHID_DEVTYPE_CX2098x, Status::SerialTooShort},
+        {capacity <= 0, Status::SerialTemplateUndefined},
     }));
 
     const uint8_t blank = 0xFF;
@@ -328,10 +328,10 @@ Status CxAudioHidDevice::EepromWriteTestMarks(const void* buffer, uint32_t count
 
 Status CxAudioHidDevice::checkStorage(uint32_t offset, uint32_t count) const {
     return CxUtilsCheckPreConditions({
-        {m_StorageSize == kUnknown,                          Status::EepromSizeUnknown   },
-        {m_StorageSize == 0 || m_StorageAddress == kUnknown, Status::StorageNotSupported },
-        {offset >= m_StorageSize,                            Status::InvalidMemoryAddress},
-        {uint64_t{offset} + count > m_StorageSize,           Status::InvalidMemoryAccess },
+        {m_StorageSize == kUnknown, Status::EepromSizeUnknown},
+        {m_StorageSize == 0 || m_StorageAddress == kUnknown, Status::StorageNotSupported},
+        {offset >= m_StorageSize, Status::InvalidMemoryAddress},
+        {uint64_t{offset} + count > m_StorageSize, Status::InvalidMemoryAccess},
     });
 }
 

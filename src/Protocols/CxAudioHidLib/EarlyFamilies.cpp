@@ -43,22 +43,18 @@ Block code() {
 
 /// Each jump gets its target before its opcode, because the firmware may run into it at any time.
 std::vector<Block> upgraderPatchCode() {
-    return {
-        code(),
-        {kStartHook + 1,   {0x77, 0x16}},
-        {kStartHook,       {kJump}     },
-        {kServiceHook + 1, {0xE0, 0x16}},
-        {kServiceHook,     {kJump}     }
-    };
+    return {code(),
+            {kStartHook + 1, {0x77, 0x16}},
+            {kStartHook, {kJump}},
+            {kServiceHook + 1, {0xE0, 0x16}},
+            {kServiceHook, {kJump}}};
 }
 
 /// What the RAM holds when the upgrader has started and has taken its start hook out again.
 std::vector<Block> upgraderPatchCode15() {
     Bytes hooks(kServiceHook - kHooks, kReturn);
     hooks.insert(hooks.end(), {kJump, 0xE0, 0x16});
-    return {
-        code(), {kHooks, hooks}
-    };
+    return {code(), {kHooks, hooks}};
 }
 
 Status patchRam(ICxAudioHidDev& device, uint32_t options, const std::vector<Block>& blocks,

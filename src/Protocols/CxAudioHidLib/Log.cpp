@@ -9,6 +9,7 @@ namespace {
 constexpr size_t kLongestLine = 199;
 
 const char* prefixOf(uint32_t level) {
+    // clang-format off
     constexpr std::pair<uint32_t, const char*> kPrefixes[] = {
         {LogLevel::kWarning,    "WARN: "},
         {LogLevel::kConnection, "CON:  "},
@@ -16,6 +17,7 @@ const char* prefixOf(uint32_t level) {
         {LogLevel::kFileSystem, "SFS:  "},
         {LogLevel::kReports,    "IO:   "},
     };
+    // clang-format on
     for (const auto& [bit, prefix] : kPrefixes)
         if (level & bit) return prefix;
     return "INFO: ";

@@ -9,13 +9,15 @@ using namespace PatchOption;
 
 constexpr uint32_t kLevel = LogLevel::kRecords;
 
+// clang-format off
 /// The OTP addresses of the three patch headers, which a later patch voids with 0xFF.
 constexpr PatchState::Range kVoidableOtp[] = {
-    {0x11,  0x16 },
-    {0x20,  0x28 },
+    {0x11,  0x16},
+    {0x20,  0x28},
     {0x16E, 0x17C},
-    {0x17D, 0x18B}
+    {0x17D, 0x18B},
 };
+// clang-format on
 
 void warnOfMagicBytes(const SRecord& record) {
     for (uint32_t i = 0; i < record.data.size(); ++i) {

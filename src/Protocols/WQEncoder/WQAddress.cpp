@@ -40,12 +40,14 @@ uint32_t WQAddress::hash() const {
 }
 
 bool WQAddress::ignorableAddress(const std::vector<uint8_t>& bytes) {
+    // clang-format off
     static constexpr std::array<uint8_t, WQType1Address::kLength> kIgnored[] = {
         {0x21, 0x00},
         {0x24, 0x00},
         {0x23, 0x10},
-        {0x22, 0x10}
+        {0x22, 0x10},
     };
+    // clang-format on
     return std::ranges::any_of(kIgnored,
                                [&](const auto& ignored) { return std::ranges::equal(ignored, bytes); });
 }

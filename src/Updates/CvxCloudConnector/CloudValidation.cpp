@@ -86,9 +86,8 @@ std::optional<UrlQueryParams> firmwareQueryOfActiveDevice(ISessionManager* sessi
     const DeviceDecorator decorator(device.get());
     IHostCommand* const command = xcptnet(nullptr, [&] { return decorator.getHostCommand(); });
     return UrlQueryParams{
-        {"productId",                                                 Converter::ConvertToHexFormattedStr(productId)},
-        { "version", Corvex::UriTools::UriEncode(CloudCommon::MakeSetId(command,                                    productId))}
-    };
+        {"productId", Converter::ConvertToHexFormattedStr(productId)},
+        {"version", Corvex::UriTools::UriEncode(CloudCommon::MakeSetId(command, productId))}};
 }
 
 } // namespace

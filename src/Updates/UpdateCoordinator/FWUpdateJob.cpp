@@ -110,16 +110,15 @@ GetFWEventData(const FirmwareUpdate& update, const IDeviceCache* cache, IUpdateR
     FUNCLOG;
     const std::optional<CachedDeviceInfo> device = findDevice(update.pid, *cache, requester);
     if (!device) return {};
-    return {
-        device->productName + L"  Product ID: 0x" + Converter::ConvertToHexFormattedWStr(device->productId) +
-            L"  Serial: " + device->serialNumber,
-        {.productName = Converter::ConvertToString(device->productName),
-                                 .pid = static_cast<uint32_t>(device->productId),
-                                 .serialNumber = Converter::ConvertToString(device->serialNumber),
-                                 .currentVersion = Converter::ConvertToString(device->firmware.usbFW.value_or(L"")),
-                                 .newVersion = update.newVersion.get(),
-                                 .isCorded = device->isCorded}
-    };
+    return {device->productName + L"  Product ID: 0x" +
+                Converter::ConvertToHexFormattedWStr(device->productId) + L"  Serial: " +
+                device->serialNumber,
+            {.productName = Converter::ConvertToString(device->productName),
+             .pid = static_cast<uint32_t>(device->productId),
+             .serialNumber = Converter::ConvertToString(device->serialNumber),
+             .currentVersion = Converter::ConvertToString(device->firmware.usbFW.value_or(L"")),
+             .newVersion = update.newVersion.get(),
+             .isCorded = device->isCorded}};
 }
 
 FWUpdateJob::FWUpdateJob(UpdateID id, const IUpdateHandler::FWUpdate& update,

@@ -18,9 +18,7 @@ constexpr ProductRange kNarrowBandMarivo[] = {{0xAC01}, {0xAC11}};
 void writeNarrowBand(int productId, DeviceSettingsCoordinator* coordinator,
                      std::initializer_list<NDevSettingId> bandwidths) {
     if (!coordinator) return;
-    std::vector<DevSettingData> settings{
-        {.id = SETTING_AUDIO_SENSING, .value = {.boolValue = false}}
-    };
+    std::vector<DevSettingData> settings{{.id = SETTING_AUDIO_SENSING, .value = {.boolValue = false}}};
     for (const NDevSettingId id : bandwidths)
         settings.push_back({.id = id, .value = {.symbol = "narrowband"}});
     coordinator->StartDeviceSettings(static_cast<PID_T>(productId)).GroupSet(settings);

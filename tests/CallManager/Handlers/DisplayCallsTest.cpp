@@ -89,12 +89,14 @@ TEST_F(DisplayCalls, DialsTypedDigitsAndTheCallLog) {
     EXPECT_EQ(jabber.dialled, L"42");
     EXPECT_EQ(jabber.dialledPhone, L"42");
 
+    // clang-format off
     const std::pair<std::wstring, bool> entries[] = {
-        {L"5551234",        true },
-        {L"+1 (555) 12-34", true },
+        {L"5551234",        true},
+        {L"+1 (555) 12-34", true},
         {L"Room 101",       false},
         {L"---",            false},
     };
+    // clang-format on
     for (const auto& [entry, isNumber] : entries) {
         listener.forget();
         display->callLogEntry = entry;
@@ -112,7 +114,7 @@ TEST_F(DisplayCalls, EntryTellsWhoCalls) {
     };
     constexpr Case cases[] = {
         {L"Ann", L"1", L"Ann"},
-        {L"",    L"1", L"1"  },
+        {L"", L"1", L"1"},
     };
     Softphone phone(L"Without a display id", 4200, manager);
     for (const Case& test : cases) {

@@ -96,11 +96,7 @@ TEST_F(PluginLoaderTest, LoadsWhatTheFolderHolds) {
                   1);
         EXPECT_EQ(log.count("Plugin directory /does/not/exist not found "), 1);
     }
-    EXPECT_EQ(events.take(), (Events{
-                                 {9001, 7},
-                                 {9001, 6},
-                                 {9002, 6}
-    }));
+    EXPECT_EQ(events.take(), (Events{{9001, 7}, {9001, 6}, {9002, 6}}));
     EXPECT_EQ(load(), SM_RESULT_FAIL) << "they are loaded already";
     EXPECT_EQ(both.entries[0].inits, 1);
 
@@ -141,11 +137,7 @@ TEST_F(PluginLoaderTest, ResultFollowsThePluginThatWasAskedFor) {
     auto& module = add("module", {9001, 9002});
     module.entries[0].init = [](auto...) { return 1; };
     EXPECT_EQ(load(), SM_RESULT_SUCCESS);
-    EXPECT_EQ(events.take(), (Events{
-                                 {9001, 6},
-                                 {9002, 7},
-                                 {9002, 6}
-    }));
+    EXPECT_EQ(events.take(), (Events{{9001, 6}, {9002, 7}, {9002, 6}}));
     EXPECT_EQ(manager->LoadPlugin(9001), SM_RESULT_FAIL) << "although another one follows";
     EXPECT_EQ(module.open, 1);
     EXPECT_TRUE(module.entries[1].runs());
@@ -205,15 +197,7 @@ TEST_F(PluginLoaderTest, StatesReportedInsideInitStay) {
     module.entries[1].active = true;
     EXPECT_EQ(load(), SM_RESULT_SUCCESS);
     EXPECT_EQ(events.take(),
-              (Events{
-                  {9001, 1},
-                  {9001, 2},
-                  {9001, 7},
-                  {9001, 6},
-                  {9002, 7},
-                  {9002, 2},
-                  {9002, 6}
-    }));
+              (Events{{9001, 1}, {9001, 2}, {9001, 7}, {9001, 6}, {9002, 7}, {9002, 2}, {9002, 6}}));
     for (const int32_t id : {9001, 9002}) {
         bool active = false;
         EXPECT_EQ(manager->getActive(id, active), SM_RESULT_SUCCESS);
@@ -224,9 +208,7 @@ TEST_F(PluginLoaderTest, StatesReportedInsideInitStay) {
     EXPECT_EQ(manager->setPluginStatus(9001, PLUGIN_STATE_ACTIVE), SM_RESULT_SUCCESS);
     EXPECT_EQ(events.take(), Events()) << "a repeated report";
     EXPECT_EQ(manager->setPluginStatus(9001, PLUGIN_STATE_INACTIVE), SM_RESULT_SUCCESS);
-    EXPECT_EQ(events.take(), (Events{
-                                 {9001, 5}
-    }));
+    EXPECT_EQ(events.take(), (Events{{9001, 5}}));
     EXPECT_EQ(manager->setPluginStatus(0, PLUGIN_STATE_ACTIVE), SM_RESULT_INVALID_ARGUMENT);
     EXPECT_EQ(manager->setPluginStatus(9003, PLUGIN_STATE_ACTIVE), SM_RESULT_NOT_FOUND);
 }
@@ -295,9 +277,7 @@ TEST_F(PluginLoaderTest, FirmwareUpdateChangesNothingOfWhatRuns) {
     for (const auto& entry : module.entries)
         EXPECT_FALSE(entry.runs()) << entry.id;
     EXPECT_EQ(reportInsideExit, SM_RESULT_FAIL);
-    EXPECT_EQ(events.take(), (Events{
-                                 {9002, 5}
-    }));
+    EXPECT_EQ(events.take(), (Events{{9002, 5}}));
     EXPECT_EQ(module.open, 0);
     EXPECT_EQ(manager->UnloadPlugin(9004), SM_RESULT_SUCCESS) << "the user switches it off meanwhile";
 
@@ -305,12 +285,7 @@ TEST_F(PluginLoaderTest, FirmwareUpdateChangesNothingOfWhatRuns) {
     EXPECT_TRUE(module.entries[0].runs());
     EXPECT_FALSE(module.entries[1].runs());
     EXPECT_FALSE(module.entries[2].runs());
-    EXPECT_EQ(events.take(), (Events{
-                                 {9002, 7},
-                                 {9002, 6},
-                                 {9003, 6},
-                                 {9004, 6}
-    }));
+    EXPECT_EQ(events.take(), (Events{{9002, 7}, {9002, 6}, {9003, 6}, {9004, 6}}));
     EXPECT_EQ(manager->LoadPlugin(9003), SM_RESULT_SUCCESS);
     updates.firmwareUpdateEnded();
     EXPECT_EQ(module.entries[0].inits, 2);

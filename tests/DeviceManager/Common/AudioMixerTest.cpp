@@ -45,10 +45,8 @@ protected:
     }
 
     const TemporaryHome m_home;
-    std::optional<SoundServer> m_server{
-        std::vector<std::string>{"module-null-sink sink_name=speakers",
-                                 "module-null-source source_name=mic"}
-    };
+    std::optional<SoundServer> m_server{std::vector<std::string>{"module-null-sink sink_name=speakers",
+                                                                 "module-null-source source_name=mic"}};
     const uint32_t m_output = SoundServer::load(kOutput);
     const uint32_t m_input = SoundServer::load(kInput);
     const LogCapture m_log;
@@ -75,12 +73,14 @@ TEST_F(AudioMixerTest, StepsVolumeAndMutesTheMicrophone) {
     EXPECT_EQ(output(), "0.07");
 
     auto* const levels = dynamic_cast<IAudioMixerExt*>(m_mixer);
+    // clang-format off
     const std::pair<float, std::string> decibels[] = {
         {0xF600, "0.68"}, // -10 dB
         {-2560,  "0.68"},
         {255,    "1.00"}, // 0 dB and a fraction
         {0x7F00, "1.00"},
     };
+    // clang-format on
     for (const auto& [level, expected] : decibels) {
         EXPECT_TRUE(levels->setVolumeLevel(level));
         EXPECT_EQ(output(), expected) << level;

@@ -111,24 +111,22 @@ TEST_F(HidPipeDataDecodeTest, ReadsNames) {
 }
 
 TEST_F(HidPipeDataDecodeTest, ReadsNothingBeyondTheReport) {
+    // clang-format off
     const Bytes few[] = {
-        {5 },
-        {  5,      0xFF, 1},
-        {   5, 0xFF,     1, 9},
-        {   5,  0xFF,    1, 11, 1, 9, 0, 9},
-        { 5,      0xFF,         2, 16}
+        {5},
+        {5, 0xFF, 1},
+        {5, 0xFF, 1, 9},
+        {5, 0xFF, 1, 11, 1, 9, 0, 9},
+        {5, 0xFF, 2, 16},
     };
+    // clang-format on
     for (const Bytes& report : few)
         send({Bytes(report)});
     EXPECT_TRUE(recorder.events.empty());
 
     // Lengths above the bytes received, and both sent numbers the same.
-    send({
-        {5, 0xFF, 1, 9, 1, 0xFF, 0xFF, 0xFF, 0xFF, 4}
-    });
-    send({
-        {5, 0xFF, 1, 11, 1, 3, 0, 3, 0, 1, 2, 3}
-    }); // no room for a call id
+    send({{5, 0xFF, 1, 9, 1, 0xFF, 0xFF, 0xFF, 0xFF, 4}});
+    send({{5, 0xFF, 1, 11, 1, 3, 0, 3, 0, 1, 2, 3}}); // no room for a call id
     EXPECT_TRUE(recorder.events.empty());
 
     send(9, callStates(200, 1)); // promises more calls than it has

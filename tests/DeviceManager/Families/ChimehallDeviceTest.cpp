@@ -37,22 +37,24 @@ TEST_F(Chimehall, commands) {
 TEST_F(Chimehall, buttons) {
     mixer.known = true;
     unit.setFeature({0xB5, 0});
+    // clang-format off
     const struct {
         uint8_t usage;
         const char* made;
         const char* broken;
         const char* sound;
     } cases[] = {
-        {0xA1, "audio 1",           "audio 2", ""                         },
+        {0xA1, "audio 1",           "audio 2", ""},
         {0xB1, "button 1",          "",        "attach Virtual device; up"},
-        {0xB2, "button 2",          "",        "down"                     },
-        {0xB3, "button 3; flash 3", "",        ""                         },
-        {0xB4, "button 4",          "",        ""                         },
-        {0xB5, "mute 0; button 5",  "",        "mute 0"                   },
-        {0xB6, "button 6; smart 6", "",        ""                         },
-        {0xB7, "button 7; talk 7",  "",        ""                         },
-        {0xBF, "button 0",          "",        ""                         },
+        {0xB2, "button 2",          "",        "down"},
+        {0xB3, "button 3; flash 3", "",        ""},
+        {0xB4, "button 4",          "",        ""},
+        {0xB5, "mute 0; button 5",  "",        "mute 0"},
+        {0xB6, "button 6; smart 6", "",        ""},
+        {0xB7, "button 7; talk 7",  "",        ""},
+        {0xBF, "button 0",          "",        ""},
     };
+    // clang-format on
     for (const auto& one : cases) {
         SCOPED_TRACE(one.made);
         EXPECT_EQ(receive(Family::buttons({one.usage})), one.made);

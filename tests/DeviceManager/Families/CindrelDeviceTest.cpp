@@ -53,17 +53,19 @@ TEST_F(Cindrel, commands) {
 TEST_F(Cindrel, buttons) {
     mixer.known = true;
     unit.setFeature({0xB5, 1});
+    // clang-format off
     const UsageCase cases[] = {
-        {0x32, "",                 ""       },
-        {0x42, "button 0",         ""       },
+        {0x32, "",                 ""},
+        {0x42, "button 0",         ""},
         {0xA1, "audio 1",          "audio 2"},
-        {0xB1, "button 1",         ""       },
-        {0xB3, "button 3",         ""       },
-        {0xB5, "mute 1; button 5", ""       },
-        {0xB7, "talk 7; button 7", ""       },
-        {0xBB, "button 13",        ""       },
-        {0xBD, "button 11",        ""       },
+        {0xB1, "button 1",         ""},
+        {0xB3, "button 3",         ""},
+        {0xB5, "mute 1; button 5", ""},
+        {0xB7, "talk 7; button 7", ""},
+        {0xBB, "button 13",        ""},
+        {0xBD, "button 11",        ""},
     };
+    // clang-format on
     for (const auto& one : cases) {
         EXPECT_EQ(receive(Family::buttons({one.usage})), one.made) << std::hex << int{one.usage};
         EXPECT_EQ(receive(Family::buttons({})), one.broken) << std::hex << int{one.usage};
@@ -110,19 +112,21 @@ TEST_F(Cindrel5, usages) {
     unit.setFeature({0x80, 2});
     unit.setFeature({0x81, 4});
     unit.setFeature({0xD8, 0});
+    // clang-format off
     const UsageCase cases[] = {
-        {0x42, "button 0",             ""                   },
-        {0x80, "battery 2",            "battery 2"          },
-        {0x81, "state 5",              "state 5"            },
-        {0x82, "state 1",              "state 2"            },
-        {0x8A, "moc state 1 0",        "moc state 1 0"      },
-        {0xA1, "audio 1",              "audio 2"            },
-        {0xB1, "button 1",             ""                   },
-        {0xB5, "mute 1; button 5",     "mute 0; button 5"   },
-        {0xB7, "talk 7; button 7",     ""                   },
+        {0x42, "button 0",             ""},
+        {0x80, "battery 2",            "battery 2"},
+        {0x81, "state 5",              "state 5"},
+        {0x82, "state 1",              "state 2"},
+        {0x8A, "moc state 1 0",        "moc state 1 0"},
+        {0xA1, "audio 1",              "audio 2"},
+        {0xB1, "button 1",             ""},
+        {0xB5, "mute 1; button 5",     "mute 0; button 5"},
+        {0xB7, "talk 7; button 7",     ""},
         {0xF8, "moc 0 64; sense 0 1",  "moc 0 64; sense 0 1"},
-        {0xF9, "moc 1 128; sense 1 2", ""                   },
+        {0xF9, "moc 1 128; sense 1 2", ""},
     };
+    // clang-format on
     for (const auto& one : cases) {
         EXPECT_EQ(receive(Family::buttons({one.usage})), one.made) << std::hex << int{one.usage};
         EXPECT_EQ(receive(Family::buttons({})), one.broken) << std::hex << int{one.usage};

@@ -38,15 +38,16 @@ TEST(DisplayHostCommand, brevo) {
              {
                  {{},
                   [](C& c) { return c.registerCommand(REGISTRATION_SIGNON); },
-                  0,                                                                  std::string(kSignOn) + "; O 31 02; F C9 01; F CE 01"},
-                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, kSignOn                                             },
-                 {{}, value(&C::getEnableDisplay),                                 1, ""                                                  },
-                 {{}, [](C& c) { return c.SendDTMFKey(5); },                       0, "O 9C 05"                                           },
-                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },    0, "O 02 0B"                                           },
-                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_STEREOON); },  5, ""                                                  },
-                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_CORDED); },     0, ""                                                  },
-                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_MAKE_CALL); },  1, ""                                                  },
-    });
+                  0,
+                  std::string(kSignOn) + "; O 31 02; F C9 01; F CE 01"},
+                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, kSignOn},
+                 {{}, value(&C::getEnableDisplay), 1, ""},
+                 {{}, [](C& c) { return c.SendDTMFKey(5); }, 0, "O 9C 05"},
+                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); }, 0, "O 02 0B"},
+                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_STEREOON); }, 5, ""},
+                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_CORDED); }, 0, ""},
+                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_MAKE_CALL); }, 1, ""},
+             });
     EXPECT_EQ(version(device.command(), VERSION_TYPE_BASE), "12AB");
     EXPECT_EQ(version(device.command(), VERSION_TYPE_BASE, 4), "1");
     EXPECT_EQ(version(device.command(), VERSION_TYPE_REMOTE), "5");

@@ -50,22 +50,23 @@ TEST_F(Marivo, commandsThePairedPhone) {
     check<C>(
         unit, command,
         {
-            {{}, [](C& c) { return c.AnswerMobileCall(); },                    0, "O 05 61"                                          },
-            {{}, [](C& c) { return c.EndMobileCall(); },                       0, "O 05 61 02"                                       },
-            {{}, [](C& c) { return c.Redial(); },                              0, "O 05 61 03"                                       },
-            {{}, [](C& c) { return c.GetMobileCallStatus(); },                 0, "O 05 5F"                                          },
-            {{}, [](C& c) { return c.MuteMobileCall(true); },                  5, ""                                                 },
-            {{}, [](C& c) { return c.MakeMobileCall(L"5551234", 0); },         0, "O 05 61 03 35 35 35 31 32 33 34"                  },
-            {{}, [](C& c) { return c.MakeMobileCall(L"5551234", 7); },         0, "O 05 61 03 35 35 35 31 32 33 34"                  },
-            {{}, [](C& c) { return c.MakeMobileCall(L"5551234", 40); },        0, "O 05 61 03 35 35 35 31 32 33 34"                  },
+            {{}, [](C& c) { return c.AnswerMobileCall(); }, 0, "O 05 61"},
+            {{}, [](C& c) { return c.EndMobileCall(); }, 0, "O 05 61 02"},
+            {{}, [](C& c) { return c.Redial(); }, 0, "O 05 61 03"},
+            {{}, [](C& c) { return c.GetMobileCallStatus(); }, 0, "O 05 5F"},
+            {{}, [](C& c) { return c.MuteMobileCall(true); }, 5, ""},
+            {{}, [](C& c) { return c.MakeMobileCall(L"5551234", 0); }, 0, "O 05 61 03 35 35 35 31 32 33 34"},
+            {{}, [](C& c) { return c.MakeMobileCall(L"5551234", 7); }, 0, "O 05 61 03 35 35 35 31 32 33 34"},
+            {{}, [](C& c) { return c.MakeMobileCall(L"5551234", 40); }, 0, "O 05 61 03 35 35 35 31 32 33 34"},
             {{},
              [](C& c) { return c.MakeMobileCall(L"+123456789012", 1); },
-             0,                                                                   "O 05 61 03 2B 31 32 33 34 35 36 37 38 39 30 31 32"},
-            {{}, [](C& c) { return c.MakeMobileCall(L"+1234567890123", 14); }, 2, ""                                                 },
-            {{}, [](C& c) { return c.MakeMobileCall(L"12a", 3); },             3, ""                                                 },
-            {{}, [](C& c) { return c.MakeMobileCall(L"12\n", 3); },            3, ""                                                 },
-            {{}, [](C& c) { return c.MakeMobileCall(nullptr, 3); },            3, ""                                                 },
-    });
+             0,
+             "O 05 61 03 2B 31 32 33 34 35 36 37 38 39 30 31 32"},
+            {{}, [](C& c) { return c.MakeMobileCall(L"+1234567890123", 14); }, 2, ""},
+            {{}, [](C& c) { return c.MakeMobileCall(L"12a", 3); }, 3, ""},
+            {{}, [](C& c) { return c.MakeMobileCall(L"12\n", 3); }, 3, ""},
+            {{}, [](C& c) { return c.MakeMobileCall(nullptr, 3); }, 3, ""},
+        });
     command.Redial();
     EXPECT_EQ(unit.written().back().report.size(), 16U);
     EXPECT_STREQ(command.getCallerId(), L"");
@@ -77,27 +78,27 @@ TEST_F(Marivo, linesAndSettings) {
     check<C>(
         unit, command,
         {
-            {{0xA5, 2},    value(&C::getAudioState),                                     AUDIO_STATE_MONOON,  ""                         },
-            {{0xA5, 0},    value(&C::getAudioState),                                     AUDIO_STATE_MONOOFF, ""                         },
-            {{0xA5, 1},    value(&C::getAudioState),                                     -1,                  ""                         },
-            {{},           [](C& c) { return c.setAudioState(AUDIO_STATE_STEREOON); },   5,                   ""                         },
-            {{},           [](C& c) { return c.setActiveLink(LINE_TYPE_PSTN, true); },   0,                   "O 02 10"                  },
-            {{},           [](C& c) { return c.setActiveLink(LINE_TYPE_VOIP, true); },   0,                   "O 02 18"                  },
-            {{},           [](C& c) { return c.setActiveLink(LINE_TYPE_MOBILE, true); }, 0,                   "O AD 01"                  },
-            {{},           [](C& c) { return c.setActiveLink(kNoLine, true); },          1,                   ""                         },
-            {{},           [](C& c) { return c.setHeadsetMute(true); },                  1,                   ""                         },
-            {{0x22, 0},    [](C& c) { return c.hold(LINE_TYPE_VOIP, true); },            0,                   "F 22 01"                  },
-            {{},           [](C& c) { return c.hold(LINE_TYPE_PSTN, true); },            1,                   ""                         }, // does not answer
-            {{},           [](C& c) { return c.hold(kNoLine, true); },                   3,                   ""                         },
-            {{0xAA, 0x37}, [](C& c) { return c.setAudioLimit(AUDIO_LIMIT_EIGHTY); },     0,                   "F AA 3B"                  },
-            {{0xAA, 0x37}, [](C& c) { return c.setTWAPeriod(TWA_PERIOD_TWO_HOURS); },    0,                   "F AA 17"                  },
-            {{},           [](C& c) { return c.setTWAPeriod(TWA_PERIOD_UNKNOWN); },      0,                   "F AA 07"                  },
-            {{0xAA, 0x70}, value(&C::getTWAPeriod),                                      -1,                  ""                         },
-            {{},           [](C& c) { return c.setG616Enabled(true); },                  0,                   "F AA 72"                  },
-            {{},           value(&C::getAntiStartleEnabled),                             0,                   ""                         },
-            {{},           [](C& c) { return c.registerCommand(REGISTRATION_DETACH); },  0,                   ""                         },
-            {{},           [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); },  0,                   "O 02 03; O 02 07; O 02 03"},
-    });
+            {{0xA5, 2}, value(&C::getAudioState), AUDIO_STATE_MONOON, ""},
+            {{0xA5, 0}, value(&C::getAudioState), AUDIO_STATE_MONOOFF, ""},
+            {{0xA5, 1}, value(&C::getAudioState), -1, ""},
+            {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_STEREOON); }, 5, ""},
+            {{}, [](C& c) { return c.setActiveLink(LINE_TYPE_PSTN, true); }, 0, "O 02 10"},
+            {{}, [](C& c) { return c.setActiveLink(LINE_TYPE_VOIP, true); }, 0, "O 02 18"},
+            {{}, [](C& c) { return c.setActiveLink(LINE_TYPE_MOBILE, true); }, 0, "O AD 01"},
+            {{}, [](C& c) { return c.setActiveLink(kNoLine, true); }, 1, ""},
+            {{}, [](C& c) { return c.setHeadsetMute(true); }, 1, ""},
+            {{0x22, 0}, [](C& c) { return c.hold(LINE_TYPE_VOIP, true); }, 0, "F 22 01"},
+            {{}, [](C& c) { return c.hold(LINE_TYPE_PSTN, true); }, 1, ""}, // does not answer
+            {{}, [](C& c) { return c.hold(kNoLine, true); }, 3, ""},
+            {{0xAA, 0x37}, [](C& c) { return c.setAudioLimit(AUDIO_LIMIT_EIGHTY); }, 0, "F AA 3B"},
+            {{0xAA, 0x37}, [](C& c) { return c.setTWAPeriod(TWA_PERIOD_TWO_HOURS); }, 0, "F AA 17"},
+            {{}, [](C& c) { return c.setTWAPeriod(TWA_PERIOD_UNKNOWN); }, 0, "F AA 07"},
+            {{0xAA, 0x70}, value(&C::getTWAPeriod), -1, ""},
+            {{}, [](C& c) { return c.setG616Enabled(true); }, 0, "F AA 72"},
+            {{}, value(&C::getAntiStartleEnabled), 0, ""},
+            {{}, [](C& c) { return c.registerCommand(REGISTRATION_DETACH); }, 0, ""},
+            {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, "O 02 03; O 02 07; O 02 03"},
+        });
     bool held = false;
     EXPECT_EQ(command.getHoldState(LINE_TYPE_VOIP, held), DM_RESULT_SUCCESS);
     EXPECT_TRUE(held);

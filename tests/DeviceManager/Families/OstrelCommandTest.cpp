@@ -231,16 +231,16 @@ TEST(Seaborne, speaksTheSameLanguageWithFewerSettings) {
     check<C>(
         headset.unit, command,
         {
-            {{0xAA, 1, 0}, [](C& c) { return c.setG616Enabled(true); },                      0,                  "F AA 03"},
-            {{},           value(&C::getG616Enabled),                                        1,                  ""       },
-            {{0xAA, 3, 1}, [](C& c) { return c.setAntiStartleEnabled(false); },              0,                  "F AA 02"},
-            {{},           value(&C::getAntiStartleEnabled),                                 0,                  ""       },
-            {{},           [](C& c) { return c.setAudioLimit(AUDIO_LIMIT_EIGHTY); },         0,                  "F AA 0A"},
-            {{},           value(&C::getAudioLimit),                                         AUDIO_LIMIT_EIGHTY, ""       },
-            {{0xC2, 0, 0}, [](C& c) { return c.setMuteToneVolume(VOLUME_LEVEL_STANDARD); },  0,                  "F C2 40"},
-            {{},           value(&C::getVOIPRingVolume),                                     -5,                 ""       },
-            {{},           [](C& c) { return c.getBatteryInfo(nullptr, nullptr, nullptr); }, 5,                  ""       },
-    });
+            {{0xAA, 1, 0}, [](C& c) { return c.setG616Enabled(true); }, 0, "F AA 03"},
+            {{}, value(&C::getG616Enabled), 1, ""},
+            {{0xAA, 3, 1}, [](C& c) { return c.setAntiStartleEnabled(false); }, 0, "F AA 02"},
+            {{}, value(&C::getAntiStartleEnabled), 0, ""},
+            {{}, [](C& c) { return c.setAudioLimit(AUDIO_LIMIT_EIGHTY); }, 0, "F AA 0A"},
+            {{}, value(&C::getAudioLimit), AUDIO_LIMIT_EIGHTY, ""},
+            {{0xC2, 0, 0}, [](C& c) { return c.setMuteToneVolume(VOLUME_LEVEL_STANDARD); }, 0, "F C2 40"},
+            {{}, value(&C::getVOIPRingVolume), -5, ""},
+            {{}, [](C& c) { return c.getBatteryInfo(nullptr, nullptr, nullptr); }, 5, ""},
+        });
     EXPECT_EQ(version(command, VERSION_TYPE_USB, 4), "2");
     EXPECT_EQ(version(command, VERSION_TYPE_USB, 5), "1a2d");
     EXPECT_EQ(version(command, VERSION_TYPE_BASE), "5");

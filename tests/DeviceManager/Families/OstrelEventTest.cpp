@@ -18,25 +18,27 @@ protected:
 };
 
 TEST_F(OstrelEvents, usages) {
+    // clang-format off
     const struct {
         uint8_t usage;
         const char* made;
         const char* broken;
     } cases[] = {
-        {0x32, "presence 0 ''",        "presence 0 ''"       },
-        {0x42, "button 0",             ""                    },
-        {0x80, "battery 2; state 9",   "battery 2; state 3"  },
-        {0x81, "state 5",              "state 5"             },
-        {0x82, "state 1",              "state 2; state 11"   },
-        {0x89, "presence 0 ''",        "presence 0 ''"       },
-        {0xA1, "audio 1",              "audio 2"             },
-        {0xA9, "state 8",              ""                    },
-        {0xB1, "button 1",             ""                    },
-        {0xB3, "button 3; flash 3",    ""                    },
-        {0xB7, "talk 7; button 7",     ""                    },
-        {0xBF, "button 15",            ""                    },
+        {0x32, "presence 0 ''",        "presence 0 ''"},
+        {0x42, "button 0",             ""},
+        {0x80, "battery 2; state 9",   "battery 2; state 3"},
+        {0x81, "state 5",              "state 5"},
+        {0x82, "state 1",              "state 2; state 11"},
+        {0x89, "presence 0 ''",        "presence 0 ''"},
+        {0xA1, "audio 1",              "audio 2"},
+        {0xA9, "state 8",              ""},
+        {0xB1, "button 1",             ""},
+        {0xB3, "button 3; flash 3",    ""},
+        {0xB7, "talk 7; button 7",     ""},
+        {0xBF, "button 15",            ""},
         {0xF9, "moc 1 128; sense 1 2", "moc 0 128; sense 0 2"},
     };
+    // clang-format on
     unit.setFeature({0x80, 2});
     unit.setFeature({0x81, 2});
     for (const auto& one : cases) {
@@ -76,6 +78,7 @@ TEST_F(OstrelEvents, textAnswers) {
     EXPECT_STREQ(state().text, "Ostrel");
     EXPECT_EQ(state().name, unit.path());
 
+    // clang-format off
     const std::pair<const char*, int> proximities[] = {
         {"ODP,01,1000,062,00", 2},
         {"ODP,01,1000,062,01", 1},
@@ -83,6 +86,7 @@ TEST_F(OstrelEvents, textAnswers) {
         {"ODP,01,1000,066,00", 3},
         {"ODP,01,1000,066,01", 4},
     };
+    // clang-format on
     for (const auto& [text, proximity] : proximities) {
         EXPECT_EQ(receive(answer(text)), "state 13") << text;
         EXPECT_EQ(state().proximity, proximity) << text;
@@ -116,13 +120,15 @@ TEST_F(OstrelEvents, callerIdStaysOutOfTheLog) {
 TEST_F(OstrelEvents, codedAnswers) {
     Bytes report(64, 7);
     report[0] = 0x10;
+    // clang-format off
     const std::pair<uint8_t, const char*> cases[] = {
-        {0x11, "base 2"  },
-        {0x16, "base 1"  },
-        {0x50, "base 30" },
+        {0x11, "base 2"},
+        {0x16, "base 1"},
+        {0x50, "base 30"},
         {0x52, "state 12"},
-        {0x99, ""        },
+        {0x99, ""},
     };
+    // clang-format on
     for (const auto& [code, expected] : cases) {
         report[1] = code;
         EXPECT_EQ(receive(report), expected);

@@ -26,23 +26,23 @@ TEST(SelvaneCommand, settings) {
     check<C>(
         headset.unit, headset.command(),
         {
-            {{0x72, 1},       value(&C::getWearingSensorEnabled),                           0,                        ""          },
-            {{},              [](C& c) { return c.setWearingSensorEnabled(true); },         0,                        "F 72"      },
-            {{0xC1, 0},       [](C& c) { return c.setMuteOffVoicePrompt(true); },           0,                        "F C1 01"   },
-            {{},              value(&C::getMuteOffVoicePrompt),                             1,                        ""          },
-            {{0x26, 1},       [](C& c) { return c.setSCOTone(false); },                     0,                        "F 26"      },
-            {{},              value(&C::getSCOTone),                                        0,                        ""          },
-            {{0x27, 9, 0},    [](C& c) { return c.setMutePromptInterval(119); },            0,                        "F 27 01"   },
-            {{},              value(&C::getMutePromptInterval),                             60,                       ""          },
-            {{0x45, 9, 4},    value(&C::getLanguage),                                       0x409,                    ""          },
-            {{0x25, 0x05, 0}, [](C& c) { return c.setAutoPause(SENSOR_CONTROL_ENABLED); },  0,                        "F 25 05 03"},
-            {{},              value(&C::getAutoPause),                                      SENSOR_CONTROL_ENABLED,   ""          },
-            {{},              [](C& c) { return c.setAutoPause(SENSOR_CONTROL_DISABLED); }, 0,                        "F 25 05 02"},
-            {{},              value(&C::getAutoPause),                                      SENSOR_CONTROL_DISABLED,  ""          },
-            {{0x25, 0, 1},    value(&C::getAutoPause),                                      SENSOR_CONTROL_UNDEFINED, ""          },
-            {{},              [](C& c) { return c.setLanguage(0x409); },                    5,                        ""          },
-            {{},              [](C& c) { return c.setDefaultFeature(); },                   5,                        ""          },
-    });
+            {{0x72, 1}, value(&C::getWearingSensorEnabled), 0, ""},
+            {{}, [](C& c) { return c.setWearingSensorEnabled(true); }, 0, "F 72"},
+            {{0xC1, 0}, [](C& c) { return c.setMuteOffVoicePrompt(true); }, 0, "F C1 01"},
+            {{}, value(&C::getMuteOffVoicePrompt), 1, ""},
+            {{0x26, 1}, [](C& c) { return c.setSCOTone(false); }, 0, "F 26"},
+            {{}, value(&C::getSCOTone), 0, ""},
+            {{0x27, 9, 0}, [](C& c) { return c.setMutePromptInterval(119); }, 0, "F 27 01"},
+            {{}, value(&C::getMutePromptInterval), 60, ""},
+            {{0x45, 9, 4}, value(&C::getLanguage), 0x409, ""},
+            {{0x25, 0x05, 0}, [](C& c) { return c.setAutoPause(SENSOR_CONTROL_ENABLED); }, 0, "F 25 05 03"},
+            {{}, value(&C::getAutoPause), SENSOR_CONTROL_ENABLED, ""},
+            {{}, [](C& c) { return c.setAutoPause(SENSOR_CONTROL_DISABLED); }, 0, "F 25 05 02"},
+            {{}, value(&C::getAutoPause), SENSOR_CONTROL_DISABLED, ""},
+            {{0x25, 0, 1}, value(&C::getAutoPause), SENSOR_CONTROL_UNDEFINED, ""},
+            {{}, [](C& c) { return c.setLanguage(0x409); }, 5, ""},
+            {{}, [](C& c) { return c.setDefaultFeature(); }, 5, ""},
+        });
     IDeviceSettingsExt* settings = nullptr;
     EXPECT_TRUE(headset.command().getQuery()->query(&settings));
 }
@@ -54,10 +54,10 @@ TEST(SelvaneCommand, withoutTheUsages) {
     EXPECT_EQ(language, 0);
     check<C>(headset.unit, headset.command(),
              {
-                 {{}, [](C& c) { return c.setWearingSensorEnabled(true); },        5, ""},
-                 {{}, [](C& c) { return c.setMutePromptInterval(60); },            5, ""},
+                 {{}, [](C& c) { return c.setWearingSensorEnabled(true); }, 5, ""},
+                 {{}, [](C& c) { return c.setMutePromptInterval(60); }, 5, ""},
                  {{}, [](C& c) { return c.setAutoPause(SENSOR_CONTROL_ENABLED); }, 5, ""},
-    });
+             });
 }
 
 } // namespace

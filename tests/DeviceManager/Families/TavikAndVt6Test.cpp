@@ -27,17 +27,17 @@ TEST(TavikHostCommand, registersByItsVersionReport) {
     AttachedDevice<TavikHostCommand> device(describe());
     check<C>(device.unit, device.command(),
              {
-                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_EXSIGNCM); },  0,  "O 07 34"},
-                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_EXCLUSIVE); }, 1,  ""       },
-                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_DETACH); },    0,  ""       },
-                 {{}, [](C& c) { return c.setRing(true); },                           1,  ""       },
-                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); },    0,  "O 07 34"},
-                 {{}, [](C& c) { return c.setRing(true); },                           0,  "O 02 08"},
-                 {{}, [](C& c) { return c.corruptDevice(); },                         0,  "O 61 30"},
-                 {{}, value(&C::getA2DPEnabled),                                      -5, ""       },
-                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_CORDED); },        1,  ""       },
-                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_BATTERY_LEVEL); }, 0,  ""       },
-    });
+                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_EXSIGNCM); }, 0, "O 07 34"},
+                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_EXCLUSIVE); }, 1, ""},
+                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_DETACH); }, 0, ""},
+                 {{}, [](C& c) { return c.setRing(true); }, 1, ""},
+                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, "O 07 34"},
+                 {{}, [](C& c) { return c.setRing(true); }, 0, "O 02 08"},
+                 {{}, [](C& c) { return c.corruptDevice(); }, 0, "O 61 30"},
+                 {{}, value(&C::getA2DPEnabled), -5, ""},
+                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_CORDED); }, 1, ""},
+                 {{}, [](C& c) { return c.isSupported(FEATURE_TYPE_BATTERY_LEVEL); }, 0, ""},
+             });
 }
 
 TEST(Vt6HostCommand, waitsForItsBaseVersion) {

@@ -29,14 +29,14 @@ protected:
 TEST_F(Ulo, requests) {
     check<C>(unit, command,
              {
-                 {{}, [](C& c) { return c.setRing(true); },                        0, "O 10 06 A0 00 00 00 00 A0"},
-                 {{}, [](C& c) { return c.setRing(false); },                       0, "O 10 06 A0 00 FF 00 00 5F"},
-                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); },   0, ""                         },
-                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },    0, "O 10 03 B0 00 B0"         },
-                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); },    0, ""                         },
-                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); },   0, "O 10 03 B1 00 B1"         },
-                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 1, ""                         },
-    });
+                 {{}, [](C& c) { return c.setRing(true); }, 0, "O 10 06 A0 00 00 00 00 A0"},
+                 {{}, [](C& c) { return c.setRing(false); }, 0, "O 10 06 A0 00 FF 00 00 5F"},
+                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); }, 0, ""},
+                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); }, 0, "O 10 03 B0 00 B0"},
+                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOON); }, 0, ""},
+                 {{}, [](C& c) { return c.setAudioState(AUDIO_STATE_MONOOFF); }, 0, "O 10 03 B1 00 B1"},
+                 {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 1, ""},
+             });
     unit.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Failed);
     EXPECT_EQ(command.setAudioState(AUDIO_STATE_MONOON), DM_RESULT_FAIL);
     EXPECT_EQ(value(&C::getAudioState)(command), AUDIO_STATE_MONOOFF) << "a refused state is not kept";
@@ -81,11 +81,7 @@ TEST_F(Ulo, reports) {
     EXPECT_EQ(receive({0x20, 3, 0x18, 1}), "");
     EXPECT_TRUE(command.GetVoipReady());
     EXPECT_EQ(receive({0x20, 3, 0x30, 1}), "");
-    feedBrokenReports(events, {
-                                  {0x10,  4, 0x10, 1, 2},
-                                  {0x10,    3,     0x1C,      1},
-                                  {0x10, 2,0x30}
-    });
+    feedBrokenReports(events, {{0x10, 4, 0x10, 1, 2}, {0x10, 3, 0x1C, 1}, {0x10, 2, 0x30}});
 }
 
 TEST_F(Ulo, mutesAtMostOnceASecond) {

@@ -194,19 +194,19 @@ TEST(VessaCommand, mutesBothFieldsOfTheCallMuteState) {
     Headset headset;
     headset.signOn();
     VessaCommand& command = headset.command();
+    // clang-format off
     const struct {
         uint8_t state;
         bool mute;
         const char* sent;
     } cases[] = {
-  // clang-format off
         {0x0, true,  "1001, [ 8D 8F DA ], [ 8D 8F ], 1005, [ 8D 8F DA ], [ 8D 8F ]"},
         {0x5, false, "1004, [ 8D 8F DA ], [ 8D 8F ], 1000, [ 8D 8F DA ], [ 8D 8F ]"},
         {0x6, false, "1002, [ 8D 8F DA ], [ 8D 8F ]"},
         {0x6, true,  ""},
         {0xB, false, ""},
-  // clang-format on
     };
+    // clang-format on
     for (const auto& row : cases) {
         headset.unit.setFeature({0x10, row.state});
         EXPECT_EQ(command.SetHeadsetMute(row.mute), DM_RESULT_SUCCESS);
@@ -256,12 +256,12 @@ TEST(VessaCommand, hooksOffUnlessTheDeviceDoesItItself) {
 TEST(VessaCommand, writesOneSettingOfASharedValue) {
     Headset headset;
     VessaCommand& command = headset.command();
+    // clang-format off
     const struct {
         VirtualDevice::Report before;
         const char* after;
         std::function<DMResult()> set;
     } cases[] = {
-  // clang-format off
         {{0x11, 0x24}, "1164", [&] { return command.setMuteToneVolume(VOLUME_LEVEL_LOW); }},
         {{0x11, 0xFF}, "11DF", [&] { return command.setVOIPRingVolume(VOLUME_LEVEL_LOW); }},
         {{0x11, 0xFF}, "11F3", [&] { return command.setPSTNRingVolume(VOLUME_LEVEL_OFF); }},
@@ -273,8 +273,8 @@ TEST(VessaCommand, writesOneSettingOfASharedValue) {
         {{0x13, 0x01}, "1303", [&] { return command.setVOIPBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); }},
         {{0x13, 0x03}, "1300", [&] { return command.setPSTNBandwidth(AUDIO_BANDWIDTH_UNKNOWN); }},
         {{0x14, 0x00}, "1402", [&] { return command.setPhoneLine(LINE_TYPE_MOBILE); }},
-  // clang-format on
     };
+    // clang-format on
     for (const auto& row : cases) {
         SCOPED_TRACE(row.after);
         headset.unit.setFeature(row.before);

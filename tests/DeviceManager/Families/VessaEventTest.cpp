@@ -99,12 +99,7 @@ class Headset : public DectHeadset {
 public:
     Headset()
         : AttachedDevice(base(), [](VirtualDevice& unit) {
-              for (const Bytes& feature : {
-                       Bytes{2, 3   },
-                       Bytes{3, 2   },
-                       Bytes{4, 5   },
-                       Bytes{5, 0x3F}
-              })
+              for (const Bytes& feature : {Bytes{2, 3}, Bytes{3, 2}, Bytes{4, 5}, Bytes{5, 0x3F}})
                   unit.setFeature(feature);
           }) {}
 
@@ -156,27 +151,27 @@ TEST_F(VessaEventTest, TalkReachesTheCallManagerOnce) {
 }
 
 TEST_F(VessaEventTest, DecodesStructuredReports) {
+    // clang-format off
     const struct {
         Bytes report;
         const char* events;
     } cases[] = {
-  // clang-format off
-        {{3, 0x16, 0, 1, 2, 3, 4},      "base 18"},
-        {{3, 0x16, 0, 1, 2, 3},         ""},
-        {{3, 0x20},                     "base 23"},
-        {{3, 0x21},                     ""},
-        {{3},                           ""},
-        {{5},                           "base 22"},
-        {{6, 1, 2, 3, 4, 5, 6},         "version"},
-        {{6, 1, 2, 3, 4, 5},            ""},
-        {{7, 0x09, 1},                  "moc 1 1"},
-        {{7, 0x17, 0},                  "moc 0 2"},
-        {{7, 0x2A, 2},                  "moc 0 16"},
-        {{7, 0x20, 1},                  "moc 1 0"},
-        {{7, 0x09},                     ""},
-        {{},                            ""},
-  // clang-format on
+        {{3, 0x16, 0, 1, 2, 3, 4}, "base 18"},
+        {{3, 0x16, 0, 1, 2, 3},    ""},
+        {{3, 0x20},                "base 23"},
+        {{3, 0x21},                ""},
+        {{3},                      ""},
+        {{5},                      "base 22"},
+        {{6, 1, 2, 3, 4, 5, 6},    "version"},
+        {{6, 1, 2, 3, 4, 5},       ""},
+        {{7, 0x09, 1},             "moc 1 1"},
+        {{7, 0x17, 0},             "moc 0 2"},
+        {{7, 0x2A, 2},             "moc 0 16"},
+        {{7, 0x20, 1},             "moc 1 0"},
+        {{7, 0x09},                ""},
+        {{},                       ""},
     };
+    // clang-format on
     Headset headset;
     headset.report(active({0xB7}));
     for (const auto& row : cases) {

@@ -81,12 +81,7 @@ TEST_F(DeviceEventsTest, DecodesUsages) {
     builder.value(B::Feature, 2, 0x80, 8).value(B::Feature, 3, 0x81, 8);
     builder.buttons(B::Feature, 4, {0xB5}).buttons(B::Feature, 5, {0xF8});
     Headset headset(describe(builder), [](VirtualDevice& unit) {
-        for (const Bytes& feature : {
-                 Bytes{2, 3},
-                 Bytes{3, 2},
-                 Bytes{4, 1},
-                 Bytes{5, 1}
-        })
+        for (const Bytes& feature : {Bytes{2, 3}, Bytes{3, 2}, Bytes{4, 1}, Bytes{5, 1}})
             unit.setFeature(feature);
     });
 
@@ -123,31 +118,33 @@ TEST_F(DeviceEventsTest, DecodesStructuredReports) {
         Bytes report;
         const char* events;
     };
+    // clang-format off
     const Case cases[] = {
-        {{8, 0},                               "dfu 1 0 0"        },
-        {{8, 0xFF},                            ""                 },
-        {{8},                                  ""                 },
-        {{5, 0x5C, 7, 0, 0, 0, 3},             "dfu 2 7 3"        },
-        {{5, 0x1A, 7},                         "dfu 3 7 0"        },
-        {{5, 0x42, 0, 15},                     "pipe 1 4 15"      },
-        {{5, 0x42, 0, 17},                     "pipe 1 4 17"      },
-        {{5, 0x42, 0, 18},                     ""                 },
-        {{5, 0x42},                            ""                 },
-        {{5},                                  ""                 },
-        {{5, 0x5F, 'B', 'o', 'b', 0, 1, 1, 1}, "presence 4 'Bob'" },
-        {{5, 0x5F, 1, 1, 1},                   "presence 4 ''"    },
-        {{5, 0x5F, 1, 1},                      ""                 },
-        {{5, 0x16, 0, 1, 0},                   ""                 },
+        {{8, 0},                               "dfu 1 0 0"},
+        {{8, 0xFF},                            ""},
+        {{8},                                  ""},
+        {{5, 0x5C, 7, 0, 0, 0, 3},             "dfu 2 7 3"},
+        {{5, 0x1A, 7},                         "dfu 3 7 0"},
+        {{5, 0x42, 0, 15},                     "pipe 1 4 15"},
+        {{5, 0x42, 0, 17},                     "pipe 1 4 17"},
+        {{5, 0x42, 0, 18},                     ""},
+        {{5, 0x42},                            ""},
+        {{5},                                  ""},
+        {{5, 0x5F, 'B', 'o', 'b', 0, 1, 1, 1}, "presence 4 'Bob'"},
+        {{5, 0x5F, 1, 1, 1},                   "presence 4 ''"},
+        {{5, 0x5F, 1, 1},                      ""},
+        {{5, 0x16, 0, 1, 0},                   ""},
         {{7, 0x09, 0},                         "state 22; moc 0 1"},
-        {{7, 0x09, 1},                         "moc 1 1"          },
-        {{7, 0x2A, 1},                         "moc 1 16"         },
-        {{7, 0x55, 2},                         "moc 0 0"          },
-        {{7, 0x09},                            ""                 },
-        {{9, 1},                               "state 6"          },
-        {{9, 5},                               "state 7"          },
-        {{9, 3},                               ""                 },
-        {{10, 0, 1},                           ""                 },
+        {{7, 0x09, 1},                         "moc 1 1"},
+        {{7, 0x2A, 1},                         "moc 1 16"},
+        {{7, 0x55, 2},                         "moc 0 0"},
+        {{7, 0x09},                            ""},
+        {{9, 1},                               "state 6"},
+        {{9, 5},                               "state 7"},
+        {{9, 3},                               ""},
+        {{10, 0, 1},                           ""},
     };
+    // clang-format on
     Headset headset(talkative());
     for (const Case& row : cases) {
         EXPECT_EQ(headset.report(row.report), row.events) << testing::PrintToString(row.report);
@@ -157,10 +154,7 @@ TEST_F(DeviceEventsTest, DecodesStructuredReports) {
     EXPECT_EQ(headset.result, DM_RESULT_FAIL);
 
     // None of their beginnings, nor any other bytes, lead the decoder astray.
-    std::vector<Bytes> valid{
-        {6,  0x23, 0x01, 7, 4, 3, 2, 1, 5, 0x81},
-        {10, 0,    0x34,    0x12,     0xFF,     0xFF    }
-    };
+    std::vector<Bytes> valid{{6, 0x23, 0x01, 7, 4, 3, 2, 1, 5, 0x81}, {10, 0, 0x34, 0x12, 0xFF, 0xFF}};
     for (const Case& row : cases)
         valid.push_back(row.report);
     for (const uint8_t code : {0x11, 0x16, 0x50, 0x52, 0x5F}) {
@@ -197,10 +191,8 @@ TEST_F(DeviceEventsTest, StoresVersions) {
 
 TEST_F(DeviceEventsTest, KeepsTheSerialNumberWhenAnAnswerIsTooShort) {
     Headset headset(talkative());
-    for (const auto& [code, type] : {
-             std::pair{uint8_t{0x50}, DEVICE_TYPE_BASE   },
-             {uint8_t{0x52}, DEVICE_TYPE_HEADSET}
-    }) {
+    for (const auto& [code, type] :
+         {std::pair{uint8_t{0x50}, DEVICE_TYPE_BASE}, {uint8_t{0x52}, DEVICE_TYPE_HEADSET}}) {
         Bytes answer(18, 0x42);
         answer[0] = 5, answer[1] = code;
         const char* const event = type == DEVICE_TYPE_BASE ? "base 30" : "state 12";

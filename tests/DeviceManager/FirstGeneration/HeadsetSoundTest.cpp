@@ -45,8 +45,7 @@ protected:
     const TemporaryHome m_home;
     const SoundServer m_server{
         {"module-null-sink sink_name=out sink_properties=\"device.description='Virtual device'\"",
-         "module-null-source source_name=in description='Virtual device'"}
-    };
+         "module-null-source source_name=in description='Virtual device'"}};
 };
 
 TEST_F(HeadsetSound, volumeButton) {

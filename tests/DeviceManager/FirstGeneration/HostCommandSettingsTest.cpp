@@ -153,14 +153,7 @@ TEST_F(HostCommandSettings, commandsAreNotRepeatedByLaterWrites) {
     std::vector<Bytes> reports;
     for (const auto& written : m_unit.written())
         reports.push_back(written.report);
-    EXPECT_EQ(reports, (std::vector<Bytes>{
-                           {2, 2},
-                           {2, 0},
-                           {2, 4},
-                           {2, 2},
-                           {2, 1},
-                           {2, 0}
-    }));
+    EXPECT_EQ(reports, (std::vector<Bytes>{{2, 2}, {2, 0}, {2, 4}, {2, 2}, {2, 1}, {2, 0}}));
 }
 
 /// A 64-byte report with this beginning.

@@ -52,11 +52,7 @@ TEST(HostCommand, signOnClaimsTheDeviceAndAsksForItsVersions) {
     Command& command = headset.command();
 
     EXPECT_EQ(command.registerCommand(REGISTRATION_SIGNON), DM_RESULT_SUCCESS);
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {2, 3},
-                                         {2, 7},
-                                         {2, 3}
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{2, 3}, {2, 7}, {2, 3}}));
 
     // A report keeps the usages that were set before.
     EXPECT_EQ(command.setHeadsetMute(true), DM_RESULT_SUCCESS);
@@ -64,15 +60,11 @@ TEST(HostCommand, signOnClaimsTheDeviceAndAsksForItsVersions) {
 
     headset.unit.forget();
     EXPECT_EQ(command.registerCommand(REGISTRATION_SIGNOFF), DM_RESULT_SUCCESS);
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {2, 8}
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{2, 8}}));
     EXPECT_EQ(command.setHeadsetMute(false), DM_RESULT_FAIL);
     EXPECT_EQ(command.registerCommand(REGISTRATION_ATTACH),
               DM_RESULT_FAIL); // only a sign-on makes reports again
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {2, 8}
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{2, 8}}));
     headset.unit.forget();
     EXPECT_EQ(command.registerCommand(REGISTRATION_EXSIGNCM), DM_RESULT_SUCCESS);
     EXPECT_EQ(headset.unit.written().front().report, (VirtualDevice::Report{2, 3}))
@@ -88,10 +80,7 @@ TEST(HostCommand, aSecondOneForTheDeviceUndoesNothing) {
     headset.unit.forget();
     const std::unique_ptr<Command, IDisposableDeleter> second(new Command(headset.device.get()));
     EXPECT_EQ(second->sendVersionRequest(), DM_RESULT_SUCCESS);
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {2, 0x0F},
-                                         {2, 0x0B}
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{2, 0x0F}, {2, 0x0B}}));
 }
 
 TEST(HostCommand, reportsWithoutIdsKeepTheirUsagesToo) {
@@ -100,11 +89,7 @@ TEST(HostCommand, reportsWithoutIdsKeepTheirUsagesToo) {
         B(0xFFA0, 3).buttons(B::Input, 0, {0xB7}).buttons(B::Output, 0, {0x8D, 0x8F, 0xF2}).build();
     Headset headset(description);
     EXPECT_EQ(headset.command().registerCommand(REGISTRATION_SIGNON), DM_RESULT_SUCCESS);
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {0, 3},
-                                         {0, 7},
-                                         {0, 3}
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{0, 3}, {0, 7}, {0, 3}}));
 }
 
 TEST(HostCommand, onlyWholeRegistrationsAreAccepted) {
@@ -289,11 +274,7 @@ TEST(HostCommand, mocMuteChangesOnceASecond) {
     EXPECT_TRUE(headset.unit.written().empty()) << "within a second of its making";
     Platform::sleepFor(1100ms);
     EXPECT_EQ(command.setMOCMute(true), DM_RESULT_SUCCESS);
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {7, 1   },
-                                         {2, 0x20},
-                                         {2, 0   }
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{7, 1}, {2, 0x20}, {2, 0}}));
     EXPECT_EQ(command.setMOCMute(false), DM_RESULT_SUCCESS);
     EXPECT_EQ(headset.unit.written().size(), 3u);
 }
@@ -303,16 +284,10 @@ TEST(HostCommand, hookIsLeftToDevicesThatHandleItThemselves) {
     Command& command = headset.command();
     headset.unit.setFeature({7, 0x20}); // the device's own hook
     EXPECT_EQ(command.Hook(true), DM_RESULT_NOT_SUPPORTED);
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {7, 0x22}
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{7, 0x22}}));
     headset.unit.forget();
     EXPECT_EQ(command.ForceHook(true), DM_RESULT_SUCCESS);
-    EXPECT_EQ(written(headset.unit), (Reports{
-                                         {7, 0x22},
-                                         {2, 0x10},
-                                         {2, 0   }
-    }));
+    EXPECT_EQ(written(headset.unit), (Reports{{7, 0x22}, {2, 0x10}, {2, 0}}));
 }
 
 TEST(HostCommand, callStatesAndLines) {
@@ -365,20 +340,22 @@ struct ProductDevice : NullDevice {
 };
 
 TEST(HostCommand, someFeaturesGoByTheProduct) {
+    // clang-format off
     const struct {
         int product;
         FeatureType feature;
         bool supported;
     } cases[] = {
-        {0xAB11, FEATURE_TYPE_DONGLE,     true },
+        {0xAB11, FEATURE_TYPE_DONGLE,     true},
         {0xAB10, FEATURE_TYPE_DONGLE,     false},
         {0xC003, FEATURE_TYPE_DFU,        false},
-        {0xC004, FEATURE_TYPE_DFU,        true },
-        {0xAA19, FEATURE_TYPE_CORDED,     true },
+        {0xC004, FEATURE_TYPE_DFU,        true},
+        {0xAA19, FEATURE_TYPE_CORDED,     true},
         {-1,     FEATURE_TYPE_CORDED,     false},
         {0x0100, FEATURE_TYPE_BT_HEADSET, false}, // without attributes
         {0xAB11, FEATURE_TYPE_WEARABLE,   false},
     };
+    // clang-format on
     for (const auto& each : cases) {
         ProductDevice device(each.product);
         const std::unique_ptr<BaseHostCommand, IDisposableDeleter> command(new BaseHostCommand(&device));

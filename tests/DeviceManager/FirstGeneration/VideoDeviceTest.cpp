@@ -16,12 +16,14 @@ DMResult receive(VideoDevice& video, const Bytes& report) {
 TEST(VideoDevice, everyPressIsAnEvent) {
     VideoDevice video(device(0x3001));
     DeviceEventsRecorder recorder(video.events());
+    // clang-format off
     const std::pair<Bytes, const char*> reports[] = {
         {buttons({0xB1, 0xB5}), "button 0; button 0"},
-        {buttons({0xB1, 0xB5}), ""                  },
-        {buttons({0xB1, 0xB7}), "button 0"          },
-        {buttons({}),           ""                  },
+        {buttons({0xB1, 0xB5}), ""},
+        {buttons({0xB1, 0xB7}), "button 0"},
+        {buttons({}),           ""},
     };
+    // clang-format on
     for (const auto& [report, events] : reports) {
         EXPECT_EQ(receive(video, report), DM_RESULT_SUCCESS);
         EXPECT_EQ(recorder.log.take(), events);

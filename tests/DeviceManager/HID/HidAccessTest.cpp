@@ -138,12 +138,14 @@ TEST_F(HidAccess, NamesAndDescribesDevices) {
 }
 
 TEST_F(HidAccess, TakesNoOtherReportForAFeature) {
+    // clang-format off
     const std::pair<Bytes, HIDAL_res> cases[] = {
-        {{3, 0xE5},       HIDAL_OK   },
+        {{3, 0xE5},       HIDAL_OK},
         {{4, 0xFF, 0x03}, HIDAL_ERROR},
         {{3},             HIDAL_ERROR},
         {{},              HIDAL_ERROR},
     };
+    // clang-format on
     const auto answer = [next = cases](HidSocketDevice::Request, Bytes& report) mutable {
         report = next++->first;
         return HidSocketDevice::Done;
@@ -190,9 +192,7 @@ TEST_F(HidAccess, HoldsADeviceWhileItIsAway) {
     const auto newReader = GetReportReader(path, 64);
     newReader->StartRead(&second);
     headset.send({1, 3});
-    EXPECT_TRUE(second.has({
-        {1, 3}
-    }));
+    EXPECT_TRUE(second.has({{1, 3}}));
     EXPECT_EQ(consumer.reports().size(), 20u) << "the old reader stays silent";
     hidal_close(fresh);
 }
@@ -207,9 +207,7 @@ TEST_F(HidAccess, IsDeafAfterAsManyClosesAsOpens) {
     EXPECT_EQ(write(device, {2, 1}), HIDAL_OK) << "open until it is unplugged";
     EXPECT_EQ(hidal_open(path.c_str()), device);
     headset.send({1, 2});
-    EXPECT_TRUE(consumer.has({
-        {1, 2}
-    }));
+    EXPECT_TRUE(consumer.has({{1, 2}}));
     hidal_close(device);
     unplug();
     EXPECT_EQ(write(device, {2, 1}), HIDAL_ERROR) << "a stale pointer does no harm";
@@ -355,6 +353,7 @@ TEST_F(HidAccess, WritesOutputReports) {
     EXPECT_EQ(write(device, {}), HIDAL_ERROR);
     EXPECT_EQ(write(nullptr, {2, 1}), HIDAL_ERROR);
 
+    // clang-format off
     struct {
         HidSocketDevice::Status status;
         HIDAL_res result;
@@ -364,6 +363,7 @@ TEST_F(HidAccess, WritesOutputReports) {
         {HidSocketDevice::Overrun,  HIDAL_OK,    1},
         {HidSocketDevice::NoAnswer, HIDAL_ERROR, 2},
     };
+    // clang-format on
     for (const auto& [status, result, attempts] : cases) {
         headset.forget();
         headset.answerWith(HidSocketDevice::OutputReport, status);
@@ -478,10 +478,7 @@ TEST_F(HidAccess, KeepsTheLastInputReportOfEachId) {
     headset.send({1, 1});
     headset.send({99, 1}); // of no collection that the device has
     headset.send({1, 2});
-    EXPECT_TRUE(consumer.has({
-        {1, 1},
-        {1, 2}
-    }));
+    EXPECT_TRUE(consumer.has({{1, 1}, {1, 2}}));
     EXPECT_EQ(hidal_get_input_report(device, buffer.data(), 3), HIDAL_OK);
     EXPECT_EQ(buffer, (Bytes{1, 2, 0}));
     hidal_close(device);
@@ -529,10 +526,7 @@ TEST_F(HidAccess, ServesReadersApart) {
     one->StopRead();
     one->StartRead(&second);
     headset.send({1, 1});
-    EXPECT_TRUE(second.has({
-        tooLong, {1, 1},
-         {1, 1}
-    }));
+    EXPECT_TRUE(second.has({tooLong, {1, 1}, {1, 1}}));
     EXPECT_EQ(first.reports().size(), 1u);
 
     /// Ends its reader, the last of its life, while it runs.

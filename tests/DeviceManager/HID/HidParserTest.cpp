@@ -206,6 +206,7 @@ TEST(HidParser, KeepsTheLimitsThatDevicesAreBuiltFor) {
 TEST(HidParser, RefusesWhatItCannotServe) {
     const Bytes body = kOneBit + count(1) + usage(1) + kInput + kClose;
     const Bytes consumer = Bytes{0x05, 0x0C, 0x09, 0x01, 0xA1, 0x01} + body;
+    // clang-format off
     struct {
         const char* what;
         Bytes descriptor;
@@ -213,12 +214,13 @@ TEST(HidParser, RefusesWhatItCannotServe) {
         bool accepted;
     } const cases[] = {
         {"another page",              consumer,                         0xFFA0, false},
-        {"the descriptor's own page", consumer,                         0,      true },
+        {"the descriptor's own page", consumer,                         0,      true},
         {"nothing",                   {},                               0,      false},
         {"a reserved global item",    kOpen + Bytes{0xC4} + body,       0xFFA0, false},
         {"a reserved local item",     kOpen + Bytes{0x68} + body,       0xFFA0, false},
-        {"a cut last item",           kOpen + body + Bytes{0x27, 0x01}, 0xFFA0, true },
+        {"a cut last item",           kOpen + body + Bytes{0x27, 0x01}, 0xFFA0, true},
     };
+    // clang-format on
     for (const auto& test : cases) {
         hid_parser parser;
         EXPECT_EQ(
@@ -237,6 +239,7 @@ TEST(HidParser, RefusesWhatItCannotServe) {
 }
 
 TEST(HidParser, TellsControlsByFlagsAndLimits) {
+    // clang-format off
     struct {
         uint32_t flags, minimum, maximum;
         bool onOff, oneShot, momentary;
@@ -244,9 +247,10 @@ TEST(HidParser, TellsControlsByFlagsAndLimits) {
         {0x26, 0xFFFF, 1, true,  false, false}, // relative, no preferred state
         {0x06, 0,      1, true,  true,  false}, // relative
         {0x22, 0,      1, true,  false, false}, // absolute, no preferred state
-        {0x02, 0,      1, false, false, true }, // absolute
+        {0x02, 0,      1, false, false, true},  // absolute
         {0x03, 0,      1, false, false, false}, // a constant
     };
+    // clang-format on
     for (const auto& [flags, minimum, maximum, onOff, oneShot, momentary] : cases) {
         EXPECT_EQ(isOnOffControl(flags, minimum, maximum), onOff) << flags;
         EXPECT_EQ(isOneShotControl(flags, minimum, maximum), oneShot) << flags;

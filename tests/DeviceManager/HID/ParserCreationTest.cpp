@@ -39,6 +39,7 @@ private:
 };
 
 TEST(ParserCreation, WaitsForADeviceThatIsNotReady) {
+    // clang-format off
     struct {
         const char* what;
         std::deque<int> errors;
@@ -46,13 +47,14 @@ TEST(ParserCreation, WaitsForADeviceThatIsNotReady) {
         bool succeeds;
         std::chrono::milliseconds waits;
     } const cases[] = {
-        {"ready",                             {},                       0xFFA0, true,  0ms   },
+        {"ready",                             {},                       0xFFA0, true,  0ms},
         {"visible at the third attempt",      {ENODEV, ENODEV},         0xFFA0, true,  1500ms},
         {"never visible",                     {ENODEV, ENODEV, ENODEV}, 0xFFA0, false, 1500ms},
-        {"two failed requests",               {EIO, EIO},               0xFFA0, true,  400ms },
-        {"three failed requests",             {EIO, EIO, EIO},          0xFFA0, false, 400ms },
-        {"another page than the system says", {},                       0x0C,   false, 0ms   },
+        {"two failed requests",               {EIO, EIO},               0xFFA0, true,  400ms},
+        {"three failed requests",             {EIO, EIO, EIO},          0xFFA0, false, 400ms},
+        {"another page than the system says", {},                       0x0C,   false, 0ms},
     };
+    // clang-format on
     const Platform::FasterClock fast(50);
     for (const auto& test : cases) {
         ReluctantDevice device(test.errors, test.page);

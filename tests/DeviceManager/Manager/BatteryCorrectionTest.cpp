@@ -46,15 +46,17 @@ TEST(BatteryCorrection, Percentages) {
 
 TEST(BatteryCorrection, PullInterval) {
     constexpr int kWeek = 7 * 24 * 60;
+    // clang-format off
     constexpr std::pair<int, int> kMinutes[] = {
-        {0,   0    },
+        {0,   0},
         {1,   kWeek},
         {10,  kWeek},
-        {11,  1    },
-        {31,  4    },
-        {120, 4    },
-        {121, 10   }
+        {11,  1},
+        {31,  4},
+        {120, 4},
+        {121, 10},
     };
+    // clang-format on
     BatteryWatcherData data;
     EXPECT_EQ(getBatteryInfoPullInterval(data).count(), kWeek);
     data.btFromInfo = true;

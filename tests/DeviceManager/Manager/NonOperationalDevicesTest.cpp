@@ -29,15 +29,17 @@ VirtualDevice::Description describe(const Case& one, uint32_t location) {
 }
 
 TEST(NonOperationalDevices, ListsDevicesInTheirBootloader) {
+    // clang-format off
     const Case kCases[] = {
-        {"known by its id",                0x047F, 0xAEFF, 0xFFA0, true,  {0xAE02}        },
-        {"works",                          0x047F, 0xC01B, 0xFF99, true,  {}              },
+        {"known by its id",                0x047F, 0xAEFF, 0xFFA0, true,  {0xAE02}},
+        {"works",                          0x047F, 0xC01B, 0xFF99, true,  {}},
         {"same id, bootloader reports",    0x047F, 0xC01B, 0xFF99, false, {0xC01B, 0xC017}},
-        {"same id, other page",            0x047F, 0xC00E, 0xFFA0, false, {}              },
-        {"its serial number is read",      0x0D9A, 0x005D, 0xFFA0, false, {0xCA01}        },
-        {"not served as it is",            0x047F, 0xC02F, 0x000C, false, {0xC02F}        },
-        {"not a device with a bootloader", 0x047F, 0x0ABC, 0xFF99, false, {}              },
+        {"same id, other page",            0x047F, 0xC00E, 0xFFA0, false, {}},
+        {"its serial number is read",      0x0D9A, 0x005D, 0xFFA0, false, {0xCA01}},
+        {"not served as it is",            0x047F, 0xC02F, 0x000C, false, {0xC02F}},
+        {"not a device with a bootloader", 0x047F, 0x0ABC, 0xFF99, false, {}},
     };
+    // clang-format on
     ManagedDevices devices;
     uint32_t location = 0;
     for (const Case& one : kCases) {

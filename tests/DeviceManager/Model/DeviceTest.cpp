@@ -191,6 +191,7 @@ TEST_F(DeviceTest, MayBeReleasedFromInsideItsOwnEvent) {
 }
 
 TEST_F(DeviceTest, TellsItsTypes) {
+    // clang-format off
     const struct {
         std::set<FeatureType> features;
         unsigned int room;
@@ -203,6 +204,7 @@ TEST_F(DeviceTest, TellsItsTypes) {
         {{FEATURE_TYPE_BT_HEADSET, FEATURE_TYPE_CORDED}, 1, DM_RESULT_BUFFER_TOO_SMALL, {0, 9}},
         {{FEATURE_TYPE_BT_HEADSET, FEATURE_TYPE_CORDED}, 2, DM_RESULT_SUCCESS,          {0, 2}},
     };
+    // clang-format on
     Device* const device = make();
     for (const auto& one : cases) {
         device->setHostCommand({new Command(journal, one.features), IDisposableDeleter()});

@@ -19,6 +19,7 @@ protected:
 
 TEST_F(DeviceUsageTest, AttributesAnswerFromTheDescriptor) {
     EXPECT_EQ(attributes.GetDeviceCaps()->UsagePage, kPage);
+    // clang-format off
     const struct {
         uint16_t usage;
         ReportType type;
@@ -27,9 +28,10 @@ TEST_F(DeviceUsageTest, AttributesAnswerFromTheDescriptor) {
         {0xB7, ReportTypeInput,            true,  false},
         {0xB7, ReportTypeOutput,           false, false},
         {0x8D, ReportTypeOutput,           true,  false},
-        {0xC2, ReportTypeFeature,          false, true },
+        {0xC2, ReportTypeFeature,          false, true},
         {0xC2, static_cast<ReportType>(3), false, false},
     };
+    // clang-format on
     for (const auto& one : cases) {
         EXPECT_EQ(attributes.HasBtnUsage(one.usage, one.type), one.button) << std::hex << one.usage;
         EXPECT_EQ(attributes.HasBtnUsage(kPage, one.usage, one.type), one.button);
@@ -147,16 +149,18 @@ TEST_F(DeviceUsageTest, ComparesUsageLists) {
 
 TEST(DeviceUsageResultTest, TranslatesTheHidLayersResults) {
     const LogCapture log;
+    // clang-format off
     const std::pair<HIDAL_res, DMResult> cases[] = {
-        {HIDAL_OK,                   DM_RESULT_SUCCESS         },
-        {HIDAL_ERROR,                DM_RESULT_FAIL            },
+        {HIDAL_OK,                   DM_RESULT_SUCCESS},
+        {HIDAL_ERROR,                DM_RESULT_FAIL},
         {HIDAL_BUFFER_TOO_SMALL,     DM_RESULT_BUFFER_TOO_SMALL},
         {HIDAL_INVALID_PARAMETER,    DM_RESULT_ILLEGAL_ARGUMENT},
-        {HIDAL_USAGE_NOT_FOUND,      DM_RESULT_NOT_FOUND       },
-        {HIDAL_NOT_IMPLEMENTED,      DM_RESULT_NOT_SUPPORTED   },
-        {HIDAL_DEVICE_NOT_CONNECTED, DM_RESULT_FAIL            },
-        {static_cast<HIDAL_res>(30), DM_RESULT_FAIL            },
+        {HIDAL_USAGE_NOT_FOUND,      DM_RESULT_NOT_FOUND},
+        {HIDAL_NOT_IMPLEMENTED,      DM_RESULT_NOT_SUPPORTED},
+        {HIDAL_DEVICE_NOT_CONNECTED, DM_RESULT_FAIL},
+        {static_cast<HIDAL_res>(30), DM_RESULT_FAIL},
     };
+    // clang-format on
     for (const auto& [result, expected] : cases)
         EXPECT_EQ(toDMResult(result), expected) << result;
     EXPECT_EQ(log.count("HIDAL_res: Unknown HIDAL_res"), 1);

@@ -26,13 +26,7 @@ protected:
 };
 
 TEST_F(InstalledDevicesTest, ReadsEveryElement) {
-    write(DevicesFile(
-              {
-                  {"0ABC",  "K\xC3\xB6nig", "module.dll"},
-                  {"0xabd", "Second",       ""          }
-    },
-              {"0x0ABC"})
-              .text(),
+    write(DevicesFile({{"0ABC", "K\xC3\xB6nig", "module.dll"}, {"0xabd", "Second", ""}}, {"0x0ABC"}).text(),
           10);
     InstalledDevices installed;
     ASSERT_TRUE(read(installed));
@@ -48,30 +42,26 @@ TEST_F(InstalledDevicesTest, ReadsEveryElement) {
 
     ASSERT_EQ(installed.dfu.size(), 1u);
     const DFUConfig& dfu = *installed.dfu[0];
+    // clang-format off
     const std::pair<const wchar_t*, const wchar_t*> handlers[] = {
-        {dfu.getUSBDFUHandler(),         L"usb"        },
-        {dfu.getBaseDFUHandler(),        L"base"       },
-        {dfu.getHeadsetDFUHandler(),     L""           },
-        {dfu.getBC5DFUHandler(),         L"bc5"        },
-        {dfu.getTuningDFUHandler(),      L"tuning"     },
-        {dfu.getLanguageDFUHandler(),    L"language"   },
-        {dfu.getHSLanguageDFUHandler(),  L"hslanguage" },
-        {dfu.getHSOTADFUHandler(),       L"hsota"      },
+        {dfu.getUSBDFUHandler(),         L"usb"},
+        {dfu.getBaseDFUHandler(),        L"base"},
+        {dfu.getHeadsetDFUHandler(),     L""},
+        {dfu.getBC5DFUHandler(),         L"bc5"},
+        {dfu.getTuningDFUHandler(),      L"tuning"},
+        {dfu.getLanguageDFUHandler(),    L"language"},
+        {dfu.getHSLanguageDFUHandler(),  L"hslanguage"},
+        {dfu.getHSOTADFUHandler(),       L"hsota"},
         {dfu.getLanguageOTADFUHandler(), L"languageota"},
-        {dfu.getPICDFUHandler(),         L"pic"        },
+        {dfu.getPICDFUHandler(),         L"pic"},
     };
+    // clang-format on
     for (const auto& [handler, expected] : handlers)
         EXPECT_STREQ(handler, expected);
 }
 
 TEST_F(InstalledDevicesTest, AttributesMayBeMissing) {
-    const std::string text = DevicesFile(
-                                 {
-                                     {"1", "first",  ""},
-                                     {"2", "second", ""}
-    },
-                                 {"1", "2"})
-                                 .text();
+    const std::string text = DevicesFile({{"1", "first", ""}, {"2", "second", ""}}, {"1", "2"}).text();
     write(std::regex_replace(
               text, std::regex(" (class_id|class_id_reference|tracking_level|object_id)=\"[^\"]*\""), ""),
           10);
@@ -83,32 +73,20 @@ TEST_F(InstalledDevicesTest, AttributesMayBeMissing) {
 }
 
 TEST_F(InstalledDevicesTest, ParsesAgainOnlyAfterAChange) {
-    write(DevicesFile({
-                          {"1", "old", ""}
-    })
-              .text(),
-          10);
+    write(DevicesFile({{"1", "old", ""}}).text(), 10);
     InstalledDevices first, second, third;
     ASSERT_TRUE(read(first));
     ASSERT_TRUE(read(second));
     EXPECT_EQ(first.devices[0], second.devices[0]);
 
-    write(DevicesFile({
-                          {"1", "new", ""}
-    })
-              .text(),
-          5);
+    write(DevicesFile({{"1", "new", ""}}).text(), 5);
     ASSERT_TRUE(read(third));
     EXPECT_EQ(third.devices[0]->Name, L"new");
 }
 
 TEST_F(InstalledDevicesTest, BrokenFileGivesTheEntriesBeforeTheFaultAndIsNotRemembered) {
-    const std::string whole = DevicesFile({
-                                              {"1", "whole",  ""},
-                                              {"2", "broken", ""},
-                                              {"3", "lost",   ""}
-    })
-                                  .text();
+    const std::string whole =
+        DevicesFile({{"1", "whole", ""}, {"2", "broken", ""}, {"3", "lost", ""}}).text();
     write(whole.substr(0, whole.find("broken")), 10);
     for (int attempt = 0; attempt < 2; ++attempt) {
         InstalledDevices installed;
@@ -133,11 +111,7 @@ TEST_F(InstalledDevicesTest, FindsTheFirstEntryOfAProduct) {
     EXPECT_EQ(GetDeviceHandler(0x0ABC, entry), DM_RESULT_NOT_FOUND);
     EXPECT_FALSE(entry);
 
-    DevicesFile({
-                    {"text",   "no number", ""},
-                    {"0x0abc", "first",     ""},
-                    {"0ABC",   "second",    ""}
-    })
+    DevicesFile({{"text", "no number", ""}, {"0x0abc", "first", ""}, {"0ABC", "second", ""}})
         .write(resources / "CorvexDevices.xml");
     EXPECT_EQ(GetDeviceHandler(0x0ABC, entry), DM_RESULT_SUCCESS);
     EXPECT_EQ(entry->Name, L"first");

@@ -91,11 +91,7 @@ TEST(SOLTest, FindsTheModuleOfAProduct) {
     EXPECT_EQ(get_dll_name(home.path() / "Elsewhere.dll"), (home.path() / "Elsewhere.so").string());
     EXPECT_EQ(get_dll_name("Family.dll"), (plugins / "Family.so").string());
 
-    DevicesFile({
-                    {"1", "module",  "Family.dll" },
-                    {"2", "none",    ""           },
-                    {"3", "missing", "Missing.dll"}
-    })
+    DevicesFile({{"1", "module", "Family.dll"}, {"2", "none", ""}, {"3", "missing", "Missing.dll"}})
         .write(resources / "CorvexDevices.xml");
     SOS<SOL_Device> store;
     const std::shared_ptr<SOL_Device> module = store.Load(plugins / "Family.so");

@@ -64,10 +64,8 @@ private:
 TEST_F(ConexantDFUTest, WritesTheChosenLanguageFromAnArchiveAndGivesTheHeadsetBack) {
     waitForHeadset();
     const auto archive =
-        UpdateArchive::of(kProduct, {
-                                        {"usb", "not for this user",  R"("languageId": "0x409")", ".ptc"},
-                                        {"usb", Chip::samplePatch(2), R"("languageId": "0x407")", ".PTC"}
-    });
+        UpdateArchive::of(kProduct, {{"usb", "not for this user", R"("languageId": "0x409")", ".ptc"},
+                                     {"usb", Chip::samplePatch(2), R"("languageId": "0x407")", ".PTC"}});
     ASSERT_EQ(updates.request(kProduct, archive.write(),
                               {.settings = {DFUParam::make(DFUParam::kLanguageId, L"0x407")}}),
               kUpdateStarted);

@@ -36,10 +36,7 @@ protected:
 
     void start(const std::string& file, const char* extension = ".fwu") {
         const char* const type = pid == 0xCA03 ? "usb" : "base";
-        ASSERT_EQ(updates.request(pid, UpdateArchive::of(pid,
-                                                         {
-                                                             {type, file, "", extension}
-        })),
+        ASSERT_EQ(updates.request(pid, UpdateArchive::of(pid, {{type, file, "", extension}})),
                   kUpdateStarted);
     }
 
@@ -49,9 +46,7 @@ protected:
     std::optional<DectDevice> base;
     PID_T pid = 0;
     const Bytes image = pattern(192);
-    const std::string file = DectImages::firmware({
-        {0x1000, image}
-    });
+    const std::string file = DectImages::firmware({{0x1000, image}});
 };
 
 TEST_F(DectHandlersTest, ABaseFetchesAndVerifiesItsImage) {
@@ -137,9 +132,7 @@ TEST_F(DectHandlersTest, AVerificationDoesNotCountForWhatIsWrittenAfterIt) {
 }
 
 TEST_F(DectHandlersTest, AVenloIsDoneWhenItReturnsWithItsImage) {
-    for (const auto& [productId, kind] : {
-             std::pair(0xCA01, Kind::Venlo), {0xCA03, Kind::VenloInPlace}
-    }) {
+    for (const auto& [productId, kind] : {std::pair(0xCA01, Kind::Venlo), {0xCA03, Kind::VenloInPlace}}) {
         plug(static_cast<PID_T>(productId), kind);
         start(file);
         EXPECT_EQ(endOfRun(), "done");
@@ -159,11 +152,7 @@ TEST_F(DectHandlersTest, AVenloThatReturnsWithoutItsImageHasFailed) {
 
 TEST_F(DectHandlersTest, AVenloRefusesTheImageOfAnotherDevice) {
     plug(0xCA01, Kind::Venlo);
-    start(DectImages::firmware(
-        {
-            {0x1000, image}
-    },
-        77));
+    start(DectImages::firmware({{0x1000, image}}, 77));
     EXPECT_THAT(endOfRun(), StartsWith("failed"));
     EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
 }
@@ -200,9 +189,7 @@ TEST_F(DectHandlersTest, AKipIsComparedThroughItsBase) {
     plug(0xAC25);
     FWUResponsePayload offer;
     offer.productId = "ACFE";
-    offer.components = {
-        {.version = "1", .type = "hs"}
-    };
+    offer.components = {{.version = "1", .type = "hs"}};
     EXPECT_EQ(FWVersionComparer::CheckVersion(offer).result, IFWCompareStrategy::CR_NEWER);
 }
 

@@ -18,10 +18,7 @@ using VirtualWq::fromHex;
 
 const std::string kOldBase = "EE FF C0 00 00 00 00 00 01 20 01 01 00 00 00 10 00 00 00 00 08 00";
 const std::string kCurrentBase = "EE FF C0 00 00 00 00 00 01 24 12 31 23 59 00 10 00 00 00 00 08 00";
-const std::string kTwoBlocks = DectImages::firmware({
-    {0x1000, pattern(0x100) },
-    {0x2000, pattern(0x1000)}
-});
+const std::string kTwoBlocks = DectImages::firmware({{0x1000, pattern(0x100)}, {0x2000, pattern(0x1000)}});
 
 class FwuApiTest : public testing::Test, FwuEvents {
 protected:

@@ -76,13 +76,9 @@ TEST(HidRaw, ListsOpensAndLosesADevice) {
     ASSERT_TRUE(umockdev_testbed_attach_ioctl(testbed, "/dev/hidraw0", kernel, &error)) << error->message;
 
     std::promise<HidDeviceInfo> removed;
-    HidBus bus("Test_Hid",
-               {
-                   {0x047F, 0}
-    },
-               [&](HidBus::Event event, const HidDeviceInfo& device) {
-                   if (event == HidBus::Event::Removed) removed.set_value(device);
-               });
+    HidBus bus("Test_Hid", {{0x047F, 0}}, [&](HidBus::Event event, const HidDeviceInfo& device) {
+        if (event == HidBus::Event::Removed) removed.set_value(device);
+    });
     ASSERT_EQ(bus.devices().size(), 1u);
     const HidDeviceInfo info = bus.devices()[0];
     EXPECT_EQ(info.productId, 0x0ABC);
@@ -225,11 +221,7 @@ E: DEVNAME=/dev/hidraw1
                                                  &error))
         << error->message;
     {
-        const HidBus bus("Test_Hid",
-                         {
-                             {0x047F, 0}
-        },
-                         [](HidBus::Event, const HidDeviceInfo&) {});
+        const HidBus bus("Test_Hid", {{0x047F, 0}}, [](HidBus::Event, const HidDeviceInfo&) {});
         ASSERT_EQ(bus.devices().size(), 1u);
         EXPECT_EQ(bus.devices()[0].product, "Corvex Mobile");
         EXPECT_EQ(bus.devices()[0].serialNumber, "48:c1:ac:00:00:01");

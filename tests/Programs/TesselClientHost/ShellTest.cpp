@@ -104,11 +104,13 @@ TEST_F(Shell, TheSwitchesChooseTheArchiveAndItsLog) {
         void Exit() override { calls += " exit"; }
         std::string calls;
     };
+    // clang-format off
     const std::pair<std::vector<const char*>, const char*> cases[] = {
         {{"-archive=/a=b"},                      "log= from=/a=b exit"},
         {{"--archive=/a", "-logdfu"},            "log=/a from=/a exit"},
         {{"-logdfu=/l", "stray", "-archive=/a"}, "log=/l from=/a exit"},
     };
+    // clang-format on
     for (const auto& [arguments, calls] : cases) {
         Updater updater;
         updateFromArchive(updater, commandLine(arguments));
@@ -208,13 +210,15 @@ TEST_F(Shell, RestAnswersKeepTheirBytesUpToTheLimit) {
 }
 
 TEST_F(Shell, ExternalAddresses) {
+    // clang-format off
     const std::pair<const char*, std::optional<std::string>> cases[] = {
         {"exthttp://a.example/exthttp?to=exthttps", "http://a.example/exthttp?to=exthttps"},
-        {"exthttps://a.example/b%20%C3%A9",         "https://a.example/b %C3%A9"          },
-        {"mailto://ann@a.example",                  "mailto:ann@a.example"                },
-        {"tel://123",                               "tel:123"                             },
-        {"https://a.example/exthttp:",              std::nullopt                          },
+        {"exthttps://a.example/b%20%C3%A9",         "https://a.example/b %C3%A9"},
+        {"mailto://ann@a.example",                  "mailto:ann@a.example"},
+        {"tel://123",                               "tel:123"},
+        {"https://a.example/exthttp:",              std::nullopt},
     };
+    // clang-format on
     for (const auto& [url, opened] : cases)
         EXPECT_EQ(externalAddress(url), opened);
 }

@@ -127,9 +127,7 @@ TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
 
     RecordingTray tray;
     TrayView view(tray, menus, {});
-    TrayState state{
-        .devices = {{L"A", 1}, {L"B", 750}}
-    };
+    TrayState state{.devices = {{L"A", 1}, {L"B", 750}}};
     view.DoUpdateSysTray(state);
     view.EnableQuitMenuItem(false);
     EXPECT_EQ(tray.shown(), "connected: (A)|(B)|-|(menuQuitApp)");
@@ -185,9 +183,7 @@ protected:
     }
 
     std::atomic<IUpdateNotifierListener*> updateListener = nullptr;
-    Headset headset{
-        {getenv("TESSEL_HID_SOCKET"), 0x0C10, [](const std::string&) {}}
-    };
+    Headset headset{{getenv("TESSEL_HID_SOCKET"), 0x0C10, [](const std::string&) {}}};
     RecordingWindow window;
     MenuHandler menus{window, [] { return false; }};
     const std::shared_ptr<RecordingTray> tray = std::make_shared<RecordingTray>();

@@ -117,11 +117,13 @@ TEST_F(FlashChipTest, TellsWhatItIsAndResets) {
     connect();
     EXPECT_EQ(device->EepromGetSize(), 300 * kBlock);
 
+    // clang-format off
     chip->forcedCounts = {
         {kOpen, -1},
         {0x106, -1},
-        {0x1AF, -1}
+        {0x1AF, -1},
     };
+    // clang-format on
     connect();
     EXPECT_FALSE(queryFacet<ICxAudioHidDevSpimem>(*device));
     EXPECT_TRUE(queryFacet<ICxAudioHidDevI2C>(*device));
@@ -135,9 +137,7 @@ TEST_F(FlashChipTest, TakesNoBadReplyForAnAnswer) {
     chip->forcedCounts[0x103] = 3;
     EXPECT_EQ(device->DeviceGetFirmwareVersion(&version), Status::DeviceReadError);
     for (const int16_t words : {0, 3, 14}) {
-        chip->forcedCounts = {
-            {0x10D, words}
-        };
+        chip->forcedCounts = {{0x10D, words}};
         EXPECT_EQ(device->EepromRead(0, 8, bytes, 8, nullptr), Status::DeviceReadError) << words;
     }
     chip->longestInput = 61;
@@ -157,10 +157,7 @@ TEST_F(FlashChipTest, NegotiatesItsBufferAndChecksAnEraseThatIsSaidToHaveFailed)
     connect();
     const auto flash = queryFacet<ICxAudioHidDevSpimem>(*device);
     chip->largestBuffer = 0;
-    for (auto [size, step] : {
-             std::pair{3u,  0u},
-             {10u, 4u}
-    }) {
+    for (auto [size, step] : {std::pair{3u, 0u}, {10u, 4u}}) {
         EXPECT_EQ(flash->SpimemOpen(&size, step), Status::CommandFailed);
         EXPECT_EQ(size, 0u);
     }
@@ -351,15 +348,17 @@ TEST_F(FlashChipTest, AFlashWithoutPartitionsTakesOneWholeUpdate) {
 }
 
 TEST_F(FlashChipTest, HandsAHidFileToTheFirmware) {
+    // clang-format off
     const struct {
         size_t size, sent;
         Words progress;
         Status status;
     } rows[] = {
         {20,  0,   {},        Status::FileReadError},
-        {136, 104, {52, 104}, Status::Ok           },
-        {82,  48,  {50},      Status::Ok           }
+        {136, 104, {52, 104}, Status::Ok},
+        {82,  48,  {50},      Status::Ok},
     };
+    // clang-format on
     const Bytes bytes = FlashImage::firmware(1);
     for (const auto& row : rows) {
         connect();

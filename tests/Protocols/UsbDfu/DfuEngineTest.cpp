@@ -56,11 +56,13 @@ TEST_F(DfuEngine, SendsTheSameBlocksAsAnotherProgram) {
 TEST_F(DfuEngine, ReadsAnImageBackToItsShortBlock) {
     Bytes withHeader = bytes;
     std::ranges::copy(std::string_view("CSR-dfu2\3\0\x96\0\0\0", 14), withHeader.begin());
+    // clang-format off
     const std::pair<Bytes, const char*> kCases[] = {
         {Bytes(128, 7), "/-1.0/"},
-        {withHeader,         "/42.7/" },
-        {bytes,         "/-1.0/"     }
+        {withHeader,    "/42.7/"},
+        {bytes,         "/-1.0/"},
     };
+    // clang-format on
     for (const auto& [flash, progress] : kCases) {
         exchange([content = flash](Module& m) { m.flash = content; });
         xj::DfuFirmware uploaded;
@@ -177,11 +179,13 @@ TEST_F(DfuEngine, ItsFacadeReportsOnTheOwnersQueue) {
         EXPECT_TRUE(queue.isCurrent());
         if (notification->action != kDfuActionUpdate) events.add(nameOf(notification));
     });
+    // clang-format off
     XJUsbDictionary device{
-        {"VendorID",   1U    },
-        {"ProductID",  1U    },
-        {"LocationID", "text"}
+        {"VendorID",   1U},
+        {"ProductID",  1U},
+        {"LocationID", "text"},
     };
+    // clang-format on
     EXPECT_EQ(facade.openDevice(device), kDfuResultErrorBadArgument);
     device["LocationID"] = module->locationId();
     ASSERT_EQ(facade.openDevice(device), kDfuResultOk);

@@ -53,13 +53,15 @@ TEST(UsbDiscovery, MayEndOnItsQueueWhileDevicesComeAndGo) {
 }
 
 TEST(UsbFilter, ReadsRangesFromText) {
+    // clang-format off
     const std::pair<const char*, const char*> kCases[] = {
-        {"7-3",         "3-7"      },
+        {"7-3",         "3-7"},
         {"1000 : 2000", "1000-2000"},
-        {"1133-",       "1133"     },
-        {"x",           "0"        },
-        {"65537",       "1"        }
+        {"1133-",       "1133"},
+        {"x",           "0"},
+        {"65537",       "1"},
     };
+    // clang-format on
     for (const auto& [text, expected] : kCases) {
         XJUsbFilter filter;
         filter.vendorId.setString(text);

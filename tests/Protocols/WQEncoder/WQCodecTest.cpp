@@ -85,17 +85,19 @@ TEST(WQAddress, RoutesAreComparedByNibble) {
 }
 
 TEST(WQAddress, APortExtendsTheRoute) {
+    // clang-format off
     const std::pair<const char*, const char*> cases[] = {
         {"00 00 00 00", "30 00 00 00"},
         {"20 00 00 00", "23 00 00 00"},
         {"21 00 00 00", "21 30 00 00"},
         {"05 00 00 00", "53 00 00 00"},
         {"02 10 00 00", "21 30 00 00"},
-        {"FF FF FF FF", nullptr      },
-        {"00 10 00 00", nullptr      },
-        {"21 04 00 00", nullptr      },
-        {"",            nullptr      },
+        {"FF FF FF FF", nullptr},
+        {"00 10 00 00", nullptr},
+        {"21 04 00 00", nullptr},
+        {"",            nullptr},
     };
+    // clang-format on
     for (const auto& [parent, child] : cases) {
         Bytes out;
         ASSERT_EQ(WQAddress::adjustAddressWithPort(fromHex(parent), 3, out), child != nullptr) << parent;
@@ -125,6 +127,7 @@ TEST(WQPacket, TheHeaderCountsAddressAndPayload) {
 }
 
 TEST(WQPacket, TheTypesAndTheIdChooseTheElements) {
+    // clang-format off
     const std::pair<const char*, int> cases[] = {
         {"10 07 00 00 00 03 0F 28 02",                            2},
         {"10 06 00 00 00 03 77 77",                               1},
@@ -137,6 +140,7 @@ TEST(WQPacket, TheTypesAndTheIdChooseTheElements) {
         {"10 04 00 00 00 0C",                                     0},
         {"30 10 00 00 00 05 40 06 00 00 00 07 00 00 00 00 00 01", 4},
     };
+    // clang-format on
     for (const auto& [hex, count] : cases) {
         const WQPacket packet = packetOf(std::string(hex) + " 00 00 00");
         EXPECT_EQ(packet.getElementCount(), count) << hex;
@@ -147,6 +151,7 @@ TEST(WQPacket, TheTypesAndTheIdChooseTheElements) {
 }
 
 TEST(WQPacket, WhatTheDeviceDidNotSendIsMissing) {
+    // clang-format off
     const std::pair<const char*, int> cases[] = {
         {"10 06 00 00 00 03 0F 16 00 00 00",                1}, // only the id, then padding
         {"10 07 00 00 00 03 0F 16",                         1}, // shorter than its header says
@@ -154,6 +159,7 @@ TEST(WQPacket, WhatTheDeviceDidNotSendIsMissing) {
         {"10 08 00 00 00 0A 0E 22 00 05 00 00 00 00 00 00", 2}, // the padding is no record
         {"10 00 00 00 00 03 0F 16 01",                      0},
     };
+    // clang-format on
     for (const auto& [hex, count] : cases)
         EXPECT_EQ(packetOf(hex).getElementCount(), count) << hex;
 }
@@ -170,16 +176,18 @@ TEST(WQPacket, WhatIsNoPacketIsRefused) {
 }
 
 TEST(WQPacket, EveryLayoutCopesWithCutAndRandomBytes) {
+    // clang-format off
     const struct {
         const char* header;
         std::span<const WQElementSchema> rows;
     } tables[] = {
-        {"1F FF 00 00 00 03", WQsettings_out   },
-        {"1F FF 00 00 00 06", WQcommands_out   },
-        {"1F FF 00 00 00 04", WQexceptions_out },
-        {"1F FF 00 00 00 0A", WQevents_out     },
+        {"1F FF 00 00 00 03", WQsettings_out},
+        {"1F FF 00 00 00 06", WQcommands_out},
+        {"1F FF 00 00 00 04", WQexceptions_out},
+        {"1F FF 00 00 00 0A", WQevents_out},
         {"3F FF 00 00 00 01", WQFileTransfer_in},
     };
+    // clang-format on
     std::mt19937 random(1);
     for (const auto& [header, rows] : tables) {
         for (const WQElementSchema& row : rows) {

@@ -38,9 +38,7 @@ SimulatedUsbDevice::Description SimulatedBluetoothModule::describe() {
     description.descriptors.resize(18);
     for (const uint8_t byte : bytesOf("09 02 12 00 01 01 00 80 32 09 04 00 00 00 03 00 00 00"))
         description.descriptors.push_back(byte);
-    description.drivers = {
-        {0, "usbhid"}
-    };
+    description.drivers = {{0, "usbhid"}};
     return description;
 }
 

@@ -15,12 +15,14 @@ SimulatedChip::Description SimulatedChip::describe() {
                 "09 04 03 00 01 03 00 00 00 09 21 11 01 00 01 22 20 00 07 05 83 03 40 00 01");
     std::memcpy(&description.descriptors[8], &vendorId, 2);
     std::memcpy(&description.descriptors[10], &productId, 2);
+    // clang-format off
     description.strings = {
-        {1,  "Corvex"        },
+        {1,  "Corvex"},
         {2,  "Corded headset"},
-        {41, identification  },
-        {50, capabilities    }
+        {41, identification},
+        {50, capabilities},
     };
+    // clang-format on
     std::erase_if(description.strings, [](const auto& entry) { return entry.second.empty(); });
     description.drivers[kHidInterface] = "usbhid";
     return description;

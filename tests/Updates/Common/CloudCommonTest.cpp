@@ -12,13 +12,12 @@ namespace {
 using namespace CloudCommon;
 
 TEST(CloudCommon, Texts) {
-    for (const auto& [url, tenant] : std::map<std::string, std::string>{
-             {"https://tenant1.example.test/a", "tenant1"},
-             {"see http://a.b",                 "a"      },
-             {"https://localhost/a.b",          ""       },
-             {"https://my-tenant.example.test", ""       },
-             {"ftp://tenant1.example.test",     ""       }
-    })
+    for (const auto& [url, tenant] :
+         std::map<std::string, std::string>{{"https://tenant1.example.test/a", "tenant1"},
+                                            {"see http://a.b", "a"},
+                                            {"https://localhost/a.b", ""},
+                                            {"https://my-tenant.example.test", ""},
+                                            {"ftp://tenant1.example.test", ""}})
         EXPECT_EQ(GetTenantName(url), tenant) << url;
     EXPECT_EQ(FixSerialNumber(L"x1-2_Ab\u0141"), "12Ab");
     EXPECT_THAT(GetCurrentTimestampISOFormatted(),

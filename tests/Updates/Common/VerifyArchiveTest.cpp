@@ -22,11 +22,8 @@ TEST(VerifyArchive, TakesWhatSha512sumWrites) {
 TEST(VerifyArchive, RefusesEveryKindOfDamage) {
     const TemporaryHome home;
     using Files = std::map<std::string, std::string>;
-    const UpdateArchive sound = UpdateArchive{
-        Files{{"a.bin", "a"},
-              {"b.bin", "b"},
-              {"rules.json", "{}"}}
-    }.withCheckFile();
+    const UpdateArchive sound =
+        UpdateArchive{Files{{"a.bin", "a"}, {"b.bin", "b"}, {"rules.json", "{}"}}}.withCheckFile();
     ASSERT_TRUE(Corvex::VerifyArchive(sound.write(), {"a.bin"}));
 
     static constexpr size_t kLine = 128 + sizeof "  a.bin";

@@ -29,10 +29,7 @@ constexpr PID_T kAbsent = 0xC056;
 const UpdatableDevice::Bytes kImage{1, 2, 3, 4, 5, 6};
 
 std::string firmwareArchive(PID_T pid, const std::string& moreKeys = {}) {
-    return UpdateArchive::of(pid,
-                             {
-                                 {"usb", ":020000000102FB\n:020002000304F5\n:020004000506EF\n", moreKeys}
-    })
+    return UpdateArchive::of(pid, {{"usb", ":020000000102FB\n:020002000304F5\n:020004000506EF\n", moreKeys}})
         .write();
 }
 

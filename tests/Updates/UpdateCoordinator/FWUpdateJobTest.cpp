@@ -19,9 +19,7 @@ constexpr PID_T kPid = 0xAD03;
 constexpr char kReplug[] = R"("shouldReplug": true)";
 
 UpdateArchive archiveWith(const std::string& keys = "") {
-    return UpdateArchive::of(kPid, {
-                                       {"usb", ":020000000102FB\n:020002000304F5\n", keys}
-    });
+    return UpdateArchive::of(kPid, {{"usb", ":020000000102FB\n:020002000304F5\n", keys}});
 }
 
 class FWUpdateJobTest : public testing::Test {
@@ -34,12 +32,10 @@ protected:
     void offer(const UpdateArchive& archive, IUpdateHandler::DeployMode mode = dmAdvertise) {
         const std::string url = server.serve("/a.zip", UpdateCoordinatorUtils::read_file(archive.write()));
         coordinator.ReceiveFWUpdate(
-            "a", {
-                     {.deployMode = mode, .version = "2", .url = url.c_str(), .displayName = L"Headset"},
-                     kPid,
-                     nullptr,
-                     true
-        });
+            "a", {{.deployMode = mode, .version = "2", .url = url.c_str(), .displayName = L"Headset"},
+                  kPid,
+                  nullptr,
+                  true});
     }
     /// Returns the states of the run.
     std::string run(IUpdateCoordinator::UpdateParamMap params = {}) {
@@ -106,15 +102,9 @@ TEST_F(FWUpdateJobTest, AnUpdateThatWasCutIsFinishedAsARecovery) {
     EXPECT_THAT(witness->take(Reports), testing::EndsWith("a:failed/deviceBricked"));
 
     updates.plug(device, kPid);
-    EXPECT_THAT(run({
-                    {L"dfuparamRecovery", L"True"}
-    }),
-                testing::StartsWith("5/"))
+    EXPECT_THAT(run({{L"dfuparamRecovery", L"True"}}), testing::StartsWith("5/"))
         << "refused before the download";
-    EXPECT_EQ(run({
-                  {L"dfuparamRecovery", L"true"}
-    }),
-              "2 4 6");
+    EXPECT_EQ(run({{L"dfuparamRecovery", L"true"}}), "2 4 6");
     EXPECT_TRUE(isFlashed());
 }
 

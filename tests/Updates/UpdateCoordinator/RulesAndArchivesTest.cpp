@@ -49,10 +49,10 @@ TEST(Rules, MalformedTextsFail) {
 TEST(Rules, ProductIdsAreHexadecimal) {
     const std::pair<std::string, std::vector<int32_t>> cases[] = {
         {R"(["AF00", "0x00c0", 44800, " 1a2b zz", "-10", "FFFFFFFF", "g"])",
-         {44800, 192, 0, 6699, -16, INT32_MAX, 0}                                   },
-        {R"("AF00")",                                                        {44800}},
-        {"[]",                                                               {}     },
-        {"{}",                                                               {}     },
+         {44800, 192, 0, 6699, -16, INT32_MAX, 0}},
+        {R"("AF00")", {44800}},
+        {"[]", {}},
+        {"{}", {}},
     };
     for (const auto& [list, ids] : cases) {
         Rules::RulesFile<Rules::DFUComponent> rules;
@@ -65,8 +65,7 @@ TEST(ArchiveCheck, SoftwareNeedsItsCheckFileAndNothingIsLeftBehind) {
     const TemporaryHome home;
     const UpdateArchive archive{
         Files{{"a.dmg", "installer"}, {"rules.json", R"({"type": "SOFTWARE", "components": [
-                                          {"order": 2, "fileType": "dmg", "fileName": "A.DMG"}, {"order": 1}]})"}}
-    };
+                                          {"order": 2, "fileType": "dmg", "fileName": "A.DMG"}, {"order": 1}]})"}}};
     const auto job = JobFactory::CreateFWUpdateJob("a", {});
     const auto check = [&](const UpdateArchive& checked) {
         return CommonJobExecution<MajorUpdateJobTag>(*job).execute(checked.write(), ValidPrereq(),
@@ -83,11 +82,7 @@ TEST(ArchiveCheck, SoftwareNeedsItsCheckFileAndNothingIsLeftBehind) {
 
 TEST(UnzipReplaceTransact, ReplacesAllFilesOrNone) {
     const TemporaryHome home;
-    const std::string archive = UpdateArchive{
-        Files{{"a", "new a"},
-              {"b", "new b"},
-              {"c", "new c"}}
-    }.write();
+    const std::string archive = UpdateArchive{Files{{"a", "new a"}, {"b", "new b"}, {"c", "new c"}}}.write();
     const fs::path folder = home.path() / "destination";
     const auto content = [&] {
         Files files;
@@ -99,18 +94,11 @@ TEST(UnzipReplaceTransact, ReplacesAllFilesOrNone) {
     std::ofstream(folder / "a") << "old a";
 
     EXPECT_EQ(unzip_replace_transact({"a", "b", "a", "absent"}, archive, folder), UNZIP_FAILED);
-    EXPECT_EQ(content(), (Files{
-                             {"a", "old a"}
-    }));
+    EXPECT_EQ(content(), (Files{{"a", "old a"}}));
     EXPECT_EQ(unzip_replace_transact({"a", "b", "c"}, archive, folder), REPLACE_FAILED);
-    EXPECT_EQ(content(), (Files{
-                             {"a", "old a"}
-    }));
+    EXPECT_EQ(content(), (Files{{"a", "old a"}}));
     EXPECT_EQ(unzip_replace_transact({"a", "b"}, archive, folder), REPLACE_SUCCEEDED);
-    EXPECT_EQ(content(), (Files{
-                             {"a", "new a"},
-                             {"b", "new b"}
-    }));
+    EXPECT_EQ(content(), (Files{{"a", "new a"}, {"b", "new b"}}));
 }
 
 TEST(UnzipReplaceTransact, KeepsTheBackupOfAFileThatItCannotRestore) {

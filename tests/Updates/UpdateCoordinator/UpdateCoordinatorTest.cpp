@@ -125,10 +125,7 @@ TEST_F(UpdateCoordinatorTest, OffersAreReplacedRefreshedAndWithdrawn) {
     EXPECT_EQ(witness->take(Offers), "a b c d");
 
     witness->take(Reports);
-    IUpdateHandler::FWUpdate notNeeded{
-        {.deployMode = dmSilent, .version = "7"},
-        4
-    };
+    IUpdateHandler::FWUpdate notNeeded{{.deployMode = dmSilent, .version = "7"}, 4};
     own.ReceiveFWUpdate("e", notNeeded);
     own.ReceiveFWUDownload("unknown", "f", {});
     EXPECT_EQ(own.GetInfo("e").updateVersion, "7");

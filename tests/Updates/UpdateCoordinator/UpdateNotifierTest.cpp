@@ -47,15 +47,17 @@ protected:
 TEST_F(UpdateNotifierTest, RemindersKeepTheirRhythmUnlessAWholeOneWasMissed) {
     NotificationsSchedule schedule(&clock);
     schedule.SetUpdates({update("a"), update("never", 0)});
+    // clang-format off
     const std::pair<uint64_t, const char*> steps[] = {
         {0,            "a"},
-        {kDay - 1,     "" },
+        {kDay - 1,     ""},
         {101,          "a"},
         {kDay - 100,   "a"},
         {3 * kDay + 7, "a"},
-        {kDay - 1,     "" },
-        {1,            "a"}
+        {kDay - 1,     ""},
+        {1,            "a"},
     };
+    // clang-format on
     for (const auto& [seconds, due] : steps)
         EXPECT_EQ(remindAfter(schedule, seconds), due) << seconds;
 
@@ -107,14 +109,12 @@ TEST_F(UpdateNotifierTest, RemindsOfANewOfferAtOnceAndOfDueOnesTogether) {
     notifier->Init();
     uint16_t pid = 0;
     for (const char* id : {"b", "c", "a"})
-        coordinator.ReceiveFWUpdate(id, {
-                                            {.deployMode = IUpdateHandler::dmAdvertise,
-                                             .displayName = L"Headset",
-                                             .notificationInterval = 60},
-                                            ++pid,
-                                            nullptr,
-                                            true
-        });
+        coordinator.ReceiveFWUpdate(id, {{.deployMode = IUpdateHandler::dmAdvertise,
+                                          .displayName = L"Headset",
+                                          .notificationInterval = 60},
+                                         ++pid,
+                                         nullptr,
+                                         true});
     EXPECT_THAT(witness.takeAfter(UpdateWitness::Reminders, "multiple"),
                 testing::MatchesRegex("(Headset )+multiple"));
     EXPECT_EQ(notifier->GetUpdates().size(), 3u);

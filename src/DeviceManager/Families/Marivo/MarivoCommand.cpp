@@ -15,12 +15,14 @@ struct Line {
     uint16_t hold;   ///< feature button
 };
 
+// clang-format off
 /// By LineType.
 constexpr Line kLines[] = {
-    {VendorUsage::kPSTNLink,   VendorUsage::kPSTNHold  },
-    {VendorUsage::kVOIPLink,   VendorUsage::kVOIPHold  },
+    {VendorUsage::kPSTNLink,   VendorUsage::kPSTNHold},
+    {VendorUsage::kVOIPLink,   VendorUsage::kVOIPHold},
     {VendorUsage::kMobileLink, VendorUsage::kMobileHold},
 };
+// clang-format on
 
 const Line* findLine(LineType line) {
     return line >= LINE_TYPE_PSTN && line <= LINE_TYPE_MOBILE ? &kLines[line] : nullptr;

@@ -18,6 +18,7 @@ constexpr uint16_t kMakeCall = 0x0E0C;
 constexpr uint16_t kRedial = 0x0E0E;
 constexpr int kMostLocks = 128;
 
+// clang-format off
 /// The locks of one line each, and the lock for all lines that newer devices have instead.
 constexpr std::pair<uint16_t, uint16_t> kSuccessors[] = {
     {0x0F15, 0x0F02},
@@ -30,6 +31,7 @@ constexpr std::pair<uint16_t, uint16_t> kSuccessors[] = {
     {0x0F1F, 0x0F06},
     {0x0F21, 0x0F06},
 };
+// clang-format on
 
 /// Those of the wanted locks that the device has, followed by the successors of those that it lacks.
 std::vector<uint16_t> locksToSend(const std::vector<uint16_t>& wanted, const std::vector<uint16_t>& mask,

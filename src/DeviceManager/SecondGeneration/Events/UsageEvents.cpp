@@ -119,12 +119,14 @@ private:
     }
 
     void GetDialPadKey() {
+        // clang-format off
         // The device's numbers for the keys that the host numbers otherwise.
         constexpr std::pair<uint32_t, uint32_t> kKeys[] = {
-            {10, 0 },
+            {10, 0},
             {12, 10},
-            {17, 25}
+            {17, 25},
         };
+        // clang-format on
         if (!m_host.isExclusive()) return;
         const uint32_t key = m_events.readData(SecondGenerationUsage::kDialPadKey, m_report, m_length)
                                  .value_or(BaseHostCommand2::kNoKey);

@@ -176,9 +176,7 @@ private:
     }
 
     void conversationDynamics(uint16_t a, uint16_t b, uint16_t c, uint16_t d) {
-        ConversationDynamicsReportEventArgs args{
-            .counters = {a, b, c, d}
-        };
+        ConversationDynamicsReportEventArgs args{.counters = {a, b, c, d}};
         int index = 1 + std::size(args.counters);
         for (float& value : args.measures) {
             const auto element = elementsOf<int16_t>(m_packet, index++);

@@ -217,9 +217,7 @@ DMResult BaseHostCommand2::setTWAPeriod(TWAPeriod value) {
 namespace {
 
 constexpr int32_t kHeadsetsWithOrientation[] = {8, 9, 10, 11, 13, 14, 15, 16, 17, 20, 21, 136, 137, 138, 139};
-constexpr ProductRange kWithoutVoiceMuteAlert[] = {
-    {0xAF00, 0xAF0E}
-};
+constexpr ProductRange kWithoutVoiceMuteAlert[] = {{0xAF00, 0xAF0E}};
 constexpr unsigned long kNoLanguage = 0xFFFF;
 
 } // namespace

@@ -25,14 +25,16 @@ constexpr size_t kMajorVersionAt = 12;
 constexpr size_t kMinorVersionAt = 16;
 constexpr int kSearches = 12;
 
+// clang-format off
 /// The kinds of component whose version a device can be asked for.
 constexpr std::pair<const wchar_t*, uint8_t> kComponentNumbers[] = {
     {L"usb",           1},
     {L"bootloader",    2},
     {L"tuning",        3},
     {L"tuningpackage", 5},
-    {L"lang",          6}
+    {L"lang",          6},
 };
+// clang-format on
 
 /// Attaches the device. Logs why the result is null.
 IDeviceExtendedInfo* extendedInfoOf(IDevice& device) {

@@ -162,13 +162,15 @@ TextSerializablePtr handleCallRequests(const Http::Request& request) {
 }
 
 std::vector<SubHandlers> subHandlers() {
+    // clang-format off
     std::vector<SubHandlers> handlers = {
         {"CallManagerState",         "Call Manager State",  handleCallManagerState},
-        {"Events",                   "Session Events",      handleEvents          },
-        {"SessionManagerCallEvents", "Session Call Events", handleSMCallEvents    },
-        {"CallEvents",               "Call Events",         handleCallEvents      },
-        {"CallRequests",             "Call Requests",       handleCallRequests    },
+        {"Events",                   "Session Events",      handleEvents},
+        {"SessionManagerCallEvents", "Session Call Events", handleSMCallEvents},
+        {"CallEvents",               "Call Events",         handleCallEvents},
+        {"CallRequests",             "Call Requests",       handleCallRequests},
     };
+    // clang-format on
     for (const CallCommand& command : kCallCommands) {
         handlers.push_back({command.name, command.label, [&command](const Http::Request& request) {
                                 return runCallCommand(command, request);

@@ -50,13 +50,15 @@ struct Kind {
     const char* name;
     std::span<const char* const> values;
 };
+// clang-format off
 constexpr Kind kKinds[] = {
-    {EVENT_HEADSET_STATE,  "HeadsetStateChange",   kHeadsetStates },
+    {EVENT_HEADSET_STATE,  "HeadsetStateChange",   kHeadsetStates},
     {EVENT_HEADSET_BUTTON, "HeadsetButtonPressed", kHeadsetButtons},
-    {EVENT_BASE_STATE,     "BaseStateChange",      kBaseStates    },
-    {EVENT_BASE_BUTTON,    "BaseButtonPressed",    kBaseButtons   },
-    {EVENT_ATD_STATE,      "ATDStateChange",       kATDStates     },
+    {EVENT_BASE_STATE,     "BaseStateChange",      kBaseStates},
+    {EVENT_BASE_BUTTON,    "BaseButtonPressed",    kBaseButtons},
+    {EVENT_ATD_STATE,      "ATDStateChange",       kATDStates},
 };
+// clang-format on
 
 /// More than that are not kept, whatever the client asks for: it may never poll.
 constexpr size_t kMostKept = 4096;

@@ -54,8 +54,8 @@ TextSerializablePtr handlePluginList(const Http::Request&) {
 CSessionManagerHandler::CSessionManagerHandler(const std::string& basePath)
     : CWebServiceHandler(basePath + "/SessionManager",
                          {
-                             {"Register",   "Register Plugin",   handleRegister  },
+                             {"Register", "Register Plugin", handleRegister},
                              {"UnRegister", "Unregister Plugin", handleUnRegister},
-                             {"IsActive",   "Is Active Plugin",  handleIsActive  },
-                             {"PluginList", "Plugins List",      handlePluginList},
-}) {}
+                             {"IsActive", "Is Active Plugin", handleIsActive},
+                             {"PluginList", "Plugins List", handlePluginList},
+                         }) {}

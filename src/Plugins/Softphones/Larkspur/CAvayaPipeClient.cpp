@@ -55,14 +55,16 @@ struct KnownCallState {
     AvayaEventType type;
     const char* name;
 };
+// clang-format off
 constexpr KnownCallState kCallStates[] = {
-    {"alerting",        AVAYA_INCOMING_CALL, "Alerting"       },
+    {"alerting",        AVAYA_INCOMING_CALL, "Alerting"},
     {"remote alerting", AVAYA_OUTGOING_CALL, "Remote alerting"},
     {"initiating",      AVAYA_OUTGOING_CALL, "Remote alerting"},
-    {"held",            AVAYA_CALL_HELD,     "Held"           },
-    {"established",     AVAYA_CALL_ANSWERED, "Established"    },
-    {"ended",           AVAYA_CALL_ENDED,    "Ended"          },
+    {"held",            AVAYA_CALL_HELD,     "Held"},
+    {"established",     AVAYA_CALL_ANSWERED, "Established"},
+    {"ended",           AVAYA_CALL_ENDED,    "Ended"},
 };
+// clang-format on
 
 } // namespace
 

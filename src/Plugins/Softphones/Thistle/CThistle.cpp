@@ -84,11 +84,8 @@ std::wstring textOf(IDevice& device, DMResult (IDevice::*read)(wchar_t*, int)) {
 } // namespace
 
 CThistlePlugin::CThistlePlugin()
-    : CThistle(
-          {
-              kId, PluginName::CiscoJabber, {PluginExecutable::CiscoJabber, PluginExecutable::CUCILync}
-},
-          &ProcWatcher_Callback<CThistlePlugin>) {}
+    : CThistle({kId, PluginName::CiscoJabber, {PluginExecutable::CiscoJabber, PluginExecutable::CUCILync}},
+               &ProcWatcher_Callback<CThistlePlugin>) {}
 
 CCorvexVXMEPlugin::CCorvexVXMEPlugin()
     : CThistle({kId, PluginName::CiscoVXME, {PluginExecutable::CiscoVXME}},

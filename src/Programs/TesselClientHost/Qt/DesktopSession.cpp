@@ -90,11 +90,9 @@ private:
     IConfigurationManager* const m_configuration = service(getConfigManager);
     EnterpriseConnector* m_connector = nullptr; ///< set, by the engine commands' worker, once it is started
     UpdateShield m_shield{service(getNotificationManager)};
-    MainWindow m_window{
-        {.firstLoad = [this] { m_starter.post([this] { startMenus(); }); },
-         .uiReady = [this] { startCloudConnector(); },
-         .quit = [this] { quit(); }}
-    };
+    MainWindow m_window{{.firstLoad = [this] { m_starter.post([this] { startMenus(); }); },
+                         .uiReady = [this] { startCloudConnector(); },
+                         .quit = [this] { quit(); }}};
     MenuHandler m_menuHandler{m_window, [this] { return isUpdating(); }};
     CRestHandler m_restCalls{getTesselRestAPI()};
     SysTrayMenu m_trayMenu{std::make_shared<SystemTray>([this] { m_menuHandler.ShowMainWindow(); }),

@@ -105,10 +105,7 @@ void SystemTray::PopupBalloon(const std::wstring& text, const std::wstring& titl
     post([=, this] {
         // A balloon about the headset's state replaces the one before and is not kept; a reminder is.
         const QStringList actions = action ? QStringList{"default", ""} : QStringList();
-        const QVariantMap hints{
-            {"desktop-entry", QApplication::desktopFileName()},
-            {"transient",     !action                        }
-        };
+        const QVariantMap hints{{"desktop-entry", QApplication::desktopFileName()}, {"transient", !action}};
         const QString image = imageFile(icon ? static_cast<int>(*icon) : kProgramImage);
         auto* const call = new QDBusPendingCallWatcher(
             callService("Notify", {QApplication::applicationName(), action ? 0u : m_plainBalloon, image,

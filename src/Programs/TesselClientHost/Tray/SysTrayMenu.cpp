@@ -524,10 +524,7 @@ void SysTrayMenu::refresh() {
 
 TrayState::Primary SysTrayMenu::primaryState() const {
     TrayState::Primary primary{
-        {m_primaryName, m_primary->productId()},
-        {             },
-        m_isMuted, m_primary->isOutOfRange
-    };
+        {m_primaryName, m_primary->productId()}, {}, m_isMuted, m_primary->isOutOfRange};
     if (m_primary->child) primary.child = m_primary->child->identity;
     return primary;
 }

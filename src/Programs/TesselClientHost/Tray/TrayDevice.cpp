@@ -24,15 +24,15 @@ using namespace std::chrono_literals;
 template <typename Object>
 using Owned = std::unique_ptr<Object, IDisposableDeleter>;
 
-constexpr ProductRange kAgentAudioProcessors[] = {
-    {0x4302, 0x4303}
-};
+constexpr ProductRange kAgentAudioProcessors[] = {{0x4302, 0x4303}};
+// clang-format off
 /// Their own name is shown, whichever headset they have.
 constexpr ProductRange kWithoutHeadsetModel[] = {
     {0xAC20, 0xAC22},
     {0xAC24, 0xAC26},
-    {0xAC29, 0xAC2B}
+    {0xAC29, 0xAC2B},
 };
+// clang-format on
 
 /// Some devices give their texts as the widened bytes of UTF-8.
 std::wstring codePoints(const std::wstring& text) {
@@ -222,10 +222,7 @@ bool TrayDevice::childConnected(const Address& address) {
 
     if (IConnectedDevice* const earlier = child ? knownChild(child->address) : nullptr)
         earlier->unregisterCallback(&m_childCallbacks);
-    child = Child{
-        {childName, productId},
-        address, showsMuteAlert(*connected)
-    };
+    child = Child{{childName, productId}, address, showsMuteAlert(*connected)};
     connected->registerCallback(&m_childCallbacks);
     return true;
 }

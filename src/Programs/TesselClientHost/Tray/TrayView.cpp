@@ -9,9 +9,7 @@ namespace {
 
 using enum TrayIcon;
 
-constexpr ProductRange kBlackList[] = {
-    {0x0413, 0x0418}
-};
+constexpr ProductRange kBlackList[] = {{0x0413, 0x0418}};
 constexpr auto& kBrannok = ProductSet::kBatteryFromInformation;
 
 // The bases that go with the first of a headset's two model names, and those whose models end with "-M".
@@ -106,10 +104,7 @@ void TrayView::DoUpdateSysTray(const TrayState& state) {
         showStatus(state);
         m_entries = state.primary ? menuForPrimary(state) : menuForOthers(state);
     }
-    m_entries.push_back({
-        {text("menuQuitApp"), [this] { m_menus.OnQuit(); }},
-        true
-    });
+    m_entries.push_back({{text("menuQuitApp"), [this] { m_menus.OnQuit(); }}, true});
     showMenu();
 }
 
@@ -180,10 +175,7 @@ std::wstring TrayView::getBatteryString(const TrayState& state) const {
 // --- The menu ---------------------------------------------------------------------------------------------
 
 TrayView::Entry TrayView::entryFor(const TrayState::Device& device) const {
-    return {
-        {device.name, [this, pid = device.productId] { m_menus.ShowAboutPageWithPid(pid); }},
-        true
-    };
+    return {{device.name, [this, pid = device.productId] { m_menus.ShowAboutPageWithPid(pid); }}, true};
 }
 
 TrayView::Entry TrayView::batteryEntry() const {
@@ -202,9 +194,7 @@ std::vector<TrayView::Entry> TrayView::menuForPrimary(const TrayState& state) co
     if (primary.isOutOfRange) return menu;
 
     const auto add = [&](const char* key, const std::function<void()>& action, bool isEnabled) {
-        menu.push_back({
-            {text(key), action, enabledIf(isEnabled)}
-        });
+        menu.push_back({{text(key), action, enabledIf(isEnabled)}});
     };
     if (state.battery) menu.push_back(batteryEntry());
     if (isInBlackList(primary.device.productId)) {

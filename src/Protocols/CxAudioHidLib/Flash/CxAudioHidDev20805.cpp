@@ -199,11 +199,10 @@ bool CxAudioHidDev20805::IsSecondaryCx2070xDeviceConnected() {
 }
 
 Status CxAudioHidDev20805::Cx2070xEepromPatch(uint32_t options, const char* path, void* feedback) {
-    CX_TRY(CxUtilsCheckPreConditions({
-        {!IsSecondaryCx2070xDeviceConnected(),                      Status::DeviceNotFound  },
-        {!(options & (PatchOption::kWrite | PatchOption::kVerify)), Status::InvalidOperation},
-        {!path,                                                     Status::InvalidPatchFile}
-    }));
+    CX_TRY(CxUtilsCheckPreConditions(
+        {{!IsSecondaryCx2070xDeviceConnected(), Status::DeviceNotFound},
+         {!(options & (PatchOption::kWrite | PatchOption::kVerify)), Status::InvalidOperation},
+         {!path, Status::InvalidPatchFile}}));
     CX_TRY(EepromPrepareForPatch());
     return m_Cx2070x->patchEeprom(options, path, feedback, m_CallbackContext, m_PatchCallback);
 }
@@ -301,19 +300,14 @@ Status CxAudioHidDev20805::writeSequence(std::initializer_list<std::pair<uint32_
 }
 
 Status CxAudioHidDev20805::FirmwareProtectHardware() {
-    return writeSequence({
-        {kFirstKeyAddress,  0},
-        {kSecondKeyAddress, 0}
-    });
+    return writeSequence({{kFirstKeyAddress, 0}, {kSecondKeyAddress, 0}});
 }
 
 Status CxAudioHidDev20805::FirmwareUnprotectHardware() {
-    return writeSequence({
-        {kFirstKeyAddress,  0x0A},
-        {kFirstKeyAddress,  0x05},
-        {kSecondKeyAddress, 0x03},
-        {kSecondKeyAddress, 0x0C}
-    });
+    return writeSequence({{kFirstKeyAddress, 0x0A},
+                          {kFirstKeyAddress, 0x05},
+                          {kSecondKeyAddress, 0x03},
+                          {kSecondKeyAddress, 0x0C}});
 }
 
 Status CxAudioHidDev20805::MemoryReadDword(MemoryType type, uint32_t address, uint32_t* value) {

@@ -15,12 +15,10 @@ bool carriesOneByte(const I2CTunnel::Channel& channel) {
 
 Status I2CTunnel::I2CTunnelConfigure(const Channel& channel) {
     const auto [id, option, inBytes, outBytes, slave, flag, width, speed] = channel;
-    CX_TRY(CxUtilsCheckPreConditions({
-        {!m_isAvailable,                       Status::NotImplemented      },
-        {id >= m_I2C.size(),                   Status::InvalidParameter    },
-        {slave == 0 || flag > 1 || speed == 0, Status::InvalidConfiguration},
-        {width < 1 || width > 3,               Status::InvalidConfiguration}
-    }));
+    CX_TRY(CxUtilsCheckPreConditions({{!m_isAvailable, Status::NotImplemented},
+                                      {id >= m_I2C.size(), Status::InvalidParameter},
+                                      {slave == 0 || flag > 1 || speed == 0, Status::InvalidConfiguration},
+                                      {width < 1 || width > 3, Status::InvalidConfiguration}}));
     const CommandChannel::Quiet quiet(m_commands);
     CX_TRY(
         m_commands.send(CommandId::I2cConfigure, {id, option, inBytes, outBytes, slave, flag, width, speed}));
@@ -30,16 +28,12 @@ Status I2CTunnel::I2CTunnelConfigure(const Channel& channel) {
 
 Status I2CTunnel::I2CTunnelOperation(Operation operation, uint32_t subAddress, uint8_t* buffer,
                                      uint32_t length) {
-    CX_TRY(CxUtilsCheckPreConditions({
-        {!m_isAvailable,            Status::NotImplemented  },
-        {operation >= m_I2C.size(), Status::InvalidOperation}
-    }));
+    CX_TRY(CxUtilsCheckPreConditions(
+        {{!m_isAvailable, Status::NotImplemented}, {operation >= m_I2C.size(), Status::InvalidOperation}}));
     const std::optional<Channel>& channel = m_I2C[operation];
-    CX_TRY(CxUtilsCheckPreConditions({
-        {!channel || !carriesOneByte(*channel), Status::InvalidConfiguration},
-        {!buffer,                               Status::InvalidBuffer       },
-        {length == 0,                           Status::InvalidBufferSize   }
-    }));
+    CX_TRY(CxUtilsCheckPreConditions({{!channel || !carriesOneByte(*channel), Status::InvalidConfiguration},
+                                      {!buffer, Status::InvalidBuffer},
+                                      {length == 0, Status::InvalidBufferSize}}));
 
     // The word's low byte goes first on the bus.
     const uint32_t width = channel->SubAddressWidth;

@@ -13,6 +13,7 @@ constexpr uint32_t kBusSpeed = 400000;
 constexpr uint32_t kLongestText = 100;
 constexpr uint32_t kProductTextOffset = 46;
 
+// clang-format off
 /// What the registers of a CX2070x hold.
 constexpr struct {
     uint32_t address;
@@ -22,8 +23,9 @@ constexpr struct {
     {0x1000, 1, 5},
     {0x1001, 2, 2},
     {0x1002, 5, 5},
-    {0x1005, 1, 9}
+    {0x1005, 1, 9},
 };
+// clang-format on
 
 } // namespace
 

@@ -34,11 +34,9 @@ Status checkHandle(const SpiFlash& flash, uint32_t handle) {
 Status checkTransfer(const SpiFlash& flash, uint32_t handle, const void* bytes, uint32_t count,
                      const uint32_t* moved) {
     CX_TRY(checkHandle(flash, handle));
-    return CxUtilsCheckPreConditions({
-        {!bytes,     Status::InvalidBuffer    },
-        {count == 0, Status::InvalidBufferSize},
-        {!moved,     Status::InvalidParameter }
-    });
+    return CxUtilsCheckPreConditions({{!bytes, Status::InvalidBuffer},
+                                      {count == 0, Status::InvalidBufferSize},
+                                      {!moved, Status::InvalidParameter}});
 }
 
 /// Walks over the regions of an area.
@@ -50,15 +48,13 @@ public:
     Status begin(uint32_t area, uint32_t id, bool isSizeWrong, const uint32_t* handle) {
         const bool inFiles = area & ICxAudioHidDevSfs::kFileArea;
         const bool inStorage = area & ICxAudioHidDevSfs::kStorageArea;
-        CX_TRY(CxUtilsCheckPreConditions({
-            {!m_flash.isAvailable(),         Status::InvalidOperation   },
-            {inFiles == inStorage,           Status::InvalidFileLocation},
-            {id == 0,                        Status::InvalidFileName    },
-            {isSizeWrong,                    Status::InvalidFileSize    },
-            {!handle,                        Status::InvalidFileIndex   },
-            {handleOf(id) < sfs_info.size(), Status::FileAlreadyOpen    },
-            {handleOf(0) == sfs_info.size(), Status::FileTableFull      }
-        }));
+        CX_TRY(CxUtilsCheckPreConditions({{!m_flash.isAvailable(), Status::InvalidOperation},
+                                          {inFiles == inStorage, Status::InvalidFileLocation},
+                                          {id == 0, Status::InvalidFileName},
+                                          {isSizeWrong, Status::InvalidFileSize},
+                                          {!handle, Status::InvalidFileIndex},
+                                          {handleOf(id) < sfs_info.size(), Status::FileAlreadyOpen},
+                                          {handleOf(0) == sfs_info.size(), Status::FileTableFull}}));
         sfs_flash_info_s info;
         CX_TRY(m_flash.SpimemInfo(&info));
         block = inStorage ? info.storage.start : info.files.start;

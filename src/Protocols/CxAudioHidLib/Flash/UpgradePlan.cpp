@@ -3,12 +3,14 @@
 namespace CxAudio {
 namespace {
 
+// clang-format off
 /// By the partitions of the image and of the flash; 0 stands for a version that has none.
 constexpr uint32_t upgradeTable[3][3] = {
     {1, 2, 3},
     {4, 5, 6},
-    {7, 8, 9}
+    {7, 8, 9},
 };
+// clang-format on
 constexpr uint32_t kAlternatingType = 9;
 constexpr uint32_t kRepartitioningType = 10;
 

@@ -79,23 +79,17 @@ std::string clientSecret() {
 } // namespace
 
 UrlQueryParams AuthCommon::GetClientTokenRequestParams() {
-    return grant("client_credentials", {
-                                           {"scope", kScope}
-    });
+    return grant("client_credentials", {{"scope", kScope}});
 }
 
 UrlQueryParams AuthCommon::GetPasswordTokenRequestParams(const std::optional<std::string>& username) {
-    UrlQueryParams parameters{
-        {"scope", kScope}
-    };
+    UrlQueryParams parameters{{"scope", kScope}};
     if (username) parameters["username"] = *username;
     return grant("password", parameters);
 }
 
 UrlQueryParams AuthCommon::GetRefreshTokenRequestParams(const std::string& refreshToken) {
-    return grant("refresh_token", {
-                                      {"refresh_token", refreshToken}
-    });
+    return grant("refresh_token", {{"refresh_token", refreshToken}});
 }
 
 std::vector<std::string> AuthCommon::GetCorvexAuthorisationHeaders(const std::string& tenantId,

@@ -15,10 +15,8 @@ namespace {
 constexpr std::chrono::seconds kTimeForTheRoute{1};
 
 UrlQueryParams versionQuery(const std::string& productId, const std::string& version) {
-    return {
-        {"productId", Corvex::UriTools::UriEncode(productId)},
-        {"version",   Corvex::UriTools::UriEncode(version)  }
-    };
+    return {{"productId", Corvex::UriTools::UriEncode(productId)},
+            {"version", Corvex::UriTools::UriEncode(version)}};
 }
 
 /// The cloud learns these only when the client registers.

@@ -12,8 +12,8 @@ struct Secret {
 
 // The first row also covers "X-Cvx-Tenant-Authorization" and "Proxy-Authorization".
 constexpr Secret kSecrets[] = {
-    {"Authorization: ", "\r\n"   },
-    {"refresh_token=",  "&, \r\n"},
+    {"Authorization: ", "\r\n"},
+    {"refresh_token=", "&, \r\n"},
 };
 
 } // namespace

@@ -45,27 +45,29 @@ struct Measurements : IAudioIntelligenceEventsCallback, ILinkQualityEventsCallba
 
 TEST_F(DeviceEvents2Test, WQEventsReachDecoderAndListenerUnlessTheyAreCutShort) {
     plug(Model::corded());
+    // clang-format off
     const struct {
         const char* event;
         const char* decoded;
         const char* heard;
     } cases[] = {
-        {"02 00 01",       "state 6",  "state 13"     },
-        {"02 00 00",       "state 7",  "state 14"     },
-        {"08 06 02 3C 00", "state 13", "state 17"     },
-        {"08 06 02 3C 01", "state 13", "state 16"     },
-        {"08 06 02 3C 02", "state 13", "state 19"     },
-        {"08 06 02 3C 05", "state 13", ""             },
-        {"04 0A 02 01",    "state 18", ""             },
-        {"04 0A 02 02",    "state 19", ""             },
-        {"04 0A 07 00",    "",         ""             },
-        {"08 16 01",       "state 16", ""             },
-        {"08 16 00",       "",         ""             },
+        {"02 00 01",       "state 6",  "state 13"},
+        {"02 00 00",       "state 7",  "state 14"},
+        {"08 06 02 3C 00", "state 13", "state 17"},
+        {"08 06 02 3C 01", "state 13", "state 16"},
+        {"08 06 02 3C 02", "state 13", "state 19"},
+        {"08 06 02 3C 05", "state 13", ""},
+        {"04 0A 02 01",    "state 18", ""},
+        {"04 0A 02 02",    "state 19", ""},
+        {"04 0A 07 00",    "",         ""},
+        {"08 16 01",       "state 16", ""},
+        {"08 16 00",       "",         ""},
         {"0E 03 01",       "base 45",  "base state 22"},
         {"0E 05 00",       "base 44",  "base state 21"},
-        {"0E 09 01",       "state 20", "state 31"     },
-        {"77 77 01",       "",         ""             },
+        {"0E 09 01",       "state 20", "state 31"},
+        {"77 77 01",       "",         ""},
     };
+    // clang-format on
     for (const auto& one : cases) {
         SCOPED_TRACE(one.event);
         const Bytes report = eventReport(one.event);
@@ -96,9 +98,9 @@ TEST_F(DeviceEvents2Test, MeasuresAreSignedOverWQAndUnsignedOverThePipe) {
         const char* overPipe;
     } cases[] = {
         {"0F 05", "FF 00 00 02 00 03 00 01 00 04 05 80 06 00", "incident -1 2 3 65540 5.5 6",
-         "incident 255 2 3 65540 5.5 6"                                                                             },
-        {"0F 0B", "00 00 00 01 00 00 00 02 FF 00 04 00 05 00", "twa 1 2 -1 4 5",              "twa 1 2 255 4 5"     },
-        {"0F 50", "01 00 02 FF FF 00 04 00 02 08 09",          "link 1 2 -1 4 2 9",           "link 1 2 65535 4 2 9"},
+         "incident 255 2 3 65540 5.5 6"},
+        {"0F 0B", "00 00 00 01 00 00 00 02 FF 00 04 00 05 00", "twa 1 2 -1 4 5", "twa 1 2 255 4 5"},
+        {"0F 50", "01 00 02 FF FF 00 04 00 02 08 09", "link 1 2 -1 4 2 9", "link 1 2 65535 4 2 9"},
     };
     for (const auto& one : cases) {
         feed(eventReport(one.id + " " + one.fields));
@@ -117,20 +119,22 @@ TEST_F(DeviceEvents2Test, MeasuresAreSignedOverWQAndUnsignedOverThePipe) {
 
 TEST_F(DeviceEvents2Test, OnlyFragmentsInTurnAreJoined) {
     plug(Model::corded());
+    // clang-format off
     const std::map<char, Bytes> fragments = {
         {'1', fromHex("08 01 03 10 07 00")},
         {'2', fromHex("08 02 03 00 00 0A")},
         {'3', fromHex("08 03 03 02 00 01")},
-        {'x', fromHex("08 02 04 00 00 0A")}
+        {'x', fromHex("08 02 04 00 00 0A")},
     };
     const std::pair<std::string, const char*> cases[] = {
         {"123",    "state 6"},
-        {"13",     ""       },
-        {"23",     ""       },
-        {"1223",   ""       },
-        {"1x3",    ""       },
-        {"131233", "state 6"}
+        {"13",     ""},
+        {"23",     ""},
+        {"1223",   ""},
+        {"1x3",    ""},
+        {"131233", "state 6"},
     };
+    // clang-format on
     for (const auto& [order, expected] : cases) {
         for (const char index : order)
             feed(fragments.at(index));
@@ -165,25 +169,27 @@ TEST_F(DeviceEvents2Test, UsagesBecomeButtonsAndStates) {
     model.inputButtons.insert(model.inputButtons.end(), {0x05, 0x51, 0x60, 0xB3, 0xD1, 0xDE, 0xF9});
     plug(model);
     signOn();
+    // clang-format off
     const struct {
         uint8_t usage;
         const char* decoded;
         const char* heard;
     } cases[] = {
-        {0xB7, "talk 7; button 7",     "button 7"                    },
-        {0xDD, "button 33",            "button 33"                   },
-        {0xDE, "button 12",            "button 12"                   },
-        {0xB3, "button 3; flash 3",    "button 3"                    },
-        {0x05, "button 0",             "button 0"                    },
-        {0x60, "base 6",               "base button 1"               },
+        {0xB7, "talk 7; button 7",     "button 7"},
+        {0xDD, "button 33",            "button 33"},
+        {0xDE, "button 12",            "button 12"},
+        {0xB3, "button 3; flash 3",    "button 3"},
+        {0x05, "button 0",             "button 0"},
+        {0x60, "base 6",               "base button 1"},
         {0x51, "base 49; base 50",     "base state 25; base state 26"},
-        {0xD1, "base 17; base 18",     "atd 4; atd 5"                },
+        {0xD1, "base 17; base 18",     "atd 4; atd 5"},
         {0x21, "base 19; base 19",     "base state 10; base state 10"},
-        {0x52, "base 12; base 12",     "base state 2; base state 2"  },
-        {0x9C, "mute 0; mute 0",       "state 6; state 6"            },
-        {0xF9, "moc 1 128; moc 0 128", ""                            },
-        {0x80, "battery 4; battery 4", ""                            },
+        {0x52, "base 12; base 12",     "base state 2; base state 2"},
+        {0x9C, "mute 0; mute 0",       "state 6; state 6"},
+        {0xF9, "moc 1 128; moc 0 128", ""},
+        {0x80, "battery 4; battery 4", ""},
     };
+    // clang-format on
     const auto count = [](std::string_view lines) {
         return lines.empty() ? 0 : 1 + std::ranges::count(lines, ';');
     };

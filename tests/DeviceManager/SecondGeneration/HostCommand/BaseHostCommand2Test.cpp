@@ -189,10 +189,7 @@ TEST_F(BaseHostCommand2Test, WritesUsagesInTheDevicesCoding) {
     };
     // clang-format on
     Model model = Model::bare();
-    model.featureValues = {
-        {0xAA, 0x25},
-        {0xA1, 0x0F}
-    };
+    model.featureValues = {{0xAA, 0x25}, {0xA1, 0x0F}};
     for (const Case& one : cases)
         if (model.outputValues.back() != one.usage) model.outputValues.push_back(one.usage);
     model.outputValues.push_back(0xA8);
@@ -214,29 +211,31 @@ TEST_F(BaseHostCommand2Test, WritesUsagesInTheDevicesCoding) {
 
 TEST_F(BaseHostCommand2Test, ReadsUsagesInTheDevicesCoding) {
     Model model = Model::bare();
+    // clang-format off
     model.featureValues = {
-        {0xB5, 3   },
-        {0x81, 5   },
-        {0xA5, 6   },
-        {0x80, 9   },
-        {0xE4, 2   },
-        {0xA8, 1   },
-        {0xE2, 2   },
-        {0x4E, 0   },
-        {0x4F, 31  },
-        {0xC1, 9   },
+        {0xB5, 3},
+        {0x81, 5},
+        {0xA5, 6},
+        {0x80, 9},
+        {0xE4, 2},
+        {0xA8, 1},
+        {0xE2, 2},
+        {0x4E, 0},
+        {0x4F, 31},
+        {0xC1, 9},
         {0xAA, 0x65},
         {0xA1, 0x0D},
-        {0x52, 2   },
-        {0xE0, 2   }
+        {0x52, 2},
+        {0xE0, 2},
     };
     model.featureButtons = {
-        {0xD0, true },
+        {0xD0, true},
         {0x69, false},
-        {0x56, true },
+        {0x56, true},
         {0x4D, false},
-        {0x68, false}
+        {0x68, false},
     };
+    // clang-format on
     start(model);
     for (const auto& [usage, value] : model.featureValues) // plugging in has reset those of a call
         unit().hid().setFeature(usage, value);
@@ -392,7 +391,7 @@ TEST_F(BaseHostCommand2Test, DataGoesOutInWholeReports) {
         DMResult result;
         Bytes start; ///< empty when nothing is sent
     } cases[] = {
-  // clang-format off
+        // clang-format off
         {CUSTOM_DATA_PASSWORD,              2,  kOk,                        {Port::Pipe, 0x10, 2, 0x41, 0x41, 0}},
         {CUSTOM_DATA_PASSWORD,              62, kFail,                      {}},
         {CUSTOM_DATA_PASSWORD,              -1, DM_RESULT_ILLEGAL_ARGUMENT, {}},
@@ -402,7 +401,7 @@ TEST_F(BaseHostCommand2Test, DataGoesOutInWholeReports) {
         {CUSTOM_DATA_HID_PIPE,              64, DM_RESULT_BUFFER_TOO_SMALL, {}},
         {CUSTOM_DATA_RAW_WRITE,             65, kFail,                      {}},
         {CUSTOM_DATA_CUSTOM_PULSE,          1,  kFail,                      {}},
-  // clang-format on
+        // clang-format on
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(&one - cases);

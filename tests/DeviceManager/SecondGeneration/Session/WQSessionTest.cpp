@@ -47,10 +47,7 @@ private:
 };
 
 Model model() {
-    return Model::bare({
-        .settings = {{kRing, {1}}, {0x7777, {0}}},
-          .commands = {kSetRing,     kTuning      }
-    });
+    return Model::bare({.settings = {{kRing, {1}}, {0x7777, {0}}}, .commands = {kSetRing, kTuning}});
 }
 
 /// The clock runs at its own speed, since an opening has only half a second.
@@ -133,12 +130,12 @@ TEST_F(WQSessionTest, AnIdIsChosenOnlyAfterTheOpening) {
 
 TEST_F(WQSessionTest, AFailedOpeningTellsWhyAndIsTriedAgain) {
     const std::pair<Texts, DMResult> cases[] = {
-        {{},                                                                                                  DM_RESULT_DATA_NOT_AVAILABLE},
-        {{"10 04 00 00 00 0C"},                                                                               DM_RESULT_DATA_NOT_AVAILABLE},
-        {{"10 06 00 00 00 08 03 04"},                                                                         DM_RESULT_NOT_SUPPORTED     },
-        {{"10 06 00 00 00 08 01 03", "10 0C 20 00 00 09 00 00 00 00 00 00 00 00"},                            DM_RESULT_FAIL              },
+        {{}, DM_RESULT_DATA_NOT_AVAILABLE},
+        {{"10 04 00 00 00 0C"}, DM_RESULT_DATA_NOT_AVAILABLE},
+        {{"10 06 00 00 00 08 03 04"}, DM_RESULT_NOT_SUPPORTED},
+        {{"10 06 00 00 00 08 01 03", "10 0C 20 00 00 09 00 00 00 00 00 00 00 00"}, DM_RESULT_FAIL},
         {{"10 06 20 00 00 08 03 04", "10 06 00 00 00 08 01 01", "10 0C 00 00 00 09 00 00 00 00 00 00 00 00"},
-         DM_RESULT_SUCCESS                                                                                                                },
+         DM_RESULT_SUCCESS},
     };
     for (const auto& [answers, result] : cases) {
         unit.answer(kOffer, answers);
@@ -293,14 +290,8 @@ TEST_F(WQSessionTest, PacketsAreCutIntoReportsOrNotSentAtAll) {
     EXPECT_EQ(session->setWQData(CUSTOM_DATA_WQ_SEND, bytes.data(), 62), DM_RESULT_SUCCESS);
     const auto written = unit.written();
     ASSERT_EQ(written.size(), 2U);
-    EXPECT_EQ(written[0].report, join({
-                                     {WqResponder::kReportId, 1, 2},
-                                     Bytes(61, 0xAB)
-    }));
-    EXPECT_EQ(written[1].report, join({
-                                     {WqResponder::kReportId, 2, 2, 0xAB},
-                                     Bytes(60)
-    }));
+    EXPECT_EQ(written[0].report, join({{WqResponder::kReportId, 1, 2}, Bytes(61, 0xAB)}));
+    EXPECT_EQ(written[1].report, join({{WqResponder::kReportId, 2, 2, 0xAB}, Bytes(60)}));
     EXPECT_EQ(session->setWQData(CUSTOM_DATA_WQ_SEND, bytes.data(), 4097), DM_RESULT_SUCCESS);
 
     ASSERT_EQ(session->InitDevice(), DM_RESULT_SUCCESS);

@@ -332,13 +332,9 @@ TEST_F(WQAccessorsTest, ASimulatedEventIsPackedIntoOneArray) {
     packed = join({packed, fromHex("01 00 34"), Bytes(99), {7}});
     const Call simulate = [&](Settings& s) { return Numbers{s.setIndirectEventSimulation(0x0200, params)}; };
 
-    play({
-        {simulate, {{"05 10 04 02 00 01 36 " + toHex(packed), ""}}, {kOk}}
-    });
+    play({{simulate, {{"05 10 04 02 00 01 36 " + toHex(packed), ""}}, {kOk}}});
     params.narrowCount = 101;
-    play({
-        {simulate, {}, {kIllegal}}
-    });
+    play({{simulate, {}, {kIllegal}}});
 }
 
 TEST_F(WQAccessorsTest, AChildIsAskedAtItsAddressAndJudgedByItsOwnIds) {

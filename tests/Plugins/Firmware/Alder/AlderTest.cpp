@@ -40,10 +40,7 @@ protected:
         return makeSettingsHandler(kModuleId, *updates.devices.manager);
     }
     DMResult disableDonDoff(const DFUHandlerFactory::Handler& handler) {
-        HCISetting settings[] = {
-            {"unknown",       "1"       },
-            {"enableDonDoff", "disabled"}
-        };
+        HCISetting settings[] = {{"unknown", "1"}, {"enableDonDoff", "disabled"}};
         return dynamic_cast<IHCISettings&>(*handler).setHCISettings(settings, 2);
     }
     std::string readSettings(unsigned room = 30) {
@@ -95,10 +92,7 @@ TEST_F(AlderTest, ALanguageComponentFollowsWithTheKeyMapOfTheNewRelease) {
         rename(recoveryFile("psmap_0106_0123.xml"), recoveryFile("psmap_0106_0000.xml"));
     };
     const UpdateArchive archive = UpdateArchive::of(
-        kModuleId, {
-                       {"usb",             moduleFirmware()          },
-                       { "lang", moduleFirmware(), R"("languageId": "0x407")"}
-    });
+        kModuleId, {{"usb", moduleFirmware()}, {"lang", moduleFirmware(), R"("languageId": "0x407")"}});
     ASSERT_EQ(updates.request(kModuleId, archive), kUpdateStarted);
     EXPECT_EQ(updates.recorder.takeRun().back(), "done");
     EXPECT_EQ(module.count("block"), 2 * 4);

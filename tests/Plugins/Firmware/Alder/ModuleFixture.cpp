@@ -81,9 +81,7 @@ std::string moduleFirmware(uint16_t productId) {
 }
 
 UpdateArchive moduleArchive() {
-    UpdateArchive archive = UpdateArchive::of(kModuleId, {
-                                                             {"usb", moduleFirmware()}
-    });
+    UpdateArchive archive = UpdateArchive::of(kModuleId, {{"usb", moduleFirmware()}});
     archive.files["map.xml"] = keyMap();
     archive.files["rules.json"].insert(1, R"("pstoremap": [{"filename": "map.xml", "version": "123"}], )");
     return archive;

@@ -88,14 +88,16 @@ TEST_F(HttpServer, FindsTheLongestResourceAndReadsNamesWithoutCase) {
     });
     server.start();
 
+    // clang-format off
     const std::pair<const char*, const char*> cases[] = {
         {"/Tessel/Calls/List?a=x%20+y",         "list:GET:x%20+y:"}, // values stay as sent
-        {"/Tessel/Calls/List/",                 "list:GET::"      },
-        {"/Tessel/Calls/List/deeper?b&a=1&a=2", "list:GET:1:"     },
-        {"/Tessel/Calls/Listing",               "base:GET::"      },
-        {"/tessel/Calls/List",                  "none"            },
-        {"/",                                   "none"            },
+        {"/Tessel/Calls/List/",                 "list:GET::"},
+        {"/Tessel/Calls/List/deeper?b&a=1&a=2", "list:GET:1:"},
+        {"/Tessel/Calls/Listing",               "base:GET::"},
+        {"/tessel/Calls/List",                  "none"},
+        {"/",                                   "none"},
     };
+    // clang-format on
     for (const auto& [target, expected] : cases)
         EXPECT_EQ(body(get(endpoint, target)), expected) << target;
 

@@ -73,14 +73,14 @@ TEST(RestAnswer, ReadsCallsThatClientsWrite) {
     };
     const Case cases[] = {
         {R"({"Id":"7","ConferenceId":"-2","InConference":"TRUE"})", 0,
-         R"({"ConferenceId":-2,"Id":7,"InConference":true})"                                                              },
-        {R"({"Id":"7x","InConference":true})",                      2, R"({"ConferenceId":0,"Id":0,"InConference":true})" },
-        {R"({"Id":"","ConferenceId":"3","InConference":"yes"})",    2,
-         R"({"ConferenceId":3,"Id":0,"InConference":false})"                                                              },
-        {R"({"Id":"2147483648"})",                                  2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
-        {R"({"Id":null})",                                          0, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
-        {"[]",                                                      2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
-        {"x",                                                       2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+         R"({"ConferenceId":-2,"Id":7,"InConference":true})"},
+        {R"({"Id":"7x","InConference":true})", 2, R"({"ConferenceId":0,"Id":0,"InConference":true})"},
+        {R"({"Id":"","ConferenceId":"3","InConference":"yes"})", 2,
+         R"({"ConferenceId":3,"Id":0,"InConference":false})"},
+        {R"({"Id":"2147483648"})", 2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+        {R"({"Id":null})", 0, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+        {"[]", 2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
+        {"x", 2, R"({"ConferenceId":0,"Id":0,"InConference":false})"},
     };
     for (const Case& each : cases) {
         const auto call = std::make_shared<CRestCall>();
@@ -101,14 +101,16 @@ TEST(RestAnswer, ContactsKeepTheirTexts) {
 }
 
 TEST(RestAnswer, CallStatesTellTheDialedKey) {
+    // clang-format off
     const std::tuple<const char*, const char*, int, const char*> cases[] = {
-        {"DTMFKey",  "5", 1, "5" },
+        {"DTMFKey",  "5", 1, "5"},
         {"DTMFKey",  "#", 1, "10"},
         {"DTMFKey",  "*", 1, "11"},
-        {"DTMFKey",  "A", 1, "0" },
-        {"LineType", "5", 1, "0" },
-        {"DTMFKey",  "5", 0, "0" },
+        {"DTMFKey",  "A", 1, "0"},
+        {"LineType", "5", 1, "0"},
+        {"DTMFKey",  "5", 0, "0"},
     };
+    // clang-format on
     for (const auto& [key, value, count, expected] : cases) {
         CallStateEventArgs args;
         args.callState = DTMF_KEY;

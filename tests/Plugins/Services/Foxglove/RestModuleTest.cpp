@@ -39,9 +39,7 @@ TEST(RestModule, ClosesWhileFirmwareIsUpdated) {
     CallHeadset headset(0x0C10);
     headset.plug();
     const RestClient plain, secure(certificate);
-    const RestClient::Parameters me = {
-        {"name", "cli"}
-    };
+    const RestClient::Parameters me = {{"name", "cli"}};
     std::atomic<bool> ending = false;
     std::atomic<int> answers = 0;
     std::vector<std::thread> clients;
@@ -50,12 +48,7 @@ TEST(RestModule, ClosesWhileFirmwareIsUpdated) {
             while (!ending) {
                 answers += !client.ask("UserPreference/GetDefaultSoftPhone").empty();
                 answers += !client.ask("CallServices/CallEvents", me).empty();
-                answers += !client
-                                .ask("DeviceServices/Events",
-                                     {
-                                         {"sess", "cli"}
-                })
-                                .empty();
+                answers += !client.ask("DeviceServices/Events", {{"sess", "cli"}}).empty();
             }
         });
     for (int round = 0; round < 10; ++round) {

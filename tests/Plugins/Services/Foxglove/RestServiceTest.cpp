@@ -47,9 +47,7 @@ protected:
     std::string attach() {
         std::string id;
         EXPECT_TRUE(eventually([&] {
-            id = rest.result("DeviceServices/Attach", {
-                                                          {"uid", "any"}
-            });
+            id = rest.result("DeviceServices/Attach", {{"uid", "any"}});
             return id.starts_with('"');
         }));
         EXPECT_THAT(id, MatchesRegex(kNewSession));
@@ -75,27 +73,16 @@ TEST_F(RestService, CallsAreAnsweredWithTheHeadset) {
     headset.plug();
     ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::SignedOn); }));
 
-    const RestClient::Parameters me =
-                                     {
-                                         {"name", "cli"}
-    },
+    const RestClient::Parameters me = {{"name", "cli"}},
                                  call = {{"name", "cli"}, {"callID", R"({"Id":"7"})"}};
     EXPECT_EQ(client.result("SessionManager/Register", me), "true");
     EXPECT_THAT(client.result("SessionManager/Register", me), HasSubstr("Plugin exists"));
-    EXPECT_THAT(client.result("SessionManager/Register",
-                              {
-                                  {"name", "rest"}
-    }),
-                HasSubstr("Plugin exists"));
+    EXPECT_THAT(client.result("SessionManager/Register", {{"name", "rest"}}), HasSubstr("Plugin exists"));
     EXPECT_EQ(client.result("SessionManager/PluginList"), R"(["cli"])");
 
     RestClient::Parameters incoming = call;
     incoming.insert(incoming.end(),
-                    {
-                        {"contact", R"({"Name":"A"})"},
-                        {"route",   "ToHeadset"      },
-                        {"tones",   "unknown"        }
-    });
+                    {{"contact", R"({"Name":"A"})"}, {"route", "ToHeadset"}, {"tones", "unknown"}});
     EXPECT_THAT(client.result("CallServices/IncomingCall", incoming), HasSubstr("Invalid parameters"));
     incoming.back().second = "Unknown";
     EXPECT_EQ(client.result("CallServices/IncomingCall", incoming), "true");
@@ -125,16 +112,18 @@ TEST_F(RestService, CallsAreAnsweredWithTheHeadset) {
 }
 
 TEST_F(RestService, ClientsAreToldApartByTheirNames) {
+    // clang-format off
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"SessionManager/Register",   "%FF",      "Plugin name is empty"    },
-        {"CallServices/CallEvents",   "",         "given name of:\""        },
-        {"SessionManager/Register",   "ZOOM",     "true"                    },
-        {"SessionManager/Register",   "Zoom",     "Plugin exists"           }, // would end the first
-        {"SessionManager/Register",   "My+App",   "true"                    },
-        {"CallServices/CallEvents",   "My+App",   "Call Events"             },
+        {"SessionManager/Register",   "%FF",      "Plugin name is empty"},
+        {"CallServices/CallEvents",   "",         "given name of:\""},
+        {"SessionManager/Register",   "ZOOM",     "true"},
+        {"SessionManager/Register",   "Zoom",     "Plugin exists"}, // would end the first
+        {"SessionManager/Register",   "My+App",   "true"},
+        {"CallServices/CallEvents",   "My+App",   "Call Events"},
         {"CallServices/CallEvents",   "Your+App", "given name of:Your App\""},
-        {"SessionManager/PluginList", "",         R"(["My+App","ZOOM"])"    },
+        {"SessionManager/PluginList", "",         R"(["My+App","ZOOM"])"},
     };
+    // clang-format on
     const LogCapture log;
     for (const auto& [command, name, expected] : cases)
         EXPECT_THAT(rest.ask(command + std::string("?name=") + name), HasSubstr(expected)) << command << name;
@@ -151,12 +140,14 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
 }
 
 TEST_F(RestService, ALinkOfAnotherSiteRunsNothing) {
+    // clang-format off
     const std::tuple<std::string, std::string, bool> cases[] = {
         {"navigate", "cross-site", false},
-        {"navigate", "none",       true }, // a typed address
-        {"cors",     "cross-site", true },
-        {"no-cors",  "cross-site", true }, // JSONP
+        {"navigate", "none",       true}, // a typed address
+        {"cors",     "cross-site", true},
+        {"no-cors",  "cross-site", true}, // JSONP
     };
+    // clang-format on
     for (const auto& [mode, site, runs] : cases) {
         RestClient browser;
         browser.headers = {"Sec-Fetch-Mode: " + mode, "Sec-Fetch-Site: " + site};
@@ -233,14 +224,10 @@ TEST_F(RestService, ClientsPollWhileHeadsetsComeAndGo) {
         clients.emplace_back([&] {
             std::string session;
             while (!ending) {
-                const std::string answer = rest.result("DeviceServices/Events", {
-                                                                                    {"sess", session}
-                });
+                const std::string answer = rest.result("DeviceServices/Events", {{"sess", session}});
                 EXPECT_NE(answer, "");
                 if (answer.find("session id") == answer.npos) continue;
-                session = rest.result("DeviceServices/Attach", {
-                                                                   {"uid", "any"}
-                });
+                session = rest.result("DeviceServices/Attach", {{"uid", "any"}});
                 session = session.starts_with('"') ? session.substr(1, 32) : "none";
                 attached += session != "none";
             }
@@ -260,19 +247,13 @@ TEST_F(RestService, ClientsPollWhileHeadsetsComeAndGo) {
     const std::string old = attach();
     headsets[1]->unplug();
     EXPECT_TRUE(eventually([&] {
-        return rest.ask("DeviceServices/Events",
-                        {
-                            {"sess", old}
-        })
-                   .find("Invalid session id") != std::string::npos;
+        return rest.ask("DeviceServices/Events", {{"sess", old}}).find("Invalid session id") !=
+               std::string::npos;
     }));
     // The removal of the other headset may still be on its way.
     EXPECT_TRUE(eventually([&] {
-        return rest.ask("DeviceServices/Attach",
-                        {
-                            {"uid", "any"}
-        })
-                   .find("Session is not created") != std::string::npos;
+        return rest.ask("DeviceServices/Attach", {{"uid", "any"}}).find("Session is not created") !=
+               std::string::npos;
     }));
     headsets[0]->plug();
     EXPECT_NE(attach(), old);
@@ -282,17 +263,9 @@ TEST_F(RestService, PollsGiveTheNewestButtons) {
     CallHeadset headset(0x0C10);
     headset.plug();
     const std::string session = attach(), witness = attach();
-    EXPECT_EQ(rest.result("EventManager/GlobalTTL",
-                          {
-                              {"sess", session },
-                              {"ttl",  "600000"}
-    }),
-              "600000");
+    EXPECT_EQ(rest.result("EventManager/GlobalTTL", {{"sess", session}, {"ttl", "600000"}}), "600000");
     const auto orders = [&](const std::string& id) {
-        const std::string events = rest.result("DeviceServices/Events", {
-                                                                            {"sess",  id },
-                                                                            {"queue", "4"}
-        });
+        const std::string events = rest.result("DeviceServices/Events", {{"sess", id}, {"queue", "4"}});
         std::vector<int> found;
         const std::regex order(R"re("Order":(\d+))re");
         for (std::sregex_iterator match(events.begin(), events.end(), order), end; match != end; ++match)
@@ -309,25 +282,14 @@ TEST_F(RestService, PollsGiveTheNewestButtons) {
     ASSERT_EQ(newest.size(), 64u);
     EXPECT_TRUE(std::ranges::is_sorted(newest, std::greater()));
     EXPECT_GE(newest.back(), 6);
-    EXPECT_EQ(rest.result("DeviceServices/Events",
-                          {
-                              {"sess",  session},
-                              {"queue", "4"    }
-    }),
-              "\"\"");
+    EXPECT_EQ(rest.result("DeviceServices/Events", {{"sess", session}, {"queue", "4"}}), "\"\"");
 }
 
 TEST_F(RestService, IdleSessionsEndButThoseOfClientsStay) {
     CallHeadset headset(0x0C10);
     headset.plug();
-    const RestClient::Parameters session = {
-        {"sess", attach()}
-    };
-    EXPECT_EQ(rest.result("SessionManager/Register",
-                          {
-                              {"name", "cli"}
-    }),
-              "true");
+    const RestClient::Parameters session = {{"sess", attach()}};
+    EXPECT_EQ(rest.result("SessionManager/Register", {{"name", "cli"}}), "true");
     const Platform::FasterClock fast(10);
 
     EXPECT_EQ(rest.result("EventManager/GetRegistry", session), "65535");
@@ -338,14 +300,11 @@ TEST_F(RestService, IdleSessionsEndButThoseOfClientsStay) {
         lived = Platform::now() - touched;
     EXPECT_GE(Platform::now() - touched, 60s);
     EXPECT_LT(lived, 70s); // 62, and a busy computer
-    EXPECT_EQ(rest.result("DeviceServices/Release",
-                          {
-                              {"sess", "cli"}
-    }),
-              "true");
+    EXPECT_EQ(rest.result("DeviceServices/Release", {{"sess", "cli"}}), "true");
 }
 
 TEST_F(RestService, MovesWhenOtherProgramsAskForIt) {
+    // clang-format off
     struct {
         const wchar_t* path;
         const wchar_t* address;
@@ -357,9 +316,10 @@ TEST_F(RestService, MovesWhenOtherProgramsAskForIt) {
         {L"/Tessel", L"127.0.0.1",        nullptr,  CS_RESULT_INVALID_ARGUMENT},
         {L"/Tessel", L"127.0.0.1",        L"0",     CS_RESULT_INVALID_ARGUMENT},
         {L"/Tessel", L"127.0.0.1",        L"http",  CS_RESULT_INVALID_ARGUMENT},
-        {L"/Tessel", L"here",             L"32017", CS_RESULT_NOT_STARTED     },
-        {L"/Tessel", L"0000127.0.0.0001", L"32017", CS_RESULT_NOT_STARTED     },
+        {L"/Tessel", L"here",             L"32017", CS_RESULT_NOT_STARTED},
+        {L"/Tessel", L"0000127.0.0.0001", L"32017", CS_RESULT_NOT_STARTED},
     };
+    // clang-format on
     for (const auto& [path, address, port, result] : refused)
         EXPECT_EQ(plugin.setSettings(path, address, port, HTTP), result)
             << testing::PrintToString(path) << ' ' << testing::PrintToString(address) << ' '

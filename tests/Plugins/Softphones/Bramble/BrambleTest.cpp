@@ -54,12 +54,10 @@ private:
 
 TEST_F(Bramble, ReportsJabbersCalls) {
     jabber.type("ring Änne " + std::string(40, '5'));
-    EXPECT_EQ(host.next(), (Message{
-                               .callState = IncomingCall,
-                               .callId = 1,
-                               .contactName = {wchar_t(-61), wchar_t(-124), 'n', 'n', 'e'},
-                               .phoneNumber = std::wstring(33, '5')
-    }));
+    EXPECT_EQ(host.next(), (Message{.callState = IncomingCall,
+                                    .callId = 1,
+                                    .contactName = {wchar_t(-61), wchar_t(-124), 'n', 'n', 'e'},
+                                    .phoneNumber = std::wstring(33, '5')}));
     // clang-format off
     const struct {
         const char* typed;
@@ -82,17 +80,9 @@ TEST_F(Bramble, ReportsJabbersCalls) {
     // A new device hears of the calls at once, and again when the worker has taken it.
     host.pipe.Send({.messageType = MessageType::DeviceMessage, .devicePath = L"dev"});
     for (int times = 0; times < 2; ++times)
-        expectReports({
-            {InsertCall, 1},
-            {HoldCall,   1},
-            {InsertCall, 3},
-            {MuteOff,    0}
-        });
+        expectReports({{InsertCall, 1}, {HoldCall, 1}, {InsertCall, 3}, {MuteOff, 0}});
     jabber.type("quit");
-    expectReports({
-        {TerminateCall, 1},
-        {TerminateCall, 3}
-    });
+    expectReports({{TerminateCall, 1}, {TerminateCall, 3}});
 }
 
 TEST_F(Bramble, CarriesOutTheHostsRequests) {
@@ -100,9 +90,7 @@ TEST_F(Bramble, CarriesOutTheHostsRequests) {
     EXPECT_EQ(requests(), "brings Jabber to the foreground [];");
     ask(DeviceChanged, kNoCall);
     host.pipe.Send({.messageType = MessageType::DialMessage, .phoneNumber = L"555"});
-    expectReports({
-        {OutgoingCall, 1}
-    });
+    expectReports({{OutgoingCall, 1}});
     EXPECT_EQ(requests(), "dials 555 [dev];");
     // clang-format off
     const struct {
@@ -130,19 +118,11 @@ TEST_F(Bramble, CarriesOutTheHostsRequests) {
         EXPECT_EQ(requests(), asked) << static_cast<int>(state);
     }
     jabber.type("ring Bo 7");
-    expectReports({
-        {HoldCall,     1},
-        {ResumeCall,   1},
-        {MuteOn,       0},
-        {IncomingCall, 2}
-    });
+    expectReports({{HoldCall, 1}, {ResumeCall, 1}, {MuteOn, 0}, {IncomingCall, 2}});
     ask(HoldCall, 1);
     ask(TerminateCall, 1);
     EXPECT_EQ(requests(), "unmutes [dev];ends the call [dev];");
-    expectReports({
-        {MuteOff,       0},
-        {TerminateCall, 1}
-    });
+    expectReports({{MuteOff, 0}, {TerminateCall, 1}});
 }
 
 TEST_F(Bramble, EndsOneCallForARequestAndItsNotice) {
@@ -162,16 +142,11 @@ TEST_F(Bramble, FollowsTheDeviceThatJabberChooses) {
                                     .deviceIndex = 0xC01E}));
     EXPECT_EQ(host.next().deviceState, DeviceState::ActiveDeviceQuery);
     jabber.type("ring Bo 7\nanswer");
-    expectReports({
-        {IncomingCall, 1},
-        {AnsweredCall, 1}
-    });
+    expectReports({{IncomingCall, 1}, {AnsweredCall, 1}});
     requests();
 
     jabber.type(R"(device USB\VID_1234&PID_0001)");
-    expectReports({
-        {TerminateCall, 1}
-    });
+    expectReports({{TerminateCall, 1}});
     ask(TerminateCall, 1);
     EXPECT_EQ(requests(), "");
     ask(HookUndocked, kNoCall);
@@ -193,13 +168,9 @@ TEST_F(Bramble, IsUnloadedAndLoadedAgainWhileRecordsKeepComing) {
     EXPECT_EQ(jabber.count("is unloaded"), 3);
     requests();
     jabber.type("ring Bo 7");
-    expectReports({
-        {IncomingCall, 1}
-    });
+    expectReports({{IncomingCall, 1}});
     ask(AcceptCall, 1);
-    expectReports({
-        {AnsweredCall, 1}
-    });
+    expectReports({{AnsweredCall, 1}});
 }
 
 int s_stepsLeft = 0;

@@ -69,10 +69,7 @@ class TestPlugin : public TesselPlugin {
 public:
     TestPlugin()
         : TesselPlugin(
-              {
-                  .pluginId = 9100, .name = L"Phone", .executables = {L"a", L"b"},
-                          .attachToDevice = true
-    },
+              {.pluginId = 9100, .name = L"Phone", .executables = {L"a", L"b"}, .attachToDevice = true},
               &ProcWatcher_Callback<TestPlugin>) {}
 
     static void started() { ProcWatcher_Callback<TestPlugin>({ProcWatch_Started, L"a", 1, L""}); }

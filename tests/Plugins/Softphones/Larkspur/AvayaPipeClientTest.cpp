@@ -64,30 +64,32 @@ protected:
 
 TEST_F(AvayaPipeClientTest, Updates) {
     const auto party = R"(,"remotePartyName":" Bö","remotePartyNumber":" 5")";
+    // clang-format off
     const struct {
         std::string message;
         std::vector<std::string> events;
     } cases[] = {
-        {updateOf("established",      R"(,"remote":"true")"),            {}},
-        {updateOf("alerting",                           party),                                          {"1 7 Bö 5"}},
-        {updateOf("established",              R"(,"muted":true)"),      {"5 7", "0 7"}},
-        {updateOf("held"),{"3 7"}        },
-        {updateOf("alerting"),            {"1 7"}                                           }, // keeps its state
-        {updateOf("established",        R"(,"muted":"TRUE")"),                       {"4 7", "2 7"}},
-        {updateOf("established",      R"(,"muted":"true","remote":false)"),           {"5 7", "0 7"}},
-        {updateOf("held",                           R"(,"remote":true)"),                                       {}},
-        {updateOf("established",             R"(,"remote":true)"),                                    {"14 7"}},
-        {updateOf("established",R"(,"remote":true)"),{}},
-        {updateOf("initiating",      party),       {"7 7 Bö 5"}},
-        {updateOf("remote alerting"),                           {"7 7"}                                      },
-        {updateOf("ringing"),                         {}                                                                                    },
-        {updateOf("ended",                R"(,"remote":"true")"),                              {}},
-        {updateOf("ended") + updateOf("alerting"), {"6 7", "1 7"}},
-        {updateOf("ended",         ",\"x\":\"" + std::string(5000,                '}') + '"'), {"6 7"}},
- // Nothing to understand.
-        {R"({"vnd.avaya.clientresources.call.UpdatedEvent.v1":{}})",            {}       },
-        {R"({"vnd.avaya.clientresources.call.UpdatedEvent.v1":[7]})",                           {}                    },
+        {updateOf("established", R"(,"remote":"true")"),                {}},
+        {updateOf("alerting", party),                                   {"1 7 Bö 5"}},
+        {updateOf("established", R"(,"muted":true)"),                   {"5 7", "0 7"}},
+        {updateOf("held"),                                              {"3 7"}},
+        {updateOf("alerting"),                                          {"1 7"}}, // keeps its state
+        {updateOf("established", R"(,"muted":"TRUE")"),                 {"4 7", "2 7"}},
+        {updateOf("established", R"(,"muted":"true","remote":false)"),  {"5 7", "0 7"}},
+        {updateOf("held", R"(,"remote":true)"),                         {}},
+        {updateOf("established", R"(,"remote":true)"),                  {"14 7"}},
+        {updateOf("established",R"(,"remote":true)"),                   {}},
+        {updateOf("initiating", party),                                 {"7 7 Bö 5"}},
+        {updateOf("remote alerting"),                                   {"7 7"}},
+        {updateOf("ringing"),                                           {}},
+        {updateOf("ended", R"(,"remote":"true")"),                      {}},
+        {updateOf("ended") + updateOf("alerting"),                      {"6 7", "1 7"}},
+        {updateOf("ended", ",\"x\":\"" + std::string(5000, '}') + '"'), {"6 7"}},
+        // Nothing to understand.
+        {R"({"vnd.avaya.clientresources.call.UpdatedEvent.v1":{}})",    {}},
+        {R"({"vnd.avaya.clientresources.call.UpdatedEvent.v1":[7]})",   {}},
     };
+    // clang-format on
     for (const auto& [message, events] : cases)
         EXPECT_EQ(eventsOf(message), events) << message;
 }
@@ -110,16 +112,16 @@ TEST_F(AvayaPipeClientTest, Requests) {
     CallRequestEventArgs dial{};
     std::wstring(L"+49 5").copy(dial.phone, 63);
     const std::pair<std::string, std::string> cases[] = {
-        {CreateRegisterRequest(),                                   R"(RegisterRequest.v1":{"applicationId":"Corvex",T)"  },
-        {CreateUnregisterRequest(),                                 R"(UnregisterRequest.v1":{"applicationId":"Corvex",T)"},
-        {CreateAcceptRequest("7"),                                  R"(call.AcceptRequest.v1":{"callId":"7",T)"           },
-        {CreateTerminateRequest("7"),                               R"(call.TerminateRequest.v1":{"callId":"7",T)"        },
-        {CreateHoldRequest(false,                                   "7"),                                                   R"(call.HoldRequest.v1":{"callId":"7","held":"false",T)"},
-        {CreateMuteRequest(true,                                                         "7"),                                                                                          R"(call.MuteRequest.v1":{"callId":"7","muted":"true",T)"},
-        {CreateDTMFRequest(key, "7"),R"(call.DTMFRequest.v1":{"callId":"7","dtmfstring":"#",T)"},
+        {CreateRegisterRequest(), R"(RegisterRequest.v1":{"applicationId":"Corvex",T)"},
+        {CreateUnregisterRequest(), R"(UnregisterRequest.v1":{"applicationId":"Corvex",T)"},
+        {CreateAcceptRequest("7"), R"(call.AcceptRequest.v1":{"callId":"7",T)"},
+        {CreateTerminateRequest("7"), R"(call.TerminateRequest.v1":{"callId":"7",T)"},
+        {CreateHoldRequest(false, "7"), R"(call.HoldRequest.v1":{"callId":"7","held":"false",T)"},
+        {CreateMuteRequest(true, "7"), R"(call.MuteRequest.v1":{"callId":"7","muted":"true",T)"},
+        {CreateDTMFRequest(key, "7"), R"(call.DTMFRequest.v1":{"callId":"7","dtmfstring":"#",T)"},
         {CreateMakeCallRequest(dial),
          R"(call.CreateRequest.v1":{"conferenceId":0,"conferencePasscode":"","lineAppearanceId":0,)"
-         R"("lineAppearanceOwner":"","remotePartyNumber":"+49 5","subject":"",T,"video":false)"                                                                                   },
+         R"("lineAppearanceOwner":"","remotePartyNumber":"+49 5","subject":"",T,"video":false)"},
     };
     for (const auto& [request, expected] : cases) {
         client.SendRequest(request);

@@ -150,19 +150,21 @@ TEST_F(AvayaPluginTest, ReportsCalls) {
     attach();
     const std::string party =
         ",\"remotePartyName\":\"" + std::string(300, 'n') + R"(","remotePartyNumber":"5551234")";
+    // clang-format off
     const struct {
         std::string messages;
         std::vector<std::string> reports;
     } cases[] = {
-        {updateOf("ringing") + updateOf("alerting", party),                                 {"incoming 255 7"}},
-        {updateOf("alerting",                                         party),                                                             {}},
-        {updateOf("established",                                       R"(,"muted":true)"),                 {"answered", "muted"}},
-        {updateOf("held"),{"held"}},
-        {updateOf("established"),                          {"resumed", "unmuted"}                                                                        },
-        {updateOf("ended") + updateOf("initiating",                   party),          {"ended", "outgoing 255 7"}},
-        {updateOf("established", R"(,"remote":true)"),               {"ended"}},
-        {updateOf("alerting"),                                         {"incoming"}                                                         },
+        {updateOf("ringing") + updateOf("alerting", party), {"incoming 255 7"}},
+        {updateOf("alerting", party),                       {}},
+        {updateOf("established", R"(,"muted":true)"),       {"answered", "muted"}},
+        {updateOf("held"),                                  {"held"}},
+        {updateOf("established"),                           {"resumed", "unmuted"}},
+        {updateOf("ended") + updateOf("initiating", party), {"ended", "outgoing 255 7"}},
+        {updateOf("established", R"(,"remote":true)"),      {"ended"}},
+        {updateOf("alerting"),                              {"incoming"}},
     };
+    // clang-format on
     for (const auto& [messages, reports] : cases)
         EXPECT_EQ(reportsOf(messages, reports.size()), reports) << messages;
 
@@ -183,18 +185,20 @@ TEST_F(AvayaPluginTest, PassesCommandsOnOnceItIsRegistered) {
     softphone->send(kRegisterResponse);
     ASSERT_TRUE(eventually([&] { return host.state == PLUGIN_STATE_ACTIVE; }));
 
+    // clang-format off
     const std::pair<eCallState, std::string> commands[] = {
-        {ACCEPT_CALL,    R"(AcceptRequest.v1":{"callId":"7",)"               },
-        {MUTEON,         R"(MuteRequest.v1":{"callId":"7","muted":"true",)"  },
-        {MUTEOFF,        R"(MuteRequest.v1":{"callId":"7","muted":"false",)" },
-        {HOLD_CALL,      R"(HoldRequest.v1":{"callId":"7","held":"true",)"   },
-        {MUTEON,         ""                                                  },
-        {MUTEOFF,        ""                                                  },
-        {REJECT_CALL,    ""                                                  },
-        {RESUME_CALL,    R"(HoldRequest.v1":{"callId":"7","held":"false",)"  },
+        {ACCEPT_CALL,    R"(AcceptRequest.v1":{"callId":"7",)"},
+        {MUTEON,         R"(MuteRequest.v1":{"callId":"7","muted":"true",)"},
+        {MUTEOFF,        R"(MuteRequest.v1":{"callId":"7","muted":"false",)"},
+        {HOLD_CALL,      R"(HoldRequest.v1":{"callId":"7","held":"true",)"},
+        {MUTEON,         ""},
+        {MUTEOFF,        ""},
+        {REJECT_CALL,    ""},
+        {RESUME_CALL,    R"(HoldRequest.v1":{"callId":"7","held":"false",)"},
         {DTMF_KEY,       R"(DTMFRequest.v1":{"callId":"7","dtmfstring":"5",)"},
-        {TERMINATE_CALL, R"(TerminateRequest.v1":{"callId":"7",)"            },
+        {TERMINATE_CALL, R"(TerminateRequest.v1":{"callId":"7",)"},
     };
+    // clang-format on
     for (const auto& [command, request] : commands) {
         host.command(command);
         if (request.empty()) continue;

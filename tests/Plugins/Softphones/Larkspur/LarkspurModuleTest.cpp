@@ -32,7 +32,7 @@ TEST(LarkspurModule, DescribesTwoPlugins) {
         int32_t id;
         std::wstring name, className;
     } expected[] = {
-        {3600, L"Avaya Equinox",      L"CLarkspurPlugin"        },
+        {3600, L"Avaya Equinox", L"CLarkspurPlugin"},
         {4500, L"Avaya IX Workplace", L"CAvayaIXWorkspacePlugin"},
     };
     for (int32_t index = 0; index < 2; ++index) {

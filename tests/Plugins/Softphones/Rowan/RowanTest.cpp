@@ -139,11 +139,7 @@ TEST_F(OneXCalls, ObeyTheFramework) {
     command(RESUME_CALL);
     ASSERT_TRUE(reports.goesOn("resume 5, unmute"));
 
-    for (const auto& [key, code] : {
-             std::pair{"7", "7" },
-             {"*", "10"},
-             {"#", "11"}
-    }) {
+    for (const auto& [key, code] : {std::pair{"7", "7"}, {"*", "10"}, {"#", "11"}}) {
         CallStateEventArgs args{.callState = DTMF_KEY, .optionCount = 1, .callId = 5};
         setEventArgsOption(args, 0, "dtmfkey", key);
         plugin.OnCallStateChanged(args);

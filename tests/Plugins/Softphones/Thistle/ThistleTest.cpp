@@ -128,10 +128,7 @@ TEST_F(Thistle, LetsJabberAskForTheDeviceAndChooseIt) {
 
     other.plug();
     ASSERT_TRUE(eventually([&] { return other.has(CallHeadset::SignedOn); }));
-    for (const auto& [product, text] : {
-             std::pair{0x0C11u, L"pid_0c11"},
-             {0x0C10u, L"pid_0c10"}
-    }) {
+    for (const auto& [product, text] : {std::pair{0x0C11u, L"pid_0c11"}, {0x0C10u, L"pid_0c10"}}) {
         jabber.pipe.Send({.messageType = MessageType::DeviceMessage,
                           .deviceState = DeviceState::ActiveDeviceSet,
                           .deviceIndex = product});

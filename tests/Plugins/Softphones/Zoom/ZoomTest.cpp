@@ -89,12 +89,10 @@ TEST_F(ZoomCalls, AreAnsweredRejectedAndHeld) {
     ASSERT_TRUE(host.headsetComesTo(CallHeadset::Ring));
     host.headset.talk();
     EXPECT_TRUE(zoom.says("goes off hook"));
-    for (const auto& [state, asked] : {
-             std::pair{HOLD_CALL,   "holds"  },
-             {RESUME_CALL, "resumes"},
-             {MUTEON,      " mutes" },
-             {MUTEOFF,     "unmutes"}
-    }) {
+    for (const auto& [state, asked] : {std::pair{HOLD_CALL, "holds"},
+                                       {RESUME_CALL, "resumes"},
+                                       {MUTEON, " mutes"},
+                                       {MUTEOFF, "unmutes"}}) {
         host.command({.callState = state, .callId = 1});
         EXPECT_TRUE(zoom.says(asked));
     }

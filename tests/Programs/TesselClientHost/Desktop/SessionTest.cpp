@@ -134,9 +134,7 @@ TEST_F(Session, TheUnattendedRolesUpdateADeviceAndReportIt) {
         return exitCodeOf(*process);
     };
     const UpdateArchive archive =
-        UpdateArchive::of(0xAD03, {
-                                      {"usb", ":020000000102FB\n:020002000304F5\n:020004000506EF\n"}
-    });
+        UpdateArchive::of(0xAD03, {{"usb", ":020000000102FB\n:020002000304F5\n:020004000506EF\n"}});
     const UpdatableDevice::Bytes image{1, 2, 3, 4, 5, 6};
     {
         TavikDevice device(onTheVirtualBus(0xAD03));

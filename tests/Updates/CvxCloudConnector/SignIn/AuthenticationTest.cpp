@@ -86,12 +86,13 @@ TEST_F(AuthenticationTest, AFailureIsRetriedOnlyWhereThatMayHelp) {
     configure(R"("reauthRetryPeriod": 90,)");
     const auto error = &StandInCloud::errorBody;
     const std::tuple<StandInCloud::Fault, int, std::string> cases[] = {
-        {{500},                                             1, ""                                                          },
-        {{200, R"({"access_token": "without endpoints"})"}, 0, ""                                                          },
-        {{403, error("DISABLED_TENANT", "", "soon")},       1, ""                                                          },
+        {{500}, 1, ""},
+        {{200, R"({"access_token": "without endpoints"})"}, 0, ""},
+        {{403, error("DISABLED_TENANT", "", "soon")}, 1, ""},
         {{401, error("BAD_CREDENTIALS", "", "")},
-         1,                                                    "Server did not send delay. Using delay from config:90000ms"},
-        {{401, error("BAD_CREDENTIALS", "", "1")},          1, "Server send delay of 60000ms"                              },
+         1,
+         "Server did not send delay. Using delay from config:90000ms"},
+        {{401, error("BAD_CREDENTIALS", "", "1")}, 1, "Server send delay of 60000ms"},
     };
     for (const auto& [fault, events, line] : cases) {
         const LogCapture log(LogLevelDebug);

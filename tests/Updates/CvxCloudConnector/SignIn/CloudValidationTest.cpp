@@ -30,10 +30,7 @@ struct Directory : ILDAPProvider {
     LDAP_RESULT getUserAttributes(LDAPAttributes& values, const std::vector<std::wstring>&,
                                   LDAPServersInformation* servers) override {
         values[L"Title"] = {L"a", L"b"};
-        *servers = {
-            {false, L"first", 636 },
-            { true, L"second",     389, L"dc", true}
-        };
+        *servers = {{false, L"first", 636}, {true, L"second", 389, L"dc", true}};
         return LDAP_RESULT_SUCCESS;
     }
 };
@@ -78,10 +75,8 @@ TEST_F(CloudValidationTest, AllIsWell) {
     configure(R"("tenantType": "enterprise",)");
     files.write(folder / "offer.json", R"({"type": "firmware", "productId": "ABC", "url": "new.zip"})");
     files.write(folder / "new.zip", "bytes");
-    UpdatesDataPersistance().SetAdminConfigUpdateData({
-        "1", {{"A", "sound"}, {"B", "bad"}},
-         {"Title",        "Room"      }
-    });
+    UpdatesDataPersistance().SetAdminConfigUpdateData(
+        {"1", {{"A", "sound"}, {"B", "bad"}}, {"Title", "Room"}});
     AttachedDevice<> headset(VirtualDevice::standard());
     SelfTest test;
     test.openDevice = [&] { return headset.openAgain().release(); };

@@ -54,12 +54,7 @@ TEST_F(TransportTest, BuildsAddresses) {
     SignInClient client;
     client.requester.SetEndpoints("user", "log", "api");
     const auto& requester = client.requester;
-    EXPECT_EQ(requester.CreateRequestUrl(FIRMWARE_UPDATES,
-                                         {
-                                             {"version",   "2"   },
-                                             {"productId", "AE02"}
-    },
-                                         ""),
+    EXPECT_EQ(requester.CreateRequestUrl(FIRMWARE_UPDATES, {{"version", "2"}, {"productId", "AE02"}}, ""),
               "api/updates/firmware?productId=AE02&version=2&");
     EXPECT_EQ(requester.CreateRequestUrl(DEVICE_SETTINGS, {}, "/X1/settings"), "api/devices/X1/settings");
     EXPECT_EQ(requester.CreateRequestUrl(ALL_UPDATES, {}, ""), "user/updates/getAll?");

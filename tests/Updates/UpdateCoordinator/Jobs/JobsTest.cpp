@@ -84,9 +84,7 @@ TEST_F(JobsTest, SoftwareSettingsWaitForTheEndOfACall) {
         return update.configurationManager->GetUserPreferences().keepLinkUp.value;
     };
     const bool before = keepsLinkUp();
-    update.userPreferences = {
-        {USER_PREF_KEEP_LINK_UP, !before, USER_PREF_LOCK}
-    };
+    update.userPreferences = {{USER_PREF_KEEP_LINK_UP, !before, USER_PREF_LOCK}};
     {
         const SessionClient softphone(dynamic_cast<SessionManager&>(*sessions), L"Softphone");
         Corvex::CallID call{1};
@@ -115,9 +113,7 @@ TEST_F(JobsTest, AThemeReplacesNoFileAndCanBeTriedAgain) {
 }
 
 TEST_F(JobsTest, AFirmwareDownloadNeedsAMapForTheDevicesVersion) {
-    UpdateArchive archive = UpdateArchive::of(0xAD03, {
-                                                          {"usb", "firmware"}
-    });
+    UpdateArchive archive = UpdateArchive::of(0xAD03, {{"usb", "firmware"}});
     archive.files["map.xml"] = "the map";
     archive.files["rules.json"].insert(1, R"("pstoremap": [{"version": "120", "filename": "map.xml"}], )");
     const std::string path = archive.write();
@@ -173,14 +169,16 @@ protected:
 };
 
 TEST_F(UpgradeTest, TheNextStartTellsHowItWent) {
+    // clang-format off
     const struct {
         IUpdateHandler::DeployMode mode;
         const char *installer, *versionAfterwards, *report;
     } cases[] = {
-        {dmSilent,    "silent",      "3.5.0.1", "up:completed"     },
+        {dmSilent,    "silent",      "3.5.0.1", "up:completed"},
         {dmForced,    "silent",      "3.4.9.9", "up:failed/unknown"},
         {dmAdvertise, "interactive", "",        "up:failed/unknown"},
     };
+    // clang-format on
     for (const auto& [mode, started, version, report] : cases) {
         startAs("3.4.9.9");
         EXPECT_EQ(upgrade(installer().withCheckFile(), mode), "up:started");

@@ -46,10 +46,7 @@ protected:
     /// Partition i holds language 1031 + i in version 0x10 + i; component c has version 0x20 + c.
     VirtualWqDevice& plug(uint16_t productId, Model model = Model::corded()) {
         for (auto& [address, node] : model.nodes)
-            node.settings.insert(node.settings.end(), {
-                                                          {kPartitionInfo,    {}},
-                                                          {kComponentVersion, {}}
-            });
+            node.settings.insert(node.settings.end(), {{kPartitionInfo, {}}, {kComponentVersion, {}}});
         unit.emplace(std::move(model), productId);
         unit->wq().addHook([](const Packet& request) -> std::optional<WqResponder::Packets> {
             const Bytes asked = request.arguments();
@@ -89,11 +86,8 @@ TEST(UpdateOffersTest, ReadsAnOfferAndTakesTheSetIdForAMissingVersion) {
 
 TEST_F(FWVersionComparerTest, EachFamilyHasItsProducts) {
     std::map<std::type_index, int> counts;
-    for (const ProductRange range : {
-             ProductRange(0x100, 0x2FF), {0x4300, 0x43FF},
-               {0x8200, 0x820F},
-               {0xA500, 0xC0FF}
-    })
+    for (const ProductRange range :
+         {ProductRange(0x100, 0x2FF), {0x4300, 0x43FF}, {0x8200, 0x820F}, {0xA500, 0xC0FF}})
         for (int productId = range.first; productId <= range.last; ++productId) {
             const IFWCompareStrategy& strategy = FWVersionComparer::getVersionComparer(productId);
             ++counts[typeid(strategy)];

@@ -22,9 +22,7 @@ protected:
     void plug(PID_T pid, uint16_t page = 0xFFA2) {
         device.emplace(onTheVirtualBus(pid), CsrHidDevice::Copy::NotNeeded, page);
         if (pid == kVireo) {
-            wq = &device->speakWq({
-                .settings = {{Id::kBattery, {}}, {kPartition, {}}}
-            });
+            wq = &device->speakWq({.settings = {{Id::kBattery, {}}, {kPartition, {}}}});
             charge(120);
             wq->addHook([](const Packet& request) -> std::optional<WqResponder::Packets> {
                 if (request.id() != kPartition) return {};
@@ -36,12 +34,7 @@ protected:
         }
         updates.plug(*device, pid);
     }
-    void charge(uint16_t minutes) {
-        wq->setValue(Id::kBattery, join({
-                                       {4,  5, 0},
-                                       u16(minutes), {1}
-        }));
-    }
+    void charge(uint16_t minutes) { wq->setValue(Id::kBattery, join({{4, 5, 0}, u16(minutes), {1}})); }
 
     template <typename Handler>
     Reports update(PID_T pid, const wchar_t* version = L"1.3", int language = 0) {
@@ -115,18 +108,18 @@ TEST_F(CsrFamilyTest, VireoFailsWhenItCannotTell) {
 
 TEST_F(CsrFamilyTest, FiltersKeepTheChosenLanguage) {
     using Languages = std::vector<int>;
+    // clang-format off
     const struct {
         const wchar_t* choice;
         Languages ofWholeImages, ofPacks;
     } cases[] = {
-  // clang-format off
         {nullptr,   {0},     {0, 0x409}},
         {L"French", {0},     {0, 0x409}},
         {L"0x40C",  {0x40C}, {0, 0x40C}},
         {L"1031",   {0x407}, {0, 0x407}},
         {L"0x411",  {},      {0}},
-  // clang-format on
     };
+    // clang-format on
     for (const auto& [choice, ofWholeImages, ofPacks] : cases) {
         EXPECT_THAT(
             (std::vector{filter<SelvaneDFU>(choice), filter<AzuroDFU>(choice), filter<KeltraDFU>(choice)}),

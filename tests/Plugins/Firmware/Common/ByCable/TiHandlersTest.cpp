@@ -144,10 +144,7 @@ protected:
         });
     }
 
-    const std::vector<Entry> before = {
-        {{0, 0, 1}, 2, 5 },
-        {{0, 0, 2}, 1, 20}
-    };
+    const std::vector<Entry> before = {{{0, 0, 1}, 2, 5}, {{0, 0, 2}, 1, 20}};
     const Bytes header = fromHex("AA AA 01 00 02 00 03 01 0A 00 04 00 BB BB CC CC");
     const Bytes file = join({header, imageOf(20)});
     const std::string failed = "Tuning update failed: Write tuning file is failed.";
@@ -156,21 +153,14 @@ protected:
 TEST_F(HazelTest, AddsTheFileBehindTheOthersOrInTheirPlace) {
     EXPECT_THAT(tune(file, false), ElementsAre("started", "67", "89", "100", "Tuning update succeeded."));
     TuningDirectory& directory = device->tuning();
-    EXPECT_THAT(directory.entries(), ElementsAre(before[0], before[1],
-                                                 Entry{
-                                                     {1, 2, 0x103},
-                                                     3, 22
-    }));
+    EXPECT_THAT(directory.entries(), ElementsAre(before[0], before[1], Entry{{1, 2, 0x103}, 3, 22}));
     EXPECT_EQ(directory.stored(22), header);
     EXPECT_EQ(directory.stored(23), imageOf(8));
     EXPECT_EQ(directory.stored(25).size(), 4u);
     EXPECT_EQ(directory.newestFile(), file);
 
     tune(file, true);
-    EXPECT_THAT(directory.entries(), ElementsAre(Entry{
-                                         {1, 2, 0x103},
-                                         3, 7
-    }));
+    EXPECT_THAT(directory.entries(), ElementsAre(Entry{{1, 2, 0x103}, 3, 7}));
 }
 
 /// Each block takes many fragments, and the WQ report is not the longest output report of this device.
@@ -197,13 +187,15 @@ TEST_F(HazelTest, ADirectoryThatCannotBeClearedOrIsNotInitializedStillTakesTheFi
 }
 
 TEST_F(HazelTest, ABadAnswerEntersNoFile) {
+    // clang-format off
     const std::pair<uint8_t, const char*> answers[] = {
-        {27, "1B 00 01 00"      },
-        {27, "1B 00 00"         },
+        {27, "1B 00 01 00"},
+        {27, "1B 00 00"},
         {19, "FF 00 13 00 05 00"},
-        {12, "0C 00 00 00"      },
-        {10, "0A 00 07"         }
+        {12, "0C 00 00 00"},
+        {10, "0A 00 07"},
     };
+    // clang-format on
     for (const auto& [id, bytes] : answers) {
         answer(id, bytes);
         EXPECT_EQ(tune(file, false).back(), failed) << bytes;

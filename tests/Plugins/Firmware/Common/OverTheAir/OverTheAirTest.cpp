@@ -297,18 +297,13 @@ TEST_P(EitherWayTest, JuniperLeavesTheHeadsetWithTheNewLanguageOnly) {
 TEST_F(OTATest, JuniperSelectsALanguageThatAnEarlierRunHasOnlyMounted) {
     const auto filtered = [this](const char* version) {
         std::vector<DFUFileDescriptor> plan{
-            {.type = DFU_FILE_LANGUAGE_OTA, .version = version, .languageId = 0x407}
-        };
+            {.type = DFU_FILE_LANGUAGE_OTA, .version = version, .languageId = 0x407}};
         makeHandler()->DFUFileDescriptorFilter(plan, {DFUParam::make(DFUParam::kLanguageId, L"0x407")});
         return plan;
     };
     plug(kGlimra);
     writeImage(100);
-    device->setPartitions({
-        {0x8002, 1,     3},
-        {0x407,  0x102, 2},
-        {0,      0,     1}
-    });
+    device->setPartitions({{0x8002, 1, 3}, {0x407, 0x102, 2}, {0, 0, 1}});
     EXPECT_THAT(filtered("102"), SizeIs(1));
     EXPECT_EQ(end(), kDone);
     EXPECT_EQ(device->wq().value(0x0E1A), u16(0x407));
@@ -349,10 +344,7 @@ TEST_F(OTATest, JuniperGivesUpOnPartitionsThatItCannotUse) {
     EXPECT_THAT(end(), EndsWith("Remove partition failed."));
     EXPECT_THAT(device->steps(), ElementsAre("remove 409", "restart 2"));
 
-    device->setPartitions({
-        {0x8002, 1, 0},
-        {0,      0, 1}
-    });
+    device->setPartitions({{0x8002, 1, 0}, {0, 0, 1}});
     EXPECT_THAT(end(), EndsWith("Problem with existing partitions."));
 
     std::vector<WqStorage::Partition> endless(64, {0x8002, 1, 0});
