@@ -140,22 +140,16 @@ public:
     explicit HidRawBackEnd(const std::shared_ptr<HidBackEndHost>& host) : m_host(host) {
         for (const Udev<udev_device>& device : presentDevices(m_monitor.context(), "hidraw"))
             add(device.get(), false);
-        m_host->loop().watch(m_monitor.file(), [this] {
-            readEvent();
-            return true;
-        });
+        m_monitor.watch(m_host->loop(), std::bind_front(&HidRawBackEnd::onEvent, this));
     }
 
 private:
-    void readEvent() {
-        const Udev<udev_device> device = m_monitor.receive();
-        if (!device) return;
-        const std::string action = textOf(udev_device_get_action(device.get()));
-        const std::string systemPath = textOf(udev_device_get_syspath(device.get()));
+    void onEvent(const std::string& action, udev_device* device) {
+        const std::string systemPath = textOf(udev_device_get_syspath(device));
         // Nobody could open it so far, so it leaves and arrives anew.
         const bool isRenewed = (action == "add" || action == "change") && hasGainedAccess(systemPath);
         if (action == "remove" || isRenewed) remove(systemPath);
-        if (action == "add" || isRenewed) add(device.get(), true);
+        if (action == "add" || isRenewed) add(device, true);
     }
 
     bool hasGainedAccess(const std::string& systemPath) {

@@ -27,4 +27,12 @@ UdevMonitor::UdevMonitor(const char* subsystem, const char* deviceType) : m_cont
         throw std::runtime_error("udev does not tell of devices");
 }
 
+void UdevMonitor::watch(PollLoop& loop, Handler handler) {
+    loop.watch(udev_monitor_get_fd(m_monitor.get()), [this, handler = std::move(handler)] {
+        if (const Udev<udev_device> device{udev_monitor_receive_device(m_monitor.get())})
+            handler(textOf(udev_device_get_action(device.get())), device.get());
+        return true;
+    });
+}
+
 } // namespace Platform

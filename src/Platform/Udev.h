@@ -1,5 +1,8 @@
 #pragma once
 
+#include "Platform/PollLoop.h"
+
+#include <functional>
 #include <libudev.h>
 #include <memory>
 #include <string>
@@ -36,14 +39,15 @@ std::vector<Udev<udev_device>> presentDevices(udev* context, const char* subsyst
 /// that none is missed.
 class UdevMonitor {
 public:
+    /// `action` is udev's word for the event, such as "add". The device is borrowed for the call.
+    using Handler = std::function<void(const std::string& action, udev_device* device)>;
+
     /// `deviceType` may be null for all. Throws std::runtime_error when udev is missing.
     UdevMonitor(const char* subsystem, const char* deviceType);
 
     udev* context() const { return m_context.get(); }
-    /// Becomes readable when an event waits.
-    int file() const { return udev_monitor_get_fd(m_monitor.get()); }
-    /// Null when no event waits.
-    Udev<udev_device> receive() { return Udev<udev_device>(udev_monitor_receive_device(m_monitor.get())); }
+    /// Calls `handler` for each event, on the thread of `loop`. The loop must end before the monitor does.
+    void watch(PollLoop& loop, Handler handler);
 
 private:
     const Udev<udev> m_context;

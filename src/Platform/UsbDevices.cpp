@@ -84,20 +84,14 @@ public:
         : m_callback(std::move(callback)), m_loop(threadName) {
         for (const Udev<udev_device>& device : presentDevices(m_monitor.context(), "usb"))
             add(device.get(), Event::Present);
-        m_loop.watch(m_monitor.file(), [this] {
-            readEvent();
-            return true;
-        });
+        m_monitor.watch(m_loop, std::bind_front(&UdevUsbWatch::onEvent, this));
     }
 
 private:
-    void readEvent() {
-        const Udev<udev_device> device = m_monitor.receive();
-        if (!device) return;
-        const std::string action = textOf(udev_device_get_action(device.get()));
-        if (action == "add") add(device.get(), Event::Arrived);
+    void onEvent(const std::string& action, udev_device* device) {
+        if (action == "add") add(device, Event::Arrived);
         if (action != "remove") return;
-        if (const auto known = m_devices.extract(textOf(udev_device_get_syspath(device.get()))))
+        if (const auto known = m_devices.extract(textOf(udev_device_get_syspath(device))))
             m_callback(Event::Removed, known.mapped());
     }
 

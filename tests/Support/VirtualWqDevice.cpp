@@ -51,12 +51,6 @@ void VirtualWqDevice::type(const std::string& line) {
     if (!obey(m_device.commands(), line)) throw std::invalid_argument("unknown command: " + line);
 }
 
-void VirtualWqDevice::sendFragments(const Bytes& packet, const std::vector<size_t>& indices) {
-    const std::vector<Bytes> reports = fragments(packet, WqResponder::kReportId, WqResponder::kReportLength);
-    for (const size_t index : indices)
-        hid().send(reports.at(index - 1));
-}
-
 void VirtualWqDevice::answer(const std::string& requestStart, std::vector<std::string> packets) {
     wq().addHook([this, start = fromHex(requestStart), packets = std::move(packets)](const Packet& request) {
         if (!startsWith(request.bytes(), start)) return std::optional<WqResponder::Packets>();

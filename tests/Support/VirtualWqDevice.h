@@ -15,7 +15,6 @@
 ///     unit.answerLate(700ms, {.type = Metadata});
 ///     unit.answer("30 14 00 00 00 01 00 01", {"30 0A 00 00 00 01 80 01 00 00 00 07"}); // or wq().addHook(…)
 ///     unit.sendPacket("10 07 00 00 00 0A 0C 00 02");      // or wq().sendEvent(…), wq().connect(…)
-///     unit.sendFragments(longPacket, {1, 3});
 ///     unit.type("phone ring 5551234");                    // or hid().press(0xB7), hid().send(report)
 ///     EXPECT_TRUE(unit.waitForOutput(0x9E, 1));
 class VirtualWqDevice {
@@ -43,8 +42,6 @@ public:
     /// Runs a command of `virtual-headset`, and throws when the device has no such command.
     void type(const std::string& line);
     void sendPacket(const std::string& packet) { wq().send(VirtualWq::fromHex(packet)); }
-    /// Sends only these fragments of the packet, counted from 1, in this order.
-    void sendFragments(const Bytes& packet, const std::vector<size_t>& indices);
 
     /// From now on, a request that begins with these bytes gets exactly these packets, well-formed or not. A
     /// later call for the same request wins. Faults that silence or delay do not apply to them.

@@ -198,11 +198,6 @@ void CommonDFU::report_error(const wchar_t* text) {
     store_status(FWU_STATUS_ERROR, (std::wstring(FWUInfo::FailurePrefix) + text).c_str(), 0);
 }
 
-FWUpdateStatus CommonDFU::storedStatus() const {
-    const std::lock_guard lock(m_stateMutex);
-    return m_stored.status;
-}
-
 void CommonDFU::report_status(FWUpdateStatus status, const wchar_t* text) {
     LOG_INFO("Sending status report. Status: %d message: %s", status, utf8(text).c_str());
     const Identity device = identity();

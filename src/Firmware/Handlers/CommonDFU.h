@@ -60,7 +60,7 @@ protected:
     void hold_device(OwnedDevice device);
     /// Null when none is held, or when it has gone.
     Device device() const;
-    /// The same for its settings; the pointer keeps the device alive.
+    /// Returns the device's settings. The pointer keeps the device alive.
     std::shared_ptr<IDeviceSettings> deviceSettings() const;
     /// The devices with these ids, whether the device manager serves them or not.
     std::vector<OwnedDevice> findUnfiltered(eVendorID vendorId, eProductID productId) const;
@@ -86,7 +86,6 @@ protected:
     virtual void store_status(FWUpdateStatus status, const wchar_t* text, int reportId);
     /// Stores FWU_STATUS_ERROR with FWUInfo::FailurePrefix before the text, and sends nothing.
     virtual void report_error(const wchar_t* text);
-    FWUpdateStatus storedStatus() const;
     void report_status(FWUpdateStatus status, const wchar_t* text);
     /// Also stores FWU_STATUS_IN_PROGRESS.
     void report_progress(unsigned long percentage, const wchar_t* text, DFUPhase phase);
@@ -94,7 +93,7 @@ protected:
     /// other than 0 takes the place of the vendor id.
     void report_status_id(FWUpdateStatus status, const wchar_t* text, int reportId);
 
-    /// Of the first device that was attached; 0 until then.
+    /// Returns the product id of the first device that was attached, or 0 until then.
     int32_t productId() const;
 
     const std::wstring m_devicePath;

@@ -36,10 +36,6 @@ constexpr ProductRange kModelIsProduct[] = {
 constexpr int32_t kGlobalCatalogPort = 3268;
 constexpr int32_t kSecureGlobalCatalogPort = 3269;
 
-std::string hexText(int32_t value) {
-    return longtostr(value, 16);
-}
-
 std::string factText(bool (*fact)(std::wstring&)) {
     std::wstring text;
     fact(text);
@@ -221,14 +217,15 @@ std::string GetHeadsetOrHtopType(IHostCommand* command) {
 
 std::string GetModelId(const DeviceDecorator& device) {
     const int32_t productId = device.device()->getProductID();
-    if (isIn(kModelIsProduct, productId)) return hexText(productId);
-    return hexText(modelIdOf(device, DEVICE_TYPE_BASE).value_or(productId));
+    if (isIn(kModelIsProduct, productId)) return Converter::ConvertToHexFormattedStr(productId);
+    return Converter::ConvertToHexFormattedStr(modelIdOf(device, DEVICE_TYPE_BASE).value_or(productId));
 }
 
 std::string GetModelId(IConnectedDevice* device) {
     if (!device) return {};
     unsigned short id = 0;
-    return hexText(device->getModelID(id) == DM_RESULT_SUCCESS ? id : device->getProductID());
+    return Converter::ConvertToHexFormattedStr(
+        device->getModelID(id) == DM_RESULT_SUCCESS ? id : device->getProductID());
 }
 
 int GetHeadsetModelId(const DeviceDecorator& device) {

@@ -1,6 +1,5 @@
 #include "tests/Support/Usb/SimulatedUsbBus.h"
 
-#include "Base/SerialQueue.h"
 #include "Platform/UsbLocation.h"
 
 #include <cstring>
@@ -57,18 +56,10 @@ std::string recordOf(const std::string& path, int address, const SimulatedUsbDev
          << "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nE: BUSNUM=001\nE: DEVNUM=" << threeDigits(address)
          << "\nE: DEVNAME=/dev/" << node << "\nA: busnum=1\\n\nA: devnum=" << address
          << "\\n\nA: speed=12\\n\nA: bConfigurationValue=" << (device.configured ? "1" : "") << "\\n\n";
-    for (const auto& [name, offset] : {
-             std::pair{"idVendor",  8 },
-             {"idProduct", 10},
-             {"bcdDevice", 12}
-    })
+    for (const auto& [name, offset] : {std::pair{"idVendor", 8}, {"idProduct", 10}, {"bcdDevice", 12}})
         text << "A: " << name << "=" << hexOf({device.descriptors.at(offset + 1), device.descriptors[offset]})
              << "\\n\n";
-    for (const auto& [name, offset] : {
-             std::pair{"manufacturer", 14},
-             {"product",      15},
-             {"serial",       16}
-    })
+    for (const auto& [name, offset] : {std::pair{"manufacturer", 14}, {"product", 15}, {"serial", 16}})
         if (const auto found = device.strings.find(device.descriptors.at(offset));
             found != device.strings.end())
             text << "A: " << name << "=" << found->second << "\\n\n";
@@ -92,7 +83,6 @@ public:
     }
 
     ~SimulatedUsbKernel() {
-        later.stop();
         for (const auto& device : devices)
             device->unplug();
         {
@@ -128,7 +118,6 @@ public:
     }
 
     std::vector<std::shared_ptr<SimulatedUsbDevice>> devices;
-    Platform::SerialQueue later{"SimulatedUsbBus"};
 
 private:
     /// A device during one stay on the bus.
@@ -375,10 +364,6 @@ void SimulatedUsbDevice::replug() {
     const auto held = lock();
     unplug();
     arrive();
-}
-
-void SimulatedUsbDevice::replugLater() {
-    m_bus->m_kernel->later.post([this] { replug(); });
 }
 
 void SimulatedUsbDevice::sendInterrupt(uint8_t endpoint, Bytes data) {

@@ -39,13 +39,10 @@ public:
     /// Valid from the first SimulatedUsbBus::plug on.
     uint32_t locationId() const;
     bool isPlugged() const;
-    /// These three may be called from a hook too; the transfer during which the device leaves fails.
+    /// These two may be called from a hook too; the transfer during which the device leaves fails.
     void unplug();
     /// The device leaves, when it is there, and arrives at its port with a new address and description.
     void replug();
-    /// The same soon, on a thread of the bus. It takes no lock, so the thread of a HidSocketDevice may call
-    /// it.
-    void replugLater();
 
     /// The interfaces that somebody has claimed.
     std::set<uint8_t> claimed() const;
