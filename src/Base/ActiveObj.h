@@ -40,7 +40,7 @@ public:
     /// The running function ends, nothing that is queued runs any more. Does not wait; may be called
     /// repeatedly.
     void Exit();
-    /// true drops what is queued and all that is posted from now on; false runs new work again.
+    /// With true, drops what is queued and all that is posted from now on. With false, runs new work again.
     void Flush(bool flush);
     /// Whether a function runs. Stays true when the worker was stopped while it ran one.
     bool IsBusy() const;

@@ -8,7 +8,7 @@ namespace Crypto {
 
 /// 128 lower-case hexadecimal digits.
 std::string sha512(const void* bytes, std::size_t length);
-/// Of the rest of the stream; empty when it cannot be read.
+/// Returns the digest of the rest of the stream, or an empty text when the stream cannot be read.
 std::string sha512(std::istream& stream);
 
 } // namespace Crypto

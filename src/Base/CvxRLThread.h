@@ -10,13 +10,13 @@ public:
     using Block = Platform::SerialQueue::Task;
     using RunLoop = Platform::SerialQueue;
 
-    /// Without a name the thread keeps its program's.
+    /// With an empty name the thread keeps the name of its program.
     explicit CvxRLThread(const std::string& name) : m_runLoop(std::make_unique<RunLoop>(name)) {}
     ~CvxRLThread() { join(); }
     CvxRLThread(const CvxRLThread&) = delete;
     CvxRLThread& operator=(const CvxRLThread&) = delete;
 
-    /// Null once `join` has returned; the blocks that it waits for still get it.
+    /// Returns null once `join` has returned. The blocks that `join` waits for still get the run loop.
     RunLoop* getRunLoop() const { return m_runLoop.get(); }
     /// Ends the thread after the blocks that it was given. From inside a block it returns at once. Nobody may
     /// use the run loop any more.

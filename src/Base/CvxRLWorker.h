@@ -10,7 +10,7 @@ class CvxRLWorker {
 public:
     ~CvxRLWorker() { join(); }
 
-    /// False, and nothing runs, while the last block has not finished and after `join`.
+    /// Returns false and runs nothing while the last block has not finished, and after `join`.
     bool scheduleBlock(CvxRLThread::Block block);
     /// Waits for the running block and ends the worker for good.
     void join();

@@ -33,7 +33,7 @@ public:
         if (!tryGetValue(key, out)) logWrongValue(key);
     }
 
-    /// The same, but answers whether there was such a value; nothing is logged.
+    /// Reads like `getValue`, but returns whether there was such a value and logs nothing.
     template <typename T>
     requires exists<T, PrimitiveTypes>
     bool tryGetValue(const char* key, T& out) const {
@@ -51,7 +51,8 @@ public:
         out = T::deserialize(reader);
     }
 
-    /// The same through `D::deserialize(reader, out)`; `out` is left as it was when there is no such object.
+    /// Reads a nested object through `D::deserialize(reader, out)`. `out` is left as it was when there is no
+    /// such object.
     template <typename D, typename T>
     requires(!std::same_as<D, T>) void getValue(const char* key, T& out) const {
         const Json::Value* const value = find(key);
@@ -83,13 +84,13 @@ public:
     bool isSound() const { return m_isSound; }
     /// Tells a missing optional key from an empty one.
     bool isMember(const std::string& key) const { return find(key.c_str()) != nullptr; }
-    /// The same, but null counts as missing.
+    /// Returns whether the member exists and is not null.
     bool hasValue(const char* key) const {
         const Json::Value* const value = find(key);
         return value && !value->isNull();
     }
     bool isObject() const { return m_root.isObject(); }
-    /// In ascending order; empty when the document is no object.
+    /// Returns the names in ascending order, and none when the document is no object.
     std::vector<std::string> getMemberNames() const;
 
 private:

@@ -117,7 +117,7 @@ public:
 
     /// Drops a placeholder call without any event or handler call.
     void removeSpecialCall(ptCall call);
-    /// Ends the call when it is Idle, WaitRinging or Ringing; false otherwise.
+    /// Ends the call when it is Idle, WaitRinging or Ringing. Returns false in any other state.
     bool terminateRingingCall(ISession* session, ICall* call);
 
     // IDeviceSource
@@ -143,7 +143,7 @@ public:
 
     // What softphones report, and what it does to a call: CallManagerCommands.cpp
 
-    /// The call of the softphone's id, made when it is new; null when that failed.
+    /// Returns the call with the softphone's id, and makes it when it is new. Returns null when that fails.
     ptCall CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route, bool incoming);
     void processIncomingCall(ptCall call);
     void processOutgoingCall(ptCall call);
@@ -155,7 +155,8 @@ public:
     void call_Terminate(ptCall call);
     bool call_Answered(ptCall call);
     void call_Resume(ptCall call);
-    /// Hold and resume the call with its conference partners; false when the softphone refused.
+    /// These hold and resume the call with its conference partners. They return false when the softphone
+    /// refuses.
     bool holdCall(ptCall call);
     bool resumeCall(ptCall call);
     bool rollbackState(ptCall call);
@@ -192,14 +193,15 @@ public:
     ptCall GetRingingCall();
     ptCall GetRingingCall(::LineType line); ///< null also when it is of another line
     ptCall TakeRingingCall();               ///< from now on the next waiting call may ring
-    /// The same on the device-event thread: the next call may ring when the event has been handled.
+    /// Takes the ringing call on the device-event thread. The next call may ring when the event has been
+    /// handled.
     ptCall takeRingingCallForEvent();
 
     // What the handlers ask: CallManagerQueries.cpp. Null when there is no such call.
 
     ptCall TestAndGetActiveCall();
     ptCall GetHeldCall(::LineType line, DeviceInfo* device); ///< the newest; it stays in the queue
-    ptCall GetWaitRinging(::LineType line);                  ///< likewise
+    ptCall GetWaitRinging(::LineType line);                  ///< it stays in the queue
     ptCall GetCallFromSource(::LineType line, DeviceInfo* device);
     std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device); ///< null: on any device
     int32_t GetSoftphoneCallId(ISession* session, int32_t localId);
@@ -227,7 +229,8 @@ public:
     /// False when the device is in the set already or cannot be used. Not under the main lock: a device that
     /// does not answer takes many seconds, and the calls on others go on.
     bool signOnToNewDevice(IDevice* device);
-    /// After `signOnToNewDevice`. Let the last share go without a lock.
+    /// Call it after `signOnToNewDevice`. Do not hold a lock while the last pointer to the device is
+    /// released.
     DeviceInfo* AddDeviceToSet(const std::shared_ptr<IDevice>& device);
     bool RegisterAndAttachToDevice(IDevice* device);
     bool UnregisterAndDetachDevice(IDevice* device);
@@ -315,7 +318,7 @@ public:
     /// How a screen shows the call that changed; it always gets the whole list of calls.
     enum class ShownAs { ItIs, Changing, Ended };
     void ProcessDisplayDevice(ptCall call);
-    /// Null for the device: on all screens that the call concerns.
+    /// With a null device, shows the call on all screens that it concerns.
     void ProcessDisplayDevice(ptCall call, DeviceInfo* device, ShownAs shownAs = ShownAs::ItIs);
     void UpdateDisplayDevice(ptCall call); ///< as changing for half a second, then as it is
 
@@ -352,12 +355,13 @@ private:
     /// the main lock for the whole of `work` and turns every exception into CM_RESULT_FAIL.
     CMResult runCommand(const CommandTexts& texts, ISession* session, ICall* call, const LogDetails& details,
                         const std::function<CMResult()>& work);
-    /// The same for what is done to a call: one that is not known answers success without `work`.
+    /// Runs a command on an existing call as `runCommand` does. For an unknown call it returns success and
+    /// does not run `work`.
     CMResult runCallCommand(const CommandTexts& texts, ISession* session, ICall* call,
                             const LogDetails& details, const std::function<CMResult(const ptCall&)>& work);
     ptCall findCall(ISession* session, ICall* call); ///< by the softphone's id; null when it is not known
     void keepInHoldQueue(const ptCall& call);        ///< appends a held call that is in no queue
-    /// Only notes it; without a device the path stays.
+    /// Only notes the device in the call. With a null device the call keeps its device path.
     void putOnDevice(const ptCall& call, DeviceInfo* device);
 
     // CallManagerStates.cpp
@@ -422,7 +426,8 @@ private:
     void tellDeviceState(eDeviceState state, const std::wstring& path, bool requested = false);
     /// Attaches what is there, unless call control is off.
     void attachWhenEnabled();
-    /// Lets every device go, then waits until one has been there for five seconds; false when there is none.
+    /// Lets every device go, then waits until one has been there for five seconds. Returns false when there
+    /// is none.
     bool waitForDevices();
     std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path); ///< a new object; null without one
     void ringOnNewDevice(const ptCall& call, DeviceInfo* device); ///< it arrived, or became the active one

@@ -10,7 +10,7 @@ class IDevice;
 /// from a device's own callbacks; it never waits for a call command.
 class IDeviceSource {
 public:
-    /// The device with this path, or the active device for an empty path; null when there is none.
+    /// Returns the device with this path, or the active device for an empty path, or null when there is none.
     virtual std::shared_ptr<IDevice> shareDevice(const std::wstring& path) = 0;
 
 protected:

@@ -81,7 +81,7 @@ private:
     const std::shared_ptr<SettingsListener> m_settingsListener;
     Observable<IConnectedDeviceProviderListener> m_providerListeners;
 
-    std::mutex m_mutex; ///< guards the next four; under it, work for a device is only queued
+    std::mutex m_mutex; ///< guards the devices' state below; under it, work for a device is only queued
     std::map<std::wstring, std::shared_ptr<WatchedDevice>> m_devices;
     std::string m_activePath;
     bool m_isPaused = false;

@@ -27,7 +27,7 @@ private:
     CloudLink& m_cloud;
     ChangeQueue& m_changes;
 
-    std::mutex m_mutex; ///< guards the next two
+    std::mutex m_mutex; ///< guards m_isValidating and m_rows
     bool m_isValidating = false;
     std::vector<Json::Value> m_rows; ///< of the last validation
     Platform::SerialQueue m_validator{"CloudValidation"};

@@ -76,7 +76,7 @@ private:
     std::optional<DeviceFacts> factsOf(const std::string& path) const;
     void change(const std::string& path, const char* kind, const std::function<void(DeviceFacts&)>& edit);
 
-    // On the device's thread.
+    // These run on the device's thread.
     void open();
     void askIdentity();
     void askMute();
@@ -110,7 +110,7 @@ private:
     IDeviceExt* m_extension = nullptr;
     int m_childrenSeen = 0;
 
-    mutable std::mutex m_mutex; ///< guards the next two
+    mutable std::mutex m_mutex; ///< guards m_facts and m_unfinishedWrites
     std::vector<DeviceFacts> m_facts;
     int m_unfinishedWrites = 0;
 

@@ -39,7 +39,7 @@ public:
 
     /// Whether locks are looked up when the device is bound, which is not so in the client mode "DFU".
     virtual bool readsLocks() const { return true; }
-    /// False for an attached device without a host command.
+    /// Returns false for an attached device without a host command.
     virtual bool takesLocks() const { return true; }
     /// Whether the device refuses to change a setting that is locked.
     virtual bool enforcesLocks() const { return true; }

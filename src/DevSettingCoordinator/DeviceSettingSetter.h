@@ -54,7 +54,7 @@ public:
     /// for an empty text, for a child, for an unusable setter, and when no answer comes within a second, as
     /// with every second-generation device.
     bool IsPasswordOK(const char* password);
-    /// Only an attached device takes it.
+    /// Only a device that is attached itself takes a password.
     void SetPassword(const char* password);
 
 private:

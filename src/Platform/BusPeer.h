@@ -35,12 +35,12 @@ public:
     BusPeer(const BusPeer&) = delete;
     BusPeer& operator=(const BusPeer&) = delete;
 
-    /// From any thread. Tasks that are due at the same time run in the order of their posting.
+    /// Any thread may post. Tasks that are due at the same time run in the order of their posting.
     void post(std::function<void()> task, Duration delay = {});
     /// Joins the thread, so never call it there. Tasks that have not begun are dropped.
     void stop();
 
-    // Only on the link's thread.
+    // The following operations may be called only on the link's thread.
 
     /// Calls a method and asks for no reply. Does nothing while the name has no owner.
     void send(const char* method, const std::vector<Value>& arguments = {});
@@ -68,7 +68,7 @@ private:
     std::multimap<TimePoint, std::function<void()>> m_tasks;
     bool m_isEnding = false;
 
-    // Only on the thread.
+    // Only the link's thread uses these.
     sd_bus* m_bus = nullptr;
     std::string m_owner; ///< its unique name; empty while there is none
     bool m_isFailureLogged = false;

@@ -29,7 +29,7 @@ public:
 
     pid_t pid() const { return m_pid; }
     bool isRunning();
-    /// Waits for the child's end, without limit or `atMost` that long; true when it has ended.
+    /// These wait for the child's end, without limit or for `atMost`. They return true when it has ended.
     bool wait();
     bool wait(Duration atMost);
     /// The exit code, or the number of the signal that ended it; 0 while it runs.

@@ -13,7 +13,7 @@ class HidNode {
 public:
     virtual ~HidNode() = default;
     HidDeviceInfo info; ///< set before the bus is told
-    /// Null, with a log line, when it fails.
+    /// Logs the reason and returns null when it fails.
     virtual std::shared_ptr<HidDevice> open() = 0;
 };
 

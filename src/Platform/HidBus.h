@@ -20,7 +20,7 @@ struct HidDeviceInfo {
     uint32_t locationId = 0; ///< tells equal devices apart; see UsbLocation.h
     uint16_t primaryUsagePage = 0;
     uint16_t primaryUsage = 0;
-    /// With the report id byte, where there are ids; 0: it has no input reports.
+    /// Includes the report id byte where there are ids. It is 0 when the device has no input reports.
     uint16_t maxInputReportSize = 0;
     std::string product; ///< texts are UTF-8 and may be empty
     std::string manufacturer;
@@ -109,9 +109,9 @@ public:
     /// Waits for a running callback; none comes later, and no device is attached any more.
     void stop();
 
-    /// In the order of their arrival. Never waits for a callback.
+    /// Returns the devices in the order of their arrival. Never waits for a callback.
     std::vector<HidDeviceInfo> devices() const;
-    /// Null when the device is gone or refuses; the log tells why.
+    /// Returns null when the device is gone or refuses; the log tells why.
     std::shared_ptr<HidDevice> open(const HidDeviceInfo& device) const;
 
 private:

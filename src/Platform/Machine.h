@@ -13,7 +13,7 @@ std::string hostName();
 /// The domain in which unqualified host names are looked up first.
 std::string dnsDomain(const std::filesystem::path& root = "/");
 
-/// As the processor names itself: "Intel(R) Core(TM) i7-4770HQ CPU @ 2.20GHz".
+/// Returns the name that the processor gives itself: "Intel(R) Core(TM) i7-4770HQ CPU @ 2.20GHz".
 std::string processorBrand(const std::filesystem::path& root = "/");
 /// The product's name that the maker has stored in the machine.
 std::string machineModel(const std::filesystem::path& root = "/");
@@ -25,19 +25,19 @@ std::string architecture();
 
 /// "Debian GNU/Linux 12 (bookworm)".
 std::string operatingSystem();
-/// Seconds since 1970-01-01 UTC; 0 when unknown.
+/// Returns seconds since 1970-01-01 UTC, or 0 when the time is unknown.
 int64_t bootTime(const std::filesystem::path& root = "/");
 
 /// "Europe/Berlin".
 std::string timeZoneName();
-/// In the time zone of now, also after the user has changed it.
+/// Uses the current time zone, also after the user has changed it.
 std::tm localTime(std::time_t seconds);
 
 struct Locale {
     std::string language; // "de"
     std::string country;  // "AT"; may be empty
 };
-/// Of the user's texts and formats, from the environment.
+/// Returns the locale of the user's texts and formats, as the environment gives it.
 Locale userLocale();
 
 } // namespace Platform

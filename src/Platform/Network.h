@@ -9,7 +9,7 @@ namespace Platform {
 /// nothing.
 bool hasDefaultRoute();
 
-/// The first IPv4 address of an interface other than loopback; empty when there is none.
+/// Returns the first IPv4 address of an interface other than loopback, or an empty text when there is none.
 std::string ipv4Address();
 
 /// Whether a wireless interface has an IPv4 address.

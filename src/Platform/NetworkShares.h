@@ -16,7 +16,7 @@ public:
     /// 0 and the local folder of what the address names; otherwise an error code. The address may carry
     /// "user:password@"; without it the user's stored credentials count, then those of a guest.
     virtual int mount(const std::string& url, std::string& folder) = 0;
-    /// The local folder of what is mounted from this address; empty when there is none.
+    /// Returns the local folder of what is mounted from this address, or an empty text when there is none.
     virtual std::string mountedFolder(const std::string& url) = 0;
     /// Returns 0 on success, and -1 when the share stays mounted.
     virtual int unmount(const std::string& folder) = 0;

@@ -11,7 +11,8 @@ namespace Platform {
 /// those started by a process of the same name, are left out.
 std::map<uint32_t, std::string> runningPrograms();
 
-/// The file that a process runs; empty when it is gone or belongs to somebody else.
+/// Returns the file that a process runs, or an empty text when the process is gone or belongs to somebody
+/// else.
 std::string programOfProcess(uint32_t pid);
 
 /// Blocks the signals that ask a program to end and returns them, so that it can wait for them and end

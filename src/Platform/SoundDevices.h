@@ -13,11 +13,11 @@ namespace Platform {
 
 /// An output or input of the sound server (PulseAudio or PipeWire).
 struct SoundDevice {
-    /// Never 0.
+    /// No device has the id 0.
     uint32_t id = 0;
     /// The server's own name for it.
     std::string name;
-    /// As the user sees it.
+    /// The name that the user sees.
     std::string description;
     /// The product's own name, its maker and its ids. Each is empty or 0 when the server does not report it.
     std::string product;
@@ -36,7 +36,7 @@ enum class SoundDirection { Output, Input };
 /// All devices of one direction in the server's order; empty, with a line in the log, when no server answers.
 std::vector<SoundDevice> soundDevices(SoundDirection direction);
 
-/// Nothing when there is none.
+/// Returns nothing when there is no default device.
 std::optional<SoundDevice> defaultSoundDevice(SoundDirection direction);
 
 /// `level` is that of the loudest channel: 0 is silence, 1 the full volume.
@@ -45,7 +45,7 @@ struct SoundVolume {
     bool isMuted = false;
 };
 
-/// Nothing when the device is gone or no server answers.
+/// Returns nothing when the device is gone or no server answers.
 std::optional<SoundVolume> soundVolume(SoundDirection direction, uint32_t id);
 /// Sets all channels to `level`, and mutes the device exactly when that is 0. False when the level was
 /// refused.
@@ -65,7 +65,8 @@ public:
     SoundWatch(const SoundWatch&) = delete;
     SoundWatch& operator=(const SoundWatch&) = delete;
 
-    /// False when no server answered: then it never calls. False as well from the server's end on.
+    /// Returns false when no server answered at the start, in which case the callback never runs, and after
+    /// the server has ended.
     bool isWatching() const { return m_isWatching; }
 
 private:

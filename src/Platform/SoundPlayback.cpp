@@ -42,7 +42,7 @@ public:
                pa_stream_connect_playback(m_stream, name, &buffer, flags, nullptr, nullptr) >= 0 &&
                waitUntil([this] { return pa_stream_get_state(m_stream) == PA_STREAM_READY; });
     }
-    /// How many bytes the output takes now; 0 when it takes none any more.
+    /// Returns how many bytes the output takes now, or 0 when it takes none any more.
     size_t waitForSpace() {
         waitUntil([this] { return pa_stream_writable_size(m_stream) > 0; });
         const size_t space = pa_stream_writable_size(m_stream);

@@ -24,7 +24,7 @@ public:
     bool play();
     /// Falls silent at once and keeps the position.
     void stop();
-    /// False as well after the sound server has ended or stalled.
+    /// Also returns false after the sound server has ended or stalled.
     bool isPlaying() const { return m_isPlaying; }
 
     /// A factor on the samples, from 0 to 1.

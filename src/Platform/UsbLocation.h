@@ -11,11 +11,11 @@ namespace Platform {
 /// here.
 uint32_t usbLocationId(unsigned bus, const uint8_t ports[], size_t portCount);
 
-/// The same from the system's name of the device, "3-1.4"; 0 when it is none.
+/// Takes the system's name of the device, such as "3-1.4". Returns 0 for a text that is no such name.
 uint32_t usbLocationId(const std::string& systemName);
 
-/// For a device without a place on USB, such as one on Bluetooth: a number made of its address, apart from
-/// all USB locations.
+/// Makes a location id out of the address of a device that is not on USB, such as one on Bluetooth. It
+/// differs from all USB locations.
 uint32_t locationIdOfAddress(const std::string& address);
 
 } // namespace Platform

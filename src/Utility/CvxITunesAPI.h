@@ -17,7 +17,7 @@ public:
     /// These two take effect 2 seconds later, in the order of the calls.
     void mute();
     void unmute();
-    /// 1 playing, 2 stopped, 3 anything else, also without a player.
+    /// Returns 1 while the player plays, 2 when it is stopped, and 3 in any other state or without a player.
     int32_t getState();
 
 private:

@@ -10,7 +10,8 @@ class IShareMounter {
 public:
     virtual void init() = 0;
     virtual void exit() = 0;
-    /// 0, and the share's text becomes the local folder; -1, with the text as it was, on failure.
+    /// Replaces `share` by the local folder and returns 0. On failure it leaves `share` as it was and returns
+    /// -1.
     virtual int32_t mount(std::string& share) = 0;
     /// Takes the share's text as it was given to `mount`. 0 also when nothing is left to do.
     virtual int32_t unmount(const std::string& share) = 0;

@@ -6,15 +6,17 @@
 /// Plays one audio file, from its start to its end, on a chosen audio output.
 class IWaveOutPlayer {
 public:
-    /// Never null; whether the file can be played shows in `Play`. End it with `freeInstance`.
+    /// Never returns null; whether the file can be played shows in `Play`. End the player with
+    /// `freeInstance`.
     static IWaveOutPlayer* getInstance(const std::wstring& path);
     /// Null is ignored.
     static void freeInstance(IWaveOutPlayer* player);
 
-    /// Lists the outputs anew, numbers them from 0 and answers how many there are; 0 when the list cannot be
-    /// read. Never while `Play` runs.
+    /// Lists the outputs anew, numbers them from 0 and returns how many there are, or 0 when the list cannot
+    /// be read. Never call it while `Play` runs.
     virtual int32_t getNumDevices() = 0;
-    /// "<product>#vid_<hex>_pid_<hex>" with "0" for an unknown id; empty for an index that is not listed.
+    /// Returns "<product>#vid_<hex>_pid_<hex>", with "0" for an unknown id, or an empty text for an index
+    /// that is not listed.
     virtual std::wstring getInterface(int32_t index) = 0;
     /// Returns when the file has been heard or was stopped (0), or when it cannot be played (-1).
     virtual int32_t Play(int32_t index) = 0;

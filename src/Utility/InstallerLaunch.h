@@ -5,9 +5,9 @@
 
 namespace Corvex::SystemUtils {
 
-/// Opens the disk image of a new version and starts the installer in it. 0 when the installer was started;
-/// -1, with the reason in the log, otherwise. Blocks until then; ending the running program is the caller's.
-/// The image stays open.
+/// Opens the disk image of a new version and starts the installer in it. Returns 0 when the installer was
+/// started. Otherwise it logs the reason and returns -1. It blocks until then, and leaves the image open. The
+/// caller ends the running program.
 ///
 /// `sha512` is the digest that the image must have, in hexadecimal digits, from the check of its download:
 /// nothing else is opened.

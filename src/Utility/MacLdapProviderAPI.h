@@ -15,7 +15,8 @@ struct UserDomainInfo {
     std::string dn;
 };
 
-/// The directory's description of what failed; empty when it did not fail but holds nothing.
+/// `error` is the directory's description of what failed. It is empty when the query worked but found
+/// nothing.
 struct ServerInformation {
     std::string error;
 };

@@ -23,7 +23,8 @@ private:
     };
 
     Platform::NetworkShares& m_shares;
-    /// By the share's text. What somebody else had mounted before is not in it and stays mounted.
+    /// The key is the share's text. What somebody else had mounted before is not in the cache and stays
+    /// mounted.
     static std::map<std::string, MountPoint> cache;
     /// Also held while the system mounts and unmounts, so that nobody gets a folder that is on its way out.
     static std::mutex cacheMutex;

@@ -2,7 +2,8 @@
 
 namespace Corvex {
 
-/// Sets `accessible` to whether the system has a route to the internet now; nothing is sent. Always true.
+/// Sets `accessible` to whether the system has a route to the internet now, without sending anything. Always
+/// returns true.
 bool isInternetAccessible(bool& accessible);
 
 /// For tests: isInternetAccessible answers `accessible` while this object lives. One at a time.

@@ -16,7 +16,7 @@ protected:
 /// Tells its listeners when the IPv4 addresses of the network interfaces change, once per change.
 class INetworkChangeNotifier {
 public:
-    /// True when watching, also when it already was.
+    /// Returns true when it is watching, also when it already was.
     virtual bool Init() = 0;
     /// Ends both threads; always true. The owner calls it before destroying the notifier, never from a
     /// listener.

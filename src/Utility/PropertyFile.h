@@ -19,8 +19,9 @@ public:
     /// `fallback` followed by the value's comma-separated hexadecimal numbers.
     std::vector<int32_t> read(const std::string& name, const std::vector<int32_t>& fallback) const;
 
-    /// Extracts a std::string (the first word) or a bool. -1 when the name is absent; otherwise 0 when text
-    /// is left behind what was extracted and -1 when the extraction failed or reached the end.
+    /// Extracts a std::string (the first word) or a bool. Returns 0 when text is left behind what was
+    /// extracted. Returns -1 when the name is absent, the extraction fails, or it reaches the end of the
+    /// text.
     template <typename T>
     int32_t parse(const std::string& name, T& value) const;
 

@@ -17,7 +17,7 @@ SharedLibrary* LoadSharedLibrary(const std::filesystem::path& path, int32_t mode
 SharedLibrary* LoadSharedLibraryRaw(const std::filesystem::path& path, int32_t mode);
 SharedLibrary* CreateSharedLibraryFromHandle(void* handle);
 
-/// The address of an exported symbol; null when the library itself has none of that name.
+/// Returns the address of an exported symbol, or null when the library itself has none of that name.
 void* GetFunction(SharedLibrary* library, const char* name);
 
 /// Closes and destroys, also when the loader reports a failure; answers the loader's result, 0 for success.

@@ -18,9 +18,9 @@ public:
 
     explicit StoredValues(std::filesystem::path file) : m_file(std::move(file)) {}
 
-    /// Nothing when the key is missing or holds something other than a text.
+    /// Returns nothing when the key is missing or holds something other than a text.
     std::optional<std::string> get(const std::string& key) const;
-    /// False when the file cannot be written; it is then as it was.
+    /// Returns false when the file cannot be written; it is then as it was.
     bool set(const std::string& key, const std::string& value);
     bool remove(const std::string& key);
 

@@ -18,7 +18,7 @@ public:
     // User.
     static bool getCurrentUserId(std::wstring& user);
     static bool getUserSAMName(std::wstring& user);
-    /// The machine's DNS domain; false when it has none.
+    /// Gets the machine's DNS domain. Returns false when it has none.
     static bool getUserDomainName(std::wstring& domain);
     static bool getDomainName(std::wstring& domain);
     static bool isUserAdmin();
@@ -29,13 +29,13 @@ public:
     /// The processor's brand without marks and model numbers: "Intel Core i7".
     static bool getProcessorInfo(std::wstring& brand);
     static bool getOSInfo(std::wstring& name, std::wstring& version);
-    /// 3 on x86-64, otherwise 2.
+    /// Returns 3 on x86-64 and 2 on any other processor.
     static int getOSArch();
     static int getPlatform();
     static int getInstallerType();
     static bool getUACEnabled();
     static void getWmiProviderVersion(std::string& version, const std::string& fallback);
-    /// Without the dot.
+    /// Takes the extension without its dot.
     static bool isLibraryExtension(const std::string& extension);
     static bool isExecutableExtension(const std::string& extension);
 
@@ -56,14 +56,15 @@ public:
     // Time and locale.
     /// Local time: "2024-03-09T08:05:07.042".
     static std::wstring getDateTime();
-    /// The same with the offset from UTC: "...+0100".
+    /// Returns the local time with its offset from UTC: "2024-03-09T08:05:07.042+0100".
     static std::wstring getDateTimeTZ();
     /// Minutes, positive east of Greenwich.
     static int getCurrentTZBias();
     /// "Europe/Berlin".
     static std::wstring getDisplayTimezone();
     static std::wstring getTimeFormat();
-    /// The supported locale nearest to the user's ("en-US", "de-DE" ...); empty when there is none.
+    /// Returns the supported locale nearest to the user's, such as "en-US", or an empty text when there is
+    /// none.
     static std::wstring getLocale();
     /// The Windows code of the user's locale, 0 when it has none.
     static uint32_t getLocaleID();

@@ -34,7 +34,7 @@ public:
 
     /// Not available on this platform: logs and gives null.
     static Process* OpenProcess(uint32_t pid);
-    /// Null when the program cannot be started. The child goes on when its object is released.
+    /// Returns null when the program cannot be started. The child goes on when its object is released.
     static Process* StartNewProcess(const std::string& program, const std::vector<std::string>& arguments);
 };
 
@@ -42,7 +42,8 @@ public:
 class UnnamedEvent : public SystemObject {
 public:
     virtual void Set() = 0;
-    /// True when the time ran out, false when the event was set. 0 milliseconds wait without limit.
+    /// Returns true when the time ran out and false when the event was set. With 0 milliseconds it waits
+    /// without limit.
     virtual bool Wait(uint32_t milliseconds) = 0;
 
     static UnnamedEvent* CreateSystemEvent();
@@ -54,7 +55,8 @@ class NamedEvent : public SystemObject {
 public:
     /// Setting "Tessel_Close_Event" also asks the user's running Corvex Atrium to quit.
     virtual void Set() = 0;
-    /// Blocks until some event is set; true when it was this one, false also on failure.
+    /// Blocks until some event is set. Returns true when it was this one, and false for another one or on
+    /// failure.
     virtual bool Wait() = 0;
     /// Makes the present Wait() of this object and all later ones fail. It does not need the FIFO, and may be
     /// called from any thread.
@@ -85,9 +87,10 @@ std::filesystem::path createUniqueTemporaryDirectory(std::error_code* error = nu
 /// Both name the same store: the values of this user and this program. They last across runs.
 enum RegType : uint32_t { RegTypeMachine = 0, RegTypeUser = 1 };
 
-/// False, without touching the store, for an empty key or an unknown type; false also when storing fails.
+/// Returns false, without touching the store, for an empty key or an unknown type. Also returns false when
+/// storing fails.
 bool SetRegValueForKey(RegType type, const std::wstring& key, const std::wstring& value);
-/// Only texts count: false, with `value` as it was, for anything else.
+/// Reads texts only. For anything else it returns false and leaves `value` as it was.
 bool GetRegValueForKey(RegType type, const std::wstring& key, std::wstring& value);
 bool RemoveRegValueForKey(RegType type, const std::wstring& key);
 

@@ -20,7 +20,7 @@ public:
 
         bool isFolder() const { return size == 0 && name.ends_with('/'); }
     };
-    /// Takes the next piece of an entry's data; false ends the reading.
+    /// Takes the next piece of an entry's data, and returns false to end the reading.
     using Write = std::function<bool(const char* data, size_t length)>;
 
     explicit Unzipper(const std::string& archive);
@@ -28,7 +28,7 @@ public:
     Unzipper(const Unzipper&) = delete;
     Unzipper& operator=(const Unzipper&) = delete;
 
-    /// False when there is no archive, nothing in it, or its directory is damaged.
+    /// Returns false when there is no archive, when it is empty, or when its directory is damaged.
     bool first();
     bool next();
     std::optional<Entry> entry() const;

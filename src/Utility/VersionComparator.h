@@ -17,6 +17,6 @@ public:
     static void normalize(std::string& version);
     /// Appends empty parts until there are `count`.
     static void pad(std::vector<std::string>& parts, size_t count);
-    /// 0 for an empty part. Throws std::invalid_argument or std::out_of_range.
+    /// Returns 0 for an empty part. Throws std::invalid_argument or std::out_of_range.
     static int convert(const std::string& part);
 };

@@ -45,7 +45,7 @@ public:
 private:
     using Answer = std::shared_ptr<std::promise<T>>;
 
-    /// False when it has been answered meanwhile.
+    /// Returns false when the request has been answered meanwhile.
     bool withdraw(const Answer& answer) {
         const std::lock_guard lock(m_mutex);
         return std::erase(m_waiting, answer) != 0;

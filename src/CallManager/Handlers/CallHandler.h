@@ -48,7 +48,7 @@ public:
     bool CarriesPhoneCall() const override { return false; }
     void Exit() override {}
 
-    /// Null when the record has no device or the device has none.
+    /// Returns null when the record has no device or the device has no listener.
     IDeviceListener* getDeviceListener() const;
     IHostCommand* getHostCommand() const;
     std::wstring getDevicePath() const; ///< empty without a device

@@ -42,5 +42,5 @@ public:
     static DisplayDeviceCall* getDisplayCallFromCall(Corvex::ptCall call); ///< always a new entry
     static DDCallState GetDDCallState(eInternalCallState state);
     static DDSoftphoneID GetDDSoftphoneId(int32_t pluginId); ///< 0 when displays do not know the plug-in
-    static int32_t GetSoftphoneId(DDSoftphoneID softphone);  ///< 0 likewise
+    static int32_t GetSoftphoneId(DDSoftphoneID softphone);  ///< 0 when no plug-in has this id
 };

@@ -20,14 +20,15 @@ public:
     virtual void BaseStateChanged(const DeviceListenerEventArgs& args) = 0;
     virtual void HeadSetStateChanged(const DeviceListenerEventArgs& args) = 0;
     virtual bool PreProcessDeviceMonoOn() = 0; ///< before the device's audio link is opened
-    /// Before a state of a call on this device is told to its session and the listeners.
+    /// Runs before the session and the listeners hear of a new state of a call on this device.
     virtual bool FireCallStateChanged(ptCall call, eCallState state) = 0;
     virtual bool PreProcessTalkPressed() = 0;
     virtual bool HandleIdleTalkPressed() = 0; ///< a talk press while no call exists
 
     virtual void EnterStateConnected(ptCall call) = 0;
     virtual void EnterStateHold(ptCall call) = 0;
-    /// `activeCallEnded`: a connected or held call ended while other calls remain; false with `lastCall`.
+    /// `activeCallEnded` says that a connected or held call has ended while other calls remain. It is false
+    /// whenever `lastCall` is true.
     virtual void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) = 0;
     virtual void EnterStateRinging(ptCall call) = 0;
     virtual void EnterStateWaitRinging(ptCall call) = 0;

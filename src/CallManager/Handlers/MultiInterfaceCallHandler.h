@@ -86,7 +86,7 @@ private:
     bool IsHeadsetDocked() const;                  ///< true when the device cannot tell
     void adoptCalls();
 
-    // Calls of a line; null when there is none
+    // These find a call of a line, and return null when there is none.
     ptCall callOn(::LineType line) const;      ///< any on this device
     ptCall currentCall(::LineType line) const; ///< the one that the base is handling
     /// These three leave the call in its queue. The ringing call may be on any device.

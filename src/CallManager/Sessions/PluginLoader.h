@@ -117,9 +117,10 @@ private:
     // PluginLoader.cpp
     void setPhase(Phase phase);
     std::shared_ptr<Plugin> record(int32_t pluginId) const; ///< under `m_mutex`, or by whose turn it is
-    /// Notes for the end of a firmware update whether the plug-in is to run; false when none is going on.
+    /// These note whether a plug-in is to run after the firmware update. They return false when no update is
+    /// going on.
     bool changePaused(int32_t pluginId, bool run);
-    bool addToPaused(const std::filesystem::path& library); ///< likewise
+    bool addToPaused(const std::filesystem::path& library);
 
     // PluginLoaderLibraries.cpp; all are called by whose turn it is
     bool loadDirectory(const std::wstring& directory);
@@ -135,9 +136,9 @@ private:
     void exitAll();
     /// Unless one of `records` still needs the library.
     void closeLibrary(SharedLibrary* library, const std::filesystem::path& path, const Records& records);
-    /// The result of a call into a plug-in; -1 when it throws.
+    /// Returns the result of a call into a plug-in, or -1 when the call throws.
     static int32_t call(const std::function<int32_t()>& work);
-    /// The same for `init` and `exit`, which only one thread at a time may be in.
+    /// Works like `call`, for `init` and `exit`, which only one thread at a time may be in.
     static int32_t startOrEnd(const Plugin& plugin, const std::function<int32_t()>& work);
 
     const Host m_host;
@@ -149,7 +150,7 @@ private:
     Records m_plugins; ///< in the order of their first loading
     std::optional<Paused> m_paused;
 
-    std::mutex m_turnMutex; ///< guards the next four
+    std::mutex m_turnMutex; ///< guards the turn's owner, the wanted turns and changes of the phase
     std::condition_variable m_turnChanged;
     std::thread::id m_turnOwner;
     std::deque<const Turn*> m_turnsWanted; ///< served in this order

@@ -117,9 +117,11 @@ private:
     // SessionManager.cpp
     void startCallManager();
     void exitCallManager();
-    /// Null once the call manager ends. Keep it for one call only: the end waits until nobody has it.
+    /// Returns null once the call manager ends. Keep the pointer for one call only: the end waits until
+    /// nobody has it.
     std::shared_ptr<Corvex::CallManager> callManager() const;
-    /// Without an id the session gets a new one, but not the name of a session of the maker's plug-ins.
+    /// Without `pluginId` the session gets a new id, and may not have the name of a session of the maker's
+    /// plug-ins.
     SMResult addSession(const wchar_t* name, std::optional<int32_t> pluginId, ISession** session);
     /// Adds the session, unless one of this name is in its way: that is taken out, and a copy answered, or
     /// neither is done because it may not be replaced.
@@ -129,7 +131,7 @@ private:
     void tellRemoved(Session& session);
     void tellThirdPartyApp(const std::wstring& name, int32_t pluginId, ThirdPartyAppPluginState state);
     Session* sessionNamed(const std::wstring& name) const; ///< with `m_sessionsMutex` held; null if none
-    /// A copy, which equals the first session of the plug-in; null when there is none.
+    /// Returns a copy of the plug-in's first session, or null when it has none.
     std::unique_ptr<Session> sessionOf(int32_t pluginId) const;
 
     void visitCalls(const std::function<void(ICallInfo&)>& visit);

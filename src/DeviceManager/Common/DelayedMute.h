@@ -29,8 +29,8 @@ private:
     const Read m_read;
     const Write m_write;
     std::mutex m_requestMutex; // one request at a time; never taken by the timer's thread
-    // Held over the device operations: the device must see the changes in the order in which they are
-    // decided.
+    // Held over the device operations, so that the device sees the changes in the order in which they are
+    // made.
     std::mutex m_mutex;
     std::optional<bool> m_pending;
     Platform::TimePoint m_lastChange;

@@ -60,7 +60,7 @@ protected:
     InputUsage inputUsage() const; ///< null when it cannot be made
     /// The id of the input report that carries this usage.
     std::optional<uint8_t> findReport(USAGE usage) const;
-    /// A data item in this report; nothing when the report does not hold it.
+    /// Returns a data item of this report, or nothing when the report does not hold it.
     std::optional<uint32_t> readData(USAGE usage, const uint8_t* report, int32_t length) const;
     std::wstring devicePath() const;
 

@@ -31,7 +31,7 @@ public:
     Report make(ReportType kind) const;
     /// Returns DM_RESULT_NOT_FOUND when no report of this kind carries the usage.
     DMResult getReportIdForUsage(uint16_t usage, ReportType kind, uint8_t& id) const;
-    /// Counts the report id too; 0 without attributes.
+    /// The size includes the report id. It is 0 when the device has no attributes.
     int32_t getOutputReportSize() const;
 
     /// Sends one output report of the full size: `head`, the data, then zeros. Returns DM_RESULT_FAIL, with

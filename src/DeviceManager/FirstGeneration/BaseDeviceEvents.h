@@ -77,7 +77,8 @@ protected:
     bool GetDockStateValid() const; ///< asks the device
     HeadsetMixer* audioMixer();     ///< null while the device takes no part in the computer's sound
 
-    // The host command as what a step needs; null when it is not of that kind, or missing.
+    // These return the host command as the kind that a step needs, or null when it is missing or of another
+    // kind.
     BaseHostCommand* baseHostCommand() const;
     IHostCommandExt* hostCommandExt() const;
     IHostCommandInternal* hostCommandInternal() const;

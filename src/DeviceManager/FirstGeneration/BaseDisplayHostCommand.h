@@ -10,7 +10,7 @@ public:
 
     DMResult setAudioState(AudioState state) override;
     DMResult registerCommand(RegistrationType type) override;
-    /// DM_RESULT_FAIL for a buffer that is too small.
+    /// Returns DM_RESULT_FAIL for a buffer that is too small.
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
 
     DMResult setHIDPipeMode(HIDPipeMode mode) override { return setHIDPipeModeBase(mode); }
@@ -20,6 +20,6 @@ public:
     DMResult getEnableDisplay(bool& on) const override;
 
 protected:
-    /// After a successful sign-on; its result is that of the registration.
+    /// Runs after a successful sign-on. Its result becomes the result of the registration.
     virtual DMResult startDisplay() = 0;
 };

@@ -333,7 +333,8 @@ protected:
     bool isMOCDeviceHookEnabled() const; ///< the device handles its hook itself
     bool isMOCHoldSupported() const;
 
-    // Whether a report of the kind declares the usage on page 0xFFA0; false without attributes.
+    // Returns whether a report of this kind declares the usage on page 0xFFA0. Returns false when the device
+    // has no attributes.
     bool hasButton(uint16_t usage, ReportType kind) const;
     bool hasValue(uint16_t usage, ReportType kind) const;
 
@@ -367,7 +368,7 @@ protected:
 
     // ---- Steps of a registration
 
-    // From the first on, output usages can be written; from the second on no longer.
+    // Output usages can be written only between `initOutputReportBuffers` and `cleanupOutputReportUsages`.
     void initOutputReportBuffers();
     void cleanupOutputReportUsages();
     DMResult initSignOnExclusive(bool claim);
@@ -383,7 +384,7 @@ protected:
     DMResult pulseOutput(uint16_t usage);
     DMResult getAudioBandwidth(LineType line, AudioBandwidth& bandwidth) const;
     DMResult setAudioBandwidth(LineType line, AudioBandwidth bandwidth);
-    /// Of the line that has this flag in the device's bandwidth value.
+    /// Reads the bandwidth of the line that has this flag in the device's bandwidth value.
     DMResult readBandwidth(uint32_t wideBandFlag, AudioBandwidth& bandwidth) const;
     /// Anti-startle and G616 (the feature tells which) of families that have these settings.
     DMResult getProtection(FeatureType feature, bool& on) const;
@@ -398,7 +399,7 @@ protected:
     /// `setAudioState` of devices that take it in an output report.
     DMResult writeAudioState(AudioState state);
     DMResult setDialedKey(int32_t key);
-    /// "1.2.3" from the device's version array; empty when it has none.
+    /// Returns a text such as "1.2.3" from the device's version array, or an empty text when it has none.
     std::wstring getFirmwareVersion(VersionType type) const;
     /// Digits, '*' and '#', at least two, the first may be a '+'.
     bool isMobileNumberValid(const std::wstring& number) const;
@@ -457,7 +458,7 @@ private:
     template <typename E>
     DMResult readEnum(uint16_t usage, E& value) const;
 
-    // False when the device does not answer.
+    // Returns false when the device does not answer.
     bool readFlag(uint16_t usage) const;
     bool readInputFlag(uint16_t usage) const;
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr HeadsetType kHeadsetTypeNotKnown = static_cast<HeadsetType>(255);
 
-/// The feature button that holds a line; 0 for no line.
+/// Returns the feature button that holds a line, or 0 when `line` names none.
 uint16_t holdUsage(LineType line) {
     switch (line) {
     case LINE_TYPE_PSTN:

@@ -40,11 +40,11 @@ protected:
     void fireButton(HeadsetButton button);
     void fireAudioState(bool on);
     void fireMuteState(bool muted); ///< and the press of the mute button
-    /// False, and `muted` untouched, when the device does not tell.
+    /// Returns false and leaves `muted` untouched when the device does not report its state.
     bool readMuteState(bool& muted) const;
 
     IHostCommand* hostCommand() const; ///< null when the device has none
-    /// The device's input reports; null when it has no attributes.
+    /// Returns the device's input reports, or null when it has no attributes.
     std::unique_ptr<IDeviceUsage, IDisposableDeleter> inputUsage() const;
 
     IDevice* const m_device;

@@ -29,12 +29,12 @@ private:
 struct HIDAL_Device {
     HIDAL_Device(std::wstring devicePath, const std::shared_ptr<const hid_parser>& reportParser);
 
-    /// Null while the device is unplugged or once it is closed.
+    /// Returns null while the device is unplugged and once it is closed.
     std::shared_ptr<Platform::HidDevice> attached() const;
     void attach(std::shared_ptr<Platform::HidDevice> device);
     /// Answers false when it was detached already, or is attached to another platform device than `only`.
     bool detach(const Platform::HidDevice* only = nullptr);
-    /// For good. Waits for a running request.
+    /// Closes the device for good, after waiting for a running request.
     void close();
 
     using Write = int (Platform::HidDevice::*)(const uint8_t* report, size_t length);
@@ -47,7 +47,7 @@ struct HIDAL_Device {
     std::shared_ptr<DeviceSilence> silence() const;
 
     void keepReport(const std::vector<uint8_t>& report);
-    /// Empty when none of that id has come yet.
+    /// Returns no bytes when no report with that id has come yet.
     std::vector<uint8_t> lastReport(uint8_t reportId) const;
 
     const std::wstring path;

@@ -45,14 +45,14 @@ public:
     std::vector<std::wstring> GetAllAttachedHIDDevicesPath();
     /// CSR chips as they are now, HID devices as their events have told. Raw USB devices are never listed.
     std::vector<std::wstring> GetAllAttachedDevicesPath(DeviceType type) const;
-    /// Null when the device is not there or cannot be opened.
+    /// Returns null when the device is not there or cannot be opened.
     std::shared_ptr<Platform::HidDevice> OpenHIDDeviceWithPath(const std::wstring& path) const;
-    /// False as soon as the device has left, which its event may tell only later.
+    /// Returns false as soon as the device has left, even before its removal event comes.
     bool IsPresent(const Platform::HidDevice& device) const;
-    /// For HID and CSR DFU devices.
+    /// Knows HID devices and CSR DFU devices.
     bool IsDeviceAttached(const std::wstring& path) const;
 
-    /// For the watchers of CSR chips and raw USB devices.
+    /// The watchers of CSR chips and raw USB devices report their events here.
     void CSRDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,
                                                    const std::string& path) override;
     void USBRawDeviceNotificationListenerEventHandler(eDeviceNotificationEvent event,

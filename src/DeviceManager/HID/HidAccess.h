@@ -79,7 +79,8 @@ TESSEL_API void hidal_deinit();
 TESSEL_API std::unique_ptr<IDeviceNotification> hidal_make_notificator();
 TESSEL_API std::unique_ptr<IDeviceNotification> csr_make_notificator();
 TESSEL_API std::unique_ptr<IDeviceNotification> usbraw_make_notificator();
-/// The layer's own HID listener, started on first use; null before `hidal_init`. Never delete it.
+/// Returns the layer's own HID listener, which starts on first use, or null before `hidal_init`. Never delete
+/// it.
 TESSEL_API IDeviceNotification* hidal_get_device_notifier();
 
 /// Like `hidal_get_all_paths`, for the other kinds of device.
@@ -88,13 +89,14 @@ TESSEL_API std::vector<std::wstring> usbraw_get_all_paths();
 
 // --- Devices -----------------------------------------------------------------------------------------------
 
-/// Null when there is no such device or it cannot be used. May take seconds.
+/// Returns null when there is no such device or it cannot be used. May take seconds.
 TESSEL_API HIDAL_Device* hidal_open(const wchar_t* path);
 TESSEL_API void hidal_close(HIDAL_Device* device);
 
 TESSEL_API HIDAL_res hidal_get_attributes(HIDAL_Device* device, HID_Info* info);
 TESSEL_API HIDAL_res hidal_get_product_info(HIDAL_Device* device, Product_Info* info);
-/// Empty when the device is gone or has no such text; the last two are always empty.
+/// These return an empty text when the device is gone or has no such text. `hidal_get_physical_descriptor`
+/// and `hidal_get_device_string` always return an empty text.
 TESSEL_API std::wstring hidal_get_product_name(HIDAL_Device* device);
 TESSEL_API std::wstring hidal_get_manufacturer_name(HIDAL_Device* device);
 TESSEL_API std::wstring hidal_get_serial_number(HIDAL_Device* device);
@@ -102,12 +104,12 @@ TESSEL_API std::wstring hidal_get_physical_descriptor(HIDAL_Device* device);
 TESSEL_API std::wstring hidal_get_device_string(HIDAL_Device* device, int index);
 TESSEL_API std::wstring hidal_get_path(HIDAL_Device* device);
 TESSEL_API std::shared_ptr<HIDAL_Parser> hidal_get_parser(HIDAL_Device* device);
-/// Null once the device has been closed by everybody.
+/// Returns null once everybody has closed the device.
 TESSEL_API HIDAL_Device* hidal_get_device(HIDAL_Parser* parser);
 TESSEL_API uint32_t hidal_get_number_of_input_buffers(HIDAL_Device* device);
 TESSEL_API HIDAL_res hidal_set_number_of_input_buffers(HIDAL_Device* device, uint32_t number);
 
-/// A new reader of the open device of that path; empty when it is not open or the length is 0.
+/// Returns a new reader of the open device with that path, or null when it is not open or the length is 0.
 TESSEL_API std::shared_ptr<IReportReader> GetReportReader(const std::wstring& path,
                                                           uint16_t inputReportLength);
 

@@ -86,7 +86,7 @@ constexpr bool hasReport(uint8_t mainTag) {
     return mainTag == hid_parser::Input || mainTag == hid_parser::Output || mainTag == hid_parser::Feature;
 }
 
-/// 0, which no report item has, for an unknown type.
+/// Returns 0, which no report item has, for an unknown type.
 constexpr uint8_t mainTagOf(ReportType type) {
     switch (type) {
     case ReportTypeInput:

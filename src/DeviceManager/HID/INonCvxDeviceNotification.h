@@ -26,7 +26,7 @@ class INonCvxDeviceNotification {
 public:
     /// Returns 0 when the watch is running, and -1 when it cannot start.
     virtual int Init() = 0;
-    /// Appends the devices present now; false when they cannot be listed.
+    /// Appends the devices that are present now. Returns false when they cannot be listed.
     virtual bool getNonCvxDevices(std::vector<NonCvxDeviceInfo>& devices) = 0;
     /// Waits for a running callback.
     virtual ~INonCvxDeviceNotification() = default;

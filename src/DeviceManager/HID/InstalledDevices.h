@@ -50,7 +50,7 @@ struct DFUConfig {
     const wchar_t* getHSOTADFUHandler() const { return HSOTADFUHandler.c_str(); }
     const wchar_t* getLanguageOTADFUHandler() const { return LanguageOTADFUHandler.c_str(); }
     const wchar_t* getPICDFUHandler() const { return PICDFUHandler.c_str(); }
-    /// For a kind of component that the file knows no library for.
+    /// Stands in for the library's name when the file names none for a kind of component.
     const wchar_t* getnullptr() const { return nullptr; }
 };
 

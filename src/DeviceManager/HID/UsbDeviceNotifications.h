@@ -58,7 +58,7 @@ public:
 
     bool startListen();
     void stopListen();
-    /// In the order of their arrival. Any thread may ask.
+    /// Returns the paths in the order of the devices' arrival. Any thread may ask.
     std::vector<std::wstring> getAllAttachedCSRDevicesPaths() const;
 
 private:

@@ -68,7 +68,7 @@ private:
     void start();
     void raiseEventLater();
 
-    // On the work thread only.
+    // Runs on the work thread only.
     void rescan();
     void Disconnect();
     void WatchDevice(const std::wstring& path);

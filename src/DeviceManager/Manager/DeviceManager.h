@@ -27,7 +27,7 @@ class Device;
 /// Beside its interfaces it offers the registration of family classes to the start of the framework.
 class DeviceManager : public IDeviceManager, public IDeviceManagerInternal {
 public:
-    /// Made on first use; null when that fails or while the last one ends.
+    /// Makes the manager on first use. Returns null when that fails or while the last one ends.
     static DeviceManager* instance();
     /// Ends the notifications and destroys the manager. Devices handed out stay with their owners.
     void Release() override;

@@ -143,7 +143,8 @@ bool DeviceManager::isSupportedDevice(Device& device) {
     return false;
 }
 
-/// Gives the device its name and its handlers; 0, or -1 when it is not served or a handler cannot be made.
+/// Gives the device its name and its handlers, and returns 0. Returns -1 when the device is not served or a
+/// handler cannot be made.
 int DeviceManager::setDeviceBehavior(Device& device) {
     return xcptnet(-1, [&] {
         const std::optional<int> productId = configuredProductId(device);

@@ -40,7 +40,7 @@ public:
 
     HIDAL_Device* get() const { return m_device; }
     std::wstring serialNumber() const { return hidal_get_serial_number(m_device); }
-    /// 0 when the device cannot be opened or read.
+    /// Returns 0 when the device cannot be opened or read.
     uint16_t usagePage() const {
         DeviceCaps caps;
         if (!m_device || hidal_get_device_capabilities(hidal_get_parser(m_device).get(), &caps) != HIDAL_OK)

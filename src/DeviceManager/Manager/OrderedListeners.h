@@ -23,7 +23,7 @@ public:
     /// Called for every listener; what it owns ends with the event.
     using Event = std::function<void(Listener&)>;
 
-    /// False for null and for a listener that is there already.
+    /// Returns false for null and for a listener that is there already.
     bool add(Listener* listener) {
         const std::lock_guard lock(m_mutex);
         if (!listener || contains(listener)) return false;

@@ -89,7 +89,8 @@ private:
     std::shared_ptr<IDeviceListenerDisposable> m_listener;
     std::shared_ptr<IDeviceExtInternal> m_extension;
     DMEvent<IDeviceCallback> m_rawListeners;
-    /// Guards the next two: a WQ exchange on a worker attaches the device, and may meet its release.
+    /// Guards m_released and m_reader: a WQ exchange on a worker attaches the device, and may meet its
+    /// release.
     std::mutex m_readerMutex;
     bool m_released = false;
     std::shared_ptr<IReportReader> m_reader; ///< from the first `attach` on

@@ -13,7 +13,7 @@
 /// The absolute path of a module file; empty when it does not exist. A relative name counts in the
 /// framework's folders only, an absolute one as it is; ".dll" stands for ".so".
 std::string get_dll_name(const std::filesystem::path& name);
-/// The same, with `pluginFolder` in place of the folder of the device plug-ins.
+/// Looks in `pluginFolder` in place of the folder of the device plug-ins.
 std::string get_dll_name(const std::filesystem::path& name, const std::filesystem::path& pluginFolder);
 
 /// Unloads the product's module from `modules`: DM_RESULT_SUCCESS also when it has none, DM_RESULT_FAIL when

@@ -76,14 +76,15 @@ private:
 
     /// Gives the buffer the report id of the first listed usage, once.
     DMResult prepare();
-    /// The same for an operation that changes the buffer.
+    /// Prepares the buffer for an operation that changes it.
     DMResult prepareForChange();
     DMResult change(const Usage& usage);
     DMResult write(Write feature, Write output, const uint8_t* report, int length);
     DMResult read(Read operation, uint8_t* report, int length);
     int length() const { return static_cast<int>(m_report.size()); }
     const ICapabilities* capabilities() const;
-    /// Tells `answer` the report id and the data index of a usage; false when reports of this kind lack it.
+    /// Calls `answer` with the report id and the data index of a usage. Returns false when reports of this
+    /// kind lack the usage.
     template <typename Answer>
     bool describe(uint16_t page, uint16_t usage, Answer answer) const;
     HIDAL_Device* device() const; ///< null when it is closed

@@ -37,7 +37,7 @@ public:
         std::mutex mutex; ///< held during a call
         void* address;    ///< null after unloading
     };
-    /// Empty for a name that is no entry point, and after unloading.
+    /// Returns an empty pointer for a name that is no entry point, and after unloading.
     std::weak_ptr<Symbol> get(const char* name) const;
 
     /// Returns 0 when the module agreed and has been unloaded, and -1 otherwise.

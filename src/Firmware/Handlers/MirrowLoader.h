@@ -75,8 +75,8 @@ public:
 
     bool IsOkay() const { return m_hid.IsOpen(); }
 
-    // Of the firmware
-    /// Empty when the device does not answer.
+    // These operations talk to the firmware.
+    /// Returns an empty text when the device does not answer.
     std::string GetVersion();
     /// A device that cannot be asked is busy; one that does not answer is ready.
     DeviceState CheckDeviceState();

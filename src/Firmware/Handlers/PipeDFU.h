@@ -16,7 +16,7 @@ protected:
     PipeDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
             DFUEventType answerType);
 
-    /// Also false for a device without DFU events.
+    /// Also returns false for a device without DFU events.
     bool attach_device() override;
     /// Forgets the last answer, and sends. False also when the device has gone.
     bool send(CustomData kind, std::span<const uint8_t> message);

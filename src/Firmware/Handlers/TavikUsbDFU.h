@@ -30,7 +30,7 @@ private:
     bool load_hexfile(const HexImage& image);
     void progress(size_t percentage);
 
-    /// 0 without a device.
+    /// Returns 0 when there is no device.
     size_t get_output_report_length() const;
     bool send(Report report);
     bool read_start();

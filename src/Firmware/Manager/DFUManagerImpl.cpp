@@ -32,7 +32,7 @@ const char* displayText(DFUFileType type) {
     // clang-format on
 }
 
-/// The component's index in the archive. 0 for one that a handler's filter has made up.
+/// Returns the component's index in the archive, or 0 for one that a handler's filter has made up.
 int positionOf(const DFURun& run, const DFUFileDescriptor& component) {
     const auto found = std::ranges::find_if(run.components, [&](const DFUFileDescriptor& each) {
         return each.file == component.file && each.kind == component.kind;

@@ -61,7 +61,7 @@ private:
     std::atomic<uint32_t> m_options = 0;
     UIAnswerRelay m_relay;
 
-    mutable std::mutex m_stateMutex; ///< guards the next two; never held during a call
+    mutable std::mutex m_stateMutex; ///< guards m_factory and m_running; never held during a call
     std::shared_ptr<DFUHandlerFactory> m_factory;
     std::optional<Running> m_running;
 

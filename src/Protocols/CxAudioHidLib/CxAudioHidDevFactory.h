@@ -28,7 +28,7 @@ TESSEL_API Status CxAudioHidDevDisconnect();
 
 TESSEL_API bool CxAudioHidDevIsValidInterface(const ICxAudioHidDev* device);
 TESSEL_API bool CxAudioHidIsDeviceConnected();
-/// Without a reference for the caller.
+/// Returns the device without adding a reference for the caller.
 TESSEL_API ICxAudioHidDev* CxAudioHidConnectedDevice();
 /// Gives NotImplemented.
 TESSEL_API Status CxAudioHidEnumerate();

@@ -20,9 +20,9 @@ Status CheckAndZeroBuffer(void* buffer, size_t size, size_t minimum);
 /// Reads the first `count` characters, 8 at most. False, with `value` as it was, when one is missing or no
 /// hexadecimal digit.
 bool GetHexNumber(std::string_view text, size_t count, uint32_t& value);
-/// 0 for a code above 23.
+/// Returns 0 for a code above 23.
 uint32_t EepromSizeCode2Bytes(uint32_t code);
-/// 0 for 256 bytes or fewer.
+/// Returns 0 for 256 bytes or fewer.
 uint8_t EepromSizeBytes2Code(uint32_t bytes);
 /// At most 253 printable ASCII characters and no comma, up to a zero byte or `length`.
 bool IsValidSerialNumberAscii(const char* text, size_t length);
@@ -41,7 +41,7 @@ Status ConvertChipCodeToString(char* buffer, size_t size, uint32_t code, const c
 /// Cuts a text that is too long.
 Status DeviceCopyString(char* buffer, size_t size, std::string_view text);
 
-/// 0 when the file is not there.
+/// Returns 0 when the file is not there.
 uint64_t CxUtilsFileSize(const char* path);
 bool CxUtilsFileExists(const char* path);
 

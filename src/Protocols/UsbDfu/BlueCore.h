@@ -37,7 +37,7 @@ public:
 
     /// Zeroes the buffer, and returns the number of bytes written: 0 when the packet does not fit.
     size_t encode(uint8_t* buffer, size_t capacity) const;
-    /// False unless the bytes are exactly one packet.
+    /// Returns false unless the bytes are exactly one packet.
     bool decode(const uint8_t* bytes, size_t count);
 
 private:

@@ -46,7 +46,7 @@ public:
     /// Progress by the time that has passed of the expected one.
     void notifyUpdate();
     void notifyEnd(DfuResult result) { recordEnd(result)(); }
-    /// The same in two steps: the answer delivers the END, and needs the driver no more.
+    /// Records the end and returns a function that delivers the END. That function does not need the driver.
     std::function<void()> recordEnd(DfuResult result);
 
 private:

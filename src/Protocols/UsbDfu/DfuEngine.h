@@ -85,7 +85,7 @@ protected:
     virtual DfuResult performDownload(const DfuFirmware& firmware);
     virtual DfuResult performVerify(const DfuFirmware& firmware);
 
-    /// 0 while the engine is closed.
+    /// Returns 0 while the engine is closed.
     uint32_t locationId() const { return m_locationId; }
 
 private:

@@ -63,7 +63,7 @@ public:
 
     /// Whether the data begins with the header "CSR-dfu", at least up to its length field.
     bool hasCsrHeader() const;
-    /// The length of the whole data as that header tells it; 0 without one.
+    /// Returns the length of the whole data as that header gives it, or 0 when there is no such header.
     uint32_t csrLength() const;
 
     /// The suffix, the first `maxRows` rows of the data, and the CSR header, for people.

@@ -19,7 +19,7 @@ enum DfuResult : int32_t {
     kDfuResultErrorVerify = -11,
     kDfuResultErrorAbort = -12,
     kDfuResultErrorNotSupported = -13,
-    kDfuResultErrorInternal = -14, ///< not decided yet; no operation returns it
+    kDfuResultErrorInternal = -14, ///< marks a result that is still open; no operation returns it
 };
 
 /// bState of USB DFU 1.1.

@@ -130,7 +130,7 @@ public:
     /// Exact values under "VendorID", "ProductID", "DeviceRelease" and "LocationID"; an absent one is any.
     using Target = std::map<std::string, uint32_t>;
 
-    /// Null when the shield cannot be opened.
+    /// Returns null when the shield cannot be opened.
     static std::unique_ptr<XJDriverShield>
     create(xj::DriverShield::Connector connector = xj::connectToBuiltInShield);
 

@@ -15,7 +15,7 @@ public:
     /// Without a suffix the label, which names the job in the log, is unique.
     explicit PrivilegedScriptRunner(std::string scriptName, const char* labelSuffix = nullptr);
 
-    /// False when there is no launcher.
+    /// Returns false when there is no launcher.
     bool authorise();
     void deauthorise() { m_launcher.clear(); }
     bool isAuthorised() const { return !m_launcher.empty(); }

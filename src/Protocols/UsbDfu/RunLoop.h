@@ -31,7 +31,7 @@ public:
         wait();
         return result.get();
     }
-    /// Until the calls made so far have ended.
+    /// Waits until the calls made so far have ended.
     void wait() const;
     bool hasPendingCalls() const { return m_pending != 0; }
 
@@ -40,7 +40,7 @@ private:
     std::atomic<int> m_pending = 0;
 };
 
-/// The same on a thread of its own. End it from another thread.
+/// A RunLoopCall with a thread of its own. End it from another thread.
 class RunLoopThread : public RunLoopCall {
 public:
     explicit RunLoopThread(const std::string& name) : RunLoopCall(nullptr), m_queue(name) {

@@ -85,7 +85,8 @@ public:
     IOReturn USBDeviceReEnumerate();
 
     IOReturn getDescriptor(void* buffer, size_t length, uint8_t type, uint8_t index);
-    /// The device's first language, else 0x0409; 0 when unbound.
+    /// Returns the device's first language, or 0x0409 when it has none. Returns 0 while the object is
+    /// unbound.
     uint16_t chooseStringDescriptorLanguageId();
     /// Characters outside ASCII come as "\u00e9". A text that cannot be converted is empty.
     IOReturn getStringDescriptor(std::string& text, uint8_t index, uint16_t languageId);

@@ -88,7 +88,7 @@ public:
     }
     void clearCallback() { setCallback(nullptr); }
 
-    /// False without udev.
+    /// Returns false when udev is missing.
     bool start();
     /// Forgets the records without a report, and waits for a running callback.
     void stop();

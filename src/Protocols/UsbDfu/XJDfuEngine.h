@@ -16,7 +16,7 @@ public:
     static bool validateURL(const std::string& path, bool checkCRC);
     /// Whether the low 16 bits of the device's number under `key` are `ident`.
     static bool validateIdent(uint16_t ident, const XJUsbDictionary& device, const std::string& key);
-    /// By the ids in the file's suffix; the CRC is not checked.
+    /// Judges by the ids in the file's suffix, and does not check the CRC.
     static bool isURLCompatibleWithDevice(const std::string& path, const XJUsbDictionary& device,
                                           bool ignoreDeviceRelease = false);
 

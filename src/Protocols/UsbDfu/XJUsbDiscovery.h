@@ -11,7 +11,7 @@
 /// "DeviceClass", "DeviceSubClass" and "DeviceProtocol".
 using XJUsbDictionary = std::map<std::string, std::variant<uint64_t, std::string>>;
 
-/// Nothing when the value is missing or a text.
+/// Returns nothing when the value is missing or is a text.
 std::optional<uint64_t> xj_UsbDictionaryNumber(const XJUsbDictionary& device, const std::string& key);
 /// True when all three are numbers; one that is not gives 0.
 bool xj_UsbDictionaryToUsbIdentifiers(uint16_t& vendor, uint16_t& product, uint32_t& location,

@@ -10,7 +10,7 @@ public:
     std::vector<uint8_t> getAddress() const { return m_bytes; }
     /// The caller owns the copy.
     virtual WQAddress* clone() const = 0;
-    /// False for null and for an address of the other class.
+    /// Returns false for null and for an address of the other class.
     bool isEqual(const WQAddress* other) const;
     /// Whether `other` is this device or lies behind it. False for null and for the other class.
     bool contains(const WQAddress* other) const;

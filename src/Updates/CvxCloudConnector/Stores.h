@@ -31,7 +31,7 @@ private:
     std::map<int32_t, WallTime> m_times;
 };
 
-/// Of the last tenant configuration.
+/// Holds what is kept of the last tenant configuration.
 struct AdminConfigUpdateData {
     std::string lastUpdateId;
     std::vector<LdapGroupUpdateResponsePayload> ldapGroups;

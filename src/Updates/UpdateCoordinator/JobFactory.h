@@ -24,7 +24,7 @@ Job CreateFWDownloadJob(UpdateID id, const IUpdateHandler::FWDownload& download,
 Job CreateScheduledUpdateJob(UpdateID id, const IUpdateHandler::ScheduledUpdate& update);
 Job CreateVerdantThemeDownloadJob(UpdateID id, const IUpdateHandler::VerdantThemeDownload& download,
                                   const char* url);
-/// Null unless the update is silent, forced or advertised.
+/// Returns null unless the update is silent, forced or advertised.
 Job CreateMajorUpdateJob(UpdateID id, const IUpdateHandler::SWUpdate& update,
                          std::vector<std::wstring> processNames);
 /// Reads and deletes the file that an upgrade has left. Null when there is none.

@@ -13,7 +13,7 @@ public:
     int execute(const std::string& archivePath, Progress progress) override;
     IUpdateHandler::DeployMode getDeployMode() const override { return IUpdateHandler::dmScheduled; }
 
-    /// Empty when the file cannot be read.
+    /// Returns no entries when the file cannot be read.
     static std::vector<ScheduledUpdatePayload> getScheduledUpdateInfo(const std::string& path);
 
 private:

@@ -29,16 +29,16 @@ public:
     DMResult SetDefaultSoftphone(DDSoftphoneID softphone);
     DMResult SetDateTimeFormat(uint32_t format); ///< always the built-in pattern
     DMResult SetSoftphoneName(DDSoftphoneID softphone, const std::wstring& name);
-    /// The states of all calls, then their names; nothing else is sent in between.
+    /// Sends the states of all calls, then their names. Nothing else is sent in between.
     DMResult SetMultiCallState(int32_t count, IDisplayDeviceCall** calls);
-    /// At most 65535 bytes, else DM_RESULT_ILLEGAL_ARGUMENT.
+    /// Returns DM_RESULT_ILLEGAL_ARGUMENT for more than 65535 bytes.
     DMResult SetDfuData(const uint8_t* data, unsigned long length);
 
 private:
     using Bytes = std::vector<uint8_t>;
 
     DMResult send(HIDPipeCommand command, const Bytes& payload);
-    // With m_mutex held:
+    // The caller of these holds m_mutex.
     DMResult sendmsg(HIDPipeCommand command, const Bytes& payload);
     DMResult SendCallerName(IDisplayDeviceCall* call);
     DMResult SendFriendlyName(IDisplayDeviceCall* call);

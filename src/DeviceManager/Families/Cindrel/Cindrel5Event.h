@@ -17,9 +17,9 @@ private:
     void callStateReceived(const uint8_t* report, int32_t length);
     void process_Events(const UsageChanges& changes, const BaseHostCommand& command);
     void usageMade(USAGE usage);
-    /// The usages whose release counts as well; false for any other.
+    /// Handles the usages whose release counts as well. Returns false for any other.
     bool usageChanged(USAGE usage, bool on);
-    /// False when the rest of the report does not count.
+    /// Returns false when the rest of the report is to be ignored.
     bool talkPressed(const BaseHostCommand& command);
     void muteStateChanged(bool muted);
     void conferenceChanged();

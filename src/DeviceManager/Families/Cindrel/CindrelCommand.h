@@ -11,13 +11,13 @@ public:
 
     DMResult setRing(bool on) override;
     DMResult getAudioState(AudioState& state) const override;
-    /// DM_RESULT_FAIL also when that is the state already.
+    /// Also returns DM_RESULT_FAIL when the device is in that state already.
     DMResult setAudioState(AudioState state) override;
     DMResult registerCommand(RegistrationType type) override;
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override { return feature == FEATURE_TYPE_DONGLE; }
 
-    /// For the device's events object: the adapter reported it.
+    /// The device's events object calls this when the adapter reports the state of the link.
     void SetRFLinkState(bool up) { m_audioState = up ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF; }
 
 private:

@@ -21,7 +21,7 @@ public:
     virtual DMResult setAudioSource(AudioSource source) = 0;
     virtual bool getMuteState(MuteState mask) const = 0; ///< true when all bits of `mask` are set
     virtual bool setMuteState(MuteState mask, bool on) = 0;
-    /// All bits; 0 when the device does not answer.
+    /// Returns all bits of the state, or 0 when the device does not answer.
     virtual int32_t getCallMuteState() const = 0;
     virtual DMResult setCallMuteState(int32_t state) = 0;
     virtual void getDeviceState() = 0; ///< asks; the answer is an `onDeviceConfigReceived`

@@ -52,7 +52,8 @@ private:
         const uint8_t* bytes;
         int32_t length;
 
-        /// 0 for a usage that the device does not have; false when the report is too short for it.
+        /// Stores 0 for a usage that the device does not have. Returns false when the report is too short for
+        /// the usage.
         bool read(USAGE usage, uint32_t& value) const;
         bool isOn(USAGE usage) const;
     };
@@ -67,7 +68,7 @@ private:
     void MOCReceived(const Report& report);
     void DeviceStateReceived(const Report& report);
 
-    /// Only while the device has a host command.
+    /// Runs only while the device has a host command.
     void process_Events(const UsageChanges& changes, const Report& report);
     void BatteryLevelChanged();
     void ConferenceChanged();

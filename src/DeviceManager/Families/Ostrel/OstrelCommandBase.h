@@ -101,7 +101,7 @@ public:
     DMResult getVoicePrompt(SensorControl& value) const override;
     DMResult setVoicePrompt(SensorControl value) override;
 
-    // For the device's events object: what the headset answered.
+    // The device's events object stores here what the headset has answered.
     void SetHeadsetName(const std::wstring& name) { m_headsetName.set(name); }
     void setBatteryInfo(BTBatteryStatus status, int talkTime, BTChargingStatus charging) {
         m_battery.set({status, talkTime, charging});

@@ -32,7 +32,7 @@ public:
     DMResult getHostDeviceVersion(VersionType, uint32_t&) const override { return DM_RESULT_SUCCESS; }
     DMResult setHostDeviceDFUMode() override { return DM_RESULT_SUCCESS; }
 
-    // For the device's events object
+    // The device's events object calls these.
     void setMute(bool mute) { m_mute = mute; }
     void setProductId(int32_t id) { m_productId = id; }
     void setVersionNumber(int32_t version) { m_versionNumber = version; }

@@ -34,7 +34,7 @@ public:
     void GetFirmwareVersion(); ///< asks, unless the device has told it
     bool GetVoipReady() const { return m_voipReady; }
 
-    // For the device's events object
+    // The device's events object calls these.
     void setMute(bool mute);
     void SetAudioEnabled(bool on) { m_audioEnabled = on; }
     void SetVoipReady(bool ready) { m_voipReady = ready; }

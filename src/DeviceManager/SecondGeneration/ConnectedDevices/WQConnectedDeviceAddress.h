@@ -29,7 +29,7 @@ public:
     void setUsingDevice(IDevice* device) override { m_usingDevice = device; }
     IConnectedDeviceInternal* createConnectedDevice() override;
     uint8_t getUpStreamPort() override { return m_upStreamPort; }
-    /// Null without a parent. The address that is returned has no parent of its own.
+    /// Returns null when there is no parent. The address that is returned has no parent of its own.
     IConnectedDeviceExternalAddress* getUpStreamParentAddress() override;
 
     /// A copy of the route.

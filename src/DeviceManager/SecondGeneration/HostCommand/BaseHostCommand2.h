@@ -374,7 +374,7 @@ private:
     DMResult setFeatureLock(const uint8_t* data, int32_t length);
     DMResult writeRawHidPipeData(const uint8_t* data, int32_t length);
 
-    /// Null when there is none.
+    /// Returns null when no headset is connected.
     IConnectedDevice* connectedHeadset() const;
 
     IDevice* const m_device;

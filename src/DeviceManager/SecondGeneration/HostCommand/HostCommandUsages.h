@@ -18,7 +18,7 @@ class HostCommandUsages {
 public:
     explicit HostCommandUsages(IDevice* device);
 
-    /// Null when the device has none.
+    /// Returns null when the device has no attributes.
     IDeviceAttributes* attributes() const { return m_attributes; }
     /// Logs an error when it returns false.
     bool hasAttributes() const;

@@ -84,7 +84,7 @@ public:
     /// Opens the attached device's session unless it is open. Returns DM_RESULT_NOT_SUPPORTED without the WQ
     /// usage, DM_RESULT_FAIL while disabled, and otherwise what the negotiation returns.
     DMResult InitDevice() const;
-    /// Counts the session as closed; nothing is sent. DM_RESULT_FAIL when it is closed or disabled.
+    /// Counts the session as closed and sends nothing. Returns DM_RESULT_FAIL when it is closed or disabled.
     DMResult ExitDevice();
     /// While disabled, every exchange with this device fails, through whatever device object.
     void WQEnable(bool on);
@@ -133,7 +133,7 @@ public:
     DMResult TuningRequest(WQPacket& request, uint32_t timeoutMs) const;
     /// Runs one file step. The answer replaces the request, also when it tells a failure.
     DMResult FileTransferResponseX(WQPacket& request, const Target& data) const;
-    /// Only sends, and once the session is open waits for no other exchange.
+    /// Sends the request and awaits no answer. Once the session is open, it waits for no other exchange.
     DMResult FileTransferNoResponseX(WQPacket& request, const Target& data) const;
 
     DMResult Request(WQPacket request) const { return RequestX(std::move(request), {}); }

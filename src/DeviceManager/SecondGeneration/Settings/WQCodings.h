@@ -247,7 +247,7 @@ struct Bytes {
     }
 };
 
-/// At least one byte.
+/// Codes a list of bytes that must not be empty.
 template <DMResult kOnNegative = DM_RESULT_ILLEGAL_ARGUMENT>
 using SomeBytes = Bytes<kOnNegative, false>;
 

@@ -36,7 +36,7 @@ public:
     DMResult setData(CustomData kind, const uint8_t* data, int32_t length) override;
     using WQSession::setData;
 
-    /// Only for an object that was made with `new`, which the host command's is not.
+    /// Call it only on an object that was made with `new`. The host command's own object was not.
     void Release() override {
         delete this;
     }

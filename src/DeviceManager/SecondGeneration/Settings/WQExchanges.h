@@ -95,7 +95,7 @@ struct WritePerLine {
     }
 };
 
-/// Whether the target has the line; nothing when it does not tell.
+/// Returns whether the target has the line, or nothing when the target does not say.
 template <LineType kLine>
 std::optional<bool> hasLine(const Link& link) {
     constexpr uint16_t kLines = 0x0F00;

@@ -37,7 +37,7 @@ protected:
     void runEngine(const Session& session);
     /// On the worker, without the lock: after each tick, and at once after `wakeWorker`.
     virtual void onTick() = 0;
-    /// Under the lock. It must call `finish`.
+    /// Runs under the lock, and must call `finish`.
     virtual void onWatchdog() = 0;
     /// Ends the run with this status. Only the first call counts.
     void finish(FWUpdateStatus status, const std::wstring& text);

@@ -56,7 +56,7 @@ public:
     /// Returns the id for `FwuApi::Timeout`, which is not 0. Only the latest timer counts.
     virtual unsigned StartTimer(unsigned milliseconds) = 0;
     virtual void StopTimer(unsigned id) = 0;
-    /// Only changes are told.
+    /// Is called only when the status changes.
     virtual void Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) = 0;
     virtual void Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProgressType kind,
                           unsigned percent) = 0;

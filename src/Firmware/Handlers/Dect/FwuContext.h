@@ -92,10 +92,10 @@ public:
     /// Forgets the file before. False when it cannot be opened, or has 4 GiB or more.
     bool Open(const std::string& path);
     uint32_t fileSize() const { return m_fileSize; }
-    /// Nothing unless all these bytes can be read.
+    /// Returns nothing unless all these bytes can be read.
     std::optional<Bytes> ReadFile(uint64_t offset, size_t length);
 
-    /// Nothing when the magic or the checksum is wrong.
+    /// Returns nothing when the magic or the checksum is wrong.
     std::optional<FwuHeader> GetFwuHeader();
     /// Selects the blocks of one area. False, with no blocks, when a block of either area leaves the file.
     bool ScanFwuBlocks(const FwuHeader& header, bool selectHigh);
@@ -104,7 +104,7 @@ public:
     /// behind the last one, address and data are empty. Nothing when the file cannot be read.
     std::optional<Block> GetFwuBlock(uint32_t address, uint32_t length);
 
-    /// Nothing unless header, GUID, name and time are all there.
+    /// Returns nothing unless header, GUID, name and time are all there.
     std::optional<FwsFileInfoType> GetFwsInfo();
 
 private:

@@ -36,7 +36,7 @@ public:
     /// Leaves out the keys that cannot be read, and fails when none can.
     DMResult getHCISettings(HCISetting* settings, unsigned int& count) override;
 
-    /// 0 outside an attempt.
+    /// Returns 0 while no attempt runs.
     uint32_t getLocationID() override { return locationId(); }
 
     void onDeviceAdded(IDevice* device, const wchar_t* path) override;

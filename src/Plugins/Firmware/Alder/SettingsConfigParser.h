@@ -32,7 +32,7 @@ struct PStoreSetting {
 /// drops those whose key is not described.
 class SettingsConfigParser {
 public:
-    /// Nothing for a document that is not well-formed.
+    /// Returns nothing for a document that is not well-formed.
     static std::optional<std::vector<PStoreSetting>> parseXMLData(const std::string& data);
 
 private:

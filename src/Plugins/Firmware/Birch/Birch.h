@@ -37,7 +37,7 @@ private:
     bool IsValidDevice() const;
     bool wait_and_attach_to_device();
     bool find_and_attach_to_expected_device();
-    /// False only when the device tells a version, and that differs.
+    /// Returns false only when the device reports a version and that version differs.
     bool checkComponentVersion() const;
     DMResult PerformSetIDUpdate();
     bool isKind(std::wstring_view kind) const { return kind == m_component.kind; }

@@ -17,10 +17,10 @@ public:
     DMResult get(IDevice*) { return DM_RESULT_SUCCESS; }
     DMResult set(IDevice*) { return DM_RESULT_SUCCESS; }
 
-    /// From the fields to the document, and back. What is missing or of the wrong type becomes false or 0.
+    /// These copy the fields to the document and back. What is missing or mistyped becomes false or 0.
     void Serialize();
     void Deserialize();
-    /// The same through the file, with the results of `SettingsFile`.
+    /// These write and read the file as well, and return the results of `SettingsFile`.
     DMResult serializeToFile();
     DMResult deserializeFromFile();
 

@@ -61,7 +61,7 @@ private:
     Bytes m_request;
     Bytes m_answer;
 
-    std::mutex m_mutex; ///< guards the next two
+    std::mutex m_mutex; ///< guards m_inputReportId and m_received
     std::optional<uint8_t> m_inputReportId;
     Bytes m_received; ///< the last answer, until it is taken
     Corvex::ManualResetEvent m_answered{false};

@@ -174,7 +174,7 @@ std::wstring TundroDFU::FindMatchingDevicePathByPID(int pid) const {
     return {};
 }
 
-/// 0 when the product is attached itself, or not there at all.
+/// Returns 0 when the product is attached itself, or is not there at all.
 int TundroDFU::getConnectedDeviceParent(int pid) const {
     IDeviceGroup* group = nullptr;
     if (!m_manager || m_manager->getDevices(&group) != DM_RESULT_SUCCESS) return 0;

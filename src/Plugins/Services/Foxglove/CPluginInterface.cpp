@@ -22,7 +22,7 @@ void errorHandler(const Http::Request&, Http::Connection& connection) {
     connection.answer({404, "Not Found", {{"Content-Type", "text/html; charset=utf-8"}}, "Not found."});
 }
 
-/// 0 when the text is no port number.
+/// Returns 0 when the text is no port number.
 uint16_t portOf(const wchar_t* text) {
     try {
         const auto port = boost::lexical_cast<uint16_t>(Converter::ConvertToUTF8String(text));

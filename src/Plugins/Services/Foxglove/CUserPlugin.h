@@ -25,7 +25,7 @@ public:
 
     bool isRegistered() const { return m_session != nullptr; }
     SMResult setActive(bool active);
-    /// Null when the client is not registered.
+    /// Returns null when the client is not registered.
     CallCommandPtr getCallCommand();
 
     EventQueue<TextSerializablePtr>& callRequests() { return m_callEvents.requests; }

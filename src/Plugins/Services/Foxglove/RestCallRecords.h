@@ -44,7 +44,7 @@ public:
 
     void serialize(CJSONSerializer& serializer) const override;
 
-    /// As that of a call; text members that are missing become empty.
+    /// Reads a contact the way a call is read. Text members that are missing become empty.
     int populateContactFromJsonString(const std::string& text);
 };
 

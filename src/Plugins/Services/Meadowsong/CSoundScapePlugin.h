@@ -79,7 +79,7 @@ private:
     std::atomic<bool> m_isRunning = false;
     std::atomic<bool> m_deviceReady = false; ///< the player has the theme, and there is an active device
 
-    std::mutex m_mutex;              ///< guards the next four, and keeps the thread alive during a post
+    std::mutex m_mutex;              ///< guards the state below, and keeps the thread alive during a post
     std::wstring m_activeDevicePath; ///< cut as in a device event
     bool m_isDeviceGone = false;     ///< what `m_ignoring` will be when the thread has caught up
     std::string m_themePath;

@@ -20,7 +20,7 @@ public:
 private:
     CVXBramble() = default;
 
-    /// Null while the plug-in does not run.
+    /// Returns null while the plug-in does not run.
     static std::shared_ptr<CVXBramble> getInstance();
     static Accessory_CallControlCallback_v1_0_t* callbacks();
     template <typename Work>

@@ -74,7 +74,7 @@ struct Message {
     int32_t callId = 0; ///< Jabber's own; in a dial message the contact's id
     std::wstring devicePath{};
     std::wstring contactName{}; ///< from Jabber: UTF-8, widened byte by byte
-    std::wstring phoneNumber{}; ///< likewise
+    std::wstring phoneNumber{}; ///< encoded like contactName
     std::string optionName{};
     std::string optionValue{};
     uint32_t deviceIndex = 0;

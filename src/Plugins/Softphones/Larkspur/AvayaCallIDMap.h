@@ -19,7 +19,7 @@ public:
         const std::lock_guard lock(m_mutex);
         return {id, m_callIds.try_emplace(id, callId).second};
     }
-    /// Empty for an unknown call.
+    /// Returns an empty text for an unknown call.
     std::string getAvayaCallID(int32_t id) const {
         const std::lock_guard lock(m_mutex);
         const auto found = m_callIds.find(id);

@@ -57,7 +57,7 @@ private:
     const std::function<void()> m_connected;
     const std::chrono::milliseconds m_retryInterval;
 
-    std::mutex m_mutex; ///< guards the next two
+    std::mutex m_mutex; ///< guards m_running and m_socket
     bool m_running = false;
     Socket m_socket; ///< null without a connection
     std::condition_variable m_stopped;

@@ -19,7 +19,7 @@ private:
     void OnTesselCallStateChanged(const CallStateEventArgs& args) override;
     void OnSessionCallRequested(const CallRequestEventArgs& args) override;
     void OnActiveDeviceChanged(const DeviceStateEventArgs& args) override;
-    /// Only the ASCII characters; empty when no attached device has the path.
+    /// Returns only the name's ASCII characters, and an empty text when no attached device has the path.
     std::string GetDeviceNameFromTesselPath(const std::wstring& path) const;
     void sendDeviceMessage(DeviceState state, const std::wstring& path) const;
 

@@ -14,7 +14,7 @@ struct PageRequest {
     std::vector<std::string> bodyElements;
 
     std::string path() const;
-    /// Without the "?".
+    /// Returns the query without its "?".
     std::string query() const;
 };
 

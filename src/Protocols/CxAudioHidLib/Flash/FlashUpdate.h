@@ -7,7 +7,7 @@
 /// The two ways in which new firmware gets into a flash chip.
 namespace CxAudio {
 
-/// Is told the bytes done so far, and answers whether to go on.
+/// Receives the number of bytes done so far, and returns whether to go on.
 using UpdateProgress = std::function<bool(uint32_t bytesDone)>;
 
 /// Whether the file's own name marks it as one that the chip's firmware takes in by itself.

@@ -22,7 +22,7 @@ public:
         uint32_t speed;           ///< in Hz
     };
 
-    /// Is told of each access to a register, and answers whether to go on.
+    /// Is called for each access to a register, and returns whether to go on.
     using Observer = std::function<bool(const _MEMOP_FEEDBACK&)>;
 
     I2CTunnel(ICxAudioHidDev& chip, CommandChannel& commands, Observer observer)

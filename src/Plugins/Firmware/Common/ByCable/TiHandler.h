@@ -33,7 +33,7 @@ protected:
     /// Null when there is no such device. It is not attached.
     OwnedDevice lookUp(const std::wstring& path) const;
     bool fileExists() const;
-    /// Empty when the file cannot be read.
+    /// Returns no bytes when the file cannot be read.
     Bytes readFile() const;
 
     /// Names `m_device`.

@@ -107,7 +107,7 @@ private:
     bool readFile();
     bool isByCable() const;
     Operations getOtaOperationsPtr() const;
-    /// Null when the headset cannot be reached.
+    /// Returns null when the headset cannot be reached.
     Operations preparedOperations() const;
     std::wstring FindMatchingDevice(const std::wstring& serial) const;
     bool RebootDevice(uint8_t powerState);
