@@ -1,6 +1,7 @@
 #include "Programs/TesselClientHost/Qt/DesktopSession.h"
 
 #include "Api/Configuration/IConfigurationManager.h"
+#include "Api/Firmware/IUpdateRequester.h"
 #include "Api/ICorvexAtriumAPI.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Sessions/ISessionManagerInt.h"
@@ -80,6 +81,12 @@ public:
     ~DesktopSession();
 
     void quit() { m_menuHandler.OnQuit(); }
+    /// An update that waits for the user to plug its device in would hold off the end for ever, so it is
+    /// cancelled. It can be recovered after the next start.
+    void quitWithoutUser() {
+        if (IUpdateRequester* const requester = service(getUpdateRequester)) requester->CancelOpenQuestion();
+        quit();
+    }
 
 private:
     void loadPlugins();
@@ -174,7 +181,7 @@ void runDesktopSession(const CommandLine& commandLine, const sigset_t& endSignal
     const ClientApplication application;
     {
         DesktopSession session(commandLine);
-        const QuitOnSignal quitOnSignal(endSignals, [&] { session.quit(); });
+        const QuitOnSignal quitOnSignal(endSignals, [&] { session.quitWithoutUser(); });
         LOG_DEBUG("CEF message loop entering");
         ClientApplication::exec();
         LOG_DEBUG("CEF message loop exited");

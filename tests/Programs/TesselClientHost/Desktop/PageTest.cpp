@@ -245,6 +245,15 @@ TEST_F(Page, AnUpdateGoesOnWhenTheDeviceIsPluggedInAgain) {
     EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
 }
 
+TEST_F(Page, TheRequestToPlugInAgainDoesNotHoldOffASignal) {
+    TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
+    offerSampleArchiveTo(device);
+    device.dropOutAt(device.reports().size() + 100);
+    click("install--10001");
+    EXPECT_TRUE(shows("Plug the device in again"));
+    EXPECT_EQ(program.quit(), 0);
+}
+
 TEST_F(Page, NothingEndsTheProgramInTheMiddleOfAnUpdate) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(20));
     offerSampleArchiveTo(device);
