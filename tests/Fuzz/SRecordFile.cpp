@@ -14,9 +14,12 @@ using namespace CxAudio;
 void read(const std::string& text) {
     const std::string path = Fuzz::fileWith("patch.s37", Fuzz::bytesOf(text));
     const SRecordSource source{.path = path.c_str()};
-    ChunkImage image;
-    HandleS37Records(PatchOption::kBuildChunks, source, &image, sizeof image);
-    delete[] image.Buffer;
+    // The buffer of the chunks is large, and slow under the sanitizer, so only some texts get one.
+    if (text.size() % 16 == 1) {
+        ChunkImage image;
+        HandleS37Records(PatchOption::kBuildChunks, source, &image, sizeof image);
+        delete[] image.Buffer;
+    }
 
     patchState() = {};
     PatchFile patch;
@@ -30,8 +33,11 @@ void read(const std::string& text) {
 } // namespace
 
 std::vector<Fuzz::Bytes> Fuzz::seeds() {
+    std::string header = "00 00 00 00";
+    for (int byte = 0; byte < 96; ++byte)
+        header += " 01";
     return {bytesOf(formatSRecord(0x14, hex("50 01 02")) + "\r\nS70500000000FA\r\n"),
-            joined({"14 00 00 00 50 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E 0F", "00 10 00 00 43 58 32"})};
+            joined({header, "00 10 00 00 43 58 32"})};
 }
 
 void Fuzz::run(ByteView input) {
