@@ -8,6 +8,8 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 if(NOT CMAKE_BUILD_TYPE)
     set(CMAKE_BUILD_TYPE Release)
 endif()
+# As Debian builds its packages. With -O3, g++ 12 sees overflows in correct uses of the standard library's strings.
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
 set(TESSEL_SANITIZE "" CACHE STRING "address or thread: build with that sanitizer")
 
 # Position-independent objects go into libraries and programs alike.
@@ -19,8 +21,7 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     # A module with unique symbols can never be unloaded.
     add_compile_options(-fno-gnu-unique)
     # g++ 12 raises these inside the standard library's strings, vectors and optionals, for code that is correct.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread
-                        -Wno-array-bounds)
+    add_compile_options(-Wno-maybe-uninitialized -Wno-restrict)
 else()
     # These are matters of style, which g++ does not report either.
     add_compile_options(-Wno-overloaded-virtual -Wno-missing-braces -Wno-return-type-c-linkage

@@ -4,6 +4,11 @@
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
+#include <algorithm>
+#include <chrono>
+#include <iterator>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -21,7 +26,7 @@ enum SettingsCode : uint8_t {
 
 std::vector<uint8_t> settingsReport(SettingsCode code, const uint8_t* data, int32_t length) {
     std::vector<uint8_t> report{kSettingsReport, code, static_cast<uint8_t>(length)};
-    report.insert(report.end(), data, data + length);
+    std::copy_n(data, length, std::back_inserter(report));
     return report;
 }
 
