@@ -176,7 +176,7 @@ TEST(VirtualWqDevice, TheSpeakerphoneRingsAndSendsKeysAndNames) {
     EXPECT_EQ(toHex(host.nextReport()), "01 11 14");
     EXPECT_EQ(toHex(host.nextReport()), "01 00 04");
     host.unit.type("pick Äb");
-    EXPECT_TRUE(toHex(host.nextReport()).starts_with("07 FF 01 0F 01 05 00 05 00 01 C4 00 62 00 00"));
+    EXPECT_TRUE(toHex(host.nextReport()).starts_with("07 FF 01 0F 01 05 00 05 00 02 C4 00 62 00 00"));
     for (const char* nonsense : {"key", "key x", "key 12", "battery 5", "talk now", "headset off"})
         EXPECT_THROW(host.unit.type(nonsense), std::invalid_argument) << nonsense;
 }

@@ -116,7 +116,8 @@ std::vector<PlayedDevice::Command> SecondGenerationDevice::commands() {
     };
     const auto key = [this](const std::string& word) { return word.size() == 1 && pressKey(word[0]); };
     const auto choose = [this](const std::string& name) {
-        pick(name);
+        constexpr uint8_t kOneX = 2; // the display's number for the softphone whose call list this is
+        pick(name, kOneX);
         return true;
     };
     // clang-format off
