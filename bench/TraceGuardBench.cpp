@@ -4,6 +4,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <atomic>
+
 namespace {
 
 constexpr int kPerRound = 64; // so that the loop around it does not count

@@ -2,6 +2,8 @@
 
 #include "Base/BlockingQueue.h"
 
+#include <mutex>
+
 namespace {
 
 using WorkQueue = Corvex::BlockingQueue<std::function<void()>>;

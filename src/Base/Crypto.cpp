@@ -4,6 +4,10 @@
 
 #include <openssl/evp.h>
 
+#include <cstring>
+#include <istream>
+#include <memory>
+
 std::string Crypto::sha512(const void* bytes, std::size_t length) {
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned int digestLength = 0;

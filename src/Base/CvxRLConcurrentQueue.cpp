@@ -1,5 +1,7 @@
 #include "Base/CvxRLConcurrentQueue.h"
 
+#include <memory>
+
 void CvxRLConcurrentQueue::scheduleBlock(const CvxRLThread::Block& block) {
     const std::lock_guard lock(m_mutex);
     for (const std::unique_ptr<CvxRLWorker>& worker : m_workers)

@@ -2,6 +2,7 @@
 
 #include "Base/CvxRLWorker.h"
 
+#include <memory>
 #include <mutex>
 #include <vector>
 

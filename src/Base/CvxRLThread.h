@@ -3,6 +3,8 @@
 #include "Base/SerialQueue.h"
 
 #include <atomic>
+#include <memory>
+#include <string>
 
 /// A thread that runs blocks, one at a time in the order in which they came, until it is joined.
 class CvxRLThread {

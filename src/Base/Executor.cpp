@@ -2,6 +2,8 @@
 
 #include "Portico/Clock.h"
 
+#include <chrono>
+
 ExecutorTask::ExecutorTask(Corvex::BlockingQueue<std::function<bool()>>& queue,
                            const std::atomic<bool>& paused)
     : m_thread([&queue, &paused] { Run(queue, paused); }) {

@@ -2,7 +2,9 @@
 
 #include "Base/Trace.h"
 
+#include <cstring>
 #include <json/reader.h>
+#include <memory>
 #include <sstream>
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include <json/writer.h>
 
+#include <memory>
+
 namespace {
 
 Json::StreamWriterBuilder layout(const char* indentation) {

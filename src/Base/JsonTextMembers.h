@@ -3,6 +3,8 @@
 #include "Base/JsonDeSerializer.h"
 #include "Base/JsonSerializer.h"
 
+#include <string>
+
 /// A text of a record with its JSON key. One table of them serves both writing and reading.
 template <typename Record>
 struct JsonTextMember {

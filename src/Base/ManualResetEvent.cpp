@@ -2,6 +2,8 @@
 
 #include "Portico/Clock.h"
 
+#include <chrono>
+
 namespace Corvex {
 
 void ManualResetEvent::Set() {

@@ -1,5 +1,8 @@
 #include "Base/Observable.h"
 
+#include <algorithm>
+#include <chrono>
+
 namespace detail {
 
 bool ListenerCalls::begin(const std::atomic<bool>& cancelled) {

@@ -4,6 +4,12 @@
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <thread>
+
 namespace Corvex {
 
 std::int64_t periodic_timer_function::identity(std::int64_t milliseconds) {

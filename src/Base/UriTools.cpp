@@ -5,6 +5,7 @@
 
 #include <curl/curl.h>
 #include <memory>
+#include <vector>
 
 namespace Corvex {
 namespace {

@@ -7,6 +7,7 @@
 #include "Portico/Clock.h"
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <set>

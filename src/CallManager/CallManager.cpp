@@ -9,6 +9,8 @@
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 #include "CallManager/UserPreference.h"
 
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

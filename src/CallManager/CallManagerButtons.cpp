@@ -9,6 +9,8 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
 
+#include <algorithm>
+
 namespace Corvex {
 
 // --- Talk --------------------------------------------------------------------------------------------------

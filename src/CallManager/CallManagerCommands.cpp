@@ -8,6 +8,8 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/TransitionOrigin.h"
 
+#include <algorithm>
+
 std::string PrintCall(ICall* call) {
     if (!call) return "Call( <none> ) ";
     return "Call( ID: <" + std::to_string(call->getID()) + "> ConfID: <" +

@@ -4,6 +4,8 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
 
+#include <algorithm>
+
 namespace Corvex {
 
 namespace {

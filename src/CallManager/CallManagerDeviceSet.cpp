@@ -13,6 +13,7 @@
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 
+#include <algorithm>
 #include <span>
 
 namespace Corvex {

@@ -12,6 +12,8 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
 
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

@@ -12,6 +12,9 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
 
+#include <algorithm>
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

@@ -12,6 +12,8 @@
 #include "Platform/Machine.h"
 #include "Utility/SystemInfo.h"
 
+#include <algorithm>
+#include <chrono>
 #include <ctime>
 
 using namespace std::chrono_literals;

@@ -10,6 +10,8 @@
 
 #include <boost/algorithm/string/trim.hpp>
 
+#include <sstream>
+
 namespace Corvex {
 
 namespace {

@@ -9,6 +9,8 @@
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/Session.h"
 
+#include <algorithm>
+
 namespace Corvex {
 
 namespace {

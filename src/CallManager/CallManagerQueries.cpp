@@ -7,6 +7,9 @@
 #include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
 
+#include <algorithm>
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

@@ -5,6 +5,8 @@
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/Session.h"
 
+#include <cstring>
+
 namespace Corvex {
 
 CallInfo::CallInfo(const Call& call, bool active)

@@ -13,6 +13,9 @@
 #include "CallManager/TransitionOrigin.h"
 #include "CallManager/UserPreference.h"
 
+#include <algorithm>
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

@@ -3,6 +3,7 @@
 #include "Api/Devices/DeviceEnums.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
 #include <memory>
 #include <string>
 

@@ -2,6 +2,8 @@
 
 #include "CallManager/Call.h"
 
+#include <utility>
+
 namespace Corvex {
 
 /// Where a call was before a transition, to go back there when the softphone refuses. Begins the transition:

@@ -2,6 +2,8 @@
 
 #include "CallManager/CallManager.h"
 
+#include <algorithm>
+
 void UserPreference::Text::set(const wchar_t* text) {
     const std::lock_guard lock(m_mutex);
     const auto known = std::find(m_values.begin(), m_values.end(), text);

@@ -1,6 +1,8 @@
 #include "ClientRestAPI/ChangeQueue.h"
 
+#include <algorithm>
 #include <limits>
+#include <string>
 
 namespace LocalApi {
 

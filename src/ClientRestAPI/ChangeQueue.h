@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <mutex>
+#include <string>
 
 namespace LocalApi {
 

@@ -3,6 +3,11 @@
 #include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Updates/EnterpriseConnector.h"
 
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <utility>
+
 namespace LocalApi {
 namespace {
 

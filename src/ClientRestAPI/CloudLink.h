@@ -4,6 +4,11 @@
 #include "ClientRestAPI/ChangeQueue.h"
 #include "Portico/Clock.h"
 
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
 class IConfigurationManager;
 class IEnterpriseConnectorRequester;
 

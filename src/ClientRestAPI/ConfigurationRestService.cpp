@@ -3,7 +3,11 @@
 #include "Api/Configuration/UserPreferenceTable.h"
 #include "Utility/TesselUtils.h"
 
+#include <algorithm>
 #include <limits>
+#include <map>
+#include <string>
+#include <string_view>
 
 namespace LocalApi {
 namespace {

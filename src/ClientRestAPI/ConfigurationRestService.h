@@ -3,6 +3,9 @@
 #include "Api/Configuration/IConfigurationManager.h"
 #include "ClientRestAPI/ChangeQueue.h"
 
+#include <map>
+#include <string>
+
 namespace LocalApi {
 
 /// The service "configuration": the user's preferences, and which plug-ins are switched on.

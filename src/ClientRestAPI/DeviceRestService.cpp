@@ -6,7 +6,13 @@
 #include "DevSettingCoordinator/HCISettingsCoordinator.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
 
+#include <functional>
+#include <memory>
+#include <mutex>
 #include <span>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace LocalApi {
 namespace {

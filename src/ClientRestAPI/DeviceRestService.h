@@ -6,6 +6,13 @@
 #include "ClientRestAPI/WatchedDevice.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
 namespace LocalApi {
 
 /// The service "devices". It watches every attached device, except while a firmware update runs, and is

@@ -2,7 +2,11 @@
 
 #include "Utility/TesselUtils.h"
 
+#include <algorithm>
 #include <limits>
+#include <map>
+#include <string>
+#include <vector>
 
 namespace LocalApi {
 namespace {

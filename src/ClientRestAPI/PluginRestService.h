@@ -4,6 +4,8 @@
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "ClientRestAPI/ChangeQueue.h"
 
+#include <string>
+
 namespace LocalApi {
 
 /// The service "plugins": the softphone plug-ins, and the other programs that have a session.

@@ -3,6 +3,8 @@
 #include "Api/Settings/DeviceSettingDefs.h"
 #include "ClientRestAPI/RestService.h"
 
+#include <map>
+#include <string>
 #include <vector>
 
 /// Device settings as the page reads and writes them.

@@ -11,7 +11,14 @@
 #include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
 
+#include <algorithm>
 #include <array>
+#include <filesystem>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 namespace LocalApi {
 namespace {

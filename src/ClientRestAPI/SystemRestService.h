@@ -3,6 +3,10 @@
 #include "Base/SerialQueue.h"
 #include "ClientRestAPI/CloudLink.h"
 
+#include <mutex>
+#include <string>
+#include <vector>
+
 namespace LocalApi {
 
 /// The service "tessel": the page's log lines, facts about the program and the computer, and the test of the

@@ -10,8 +10,12 @@
 #include "ClientRestAPI/UpdateRestService.h"
 #include "Updates/UpdateCoordinator/UpdateNotifier.h"
 
+#include <algorithm>
 #include <cstring>
 #include <sstream>
+#include <string>
+#include <string_view>
+#include <vector>
 
 using namespace LocalApi;
 

@@ -1,5 +1,11 @@
 #include "ClientRestAPI/UpdateObserver.h"
 
+#include <algorithm>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
 namespace LocalApi {
 namespace {
 

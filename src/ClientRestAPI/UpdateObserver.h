@@ -4,6 +4,11 @@
 #include "Api/Updates/IUpdateCoordinator.h"
 #include "ClientRestAPI/ChangeQueue.h"
 
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <string>
+
 namespace LocalApi {
 
 /// Follows the updates that the user has started: one run, and beside it the downloads of soundscape themes.

@@ -5,6 +5,11 @@
 #include "ClientRestAPI/UpdateObserver.h"
 
 #include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
 
 class IUpdateNotifier;
 class UpdateCoordinator;

@@ -12,6 +12,14 @@
 #include "DeviceManager/Manager/BatteryCorrection.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
 namespace LocalApi {
 namespace {
 

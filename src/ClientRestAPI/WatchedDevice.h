@@ -10,8 +10,12 @@
 #include <atomic>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
 
 class DeviceSettingSetter;
 class DeviceSettingsCoordinator;

@@ -1,5 +1,8 @@
 #include "Config/ConfigurationChanges.h"
 
+#include <algorithm>
+#include <string>
+
 namespace {
 
 /// They only make sense together, so those of two runs are never mixed.

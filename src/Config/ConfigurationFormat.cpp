@@ -10,6 +10,10 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include <cstdlib>
+#include <string_view>
+#include <vector>
+
 namespace {
 
 constexpr int64_t kMicrosecondsPerSecond = 1'000'000;

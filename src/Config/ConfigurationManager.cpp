@@ -13,6 +13,10 @@
 #include <json/writer.h>
 #include <sys/stat.h>
 
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
 namespace {
 
 namespace fs = std::filesystem;

@@ -6,6 +6,12 @@
 #include "Config/ConfigurationManager.h"
 #include "Utility/Logger.h"
 
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
 namespace {
 
 /// The session manager's answer about one plug-in.

@@ -5,6 +5,11 @@
 #include "Config/ConfigurationManager.h"
 #include "Utility/TesselUtils.h"
 
+#include <algorithm>
+#include <mutex>
+#include <string>
+#include <vector>
+
 namespace {
 
 template <typename T>

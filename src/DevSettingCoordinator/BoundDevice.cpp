@@ -10,6 +10,7 @@
 #include "DevSettingCoordinator/SettingTable.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
 #include <future>
 #include <set>
 

@@ -2,6 +2,10 @@
 
 #include "Api/Devices/DevMgrExc.h"
 
+#include <memory>
+#include <string>
+#include <vector>
+
 DeviceSettingsCoordinator::DeviceSettingsCoordinator(std::function<bool()> isInDfuMode)
     : m_isInDfuMode(std::move(isInDfuMode)) {
     FUNCLOG;

@@ -7,7 +7,10 @@
 #include "DevSettingCoordinator/Replaceable.h"
 
 #include <functional>
+#include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 /// Hears that settings of some device have been written, on the thread that wrote them.
 class DeviceSettingsCoordinatorListener {

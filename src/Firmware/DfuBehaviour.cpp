@@ -14,6 +14,8 @@
 #include "Utility/PathUtils.h"
 
 #include <functional>
+#include <memory>
+#include <vector>
 
 namespace {
 

@@ -3,10 +3,19 @@
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cstring>
+#include <functional>
+#include <memory>
+#include <mutex>
 #include <poll.h>
+#include <string>
 #include <sys/eventfd.h>
+#include <system_error>
 #include <systemd/sd-bus.h>
+#include <thread>
+#include <utility>
 
 namespace Platform {
 namespace {

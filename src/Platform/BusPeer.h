@@ -3,6 +3,11 @@
 #include "Platform/PollLoop.h"
 #include "Portico/Clock.h"
 
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
 #include <variant>
 #include <vector>
 

@@ -1,5 +1,6 @@
 #include "Platform/ChildProcess.h"
 
+#include <chrono>
 #include <csignal>
 #include <fcntl.h>
 #include <poll.h>

@@ -6,6 +6,7 @@
 #include <ldap.h>
 #include <memory>
 #include <stdexcept>
+#include <string_view>
 
 namespace Platform {
 namespace {

@@ -4,6 +4,7 @@
 #include "Platform/PollLoop.h"
 
 #include <memory>
+#include <string>
 
 /// Between the HID bus and its back ends.
 namespace Platform {

@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <systemd/sd-bus.h>
 
 namespace Platform {

@@ -4,6 +4,8 @@
 #include "Platform/Users.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <optional>

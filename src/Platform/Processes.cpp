@@ -1,6 +1,10 @@
 #include "Platform/Processes.h"
 
 #include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <sstream>
 #include <unistd.h>
 
 namespace Platform {

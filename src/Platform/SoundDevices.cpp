@@ -4,7 +4,10 @@
 #include "Base/Trace.h"
 #include "Platform/PulseSession.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <utility>
 
 namespace Platform {
 namespace {

@@ -6,6 +6,14 @@
 
 #include <sndfile.hh>
 
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <stdexcept>
+#include <thread>
+#include <utility>
+#include <vector>
+
 namespace Platform {
 namespace {
 

@@ -3,7 +3,9 @@
 #include "Base/Trace.h"
 
 #include <algorithm>
+#include <chrono>
 #include <libusb.h>
+#include <mutex>
 #include <set>
 
 using namespace std::chrono_literals;

@@ -6,8 +6,11 @@
 #include "Platform/UsbLocation.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <map>
+#include <stdexcept>
 
 namespace Platform {
 namespace {

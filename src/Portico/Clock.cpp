@@ -1,6 +1,5 @@
 #include "Portico/Clock.h"
 
-#include "Portico/Deadline.h"
 #include "Portico/PatientWaits.h"
 
 #include <algorithm>

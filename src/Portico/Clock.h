@@ -8,8 +8,8 @@
 
 /// The time by which the product waits and measures. It is the steady clock; a test can let it run faster, so
 /// that the waits that devices need do not hold up the tests. Use it for every wait, hold-off and
-/// deadline; use the wall clock only for times that people or files are told. It exists once in a process, in
-/// libPortico.
+/// deadline; use the wall clock only for times that people read or files keep. It exists once in a process,
+/// in libPortico.
 namespace Platform {
 
 using Duration = std::chrono::steady_clock::duration;
@@ -20,6 +20,9 @@ TESSEL_API void sleepFor(Duration duration);
 
 /// How long `duration` really lasts now: for waits that the operating system does, such as poll().
 TESSEL_API Duration realDuration(Duration duration);
+
+/// When a time-out that begins now ends. It lasts as long as `waitFor` would wait.
+TESSEL_API TimePoint deadlineAfter(Duration timeout);
 
 /// Waits until `predicate` holds, `duration` at most; answers the predicate's last value.
 template <typename Predicate>

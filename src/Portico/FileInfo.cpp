@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <cstring>
 #include <elf.h>
+#include <filesystem>
+#include <fstream>
 
 namespace {
 

@@ -8,6 +8,8 @@
 #include <log4cxx/logger.h>
 #include <log4cxx/patternlayout.h>
 #include <log4cxx/propertyconfigurator.h>
+#include <memory>
+#include <system_error>
 #include <unistd.h>
 
 namespace fs = std::filesystem;

@@ -4,6 +4,8 @@
 #include "Api/Updates/IUpdateHandler.h"
 #include "Base/Trace.h"
 
+#include <utility>
+
 SoftwareCheckHandler::SoftwareCheckHandler(IConnectionInfoManager* manager) : m_manager(manager) {
     if (m_manager) m_manager->subscribeListener(this);
 }

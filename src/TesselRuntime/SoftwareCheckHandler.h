@@ -2,6 +2,9 @@
 
 #include "Api/Updates/IConnectionInfoManager.h"
 
+#include <string>
+#include <vector>
+
 /// Has the coordinator report on a finished upgrade as soon as the cloud can hear it: after the first
 /// authentication that succeeds, and only then.
 class SoftwareCheckHandler final : public IConnectionInfoListener {

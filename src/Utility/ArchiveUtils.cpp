@@ -10,6 +10,15 @@
 #include <zip.h>
 #include <zlib.h>
 
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <sstream>
+#include <stdexcept>
+#include <utility>
+
 namespace Corvex {
 namespace {
 

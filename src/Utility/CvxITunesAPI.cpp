@@ -4,6 +4,9 @@
 #include "Platform/MediaPlayer.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+#include <memory>
+
 namespace {
 
 constexpr std::chrono::seconds kMuteDelay{2};

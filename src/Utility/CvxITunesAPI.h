@@ -3,6 +3,7 @@
 #include "Base/CvxRLThread.h"
 
 #include <cstdint>
+#include <memory>
 
 /// Controls the media player on the user's desktop. The operations may be called from any thread, the two
 /// class operations from one thread at a time.

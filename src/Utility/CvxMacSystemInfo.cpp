@@ -1,5 +1,10 @@
 #include "Utility/CvxMacSystemInfo.h"
 
+#include <algorithm>
+#include <functional>
+#include <sstream>
+#include <string_view>
+
 namespace {
 
 constexpr std::string_view kTesselLocales[] = {

@@ -8,6 +8,10 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
 namespace Corvex::SystemUtils {
 namespace {
 

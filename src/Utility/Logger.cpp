@@ -2,6 +2,9 @@
 
 #include "Utility/PathUtils.h"
 
+#include <filesystem>
+#include <string>
+
 namespace {
 
 int refcount = 0;

@@ -8,6 +8,11 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <utility>
+
 namespace Corvex {
 namespace {
 

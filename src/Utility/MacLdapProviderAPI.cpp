@@ -8,6 +8,12 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <string_view>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -4,6 +4,7 @@
 #include "Platform/Directory.h"
 #include "Utility/ILDAPProvider.h"
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>

@@ -7,6 +7,12 @@
 
 #include <boost/algorithm/string/replace.hpp>
 
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <optional>
+#include <string>
+
 std::map<std::string, MacShareMounter::MountPoint> MacShareMounter::cache;
 std::mutex MacShareMounter::cacheMutex;
 

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <mutex>
+#include <string>
 
 class MacShareMounter : public IShareMounter {
 public:

@@ -5,11 +5,15 @@
 #include "Platform/Processes.h"
 
 #include <csignal>
+#include <cstring>
 #include <fcntl.h>
+#include <memory>
 #include <poll.h>
+#include <string>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace Corvex::SystemUtils {
 namespace {

@@ -3,6 +3,8 @@
 #include "Base/Trace.h"
 #include "Platform/Network.h"
 
+#include <atomic>
+
 namespace Corvex {
 namespace {
 

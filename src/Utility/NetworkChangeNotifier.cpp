@@ -6,6 +6,10 @@
 #include "Base/Trace.h"
 #include "Platform/Network.h"
 
+#include <atomic>
+#include <string>
+#include <thread>
+
 namespace corvex {
 namespace {
 

@@ -7,6 +7,14 @@
 #include "Portico/Clock.h"
 #include "Portico/FileInfo.h"
 
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
 namespace {
 
 using Runners = std::map<uint32_t, std::wstring>;

@@ -2,6 +2,10 @@
 
 #include "Base/Tokenizer.h"
 
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
 namespace Corvex {
 
 PropertyFile::PropertyFile(const std::string& path) {

@@ -5,6 +5,8 @@
 #include <dlfcn.h>
 #include <iomanip>
 #include <link.h>
+#include <memory>
+#include <sstream>
 
 struct SharedLibrary {
     void* const handle;

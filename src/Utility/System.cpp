@@ -9,6 +9,12 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <string_view>
+
 namespace Corvex {
 namespace {
 

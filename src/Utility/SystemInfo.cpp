@@ -12,7 +12,12 @@
 #include "Utility/CvxMacSystemInfo.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <chrono>
 #include <ctime>
+#include <cwchar>
+#include <optional>
+#include <vector>
 
 namespace Corvex {
 namespace {

@@ -8,6 +8,12 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+
 namespace Corvex::SystemUtils {
 namespace {
 

@@ -6,6 +6,9 @@
 
 #include <dlfcn.h>
 
+#include <atomic>
+#include <string_view>
+
 namespace Corvex {
 namespace {
 

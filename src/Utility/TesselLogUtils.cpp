@@ -8,6 +8,12 @@
 
 #include <boost/regex.hpp>
 
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <vector>
+
 namespace Corvex {
 namespace {
 

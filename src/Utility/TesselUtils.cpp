@@ -1,5 +1,8 @@
 #include "Utility/TesselUtils.h"
 
+#include <algorithm>
+#include <iterator>
+
 bool TesselUtils::isPluginSupported(int32_t pluginId) {
     constexpr int32_t kSupported[] = {
         0,    // none

@@ -3,7 +3,10 @@
 #include "Base/Trace.h"
 #include "Platform/AttachedDevices.h"
 
+#include <cstdio>
 #include <ostream>
+#include <string>
+#include <vector>
 
 namespace Corvex {
 namespace {

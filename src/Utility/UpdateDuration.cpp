@@ -2,6 +2,10 @@
 
 #include "Base/JsonDeSerializer.h"
 
+#include <algorithm>
+#include <limits>
+#include <map>
+
 namespace {
 
 constexpr const char* kTuning = "tuning";

@@ -5,6 +5,8 @@
 #include "Platform/SoundDevices.h"
 #include "Platform/SoundPlayback.h"
 
+#include <string>
+
 namespace {
 
 std::string hex(uint32_t id) {

@@ -3,6 +3,7 @@
 #include "Utility/IWaveOutPlayer.h"
 
 #include <atomic>
+#include <string>
 #include <vector>
 
 /// The player over the sound server.

@@ -4,7 +4,12 @@
 #include "CallManager/CallIdMap.h"
 #include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 
+#include <gtest/gtest.h>
+
 #include <boost/uuid/random_generator.hpp>
+
+#include <cstring>
+#include <string>
 
 using Corvex::CallIdMap;
 

@@ -1,5 +1,10 @@
 #include "Api/Devices/DMEvent.h"
 
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <vector>
+
 namespace {
 
 class Listener {

@@ -12,6 +12,14 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/UnsupportedConnectedDeviceSettings.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <set>
+#include <string>
+#include <vector>
+
 namespace {
 
 using namespace std::chrono_literals;

@@ -1,5 +1,7 @@
 #include "Api/Devices/DeviceEnums.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 template <typename E>

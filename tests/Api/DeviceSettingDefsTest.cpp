@@ -1,5 +1,9 @@
 #include "Api/Settings/DeviceSettingDefs.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 namespace {
 
 std::vector<std::string> symbolsOf(NDevSettingId id) {

@@ -1,5 +1,9 @@
 #include "Api/Devices/DeviceTest.h"
 
+#include <gtest/gtest.h>
+
+#include <vector>
+
 namespace {
 
 TEST(DeviceTestTest, EachTestKnowsItsProducts) {

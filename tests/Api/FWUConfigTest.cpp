@@ -2,6 +2,10 @@
 
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 namespace {
 
 TEST(FWUConfigTest, ComesBackFromItsFile) {

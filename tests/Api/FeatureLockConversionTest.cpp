@@ -1,6 +1,9 @@
 #include "Api/Settings/FeatureLockConversion.h"
 
+#include <gtest/gtest.h>
+
 #include <array>
+#include <vector>
 
 namespace {
 

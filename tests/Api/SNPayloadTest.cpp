@@ -9,6 +9,11 @@
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/UnsupportedConnectedDeviceSettings.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cwchar>
+
 namespace {
 
 using testing::_;

@@ -4,6 +4,10 @@
 #include "Utility/ArchiveUtils.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <thread>
+
 namespace {
 
 using namespace std::chrono;

@@ -1,7 +1,12 @@
 // labels: threads
 #include "Base/ActiveObj.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
 #include <future>
+#include <stdexcept>
+#include <vector>
 
 namespace {
 

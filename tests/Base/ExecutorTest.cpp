@@ -3,7 +3,11 @@
 
 #include "Portico/Clock.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
 #include <future>
+#include <stdexcept>
 
 TEST(Executor, RunsEverythingQueuedBeforeItsStop) {
     const Platform::FasterClock fast(50);

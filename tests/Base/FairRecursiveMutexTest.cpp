@@ -1,7 +1,11 @@
 // labels: threads
 #include "Base/FairRecursiveMutex.h"
 
+#include <gtest/gtest.h>
+
 #include <atomic>
+#include <chrono>
+#include <vector>
 
 using namespace std::chrono_literals;
 

@@ -3,6 +3,12 @@
 
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <string>
+#include <vector>
+
 namespace {
 
 struct Item {

@@ -3,7 +3,13 @@
 
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
 #include <future>
+#include <stdexcept>
+#include <string>
 
 namespace {
 

@@ -4,6 +4,15 @@
 
 #include "Portico/Clock.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <list>
+#include <memory>
+#include <thread>
+#include <vector>
+
 using Corvex::BlockingQueue;
 using Corvex::ManualResetEvent;
 

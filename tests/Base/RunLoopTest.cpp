@@ -2,7 +2,14 @@
 #include "Base/CvxRLConcurrentQueue.h"
 #include "tests/Support/Eventually.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
 #include <future>
+#include <stdexcept>
+#include <string>
+#include <thread>
 
 namespace {
 

@@ -1,6 +1,11 @@
 // labels: threads
 #include "Base/SerialQueue.h"
 
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <vector>
+
 using Platform::SerialQueue;
 
 TEST(SerialQueue, RunsInOrderAndSurvivesAThrowingTask) {

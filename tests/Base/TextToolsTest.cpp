@@ -3,6 +3,14 @@
 #include "Base/Tokenizer.h"
 #include "Base/UriTools.h"
 
+#include <gtest/gtest.h>
+
+#include <array>
+#include <map>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
 using Corvex::UriTools;
 using Texts = std::vector<std::string>;
 

@@ -5,7 +5,15 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
 #include <future>
+#include <mutex>
+#include <stdexcept>
+#include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 using Corvex::Timer;

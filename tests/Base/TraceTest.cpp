@@ -2,6 +2,11 @@
 
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <vector>
+
 // Compilers spell an anonymous namespace differently in the names of functions.
 namespace Traced {
 

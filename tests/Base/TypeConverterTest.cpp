@@ -1,5 +1,7 @@
 #include "Base/TypeConverter.h"
 
+#include <gtest/gtest.h>
+
 #include <locale>
 
 namespace {

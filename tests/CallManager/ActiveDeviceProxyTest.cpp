@@ -3,6 +3,12 @@
 #include "CallManager/Sessions/SessionDevices.h"
 #include "tests/CallManager/CallManagerFixture.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <thread>
+
 namespace {
 
 using Proxy = std::unique_ptr<IDevice, IDisposableDeleter>;

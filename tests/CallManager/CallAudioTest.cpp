@@ -2,6 +2,10 @@
 // Mute, audio, dialling and the end of sessions.
 #include "tests/CallManager/CallDevicesFixture.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
+
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;

@@ -3,6 +3,11 @@
 #include "tests/CallManager/CallDevicesFixture.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <string>
+
 using Corvex::ptCall;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;

@@ -2,6 +2,13 @@
 // Docking, mute, smart hold, the mobile phone and the dial pad.
 #include "tests/CallManager/CallDevicesFixture.h"
 
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <string>
+#include <tuple>
+#include <vector>
+
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 

@@ -4,6 +4,11 @@
 #include "tests/CallManager/CallManagerFixture.h"
 #include "tests/Support/Eventually.h"
 
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <vector>
+
 /// A call manager whose headsets V and W are plugged in; V is the active device.
 class CallDevicesTest : public CallManagerTest {
 protected:

@@ -2,7 +2,13 @@
 // Headsets come, go and change places, with and without calls.
 #include "tests/CallManager/CallDevicesFixture.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
 #include <future>
+#include <memory>
+#include <string>
+#include <vector>
 
 using namespace std::chrono_literals;
 using ::testing::Contains;

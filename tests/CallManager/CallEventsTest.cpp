@@ -2,6 +2,12 @@
 
 #include "CallManager/Handlers/CallHandler.h"
 
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
 using namespace Corvex;
 using ::testing::ElementsAre;
 

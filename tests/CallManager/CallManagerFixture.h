@@ -14,7 +14,19 @@
 #include "tests/CallManager/FakeDevices.h"
 #include "tests/Support/FakeSessionManager.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
 #include <ranges>
+#include <set>
+#include <stdexcept>
+#include <string>
+#include <vector>
 
 /// Call-state events as they came; may be read while more arrive.
 class EventRecord {

@@ -2,6 +2,13 @@
 
 #include "CallManager/Handlers/CallHandler.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <memory>
+#include <string>
+#include <vector>
+
 using namespace Corvex;
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;

@@ -3,6 +3,16 @@
 
 #include "Api/Sessions/SoftphoneTable.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
 using Corvex::ptCall;
 using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;

@@ -7,6 +7,19 @@
 #include "Api/Devices/IHostCommand.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
 /// Test helper: headsets and a device manager without any transport, for tests of what calls do with devices.
 ///
 /// A FakeHeadset is the thing on the desk: it records what it is told ("ring 1", "inCall 0", "audio on" …),

@@ -11,7 +11,15 @@
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/SecondGenerationUsages.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
 #include <future>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 using namespace VirtualWq;

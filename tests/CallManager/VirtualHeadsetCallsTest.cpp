@@ -9,7 +9,13 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
 #include <future>
+#include <memory>
+#include <utility>
 
 using namespace std::chrono_literals;
 

@@ -10,6 +10,15 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/SessionClient.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

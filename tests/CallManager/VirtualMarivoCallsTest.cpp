@@ -7,6 +7,8 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 /// A base with a desk phone on it.

@@ -7,6 +7,12 @@
 #include "tests/Support/SessionClient.h"
 #include "tests/Updates/ManagedClient.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <string>
+
 using testing::HasSubstr;
 
 namespace {

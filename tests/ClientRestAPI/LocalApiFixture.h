@@ -10,6 +10,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <string>
+
 /// The whole runtime in the desktop's role, installed in a folder of its own.
 class LocalApiFixture : public testing::Test {
 protected:

@@ -16,7 +16,13 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
+#include <filesystem>
+#include <set>
+#include <string>
+#include <tuple>
+#include <vector>
 
 using testing::HasSubstr;
 

@@ -5,8 +5,16 @@
 #include "tests/Config/InstalledConfiguration.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
 #include <csignal>
+#include <filesystem>
+#include <memory>
+#include <string>
 #include <sys/wait.h>
+#include <thread>
+#include <vector>
 
 namespace {
 

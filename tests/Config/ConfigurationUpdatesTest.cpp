@@ -10,6 +10,16 @@
 #include "tests/Config/InstalledConfiguration.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
 namespace {
 
 using namespace std::string_literals;

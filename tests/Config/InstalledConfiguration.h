@@ -4,8 +4,10 @@
 #include "Utility/TesselFrameworkUtil.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <string>
 
 /// Test helper: the program installed in a folder of its user, without configuration files yet.
 class InstalledConfiguration {

@@ -7,8 +7,16 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <gtest/gtest.h>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
 
 using namespace std::chrono_literals;
 using namespace DeviceSettings;

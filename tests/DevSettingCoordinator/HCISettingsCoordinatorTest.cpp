@@ -6,6 +6,8 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <stdexcept>
+#include <tuple>
 
 namespace {
 

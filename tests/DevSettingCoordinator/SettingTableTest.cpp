@@ -5,7 +5,12 @@
 #include "tests/DevSettingCoordinator/StoringDevices.h"
 
 #include <gtest/gtest.h>
+#include <map>
 #include <set>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace {
 

@@ -8,9 +8,13 @@
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/UnsupportedConnectedDeviceSettings.h"
 
+#include <algorithm>
+#include <cstdio>
 #include <functional>
 #include <map>
+#include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 /// Test helpers: a second-generation device and a child without any transport. Both store what they are

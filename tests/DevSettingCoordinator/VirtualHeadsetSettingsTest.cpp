@@ -12,8 +12,18 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tools/virtual-headset/Headset.h"
 
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
 #include <future>
 #include <latch>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
 
 namespace {
 

@@ -11,8 +11,13 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <random>
+#include <string>
+#include <string_view>
 
 namespace {
 

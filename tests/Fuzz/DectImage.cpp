@@ -3,6 +3,8 @@
 #include "tests/Fuzz/Fuzz.h"
 #include "tests/Support/DectImages.h"
 
+#include <vector>
+
 // The input is read as a stream image and as a firmware image, with the checksum of its header put right.
 
 std::vector<Fuzz::Bytes> Fuzz::seeds() {

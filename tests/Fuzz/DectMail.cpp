@@ -2,6 +2,9 @@
 #include "tests/Fuzz/Fuzz.h"
 #include "tests/Support/DectImages.h"
 
+#include <string>
+#include <vector>
+
 // The input is a series of steps for an engine that has sound images. The first byte of a step tells its
 // kind.
 

@@ -2,6 +2,10 @@
 #include "Protocols/UsbDfu/Endian.h"
 #include "tests/Fuzz/Fuzz.h"
 
+#include <cstdio>
+#include <string>
+#include <vector>
+
 // The input is a DFU file without its last field, the CRC, which is added here.
 
 std::vector<Fuzz::Bytes> Fuzz::seeds() {

@@ -3,6 +3,8 @@
 #include "tests/Fuzz/Fuzz.h"
 
 #include <algorithm>
+#include <string>
+#include <vector>
 
 // Only the beginning of a block is parsed, so each piece of the input begins one block, and the rest of that
 // block is erased. An image that is taken is planned for a flash of its own shape.

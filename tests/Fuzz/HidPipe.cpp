@@ -2,6 +2,8 @@
 #include "tests/Fuzz/Fuzz.h"
 
 #include <algorithm>
+#include <string>
+#include <vector>
 
 // The input is a series of input reports.
 

@@ -3,6 +3,8 @@
 #include "tests/Fuzz/Fuzz.h"
 
 #include <algorithm>
+#include <string>
+#include <vector>
 
 // The input is the beginning of a record. Its texts go through the conversions that the two sides use.
 

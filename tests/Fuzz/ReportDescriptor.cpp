@@ -2,6 +2,7 @@
 #include "tests/Fuzz/Fuzz.h"
 
 #include <algorithm>
+#include <vector>
 
 // The first byte is the length of the reports, and the rest is a descriptor. Every control that it declares
 // is read and written.

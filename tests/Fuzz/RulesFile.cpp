@@ -6,6 +6,8 @@
 
 #include <filesystem>
 #include <stdexcept>
+#include <string>
+#include <vector>
 
 // The input is a "rules.json", which goes to its three readers: the page's, the jobs' and the firmware-update
 // manager's.

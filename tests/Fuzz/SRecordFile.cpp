@@ -3,6 +3,8 @@
 #include "tests/Fuzz/Fuzz.h"
 
 #include <cstring>
+#include <string>
+#include <vector>
 
 // The input is read twice: as the text of a file, and as a series of records, each an address and its data,
 // which are written as lines with the right checksums.

@@ -2,6 +2,8 @@
 #include "DeviceManager/SecondGeneration/Events/WQFragments.h"
 #include "tests/Fuzz/Fuzz.h"
 
+#include <vector>
+
 // The input is a series of input reports. Each packet that they complete is read, and written again.
 
 std::vector<Fuzz::Bytes> Fuzz::seeds() {

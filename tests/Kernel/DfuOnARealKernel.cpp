@@ -7,6 +7,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
 namespace {
 
 /// The simulated Bluetooth module as a gadget. It leaves and comes back when a reset changes its mode.

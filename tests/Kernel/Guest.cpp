@@ -3,6 +3,10 @@
 #include "Utility/ArchiveUtils.h"
 #include "tests/Support/Eventually.h"
 
+#include <filesystem>
+#include <memory>
+#include <string>
+
 namespace {
 
 constexpr const char* kOutput = "/tmp/output";

@@ -3,6 +3,8 @@
 #include "Platform/ChildProcess.h"
 
 #include <functional>
+#include <memory>
+#include <string>
 
 // What the tests need of the emulated computer. They run as its root, and the commands are those of its
 // shell.

@@ -10,6 +10,11 @@
 #include <linux/uhid.h>
 #include <poll.h>
 
+#include <algorithm>
+#include <functional>
+#include <stdexcept>
+#include <vector>
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;

@@ -4,7 +4,10 @@
 #include "Platform/Usb.h"
 
 #include <atomic>
+#include <functional>
+#include <string>
 #include <thread>
+#include <vector>
 
 /// A USB device on the kernel's dummy host controller, made with FunctionFS. It is plugged in while this
 /// object lives. There is one port, so there is one at a time. What cannot be set up throws.

@@ -4,8 +4,12 @@
 
 #include "DeviceManager/HID/HidAccess.h"
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <string>
+#include <string_view>
+#include <utility>
 
 namespace {
 

@@ -6,7 +6,10 @@
 
 #include <dlfcn.h>
 
+#include <cstdlib>
+#include <map>
 #include <memory>
+#include <string>
 
 PORTICO_FILE_VERSION("3.25.1.2");
 

@@ -5,6 +5,8 @@
 #include "Base/Trace.h"
 #include "Portico/Export.h"
 
+#include <stdexcept>
+
 namespace {
 
 void inner() {

@@ -4,9 +4,18 @@
 #include "Platform/UsbLocation.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <deque>
+#include <filesystem>
 #include <future>
+#include <stdexcept>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <thread>
 
 using Platform::HidBus;
 using Platform::HidDeviceInfo;

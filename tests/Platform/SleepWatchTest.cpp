@@ -3,9 +3,16 @@
 #include "Platform/ChildProcess.h"
 #include "tests/Support/Eventually.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
 #include <csignal>
 #include <future>
+#include <memory>
+#include <stdexcept>
+#include <string>
 #include <systemd/sd-bus.h>
+#include <vector>
 
 using namespace std::chrono_literals;
 

@@ -3,6 +3,11 @@
 #include "Portico/BluetoothManager.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
 PORTICO_FILE_VERSION("1.20.3.4");
 
 namespace fs = std::filesystem;

@@ -3,6 +3,14 @@
 
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
 namespace fs = std::filesystem;
 
 namespace {

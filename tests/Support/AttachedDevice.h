@@ -8,6 +8,10 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <functional>
+#include <memory>
+#include <stdexcept>
+
 /// A virtual device with the `IDevice` over it, attached and with these handlers, but without a device
 /// manager.
 ///

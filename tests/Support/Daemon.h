@@ -3,6 +3,9 @@
 #include "Platform/ChildProcess.h"
 
 #include <csignal>
+#include <memory>
+#include <string>
+#include <vector>
 
 /// Test helper: a server program that runs while this object lives.
 class Daemon {

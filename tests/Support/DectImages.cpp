@@ -1,5 +1,8 @@
 #include "tests/Support/DectImages.h"
 
+#include <string>
+#include <vector>
+
 namespace DectImages {
 
 namespace {

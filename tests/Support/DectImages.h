@@ -2,6 +2,9 @@
 
 #include "tools/virtual-headset/DectDevice.h"
 
+#include <string>
+#include <vector>
+
 /// Image files for `DectDevice`, dated 2024-12-31 23:59.
 namespace DectImages {
 

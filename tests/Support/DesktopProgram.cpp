@@ -7,8 +7,13 @@
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 #include <boost/beast/websocket.hpp>
+#include <chrono>
 #include <csignal>
+#include <fstream>
 #include <json/json.h>
+#include <sstream>
+#include <stdexcept>
+#include <thread>
 
 namespace {
 

@@ -6,6 +6,9 @@
 
 #include <csignal>
 #include <fstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -1,5 +1,8 @@
 #include "tests/Support/FakeConnectedDevice.h"
 
+#include <algorithm>
+#include <cwchar>
+
 IDeviceExtInternal& extensionOf(IDevice& device) {
     return dynamic_cast<IDeviceExtInternal&>(*device.getDeviceManager()->getDeviceExtension(&device, false));
 }

@@ -1,5 +1,7 @@
 #include "tests/Support/FakeSessionManager.h"
 
+#include <memory>
+
 void FakeSessionManager::add(int32_t pluginId, const Session& session) {
     const std::lock_guard lock(m_mutex);
     m_sessions[pluginId] = std::make_shared<Session>(session);

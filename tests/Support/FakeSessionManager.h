@@ -5,7 +5,10 @@
 #include "CallManager/Sessions/Session.h"
 
 #include <map>
+#include <memory>
 #include <mutex>
+#include <string>
+#include <vector>
 
 /// Test helper: the part of the session manager that the call manager asks: which softphones run, and
 /// dialling. Sessions join and leave while others dial; no lock is held while a softphone is called.

@@ -1,8 +1,15 @@
 #include "tests/Support/FamilyDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cwchar>
 #include <iomanip>
+#include <memory>
 #include <random>
 #include <sstream>
+#include <string>
+#include <vector>
 
 namespace Family {
 

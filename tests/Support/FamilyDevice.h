@@ -4,6 +4,8 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <string>
+#include <vector>
 
 /// Test helpers for the device families: a virtual device with the usages of all of them.
 namespace Family {

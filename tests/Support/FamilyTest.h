@@ -4,6 +4,10 @@
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/RecordingMixer.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 /// A test with one virtual device, its handlers and a record of its events and of its calls to the mixer.
 template <typename Command, typename Events, typename Listener = BaseDeviceListener>
 class FamilyTest : public testing::Test {

@@ -13,7 +13,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <fstream>
+#include <stdexcept>
+#include <utility>
 
 UpdateArchive UpdateArchive::of(PID_T pid, const std::vector<Component>& components) {
     UpdateArchive archive;

@@ -4,6 +4,7 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <atomic>
 #include <filesystem>
 #include <map>
 #include <mutex>

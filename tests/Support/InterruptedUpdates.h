@@ -2,6 +2,7 @@
 
 #include "tests/Support/FirmwareUpdates.h"
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <ostream>

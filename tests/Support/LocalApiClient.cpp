@@ -4,6 +4,8 @@
 
 #include <json/reader.h>
 
+#include <algorithm>
+
 Json::Value LocalApiClient::operator()(const std::string& request) const {
     const std::wstring path = L"/tesselapi/" + std::wstring(request.begin(), request.end());
     std::vector<wchar_t> answer(16384);

@@ -1,5 +1,9 @@
 #include "tests/Support/ManagedDevices.h"
 
+#include <filesystem>
+#include <mutex>
+#include <utility>
+
 ManagedDevices::ManagedDevices(int clockFactor) : m_fast(clockFactor) {
     namespace fs = std::filesystem;
     const fs::path resources =

@@ -9,6 +9,14 @@
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
 /// Test helper: the device manager as the runtime starts it, with the shipped table of products, on a virtual
 /// bus. The product's waits are `clockFactor` times shorter.
 class ManagedDevices {

@@ -1,5 +1,6 @@
 #include "tests/Support/Namespaces.h"
 
+#include <cstdio>
 #include <fstream>
 #include <net/if.h>
 #include <string>

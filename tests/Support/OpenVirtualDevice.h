@@ -5,6 +5,8 @@
 #include "Portico/Clock.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <utility>
+
 /// Test helper: the HID layer running with one virtual device, for tests of the objects above it.
 class OpenVirtualDevice {
 public:

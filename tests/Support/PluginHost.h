@@ -8,6 +8,8 @@
 #include "tests/Support/TemporaryHome.h"
 
 #include <atomic>
+#include <filesystem>
+#include <string>
 
 /// Test helper: the running framework with a headset, and one softphone plug-in from its module. It stands
 /// between the two, so it knows the plug-in's states, session and log lines. One at a time; make it before

@@ -4,6 +4,9 @@
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "tests/Support/EventRecorder.h"
 
+#include <cwchar>
+#include <string>
+
 /// Takes the part of the sound system while it lives: every device gets this mixer. Make it before the
 /// devices, which use it until they end.
 struct RecordingMixer : IAudioMixer, IAudioMixerExt {

@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <stdexcept>
 
 std::string RestClient::ask(const std::string& command, const Parameters& parameters) const {
     std::string target = m_base + command;

@@ -2,6 +2,8 @@
 
 #include "tests/Support/Eventually.h"
 
+#include <gtest/gtest.h>
+
 #include <csignal>
 #include <systemd/sd-bus.h>
 

@@ -2,6 +2,8 @@
 
 #include "tests/Support/Eventually.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <sndfile.hh>
 

@@ -3,7 +3,9 @@
 #include "Platform/PulseSession.h"
 #include "tests/Support/Eventually.h"
 
+#include <algorithm>
 #include <csignal>
+#include <cstdio>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/un.h>

@@ -1,8 +1,10 @@
 #include "tests/Support/VirtualDevice.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <stdexcept>
 #include <thread>
 
 VirtualBus::VirtualBus() {

@@ -5,6 +5,14 @@
 #include "tools/virtual-headset/SecondGenerationUsages.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <mutex>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
 
 using namespace VirtualWq;
 

@@ -3,6 +3,12 @@
 #include "tests/Support/VirtualDevice.h"
 #include "tools/virtual-headset/SecondGenerationDevice.h"
 
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
 /// A second-generation device in the test's own process: the one that `virtual-headset` plays, with a record
 /// of all that the product sends. Make the `VirtualBus` (or `ManagedDevices`) first. Packets are written as
 /// "10 06 00 …", without their fragment header.

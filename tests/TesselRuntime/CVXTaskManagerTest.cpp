@@ -1,6 +1,13 @@
 // labels: threads
 #include "TesselRuntime/CVXTaskManager.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <stdexcept>
+#include <thread>
+
 namespace {
 
 TEST(CVXTaskManager, RunsTheTasksOfAMomentAndWaitsForThemAtItsEnd) {

@@ -14,7 +14,17 @@
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
 #include <pthread.h>
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 

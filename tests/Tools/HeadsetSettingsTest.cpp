@@ -5,6 +5,14 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tools/virtual-headset/Headset.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <optional>
+#include <stdexcept>
+#include <string>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -2,7 +2,11 @@
 #include "tests/Support/StandIn.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
 #include <future>
+#include <vector>
 
 using Platform::HidBus;
 using namespace std::chrono_literals;

@@ -4,7 +4,10 @@
 #include "Platform/HidBus.h"
 #include "tests/Support/Eventually.h"
 
+#include <gtest/gtest.h>
+
 #include <deque>
+#include <stdexcept>
 
 using namespace VirtualWq;
 using namespace std::chrono_literals;

@@ -11,6 +11,12 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
 /// The framework, installed in a home folder of its own and not started yet.
 class InstalledRuntime {
 public:

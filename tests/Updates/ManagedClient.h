@@ -11,6 +11,10 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <optional>
+#include <string>
+
 /// A network with nothing but loopback and without proxies. It must be there before the first thread.
 struct OwnNetwork {
     OwnNetwork() {

@@ -6,6 +6,12 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
 namespace {
 
 namespace fs = std::filesystem;

@@ -13,9 +13,17 @@
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
 #include <arpa/inet.h>
+#include <chrono>
 #include <csignal>
 #include <ldap.h>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <tuple>
+#include <vector>
 
 namespace {
 

@@ -3,6 +3,12 @@
 #include "Utility/PathUtils.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
 namespace fs = std::filesystem;
 
 namespace {

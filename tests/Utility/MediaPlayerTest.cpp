@@ -7,7 +7,14 @@
 #include "tests/Support/SessionBus.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
 #include <systemd/sd-bus.h>
+
+#include <atomic>
+#include <chrono>
+#include <string>
+#include <thread>
 
 namespace {
 

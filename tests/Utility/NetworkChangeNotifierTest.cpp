@@ -6,10 +6,19 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 
+#include <gtest/gtest.h>
+
 #include <arpa/inet.h>
 #include <net/if.h>
 #include <net/route.h>
 #include <sys/ioctl.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <stdexcept>
 
 namespace {
 

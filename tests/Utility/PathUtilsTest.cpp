@@ -6,7 +6,12 @@
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
 #include <sys/stat.h>
+
+#include <fstream>
+#include <tuple>
 
 namespace fs = std::filesystem;
 using Corvex::PathUtils;

@@ -2,6 +2,10 @@
 
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <fstream>
+
 using Corvex::PropertyFile;
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -2,6 +2,11 @@
 
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <cstring>
+
 namespace {
 
 struct Note {

@@ -3,6 +3,15 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
 namespace {
 
 /// Stands for the desktop's virtual file system.

@@ -7,7 +7,13 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
 #include <dlfcn.h>
+
+#include <fstream>
+#include <string>
+#include <vector>
 
 namespace fs = std::filesystem;
 

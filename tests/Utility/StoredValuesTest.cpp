@@ -2,9 +2,13 @@
 
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <fstream>
 
 namespace fs = std::filesystem;
 using Corvex::StoredValues;

@@ -9,6 +9,12 @@
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <tuple>
+
 namespace fs = std::filesystem;
 using Corvex::SystemInfo;
 

@@ -3,10 +3,17 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <gio/gio.h>
 #include <gio/gunixfdlist.h>
 #include <poll.h>
+#include <thread>
 #include <unistd.h>
 
 namespace fs = std::filesystem;

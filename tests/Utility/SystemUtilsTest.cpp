@@ -8,8 +8,13 @@
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
 #include <csignal>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/stat.h>
 #include <sys/wait.h>
 

@@ -4,6 +4,8 @@
 #include "Base/JsonDeSerializer.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
 using Components = std::vector<UpdateDuration::FWUComponent>;
 
 TEST(UpdateDuration, AddsTheLongestOfEachTypeAndTheTuning) {

@@ -6,7 +6,14 @@
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
 #include <future>
+#include <memory>
+#include <string>
 
 using namespace std::chrono_literals;
 

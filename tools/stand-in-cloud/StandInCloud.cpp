@@ -4,8 +4,16 @@
 #include "Base/UriTools.h"
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
+#include <algorithm>
+#include <condition_variable>
+#include <fstream>
 #include <json/json.h>
+#include <mutex>
+#include <optional>
 #include <random>
+#include <set>
+#include <sstream>
+#include <string_view>
 #include <strings.h>
 
 namespace {

@@ -6,10 +6,12 @@
 #include "Portico/PatientWaits.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <future>
 #include <iostream>
 #include <optional>
+#include <string>
 #include <thread>
 
 using namespace std::chrono_literals;

@@ -2,6 +2,8 @@
 
 #include "tools/virtual-headset/WqReports.h"
 
+#include <string>
+
 namespace {
 
 using enum DescriptorBuilder::Kind;

@@ -2,6 +2,13 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -2,6 +2,9 @@
 
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <thread>
+#include <vector>
+
 /// A DECT base that fetches its firmware by mails. It asks for the image in pieces of 64 bytes, keeps it, and
 /// takes its date only when the checksums agree. While an update is unfinished it announces on each new
 /// connection that it has restarted.

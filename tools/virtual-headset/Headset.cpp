@@ -4,6 +4,7 @@
 
 #include <unistd.h>
 #include <utility>
+#include <vector>
 
 namespace {
 

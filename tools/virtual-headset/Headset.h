@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 /// A first-generation headset with a charging stand and a wearing sensor. Its buttons are pressed by calls;
 /// what the product asks of it comes back as sentences.

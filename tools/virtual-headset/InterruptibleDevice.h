@@ -2,6 +2,9 @@
 
 #include "tools/virtual-headset/PlayedDevice.h"
 
+#include <functional>
+#include <vector>
+
 /// A device whose firmware update can be cut at a chosen point. Each kind says what it counts as a report.
 class InterruptibleDevice : public PlayedDevice {
 public:

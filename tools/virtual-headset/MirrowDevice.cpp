@@ -2,6 +2,14 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <thread>
+
 /// A Mirrow device. Command 0x51 switches it into its bootloader, product 0xFF75, which calls until it is
 /// greeted and then takes framed records. The first byte of a record's body tells its kind: 'D' adds the rest
 /// to the image, 'E' ends the image, and any other is refused. The first two bytes of the image are its

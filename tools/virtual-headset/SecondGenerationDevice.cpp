@@ -5,6 +5,10 @@
 
 #include <algorithm>
 #include <boost/locale/encoding_utf.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
 
 namespace VirtualWq {
 

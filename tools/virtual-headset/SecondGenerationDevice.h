@@ -4,6 +4,10 @@
 #include "tools/virtual-headset/TuningDirectory.h"
 
 #include <atomic>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
 
 namespace VirtualWq {
 

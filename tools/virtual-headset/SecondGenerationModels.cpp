@@ -3,6 +3,9 @@
 #include "tools/virtual-headset/SecondGenerationUsages.h"
 #include "tools/virtual-headset/WqIds.h"
 
+#include <map>
+#include <vector>
+
 namespace VirtualWq {
 
 namespace {

@@ -2,6 +2,10 @@
 
 #include "tools/virtual-headset/WqResponder.h"
 
+#include <map>
+#include <string>
+#include <vector>
+
 namespace VirtualWq {
 
 // Where the base has its headset, and the headset its mobile phone.

@@ -4,6 +4,12 @@
 #include "tools/virtual-headset/SecondGenerationUsages.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace VirtualWq {
 

@@ -3,8 +3,12 @@
 #include "tools/virtual-headset/HidSocketDevice.h"
 #include "tools/virtual-headset/SecondGenerationModels.h"
 
+#include <functional>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <set>
+#include <string>
 
 namespace VirtualWq {
 

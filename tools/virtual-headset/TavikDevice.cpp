@@ -3,6 +3,8 @@
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
 #include <numeric>
+#include <thread>
+#include <vector>
 
 namespace {
 

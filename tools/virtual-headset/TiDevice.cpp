@@ -3,6 +3,10 @@
 #include "tools/virtual-headset/WqIds.h"
 #include "tools/virtual-headset/WqReports.h"
 
+#include <algorithm>
+#include <optional>
+#include <string>
+
 using namespace VirtualWq;
 
 namespace {

@@ -3,6 +3,8 @@
 #include "tools/virtual-headset/TuningDirectory.h"
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <optional>
+
 /// A second-generation device with a TI chip. It takes firmware over its HID pipe, and tuning files and a set
 /// id over WQ. It has no loader: the image is installed at the restart, and its first two bytes are its
 /// version. Its counted reports are those of the pipe and those steps of its `TuningDirectory` that fit one

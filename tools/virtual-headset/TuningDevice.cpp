@@ -2,6 +2,8 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <mutex>
+
 namespace {
 
 using enum DescriptorBuilder::Kind;

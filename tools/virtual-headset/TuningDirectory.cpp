@@ -2,6 +2,11 @@
 
 #include "tools/virtual-headset/WqIds.h"
 
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace VirtualWq {
 
 namespace {

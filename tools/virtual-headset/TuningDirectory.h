@@ -3,6 +3,10 @@
 #include "tools/virtual-headset/WqResponder.h"
 
 #include <array>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <vector>
 
 namespace VirtualWq {
 

@@ -1,5 +1,12 @@
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <chrono>
+#include <functional>
+#include <sstream>
+#include <string>
+#include <thread>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 constexpr uint32_t kLocation = 0x01600000;

@@ -4,8 +4,12 @@
 #include "tools/virtual-headset/InterruptibleDevice.h"
 
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
 
 /// The base of the devices whose firmware can be updated. The mode and the memory outlive the connection, a
 /// transfer does not. A derived class speaks one bootloader's protocol, and calls `powerOff` in its

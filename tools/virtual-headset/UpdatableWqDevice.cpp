@@ -2,7 +2,13 @@
 
 #include "tools/virtual-headset/WqIds.h"
 
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 using namespace std::chrono_literals;
 

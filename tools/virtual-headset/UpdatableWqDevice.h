@@ -4,6 +4,14 @@
 #include "tools/virtual-headset/SecondGenerationDevice.h"
 #include "tools/virtual-headset/WqStorage.h"
 
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
 namespace VirtualWq {
 
 /// A second-generation device whose headset takes firmware, language packs and a set id. The headset is the

@@ -3,7 +3,11 @@
 #include "tools/virtual-headset/WqIds.h"
 
 #include <algorithm>
+#include <functional>
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 namespace VirtualWq {
 

@@ -2,6 +2,10 @@
 
 #include "tools/virtual-headset/WqResponder.h"
 
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace VirtualWq {
 
 /// The file store and the partitions of a second-generation headset. It takes both forms of the file

@@ -7,7 +7,10 @@
 #include <filesystem>
 #include <iostream>
 #include <mutex>
+#include <sstream>
+#include <string>
 #include <utility>
+#include <vector>
 
 using Console::say;
 

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <iostream>
 #include <map>
 #include <mutex>
 #include <poll.h>
 #include <sstream>
+#include <string>
+#include <string_view>
 #include <systemd/sd-bus.h>
 #include <thread>
 

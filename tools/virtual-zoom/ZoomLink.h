@@ -2,6 +2,7 @@
 
 #include "Platform/MessagePort.h"
 
+#include <chrono>
 #include <string>
 
 /// How virtual-zoom and its stand-in for the SDK library talk: one text a message. The program sends the

@@ -5,6 +5,8 @@
 #include <iostream>
 #include <mutex>
 #include <sstream>
+#include <string>
+#include <string_view>
 #include <utility>
 
 using Console::say;

@@ -2,6 +2,7 @@
 
 #include "Api/Configuration/IConfigurationManager.h"
 
+#include <string>
 #include <variant>
 
 /// A user preference: its key in the files, its id in the cloud's requests, and where its value lies.

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cwctype>
+#include <string>
 
 BaseDFU::~BaseDFU() = default;
 

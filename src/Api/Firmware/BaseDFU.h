@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <thread>
+#include <vector>
 
 /// The base of every firmware-update handler, built in or in a plug-in: its observers, its SKU check and the
 /// thread that runs the update. A handler implements `DoUpdateThread` and the callbacks of the device

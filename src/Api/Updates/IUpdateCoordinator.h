@@ -2,7 +2,10 @@
 
 #include "Api/Updates/IUpdateHandler.h"
 
+#include <map>
 #include <memory>
+#include <string>
+#include <vector>
 
 class UpdateCoordinatorListener;
 

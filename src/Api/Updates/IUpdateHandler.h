@@ -3,6 +3,7 @@
 #include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Updates/UpdateTypes.h"
 
+#include <string>
 #include <vector>
 
 struct DevSettingDataLockable;

@@ -2,6 +2,8 @@
 
 #include "Api/Updates/IUpdateCoordinator.h"
 
+#include <vector>
+
 class IUpdateNotifierListener {
 public:
     /// Runs on a thread of the notifier, or inside `GetUpdates`. `text` names the one update whose reminder

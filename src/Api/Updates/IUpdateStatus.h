@@ -2,6 +2,9 @@
 
 #include "Api/Updates/IUpdateHandler.h"
 
+#include <map>
+#include <string>
+
 /// The sink to which the coordinator reports every update, silent ones too. `Phase::NotStarted` comes on the
 /// thread of the update's source and under the coordinator's lock, so that call must not use the coordinator.
 /// All else comes on the job thread. A run ends with `SetError` or `SetDone`.

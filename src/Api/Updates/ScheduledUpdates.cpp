@@ -5,6 +5,8 @@
 
 #include <charconv>
 #include <ctime>
+#include <fstream>
+#include <sstream>
 
 namespace {
 

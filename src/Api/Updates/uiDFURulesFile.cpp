@@ -6,6 +6,14 @@
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
+
 namespace {
 
 // clang-format off

@@ -2,6 +2,9 @@
 
 #include "Utility/UpdateDuration.h"
 
+#include <string>
+#include <vector>
+
 /// What the page shows of an update archive before the user starts the update. Texts are UTF-8.
 struct uiDFURulesFile {
     std::string setId;

@@ -2,6 +2,9 @@
 
 #include "CallManager/Sessions/Session.h"
 
+#include <algorithm>
+#include <memory>
+
 namespace {
 
 /// The plug-in ids, by display id; 0 where there is none.

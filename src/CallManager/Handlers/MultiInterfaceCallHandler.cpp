@@ -7,6 +7,12 @@
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <string>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

@@ -6,6 +6,9 @@
 
 #include <atomic>
 #include <deque>
+#include <memory>
+#include <string>
+#include <vector>
 
 class Session;
 

@@ -4,6 +4,8 @@
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
 
+#include <algorithm>
+
 namespace Corvex {
 
 namespace {

@@ -7,6 +7,10 @@
 #include "CallManager/CallManager.h"
 #include "CallManager/UserPreference.h"
 
+#include <algorithm>
+#include <chrono>
+#include <set>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

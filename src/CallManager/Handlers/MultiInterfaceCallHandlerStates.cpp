@@ -7,6 +7,11 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
 
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <utility>
+
 using namespace std::chrono_literals;
 
 namespace Corvex {

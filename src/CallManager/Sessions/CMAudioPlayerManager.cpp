@@ -7,6 +7,8 @@
 #include "Utility/IWaveOutPlayer.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cwctype>
 
 namespace {

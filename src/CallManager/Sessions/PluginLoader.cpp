@@ -9,6 +9,9 @@
 #include "Utility/PathUtils.h"
 #include "Utility/SharedLibrary.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace {
 
 /// These run as long as the product does.

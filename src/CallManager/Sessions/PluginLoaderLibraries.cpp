@@ -9,7 +9,9 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <iomanip>
+#include <map>
 #include <sstream>
 
 namespace {

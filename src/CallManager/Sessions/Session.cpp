@@ -11,6 +11,9 @@
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
+#include <atomic>
+#include <string_view>
+
 namespace {
 
 /// Keeps two characters fewer than the array has; null gives an empty text.

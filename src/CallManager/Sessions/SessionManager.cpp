@@ -11,6 +11,8 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/Sessions/SessionDevices.h"
 
+#include <algorithm>
+
 namespace {
 
 /// Sessions without a plug-in's id get the next hundreds.

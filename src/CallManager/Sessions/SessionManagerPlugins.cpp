@@ -12,6 +12,8 @@
 #include "Portico/FileInfo.h"
 #include "Utility/Logger.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int32_t kOtherCorvexPlugin = 3300; ///< has no name of its own

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 
+#include <chrono>
 #include <utility>
 
 namespace {

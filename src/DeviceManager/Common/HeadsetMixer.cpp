@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <iterator>
+#include <mutex>
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "Api/Devices/Usages.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 
 using namespace std::chrono_literals;

@@ -5,6 +5,8 @@
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/CallFlags.h"
 
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace {

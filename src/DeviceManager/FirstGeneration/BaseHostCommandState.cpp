@@ -8,6 +8,7 @@
 #include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
+#include <chrono>
 
 using namespace std::chrono_literals;
 

@@ -6,6 +6,8 @@
 #include "Api/Devices/IHostCommand.h"
 #include "DeviceManager/Common/UsageChanges.h"
 
+#include <optional>
+
 DMResult SimpleDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
     if (!report || length < 1) return DM_RESULT_FAIL;

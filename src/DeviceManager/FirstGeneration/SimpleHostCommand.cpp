@@ -7,6 +7,9 @@
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
 
+#include <memory>
+#include <vector>
+
 DMResult SimpleHostCommand::getMute(bool& muted) const {
     FUNCLOG;
     muted = false;

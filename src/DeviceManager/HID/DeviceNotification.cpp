@@ -3,6 +3,10 @@
 #include "Base/Trace.h"
 
 #include <algorithm>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
 
 namespace {
 

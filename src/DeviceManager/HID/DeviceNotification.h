@@ -3,6 +3,10 @@
 #include "DeviceManager/HID/HIDAL_DeviceNotification.h"
 
 #include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
 
 /// One listener of the watcher's events of one kind, with a queue and a thread of its own.
 class DeviceNotification : public IDeviceNotification {

@@ -5,7 +5,9 @@
 #include "DeviceManager/HID/HidAccess.h"
 
 #include <atomic>
+#include <chrono>
 #include <future>
+#include <mutex>
 #include <thread>
 
 using namespace std::chrono_literals;

@@ -3,9 +3,11 @@
 #include "Portico/Clock.h"
 
 #include <cerrno>
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 /// Keeps a device that has stopped answering from holding up its callers again and again.

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
 
 std::shared_ptr<const hid_parser> HIDAL_Parser::parser() const {
     const std::lock_guard lock(m_mutex);

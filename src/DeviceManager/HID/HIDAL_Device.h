@@ -9,6 +9,10 @@
 
 #include <atomic>
 #include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
 
 /// The inside of the HID access layer.
 

@@ -7,6 +7,8 @@
 #include "Portico/Clock.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cstdio>
 
 using namespace std::chrono_literals;
 using Platform::HidBus;

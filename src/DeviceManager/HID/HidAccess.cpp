@@ -9,6 +9,9 @@
 #include "Portico/Clock.h"
 
 #include <algorithm>
+#include <chrono>
+#include <map>
+#include <mutex>
 
 using namespace std::chrono_literals;
 

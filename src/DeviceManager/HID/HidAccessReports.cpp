@@ -6,8 +6,13 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <cwchar>
 #include <iterator>
+#include <memory>
 #include <regex>
+#include <string>
+#include <vector>
 
 using namespace std::chrono_literals;
 

@@ -2,6 +2,8 @@
 #include "Portico/Clock.h"
 
 #include <algorithm>
+#include <chrono>
+#include <vector>
 
 using namespace std::chrono_literals;
 

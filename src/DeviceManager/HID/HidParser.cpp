@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <utility>
 
 /// A main item with the state that was in force where it was declared.
 struct hid_main_item {

@@ -6,7 +6,15 @@
 #include "Platform/UsbLocation.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+#include <cwchar>
 #include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
 
 using Platform::SoundDevice;
 using Platform::SoundDirection;

@@ -3,8 +3,14 @@
 #include "Platform/SoundDevices.h"
 
 #include <condition_variable>
+#include <functional>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
+#include <string>
+#include <thread>
+#include <vector>
 
 enum eAudioDeviceNotificationEvent { AudioDeviceAdded = 0, AudioDeviceRemoved = 1 };
 

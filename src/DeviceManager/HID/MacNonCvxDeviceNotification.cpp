@@ -4,7 +4,13 @@
 #include "DeviceManager/HID/INonCvxDeviceNotification.h"
 #include "DeviceManager/HID/MacAudioDevice.h"
 
+#include <atomic>
+#include <functional>
 #include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -5,6 +5,9 @@
 #include "Portico/Clock.h"
 
 #include <cerrno>
+#include <chrono>
+#include <cwchar>
+#include <vector>
 
 using namespace std::chrono_literals;
 

@@ -4,6 +4,7 @@
 #include "Platform/HidBus.h"
 
 #include <memory>
+#include <vector>
 
 /// Makes the parser of a device that has just been opened. Each answers null when there is none, with a log
 /// line.

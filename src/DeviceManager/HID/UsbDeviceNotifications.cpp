@@ -6,7 +6,12 @@
 #include "DeviceManager/HID/HidAccess.h"
 #include "Protocols/UsbDfu/XJUsbDiscovery.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+#include <string>
 #include <utility>
+#include <vector>
 
 using Platform::UsbDeviceInfo;
 using Platform::UsbWatch;

@@ -4,6 +4,10 @@
 #include "DeviceManager/HID/IDeviceNotification.h"
 #include "Platform/Usb.h"
 
+#include <memory>
+#include <string>
+#include <vector>
+
 class XJUsbDiscovery;
 
 // The watchers of USB devices below the HID level. Start and stop each from one thread at a time; a stop

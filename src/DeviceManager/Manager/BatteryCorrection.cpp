@@ -3,6 +3,8 @@
 #include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int kUnknownTalkTime = 0xFFFF;

@@ -12,6 +12,10 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <chrono>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

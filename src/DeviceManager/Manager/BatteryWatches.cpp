@@ -7,6 +7,11 @@
 #include "DeviceManager/Manager/BatteryCorrection.h"
 #include "DeviceManager/Manager/BatteryWatcher.h"
 
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+
 using AttachedWatch = BatteryWatcherDeviceEventsExtCallback;
 using AdapterWatch = BatteryWatcherConnectedDeviceCallback;
 

@@ -8,6 +8,10 @@
 #include "DeviceManager/Manager/BatteryWatcher.h"
 #include "Portico/Clock.h"
 
+#include <memory>
+#include <mutex>
+#include <optional>
+
 /// The two kinds of device that the battery watcher holds. They are made, used and destroyed on its work
 /// thread; their callbacks only store what came and leave everything else to that thread.
 

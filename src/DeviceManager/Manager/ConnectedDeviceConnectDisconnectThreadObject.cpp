@@ -5,6 +5,10 @@
 #include "Base/Trace.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
 using Worker = ConnectedDeviceConnectDisconnectThreadObject;
 using namespace std::chrono_literals;
 

@@ -7,6 +7,8 @@
 #include "Api/Devices/IHostCommandOption.h"
 #include "DeviceManager/Manager/ConnectedDeviceConnectDisconnectThreadObject.h"
 
+#include <algorithm>
+
 namespace {
 
 using Address = std::unique_ptr<IConnectedDeviceAddress, IDisposableDeleter>;

@@ -9,6 +9,10 @@
 #include "Api/Devices/IHostCommand.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <optional>
+
 namespace {
 
 constexpr uint32_t kVersionLength = 25;

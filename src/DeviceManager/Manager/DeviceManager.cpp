@@ -7,6 +7,8 @@
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceModules.h"
 
+#include <vector>
+
 namespace {
 
 class DeviceGroup : public IDeviceGroup {

@@ -14,6 +14,7 @@
 #include "DeviceManager/SecondGeneration/Session/WQController.h"
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>

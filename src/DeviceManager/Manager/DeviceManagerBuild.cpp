@@ -10,6 +10,12 @@
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
 
+#include <cwchar>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
 namespace {
 
 /// As the log calls it.

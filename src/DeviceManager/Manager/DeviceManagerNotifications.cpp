@@ -7,6 +7,13 @@
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/Device.h"
 
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
 namespace {
 
 bool isAnnouncedCorvexDevice(Device& device) {

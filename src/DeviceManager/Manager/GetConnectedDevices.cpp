@@ -4,6 +4,12 @@
 #include "Api/Devices/IDeviceManager.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <vector>
+
 namespace {
 
 IDeviceExt* extensionOf(IDevice* device, IDeviceManager* manager) {

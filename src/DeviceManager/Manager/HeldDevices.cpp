@@ -1,5 +1,7 @@
 #include "DeviceManager/Manager/HeldDevices.h"
 
+#include <algorithm>
+
 void HeldDevices::expect(const Key& key) {
     const std::lock_guard lock(m_mutex);
     m_expected.insert(key);

@@ -6,7 +6,11 @@
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/DeviceAttributes.h"
 
+#include <algorithm>
+#include <cwchar>
 #include <span>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "DeviceManager/Model/DeviceUsage.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace {
 

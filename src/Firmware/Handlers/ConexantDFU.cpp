@@ -13,8 +13,12 @@
 #include "Protocols/CxAudioHidLib/Flash/FlashFacets.h"
 #include "Protocols/CxAudioHidLib/Flash/UpgradePlan.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <memory>
+#include <string_view>
 #include <strings.h>
+#include <vector>
 
 namespace {
 

@@ -4,6 +4,8 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 /// Updates a headset whose firmware lies in its audio chip, from a patch file (".ptc") or a flash image
 /// (".sfs"). The audio-chip library does the work over raw USB, so the headset's HID device leaves when an

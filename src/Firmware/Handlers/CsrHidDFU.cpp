@@ -20,10 +20,12 @@
 #include <boost/algorithm/hex.hpp>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <span>
 #include <utility>
+#include <vector>
 
 using namespace std::chrono_literals;
 

@@ -6,7 +6,11 @@
 #include "Base/TypeConverter.h"
 #include "Firmware/Handlers/HandlerReports.h"
 
+#include <algorithm>
+#include <chrono>
 #include <fstream>
+#include <string>
+#include <utility>
 
 using namespace std::chrono_literals;
 

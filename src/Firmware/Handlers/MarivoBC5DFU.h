@@ -2,6 +2,10 @@
 
 #include "Firmware/Handlers/PipeDFU.h"
 
+#include <chrono>
+#include <string>
+#include <vector>
+
 /// Updates the Bluetooth chip inside a Marivo base, in blocks that the base acknowledges one by one. After a
 /// missing or negative acknowledge it asks the base to retry, and aborts when that does not help. An abort is
 /// reported twice: as "Terminating", and then with its reason.

@@ -9,6 +9,11 @@
 #include "Portico/Clock.h"
 #include "Utility/ArchiveUtils.h"
 
+#include <chrono>
+#include <string>
+#include <utility>
+#include <vector>
+
 using namespace std::chrono_literals;
 using namespace Mirrow;
 

@@ -3,6 +3,9 @@
 #include "Api/Firmware/BaseDFU.h"
 #include "Firmware/Handlers/MirrowLoader.h"
 
+#include <string>
+#include <vector>
+
 /// Updates the Mirrow family from a file of framed records. Every stage opens the device afresh, since it
 /// leaves the bus in between. A device that cannot be switched may be in its bootloader already, so only the
 /// transfer and the return of the updated device decide the outcome. Missing replies do not stop the

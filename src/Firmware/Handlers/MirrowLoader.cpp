@@ -11,6 +11,11 @@
 
 #include <boost/crc.hpp>
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <utility>
+
 using namespace std::chrono_literals;
 
 namespace Mirrow {

@@ -5,6 +5,9 @@
 #include "Firmware/Handlers/HandlerReports.h"
 #include "Portico/Clock.h"
 
+#include <mutex>
+#include <string>
+
 PipeDFU::PipeDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
                  DFUEventType answerType)
     : CommonDFU(std::move(devicePath), std::move(fileName), deviceManager, true), m_answerType(answerType) {}

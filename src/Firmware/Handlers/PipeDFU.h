@@ -5,8 +5,10 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <mutex>
 #include <optional>
 #include <span>
+#include <string>
 
 /// The base of the handlers that write through the data pipe of a base's running firmware, where a DFU event
 /// answers each request. They send all their reports themselves.

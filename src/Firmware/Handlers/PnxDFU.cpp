@@ -5,6 +5,12 @@
 #include "Base/Trace.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <utility>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

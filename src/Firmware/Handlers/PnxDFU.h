@@ -3,6 +3,7 @@
 #include "Firmware/Handlers/CommonDFU.h"
 
 #include <array>
+#include <string>
 
 /// Updates the devices with a PNX chip. It makes the device come back as its loader, which has a vendor id of
 /// its own, and sends the image block by block as the loader's state asks for it. Once the loader has

@@ -13,6 +13,15 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 using namespace std::chrono_literals;
 using namespace DFUHelper;
 

@@ -5,6 +5,11 @@
 #include "Firmware/Handlers/HexImage.h"
 
 #include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
 
 /// Updates the Tavik family and the KVA6xx adapter from an Intel HEX file. It switches the device into its
 /// bootloader, the "vendor device", and writes one record at a time; every command is answered by an input

@@ -11,6 +11,12 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <string>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -3,6 +3,9 @@
 #include "Firmware/Handlers/PipeDFU.h"
 #include "Firmware/Handlers/TuningFile.h"
 
+#include <string>
+#include <vector>
+
 class IDeviceListener;
 
 /// Writes a tuning file into the headset of a base, over the audio link, and reads every message back. The

@@ -4,6 +4,8 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include <cstdlib>
+
 namespace {
 
 constexpr const char* kKeyword = "SetNvs";

@@ -1,5 +1,7 @@
 #include "Firmware/Handlers/WatchDogTimer.h"
 
+#include <chrono>
+
 void WatchDogTimer::Start(std::function<void()> callback, int32_t timeoutMilliseconds) {
     m_timer.Stop();
     Postpone();

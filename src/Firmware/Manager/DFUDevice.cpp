@@ -12,8 +12,10 @@
 #include "Base/TypeConverter.h"
 #include "Firmware/FirmwareProducts.h"
 #include "Portico/Clock.h"
-#include "Portico/Deadline.h"
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
 #include <span>
 
 using namespace std::chrono_literals;

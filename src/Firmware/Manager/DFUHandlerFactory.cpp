@@ -10,6 +10,7 @@
 
 #include <cwchar>
 #include <mutex>
+#include <string>
 
 namespace {
 

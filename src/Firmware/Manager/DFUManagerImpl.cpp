@@ -8,6 +8,12 @@
 #include "Firmware/Manager/UIAnswerRelay.h"
 #include "Utility/System.h"
 
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <utility>
+#include <vector>
+
 using namespace DFUHelper;
 
 namespace {

@@ -6,8 +6,11 @@
 #include "Firmware/Manager/DFUHandlerFactory.h"
 
 #include <atomic>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 class UIAnswerRelay;
 

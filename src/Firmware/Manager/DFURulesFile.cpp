@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <memory>
 #include <stdexcept>
+#include <string_view>
 
 namespace fs = std::filesystem;
 using Corvex::ArchiveUtils;

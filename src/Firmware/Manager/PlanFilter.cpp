@@ -12,6 +12,11 @@
 #include "Portico/Clock.h"
 #include "Utility/VersionComparator.h"
 
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <string>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -7,7 +7,11 @@
 #include "Utility/ArchiveUtils.h"
 
 #include <cerrno>
+#include <filesystem>
+#include <optional>
 #include <span>
+#include <string>
+#include <system_error>
 
 namespace fs = std::filesystem;
 

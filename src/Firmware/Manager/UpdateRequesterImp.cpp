@@ -9,6 +9,9 @@
 #include "Utility/PathUtils.h"
 
 #include <cstdlib>
+#include <filesystem>
+#include <optional>
+#include <utility>
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 /// The requester: unpacks an archive, has its plan filtered and hands it to a manager of its own.

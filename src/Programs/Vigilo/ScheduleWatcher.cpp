@@ -6,6 +6,13 @@
 #include "Utility/PathUtils.h"
 #include "Utility/SystemUtils.h"
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace Vigilo {
 namespace {
 

@@ -4,7 +4,9 @@
 #include "Portico/Clock.h"
 
 #include <filesystem>
+#include <functional>
 #include <map>
+#include <string>
 
 namespace Vigilo {
 

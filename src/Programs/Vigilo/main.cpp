@@ -6,6 +6,10 @@
 
 #include <unistd.h>
 
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+
 int main() {
     Corvex::MacGlobalMutex onlyCopy;
     if (!onlyCopy.InitWithName("CorvexVigilo")) {

@@ -1,5 +1,7 @@
 #include "Protocols/CxAudioHidLib/ChipTables.h"
 
+#include <array>
+
 namespace CxAudio {
 namespace {
 

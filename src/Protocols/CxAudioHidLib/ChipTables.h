@@ -2,6 +2,7 @@
 
 #include "Protocols/CxAudioHidLib/Types.h"
 
+#include <array>
 #include <string_view>
 
 namespace CxAudio {

@@ -5,6 +5,15 @@
 #include "Protocols/CxAudioHidLib/PatchFile.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <tuple>
+#include <vector>
+
 namespace CxAudio {
 namespace {
 

@@ -2,6 +2,8 @@
 
 #include "Protocols/CxAudioHidLib/CxAudioHidDevice.h"
 
+#include <string_view>
+
 namespace CxAudio {
 
 /// The CX2070x, and the base of the later chips of its kind.

@@ -5,6 +5,13 @@
 #include "Protocols/CxAudioHidLib/LaterFamilies.h"
 #include "Protocols/CxAudioHidLib/Log.h"
 
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
 namespace CxAudio {
 namespace {
 

@@ -4,6 +4,8 @@
 #include "Protocols/CxAudioHidLib/ICxAudioHidDev.h"
 #include "Protocols/CxAudioHidLib/UsbTransport.h"
 
+#include <memory>
+
 /// The library's front door. It keeps one current device.
 ///
 /// Every connect first ends the connection before it. It answers the chip's object with one reference for the

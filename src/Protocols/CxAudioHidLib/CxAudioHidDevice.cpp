@@ -6,6 +6,8 @@
 #include "Protocols/CxAudioHidLib/UsbTransport.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
+#include <string>
 #include <strings.h>
 #include <utility>
 

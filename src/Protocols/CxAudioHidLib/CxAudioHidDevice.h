@@ -3,6 +3,7 @@
 #include "Protocols/CxAudioHidLib/ChipTables.h"
 #include "Protocols/CxAudioHidLib/ICxAudioHidDev.h"
 
+#include <array>
 #include <atomic>
 
 namespace CxAudio {

@@ -7,7 +7,10 @@
 #include "Protocols/CxAudioHidLib/UsbTransport.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
+#include <cstring>
 #include <sstream>
+#include <string>
 
 namespace CxAudio {
 namespace {

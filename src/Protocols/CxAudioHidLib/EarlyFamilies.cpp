@@ -6,6 +6,9 @@
 #include "Protocols/CxAudioHidLib/SRecords.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
+#include <chrono>
+#include <string>
 #include <utility>
 #include <vector>
 

@@ -4,7 +4,10 @@
 #include "Protocols/CxAudioHidLib/Utils.h"
 #include "Utility/FileReplacement.h"
 
+#include <filesystem>
 #include <fstream>
+#include <string>
+#include <string_view>
 
 namespace CxAudio {
 namespace {

@@ -1,5 +1,6 @@
 #include "Protocols/CxAudioHidLib/Log.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 

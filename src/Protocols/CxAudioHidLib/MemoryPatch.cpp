@@ -2,6 +2,9 @@
 
 #include "Protocols/CxAudioHidLib/Log.h"
 
+#include <algorithm>
+#include <vector>
+
 namespace CxAudio {
 namespace {
 

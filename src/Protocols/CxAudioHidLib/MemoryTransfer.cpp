@@ -1,5 +1,7 @@
 #include "Protocols/CxAudioHidLib/MemoryTransfer.h"
 
+#include <algorithm>
+
 namespace CxAudio {
 
 using Family = _CXHID_AUDIO_DEVINFO;

@@ -2,6 +2,12 @@
 
 #include "Protocols/CxAudioHidLib/Log.h"
 
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
 namespace CxAudio {
 namespace {
 

@@ -2,6 +2,9 @@
 
 #include "Protocols/CxAudioHidLib/SRecords.h"
 
+#include <array>
+#include <vector>
+
 namespace CxAudio {
 
 /// What a check of a patch file leaves for the write run after it. There is one for the process.

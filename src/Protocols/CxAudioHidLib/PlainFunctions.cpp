@@ -2,6 +2,8 @@
 
 #include "Protocols/CxAudioHidLib/CxAudioHidDevFactory.h"
 
+#include <string_view>
+
 namespace CxAudio {
 namespace {
 

@@ -3,8 +3,11 @@
 #include "Protocols/CxAudioHidLib/Log.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <memory>
+#include <string_view>
 
 namespace CxAudio {
 namespace {

@@ -2,6 +2,14 @@
 
 #include "Protocols/CxAudioHidLib/Log.h"
 
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
 namespace CxAudio {
 namespace {
 

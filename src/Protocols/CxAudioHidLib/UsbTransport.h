@@ -3,6 +3,9 @@
 #include "Platform/Usb.h"
 #include "Protocols/CxAudioHidLib/ChipTables.h"
 
+#include <memory>
+#include <string>
+
 /// The process's one connection to a chip: HID reports over the control endpoint, without retries.
 ///
 /// Every open first closes what is open, and claims the chip's HID interface; so the headset's HID device

@@ -1,7 +1,9 @@
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 
 namespace CxAudio {

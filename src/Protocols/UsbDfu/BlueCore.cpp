@@ -1,10 +1,11 @@
 #include "Protocols/UsbDfu/BlueCore.h"
 
-#include "Portico/Deadline.h"
+#include "Portico/Clock.h"
 #include "Protocols/UsbDfu/Endian.h"
 
 #include <algorithm>
 #include <cassert>
+#include <chrono>
 
 using std::chrono::milliseconds;
 

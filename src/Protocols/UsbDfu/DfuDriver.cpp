@@ -1,11 +1,15 @@
 #include "Protocols/UsbDfu/DfuDriver.h"
 
-#include "Portico/Deadline.h"
+#include "Portico/Clock.h"
 #include "Protocols/UsbDfu/Endian.h"
 #include "Protocols/UsbDfu/Log.h"
 
 #include <algorithm>
+#include <chrono>
+#include <functional>
+#include <memory>
 #include <utility>
+#include <vector>
 
 using namespace std::chrono_literals;
 using Platform::now;

@@ -3,6 +3,9 @@
 #include "Protocols/UsbDfu/DfuEngine.h"
 #include "Protocols/UsbDfu/UsbDfuConfiguration.h"
 
+#include <atomic>
+#include <functional>
+
 namespace xj {
 
 /// Whether the library may update such a device: only Corvex's own.

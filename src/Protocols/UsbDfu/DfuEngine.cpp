@@ -2,6 +2,9 @@
 
 #include "Protocols/UsbDfu/DfuDriver.h"
 
+#include <cstdio>
+#include <cstdlib>
+
 namespace xj {
 
 constexpr uint32_t kIoTimeoutMs = 60000;

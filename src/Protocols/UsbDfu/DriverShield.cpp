@@ -3,7 +3,10 @@
 #include "Base/Trace.h"
 
 #include <cstdio>
+#include <memory>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 static_assert(sizeof(xj::DriverShieldInfo) == 128 && sizeof(xj::DriverShieldTarget) == 40);
 

@@ -2,7 +2,12 @@
 
 #include "Protocols/UsbDfu/UsbDevice.h"
 
+#include <algorithm>
+#include <functional>
 #include <map>
+#include <memory>
+#include <string>
+#include <vector>
 
 /// What a driver shield tells of itself. The layout is fixed.
 struct com_corvex_driver_CorvexDriverShieldInfo {

@@ -3,7 +3,10 @@
 #include "Platform/ChildProcess.h"
 
 #include <algorithm>
+#include <chrono>
 #include <initializer_list>
+#include <memory>
+#include <string>
 
 namespace xj {
 

@@ -1,6 +1,10 @@
 #include "Protocols/UsbDfu/RunLoop.h"
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
+#include <memory>
+#include <mutex>
 
 namespace xj {
 

@@ -5,7 +5,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <future>
+#include <memory>
+#include <mutex>
+#include <string>
 
 namespace xj {
 

@@ -4,7 +4,12 @@
 #include "Protocols/UsbDfu/Log.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 namespace xj {
 namespace {

@@ -2,6 +2,11 @@
 
 #include "Platform/Usb.h"
 
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace xj {
 
 /// The results of USB access. Log lines show them by number.

@@ -1,5 +1,7 @@
 #include "Protocols/UsbDfu/UsbDfuConfiguration.h"
 
+#include <vector>
+
 namespace xj {
 namespace {
 

@@ -1,5 +1,9 @@
 #include "Protocols/UsbDfu/UsbDiscovery.h"
 
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace xj {
 
 using Platform::UsbDeviceInfo;

@@ -4,8 +4,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <list>
+#include <memory>
 #include <mutex>
+#include <string>
+#include <vector>
 
 namespace xj {
 

@@ -1,6 +1,12 @@
 #include "Protocols/UsbDfu/XJDfuEngine.h"
 
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 bool XJDfuFirmware::validateURL(const std::string& path, bool checkCRC) {
     return xj::DfuFirmware().load(path, !checkCRC) == kDfuResultOk;

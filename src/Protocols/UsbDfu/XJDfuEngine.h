@@ -3,6 +3,13 @@
 #include "Protocols/UsbDfu/DfuEngine.h"
 #include "Protocols/UsbDfu/XJUsbDiscovery.h"
 
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
 /// A firmware file, with tests of whether it suits a device of a discovery. An empty path gives
 /// kDfuResultErrorInvalidFile, or false.
 class XJDfuFirmware : public xj::DfuFirmware {

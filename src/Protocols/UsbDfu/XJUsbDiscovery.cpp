@@ -1,6 +1,11 @@
 #include "Protocols/UsbDfu/XJUsbDiscovery.h"
 
 #include <cstdio>
+#include <list>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -3,8 +3,14 @@
 #include "Protocols/UsbDfu/RunLoop.h"
 #include "Protocols/UsbDfu/UsbDiscovery.h"
 
+#include <algorithm>
+#include <functional>
 #include <map>
+#include <mutex>
+#include <optional>
+#include <string>
 #include <variant>
+#include <vector>
 
 /// A device by named values. A discovery gives the texts "DeviceName", "ManufacturerString", "ProductString"
 /// and "SerialNumberString", and the numbers "LocationID", "VendorID", "ProductID", "DeviceRelease",

@@ -3,6 +3,8 @@
 #include "Protocols/WQEncoder/WQPacket.h"
 
 #include <algorithm>
+#include <memory>
+#include <vector>
 
 namespace {
 

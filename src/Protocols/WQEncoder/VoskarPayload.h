@@ -2,6 +2,9 @@
 
 #include "Protocols/WQEncoder/WQIdTables.h"
 
+#include <memory>
+#include <vector>
+
 /// The elements of a packet, in order.
 class VoskarPayload : public wq_serializable {
 public:

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <typeinfo>
+#include <vector>
 #include <zlib.h>
 
 namespace {

@@ -2,6 +2,9 @@
 
 #include "Protocols/WQEncoder/WQElement.h"
 
+#include <memory>
+#include <vector>
+
 /// Names the device that a packet goes to or comes from.
 class WQAddress : public wq_serializable {
 public:

@@ -3,6 +3,7 @@
 #include "Protocols/WQEncoder/WQElement.h"
 
 #include <span>
+#include <vector>
 
 /// The elements that follow one id in a payload.
 struct WQElementSchema {

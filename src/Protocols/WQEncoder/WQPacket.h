@@ -3,6 +3,9 @@
 #include "Protocols/WQEncoder/WQAddress.h"
 #include "Protocols/WQEncoder/WQElement.h"
 
+#include <memory>
+#include <string>
+
 enum WQPacketType : uint8_t {
     WQ_PACKET_TYPE1_ADDRESS = 1,
     WQ_PACKET_TYPE2_ADDRESS = 2, ///< only received

@@ -19,6 +19,13 @@
 #include "Utility/ILDAPProvider.h"
 #include "Utility/SystemInfo.h"
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string_view>
+
 using Corvex::SystemInfo;
 using namespace std::chrono_literals;
 

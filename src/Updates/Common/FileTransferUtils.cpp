@@ -7,9 +7,12 @@
 #include "Utility/IShareMounter.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
 #include <curl/curl.h>
+#include <filesystem>
 #include <fstream>
 #include <memory>
+#include <string_view>
 #include <strings.h>
 
 namespace fs = std::filesystem;

@@ -10,6 +10,11 @@
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <fstream>
+#include <functional>
+#include <sstream>
+
 namespace {
 
 using Versions = FirmwareVersionPayload;

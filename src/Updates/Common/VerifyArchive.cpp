@@ -5,11 +5,15 @@
 #include "Utility/ArchiveUtils.h"
 #include "Utility/Unzipper.h"
 
+#include <algorithm>
+#include <functional>
 #include <memory>
 #include <openssl/evp.h>
 #include <openssl/sha.h>
+#include <optional>
 #include <set>
 #include <sstream>
+#include <stdexcept>
 #include <strings.h>
 
 namespace Corvex {

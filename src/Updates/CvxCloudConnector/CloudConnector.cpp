@@ -16,6 +16,11 @@
 #include "Updates/CvxCloudConnector/Transport/WebRequester.h"
 #include "Utility/ILDAPProvider.h"
 
+#include <algorithm>
+#include <functional>
+#include <mutex>
+#include <vector>
+
 namespace Cloud {
 namespace {
 

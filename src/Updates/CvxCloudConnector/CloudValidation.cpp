@@ -17,6 +17,16 @@
 #include "Utility/NetworkAccess.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
 namespace Cloud {
 namespace {
 

@@ -6,8 +6,13 @@
 #include "Updates/CvxCloudConnector/Notificator.h"
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <optional>
+#include <string>
 #include <variant>
+#include <vector>
 
 class AbstractLDAPProviderFactory;
 class IConfigurationManager;

@@ -1,5 +1,9 @@
 #include "Updates/CvxCloudConnector/ConnectionInfoManager.h"
 
+#include <mutex>
+#include <string>
+#include <vector>
+
 namespace Cloud {
 namespace {
 

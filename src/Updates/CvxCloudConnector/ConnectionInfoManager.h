@@ -6,6 +6,11 @@
 #include "Updates/CvxCloudConnector/IUpdateEventListener.h"
 #include "Updates/CvxCloudConnector/Notificator.h"
 
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
 namespace Cloud {
 
 /// Follows the polls of an update source. What it knows stays across `Exit` and `Init`. Its listeners run

@@ -6,6 +6,14 @@
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
 
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <utility>
+
 namespace Cloud {
 namespace {
 

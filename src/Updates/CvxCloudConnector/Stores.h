@@ -4,7 +4,10 @@
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 
 #include <chrono>
+#include <map>
 #include <mutex>
+#include <string>
+#include <vector>
 
 /// What the connector remembers between runs of the program, in the user's folder "Corvex". Each store reads
 /// its file when it is made and saves it at every change; a change holds even when the file cannot be

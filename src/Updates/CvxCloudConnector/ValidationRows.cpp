@@ -8,6 +8,8 @@
 #include "Utility/SystemInfo.h"
 
 #include <ctime>
+#include <string>
+#include <vector>
 
 namespace Cloud::ValidationRows {
 namespace {

@@ -3,6 +3,9 @@
 #include "Api/Updates/ICloudValidation.h"
 #include "Utility/ILDAPProvider.h"
 
+#include <string>
+#include <vector>
+
 class IConfigurationManager;
 
 /// The rows of the cloud validation that need no request.

@@ -16,6 +16,15 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
 using Corvex::PathUtils;
 using UnattendedUpdate::ArchiveFacts;
 using UnattendedUpdate::examine;

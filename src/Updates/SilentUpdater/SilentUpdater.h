@@ -7,6 +7,11 @@
 #include "Updates/UpdateCoordinator/UnattendedUpdate.h"
 #include "Updates/UpdateCoordinator/UpdateJob.h"
 
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
 class UpdateCoordinator;
 
 /// Queues unattended firmware updates, and is the coordinator's status sink for them. The update from an

@@ -4,6 +4,7 @@
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 
 #include <algorithm>
+#include <string>
 #include <strings.h>
 
 template <typename Tag>

@@ -4,6 +4,8 @@
 #include "Updates/UpdateCoordinator/JobPrereqs.h"
 #include "Updates/UpdateCoordinator/Rules.h"
 
+#include <string>
+
 struct FWUpdateJobTag {
     using Component = Rules::FWComponent;
     static constexpr char kPackageType[] = "firmware";

@@ -6,6 +6,10 @@
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <filesystem>
+#include <string>
+
 FWDownloadJob::FWDownloadJob(UpdateID id, const IUpdateHandler::FWDownload& download, const char* archiveUrl)
     : UpdateJob(id, download.pid, archiveUrl, nullptr, utDownloadAndDecodeForCSRDevices, 0, false, nullptr),
       m_deviceVersion(ConvertTo<std::string>::From(download.deviceVersion, base::hex)) {

@@ -2,6 +2,8 @@
 
 #include "Updates/UpdateCoordinator/UpdateJob.h"
 
+#include <string>
+
 /// Prepares the update of a device with a Bluetooth chip: stores the archive's maps of the persistent store,
 /// and fails when none is for the device's version. It touches no device.
 class FWDownloadJob final : public UpdateJob {

@@ -2,6 +2,12 @@
 
 #include "Base/TypeConverter.h"
 
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 namespace {
 
 using enum UpdFailReason;

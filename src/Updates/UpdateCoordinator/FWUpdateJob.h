@@ -7,6 +7,9 @@
 #include "Updates/UpdateCoordinator/CommonJobExecution.h"
 
 #include <memory>
+#include <optional>
+#include <string>
+#include <vector>
 
 /// Why the requester refused an update, for the user.
 UpdFailReason ToUpdFailReason(IUpdateRequester::RequestResult result, DFUStartStatus status);

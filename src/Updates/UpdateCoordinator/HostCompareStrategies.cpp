@@ -14,6 +14,14 @@
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/VersionComparator.h"
 
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
 using namespace std::chrono_literals;
 using UpdateCoordinatorUtils::hexstr_to_int;
 

@@ -7,6 +7,9 @@
 #include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
 #include "Updates/UpdateCoordinator/SettingsUpdateJobs.h"
 
+#include <string>
+#include <vector>
+
 namespace JobFactory {
 namespace {
 

@@ -3,6 +3,8 @@
 #include "Updates/UpdateCoordinator/UpdateJob.h"
 
 #include <memory>
+#include <string>
+#include <vector>
 
 class DeviceSettingsCoordinator;
 class IDeviceManager;

@@ -7,6 +7,10 @@
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+#include <mutex>
+#include <vector>
+
 namespace {
 
 /// A call that goes with its session ends without an event.

@@ -3,6 +3,10 @@
 #include "Updates/UpdateCoordinator/UpdateJob.h"
 
 #include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
 
 class DeviceSettingsCoordinator;
 

@@ -7,6 +7,7 @@
 #include "Utility/PathUtils.h"
 
 #include <algorithm>
+#include <string>
 
 using ErrorID = IUpdateStatus::ErrorID;
 using Phase = IUpdateStatus::Phase;

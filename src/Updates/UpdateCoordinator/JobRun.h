@@ -4,6 +4,7 @@
 #include "Updates/UpdateCoordinator/UpdateJob.h"
 
 #include <atomic>
+#include <string>
 
 class INotificationManagerInt;
 

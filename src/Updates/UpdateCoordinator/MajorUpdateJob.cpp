@@ -9,6 +9,15 @@
 
 #include <strings.h>
 
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <system_error>
+#include <vector>
+
 namespace fs = std::filesystem;
 using Corvex::PathUtils;
 

@@ -3,6 +3,11 @@
 #include "Updates/UpdateCoordinator/CommonJobExecution.h"
 #include "Updates/UpdateCoordinator/UpdateServiceServices.h"
 
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
 /// Holds an upgrade back during a call, and knows how its installer is started.
 class AdvertiseSilentJobPrereq : public CallManagerPrereq, public ActiveProcessListPrereq {
 public:

@@ -6,10 +6,15 @@
 #include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <json/reader.h>
 #include <json/writer.h>
+#include <optional>
 #include <sstream>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -2,8 +2,11 @@
 
 #include "Api/Updates/IUpdateCoordinator.h"
 
+#include <map>
 #include <mutex>
 #include <set>
+#include <string>
+#include <vector>
 
 class StandardClock {
 public:

@@ -2,6 +2,7 @@
 
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 
+#include <algorithm>
 #include <json/reader.h>
 #include <limits>
 

@@ -6,6 +6,11 @@
 #include "Updates/Common/CloudCommon.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <filesystem>
+#include <string>
+#include <vector>
+
 namespace fs = std::filesystem;
 
 ScheduledUpdateJob::ScheduledUpdateJob(UpdateID id, const IUpdateHandler::ScheduledUpdate& update)

@@ -3,6 +3,9 @@
 #include "Api/Updates/ScheduledUpdates.h"
 #include "Updates/UpdateCoordinator/UpdateJob.h"
 
+#include <string>
+#include <vector>
+
 /// Installs nothing: it keeps a firmware archive and enters it into the user's schedule, in place of an entry
 /// of the same id. The constructor calls an accessor of the runtime.
 class ScheduledUpdateJob final : public UpdateJob {

@@ -12,6 +12,9 @@
 #include "Updates/UpdateCoordinator/UnattendedUpdate.h"
 #include "Utility/PathUtils.h"
 
+#include <optional>
+#include <string>
+
 using Corvex::SystemUtils::NamedEvent;
 using Corvex::SystemUtils::Owned;
 

@@ -5,6 +5,10 @@
 #include "Base/TypeConverter.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 
+#include <map>
+#include <optional>
+#include <string>
+
 namespace {
 
 const char* textOf(SetReturnCode result) {

@@ -4,6 +4,10 @@
 #include "Base/EventLogger.h"
 #include "Updates/UpdateCoordinator/JobPrereqs.h"
 
+#include <map>
+#include <string>
+#include <vector>
+
 /// The result of each setting as a text, by the setting's name.
 std::map<std::string, std::string> UpdFailReasonInfo(const std::map<NDevSettingId, SetReturnCode>& results);
 

@@ -9,6 +9,10 @@
 #include "Base/TypeConverter.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 
+#include <algorithm>
+#include <memory>
+#include <vector>
+
 namespace UnattendedUpdate {
 namespace {
 

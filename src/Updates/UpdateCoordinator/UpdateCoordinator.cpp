@@ -9,7 +9,13 @@
 #include "Updates/UpdateCoordinator/ScheduledUpdateTrigger.h"
 #include "Utility/SystemInfo.h"
 
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <memory>
 #include <sstream>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -5,10 +5,16 @@
 #include "Base/Observable.h"
 #include "Updates/UpdateCoordinator/UpdateJob.h"
 
+#include <atomic>
+#include <condition_variable>
 #include <deque>
 #include <future>
+#include <memory>
+#include <mutex>
 #include <optional>
+#include <string>
 #include <unordered_map>
+#include <vector>
 
 class DeviceSettingsCoordinator;
 class IDeviceManager;

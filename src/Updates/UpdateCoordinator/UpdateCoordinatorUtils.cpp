@@ -6,8 +6,11 @@
 #include "Utility/PathUtils.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <string>
+#include <vector>
 
 namespace fs = std::filesystem;
 using Corvex::ArchiveUtils;

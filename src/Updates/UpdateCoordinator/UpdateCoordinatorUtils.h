@@ -3,7 +3,9 @@
 #include "Api/Updates/UpdateTypes.h"
 #include "Updates/UpdateCoordinator/Rules.h"
 
+#include <string>
 #include <tuple>
+#include <vector>
 
 /// What the jobs do with a downloaded archive. Nothing here keeps state or leaves a temporary folder behind.
 /// `RulesT` is the `Rules::RulesFile` of `Rules::FWComponent` or of `Rules::Component`.

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <mutex>
+#include <string>
 
 /// A value of a job that the job thread writes while other threads read it.
 template <typename T>

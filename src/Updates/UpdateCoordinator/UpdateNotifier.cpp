@@ -1,6 +1,7 @@
 #include "Updates/UpdateCoordinator/UpdateNotifier.h"
 
 #include <future>
+#include <vector>
 
 namespace {
 

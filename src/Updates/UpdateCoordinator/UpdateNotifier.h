@@ -5,6 +5,10 @@
 #include "Base/Timer.h"
 #include "Updates/UpdateCoordinator/NotificationsSchedule.h"
 
+#include <atomic>
+#include <memory>
+#include <vector>
+
 /// Reminds its listeners of the coordinator's waiting updates: when the list changes, and once a minute. It
 /// must be held by a shared pointer.
 class UpdateNotifier final : public IUpdateNotifier,

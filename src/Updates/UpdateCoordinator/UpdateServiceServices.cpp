@@ -7,6 +7,12 @@
 #include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
 
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+#include <string>
+#include <thread>
+
 namespace SystemUtils = Corvex::SystemUtils;
 using namespace std::chrono_literals;
 

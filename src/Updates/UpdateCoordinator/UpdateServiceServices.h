@@ -4,6 +4,8 @@
 
 #include <functional>
 #include <future>
+#include <memory>
+#include <string>
 
 /// The bridge from an upgrade to whatever installs it. It keeps nothing between calls.
 class UpdateServiceServices {

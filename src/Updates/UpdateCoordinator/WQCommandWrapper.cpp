@@ -14,6 +14,9 @@
 #include "Portico/Clock.h"
 #include "Updates/Common/CloudCommon.h"
 
+#include <chrono>
+#include <stdexcept>
+
 using namespace std::chrono_literals;
 
 namespace {

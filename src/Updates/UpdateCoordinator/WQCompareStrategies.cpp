@@ -4,6 +4,13 @@
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Updates/UpdateCoordinator/WQCommandWrapper.h"
 
+#include <algorithm>
+#include <memory>
+#include <sstream>
+#include <string>
+#include <string_view>
+#include <vector>
+
 using UpdateCoordinatorUtils::hexstr_to_int;
 
 namespace {

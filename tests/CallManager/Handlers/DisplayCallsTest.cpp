@@ -4,6 +4,13 @@
 #include "tests/CallManager/CallDevicesFixture.h"
 #include "tests/Support/Eventually.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <vector>
+
 using ::testing::Contains;
 using ::testing::ElementsAre;
 

@@ -1,6 +1,10 @@
 // A DECT base that switches its two lines itself.
 #include "tests/CallManager/CallDevicesFixture.h"
 
+#include <gmock/gmock.h>
+
+#include <memory>
+
 using ::testing::ElementsAre;
 
 namespace {

@@ -12,6 +12,15 @@
 #include "tests/Support/SessionClient.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <thread>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

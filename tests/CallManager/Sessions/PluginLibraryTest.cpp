@@ -1,6 +1,10 @@
 // The functions that a plug-in library exports, made from its table.
 #include "Api/Sessions/PluginLibrary.h"
 
+#include <gtest/gtest.h>
+
+#include <vector>
+
 namespace {
 
 template <int>

@@ -9,6 +9,13 @@
 #include "tests/CallManager/FakeDevices.h"
 #include "tests/Support/SessionClient.h"
 
+#include <gmock/gmock.h>
+
+#include <cwchar>
+#include <set>
+#include <stdexcept>
+#include <utility>
+
 using ::testing::ElementsAre;
 
 namespace {

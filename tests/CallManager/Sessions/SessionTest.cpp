@@ -1,8 +1,15 @@
 // labels: threads
 #include "tests/CallManager/CallManagerFixture.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
 #include <future>
+#include <memory>
+#include <mutex>
 #include <regex>
+#include <string>
 #include <thread>
 
 using ::testing::ElementsAre;

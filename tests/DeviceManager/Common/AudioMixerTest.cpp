@@ -7,6 +7,15 @@
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdio>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 using Platform::SoundDirection;
 
 namespace {

@@ -1,9 +1,14 @@
 // labels: threads
 #include "DeviceManager/Common/DelayedMute.h"
 
+#include <gtest/gtest.h>
+
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <random>
 #include <thread>
+#include <vector>
 
 namespace {
 

@@ -1,5 +1,10 @@
 #include "DeviceManager/Common/HidPipe/HidPipeDataDecode.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;

@@ -1,6 +1,9 @@
 #include "DeviceManager/Common/HidPipe/HidPipeDataEncode.h"
 #include "tests/Support/AttachedDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
 #include <numeric>
 
 namespace {

@@ -3,6 +3,8 @@
 #include "DeviceManager/Families/Chimehall/ChimehallEvent.h"
 #include "tests/Support/FamilyTest.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 using namespace Family;

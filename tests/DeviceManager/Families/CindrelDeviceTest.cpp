@@ -4,6 +4,10 @@
 #include "DeviceManager/Families/Cindrel/CindrelEvent.h"
 #include "tests/Support/FamilyTest.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 namespace {
 
 using namespace Family;

@@ -4,6 +4,10 @@
 #include "DeviceManager/Families/Venlo/VenloCommand.h"
 #include "tests/Support/FamilyDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 namespace {
 
 using namespace Family;

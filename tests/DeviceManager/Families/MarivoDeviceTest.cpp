@@ -2,6 +2,8 @@
 #include "DeviceManager/Families/Marivo/MarivoEvent.h"
 #include "tests/Support/FamilyTest.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 using namespace Family;

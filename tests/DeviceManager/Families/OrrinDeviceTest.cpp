@@ -2,6 +2,10 @@
 #include "DeviceManager/Families/Orrin/OrrinEvent.h"
 #include "tests/Support/FamilyTest.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+
 namespace {
 
 using namespace Family;

@@ -7,7 +7,16 @@
 #include "DeviceManager/Families/Seaborne/SeaborneHostCommand.h"
 #include "tests/Support/FamilyDevice.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
 #include <future>
+#include <memory>
+#include <string>
+#include <thread>
+#include <tuple>
+#include <vector>
 
 namespace {
 

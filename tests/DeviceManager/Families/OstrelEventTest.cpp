@@ -6,6 +6,11 @@
 #include "tests/Support/FamilyTest.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
+#include <tuple>
+#include <vector>
+
 namespace {
 
 using namespace Family;

@@ -1,6 +1,8 @@
 #include "DeviceManager/Families/Selvane/SelvaneCommand.h"
 #include "tests/Support/FamilyDevice.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 using namespace Family;

@@ -4,6 +4,11 @@
 #include "DeviceManager/Families/Tavik/TavikHostCommand.h"
 #include "tests/Support/FamilyDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
 namespace {
 
 using namespace Family;

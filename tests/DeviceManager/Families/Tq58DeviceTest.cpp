@@ -2,6 +2,8 @@
 #include "DeviceManager/Families/Tq58/Tq58Event.h"
 #include "tests/Support/FamilyTest.h"
 
+#include <gmock/gmock.h>
+
 namespace {
 
 using namespace Family;

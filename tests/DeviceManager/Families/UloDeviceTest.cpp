@@ -3,6 +3,11 @@
 #include "DeviceManager/Families/Ulo/UloEvent.h"
 #include "tests/Support/FamilyTest.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <thread>
+
 namespace {
 
 using namespace Family;

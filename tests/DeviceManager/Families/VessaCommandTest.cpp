@@ -2,8 +2,16 @@
 #include "tests/DeviceManager/Families/DectHeadset.h"
 #include "tests/Support/Eventually.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
 #include <future>
 #include <iomanip>
+#include <memory>
+#include <sstream>
+#include <string>
+#include <thread>
 
 using namespace std::chrono_literals;
 

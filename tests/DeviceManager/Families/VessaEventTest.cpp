@@ -6,6 +6,12 @@
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/RecordingMixer.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
 namespace {
 
 class VessaEventTest : public testing::Test {

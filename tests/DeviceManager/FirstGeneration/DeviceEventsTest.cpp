@@ -4,6 +4,12 @@
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/RecordingMixer.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
 namespace {
 
 class DeviceEventsTest : public testing::Test {

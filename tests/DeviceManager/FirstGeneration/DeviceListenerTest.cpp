@@ -7,9 +7,18 @@
 #include "tests/Support/AttachedDevice.h"
 #include "tests/Support/EventRecorder.h"
 
+#include <gtest/gtest.h>
+
 #include <sys/syscall.h>
 #include <time.h>
 #include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cwchar>
+#include <functional>
+#include <thread>
+#include <vector>
 
 namespace {
 

@@ -10,7 +10,10 @@
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
 #include <list>
+#include <string>
 
 using Platform::SoundDirection;
 

@@ -1,6 +1,12 @@
 #include "tests/Support/AttachedDevice.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
 namespace {
 
 using B = DescriptorBuilder;

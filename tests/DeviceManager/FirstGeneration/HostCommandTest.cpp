@@ -6,7 +6,15 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gmock/gmock.h>
+
+#include <array>
+#include <atomic>
+#include <chrono>
 #include <future>
+#include <memory>
+#include <string>
+#include <vector>
 
 using namespace std::chrono_literals;
 

@@ -4,6 +4,8 @@
 #include "tests/Support/EventRecorder.h"
 #include "tests/Support/FamilyDevice.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 using namespace Family;

@@ -3,7 +3,11 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
 #include <future>
+#include <stdexcept>
 
 using namespace std::chrono_literals;
 

@@ -6,8 +6,16 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
 #include <future>
 #include <latch>
+#include <mutex>
+#include <set>
+#include <thread>
 
 using namespace std::chrono_literals;
 

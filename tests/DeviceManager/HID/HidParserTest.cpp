@@ -1,6 +1,8 @@
 #include "DeviceManager/HID/HidParser.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;

@@ -7,6 +7,14 @@
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/Transcript.h"
 
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
+
 namespace {
 
 std::string properties(const std::string& name, const std::string& vendor, const std::string& bus) {

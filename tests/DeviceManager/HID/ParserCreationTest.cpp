@@ -2,6 +2,11 @@
 #include "Portico/Clock.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <deque>
+
 using namespace std::chrono_literals;
 
 namespace {

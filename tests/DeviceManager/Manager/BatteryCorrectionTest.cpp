@@ -1,5 +1,7 @@
 #include "DeviceManager/Manager/BatteryCorrection.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 constexpr int kUnknown = 0xFFFF;

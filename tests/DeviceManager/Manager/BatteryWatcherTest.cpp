@@ -7,6 +7,11 @@
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
 using namespace std::chrono_literals;
 
 namespace {

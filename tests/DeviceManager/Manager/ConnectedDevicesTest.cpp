@@ -2,6 +2,18 @@
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -12,6 +12,17 @@
 #include "DeviceManager/HID/InstalledDevices.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cwchar>
+#include <map>
+#include <memory>
+#include <set>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
 namespace {
 
 using B = DescriptorBuilder;

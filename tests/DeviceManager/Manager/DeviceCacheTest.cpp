@@ -4,6 +4,10 @@
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -5,6 +5,15 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

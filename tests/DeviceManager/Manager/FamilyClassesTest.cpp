@@ -17,7 +17,12 @@
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gtest/gtest.h>
+
+#include <map>
+#include <memory>
 #include <typeinfo>
+#include <vector>
 
 namespace {
 

@@ -5,6 +5,10 @@
 #include "DeviceManager/FirstGeneration/BaseDisplayDeviceListener.h"
 #include "tests/Support/AttachedDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 namespace {
 
 template <typename Listener>

@@ -2,6 +2,11 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
 namespace {
 
 using Record = IDeviceManagerInternal::NonOperDevice;

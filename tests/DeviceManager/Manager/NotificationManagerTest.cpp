@@ -1,5 +1,11 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <stdexcept>
+#include <string>
+
 namespace {
 
 struct Listener : INotificationManagerIntEvents {

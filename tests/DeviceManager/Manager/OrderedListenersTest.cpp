@@ -1,7 +1,12 @@
 // labels: threads
 #include "DeviceManager/Manager/OrderedListeners.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
 #include <future>
+#include <stdexcept>
+#include <string>
 
 namespace {
 

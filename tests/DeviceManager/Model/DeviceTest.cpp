@@ -8,6 +8,15 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/OpenVirtualDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <set>
+#include <vector>
+
 namespace {
 
 using namespace std::chrono_literals;

@@ -3,6 +3,10 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/OpenVirtualDevice.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
+
 namespace {
 
 constexpr uint16_t kPage = 0xFFA0;

@@ -4,7 +4,15 @@
 #include "tests/Support/DevicesFile.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
 #include <dlfcn.h>
+
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <stdexcept>
+#include <string>
 
 namespace fs = std::filesystem;
 

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <utility>
+#include <vector>
 
 /// A simulated chip as a headset, on a USB bus of its own and on the virtual HID bus.
 class ChipHeadset final : public InterruptibleDevice {

@@ -8,8 +8,10 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <fstream>
 #include <future>
+#include <memory>
 
 namespace {
 

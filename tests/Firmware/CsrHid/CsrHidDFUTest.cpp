@@ -10,6 +10,8 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <optional>
+#include <vector>
 
 namespace {
 

@@ -5,7 +5,9 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <random>
+#include <tuple>
 
 namespace {
 

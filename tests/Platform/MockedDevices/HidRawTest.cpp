@@ -2,14 +2,20 @@
 
 #include "tests/Support/EventRecorder.h"
 
+#include <gtest/gtest.h>
+
+#include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
 #include <future>
 #include <linux/hidraw.h>
 #include <linux/usbdevice_fs.h>
+#include <optional>
+#include <string>
 #include <sys/ioctl.h>
 #include <umockdev.h>
 #include <unistd.h>
+#include <vector>
 
 using Platform::HidBus;
 using Platform::HidDeviceInfo;

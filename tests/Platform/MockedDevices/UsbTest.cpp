@@ -4,6 +4,9 @@
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/Usb/SimulatedUsbBus.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
 #include <fstream>
 
 using namespace Platform;

@@ -5,6 +5,7 @@
 
 #include <deque>
 #include <mutex>
+#include <stdexcept>
 
 /// Test helper: one end of the Jabber link that listens and keeps what arrives.
 class JabberEnd {

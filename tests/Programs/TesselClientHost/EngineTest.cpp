@@ -7,7 +7,14 @@
 #include "tests/Programs/TesselClientHost/RecordingWindow.h"
 #include "tests/Support/CallHeadset.h"
 
+#include <gmock/gmock.h>
+
 #include <json/json.h>
+
+#include <array>
+#include <filesystem>
+#include <fstream>
+#include <string>
 
 using namespace ClientHost;
 using Corvex::ArchiveUtils;

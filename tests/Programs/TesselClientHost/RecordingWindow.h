@@ -2,6 +2,7 @@
 
 #include "Programs/TesselClientHost/Window/IMainWindow.h"
 
+#include <string>
 #include <vector>
 
 /// Notes what is asked of the window, for one thread.

@@ -15,8 +15,19 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <json/json.h>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <thread>
+#include <vector>
 
 using namespace ClientHost;
 using namespace std::chrono_literals;

@@ -14,7 +14,17 @@
 #include "tools/virtual-headset/Headset.h"
 #include "tools/virtual-headset/SecondGenerationUsages.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
 #include <future>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
 
 using namespace ClientHost;
 using testing::ElementsAre;

@@ -8,6 +8,11 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
 #include <future>
 
 namespace {

@@ -8,7 +8,11 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <fstream>
+#include <memory>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -6,8 +6,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <fstream>
+#include <memory>
 #include <random>
+#include <string>
+#include <string_view>
+#include <vector>
 
 namespace {
 

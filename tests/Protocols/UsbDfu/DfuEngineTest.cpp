@@ -5,6 +5,17 @@
 #include "tests/Protocols/UsbDfu/DfuFixture.h"
 #include "tests/Support/EventRecorder.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <tuple>
+#include <vector>
+
 namespace {
 
 using Module = SimulatedDfuDevice;

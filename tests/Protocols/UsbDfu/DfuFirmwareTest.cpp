@@ -2,6 +2,10 @@
 #include "Protocols/UsbDfu/XJDfuEngine.h"
 #include "tests/Protocols/UsbDfu/DfuFixture.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 namespace {
 
 using DfuFile = DfuFixture;

@@ -5,8 +5,13 @@
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/Usb/SimulatedDfuDevice.h"
 
+#include <gtest/gtest.h>
+
 #include <fstream>
+#include <memory>
 #include <numeric>
+#include <string>
+#include <vector>
 
 /// The module in DFU mode, an image of 150 bytes for it, and a folder for files.
 class DfuFixture : public testing::Test {

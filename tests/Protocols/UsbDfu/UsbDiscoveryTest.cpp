@@ -3,6 +3,11 @@
 #include "tests/Support/EventRecorder.h"
 #include "tests/Support/Usb/SimulatedUsbBus.h"
 
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <string>
+
 namespace {
 
 TEST(UsbDiscovery, ReportsWhatPassesItsFilters) {

@@ -3,8 +3,11 @@
 #include "tools/virtual-headset/WqWire.h"
 
 #include <gtest/gtest.h>
+#include <memory>
 #include <random>
 #include <set>
+#include <string>
+#include <vector>
 
 using VirtualWq::Bytes;
 using VirtualWq::fromHex;

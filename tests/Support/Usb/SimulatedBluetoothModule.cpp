@@ -2,6 +2,13 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <cstdlib>
+#include <memory>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
 using Reply = SimulatedUsbDevice::Reply;
 
 namespace {

@@ -4,6 +4,13 @@
 #include "tests/Support/Usb/SimulatedDfuDevice.h"
 #include "tools/virtual-headset/HidSocketDevice.h"
 
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
 /// The whole Bluetooth module. With a complete flash it starts in HID mode, where it is also a device on the
 /// virtual HID bus. Its switch usage brings it into run-time mode, where its keys can be read and written,
 /// and a reset there brings it back. A download resets the keys.

@@ -2,6 +2,12 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
 SimulatedChip::SimulatedChip(std::string identification, uint8_t inputLength, uint8_t outputLength)
     : identification(std::move(identification)), inputLength(inputLength), outputLength(outputLength) {}
 

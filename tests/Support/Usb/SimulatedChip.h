@@ -4,6 +4,8 @@
 #include "tools/virtual-headset/HidSocketDevice.h"
 
 #include <functional>
+#include <memory>
+#include <string>
 
 /// What all simulated audio chips share: the USB descriptors, the strings 41 and 50, HID reports over the
 /// control endpoint, and faults on demand. A derived class speaks one protocol in these reports. Set the

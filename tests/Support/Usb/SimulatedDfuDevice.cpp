@@ -1,5 +1,7 @@
 #include "tests/Support/Usb/SimulatedDfuDevice.h"
 
+#include <algorithm>
+#include <optional>
 #include <utility>
 
 using Reply = SimulatedUsbDevice::Reply;

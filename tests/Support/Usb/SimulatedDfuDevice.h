@@ -3,6 +3,8 @@
 #include "tests/Support/Usb/SimulatedUsbBus.h"
 
 #include <functional>
+#include <optional>
+#include <vector>
 
 /// The Bluetooth module 047F:0106, release 0x0123, as far as it speaks USB DFU 1.1. In run-time mode
 /// interface 0 is the DFU interface and interface 1 the Bluetooth one, with the interrupt endpoint 0x81. A

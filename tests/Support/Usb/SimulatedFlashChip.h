@@ -3,7 +3,10 @@
 #include "tests/Support/Usb/SimulatedChip.h"
 
 #include <array>
+#include <map>
 #include <optional>
+#include <string>
+#include <vector>
 
 /// The bytes of a flash image, or of a whole flash.
 struct FlashImage {

@@ -1,6 +1,8 @@
 #include "tests/Support/Usb/SimulatedPatchChip.h"
 
+#include <algorithm>
 #include <numeric>
+#include <string>
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "tests/Support/Usb/SimulatedChip.h"
 
 #include <optional>
+#include <string>
 
 /// An audio chip of the device types 0 to 7, whose memories are read and written by reports. It begins with a
 /// valid, empty EEPROM: 8 KiB for the types 0 and 3, else 64 KiB.

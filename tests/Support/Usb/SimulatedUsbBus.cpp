@@ -2,12 +2,20 @@
 
 #include "Platform/UsbLocation.h"
 
+#include <algorithm>
 #include <cstring>
+#include <functional>
 #include <linux/usbdevice_fs.h>
 #include <list>
+#include <memory>
+#include <optional>
 #include <sstream>
+#include <stdexcept>
+#include <string>
+#include <string_view>
 #include <sys/ioctl.h>
 #include <umockdev.h>
+#include <vector>
 
 using Platform::UsbSetup;
 using Bytes = SimulatedUsbDevice::Bytes;

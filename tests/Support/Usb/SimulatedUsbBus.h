@@ -4,8 +4,13 @@
 
 #include <deque>
 #include <map>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
+#include <string>
+#include <string_view>
+#include <vector>
 
 class SimulatedUsbBus;
 

@@ -7,6 +7,11 @@
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <array>
+#include <map>
+
 namespace {
 
 using namespace CloudCommon;

@@ -8,7 +8,14 @@
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
 #include <fstream>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -2,6 +2,11 @@
 
 #include "tests/Support/FirmwareUpdates.h"
 
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <filesystem>
+
 namespace {
 
 TEST(VerifyArchive, TakesWhatSha512sumWrites) {

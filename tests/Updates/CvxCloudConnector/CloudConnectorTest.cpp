@@ -11,11 +11,20 @@
 #include "Utility/PathUtils.h"
 #include "tests/Updates/ManagedClient.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <net/if.h>
 #include <netinet/in.h>
+#include <sstream>
+#include <string>
 #include <sys/ioctl.h>
 #include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 

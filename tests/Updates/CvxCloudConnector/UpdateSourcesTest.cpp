@@ -11,6 +11,13 @@
 #include "tests/Support/VirtualWqDevice.h"
 #include "tests/Updates/ManagedClient.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <fstream>
+#include <string>
+
 using namespace std::string_literals;
 using testing::HasSubstr;
 

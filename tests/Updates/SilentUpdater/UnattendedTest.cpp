@@ -17,6 +17,16 @@
 #include "tests/Updates/InstalledRuntime.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
+
 namespace {
 
 namespace fs = std::filesystem;

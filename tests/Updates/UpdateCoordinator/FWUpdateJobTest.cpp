@@ -10,6 +10,8 @@
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
+#include <gmock/gmock.h>
+
 namespace {
 
 using enum IUpdateHandler::DeployMode;

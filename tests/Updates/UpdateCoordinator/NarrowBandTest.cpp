@@ -4,6 +4,10 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/VirtualWqDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 namespace {
 
 TEST(NarrowBand, IsWrittenOnlyForTheProductsThatNeedIt) {

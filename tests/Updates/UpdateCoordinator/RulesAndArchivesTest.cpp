@@ -5,9 +5,16 @@
 #include "Utility/PathUtils.h"
 #include "tests/Support/FirmwareUpdates.h"
 
+#include <gmock/gmock.h>
+
+#include <array>
 #include <csignal>
+#include <filesystem>
 #include <fstream>
+#include <map>
+#include <string>
 #include <sys/resource.h>
+#include <vector>
 
 namespace {
 

@@ -16,8 +16,15 @@
 #include "tests/Support/VirtualDevice.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
 #include <fstream>
+#include <functional>
 #include <numeric>
+#include <set>
+#include <stdexcept>
 
 namespace {
 

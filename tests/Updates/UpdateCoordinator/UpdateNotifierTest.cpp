@@ -8,7 +8,11 @@
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 
+#include <gmock/gmock.h>
+
+#include <filesystem>
 #include <fstream>
+#include <string>
 
 namespace {
 

@@ -6,6 +6,13 @@
 #include "Base/TypeConverter.h"
 #include "tests/Support/Eventually.h"
 
+#include <gtest/gtest.h>
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+
 /// Writes down, in one line for each role, all that a coordinator and a notifier tell.
 class UpdateWitness final : public UpdateCoordinatorListener,
                             public IUpdateStatus,

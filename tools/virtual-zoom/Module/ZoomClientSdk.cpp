@@ -4,7 +4,11 @@
 #include "Portico/Export.h"
 #include "tools/virtual-zoom/ZoomLink.h"
 
+#include <cstdio>
 #include <cstdlib>
+#include <memory>
+#include <string>
+#include <string_view>
 
 namespace {
 

@@ -3,6 +3,13 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 using Platform::SoundDevice;
 using Platform::SoundDirection;
 

@@ -3,7 +3,9 @@
 #include "Api/Devices/IAudioMixer.h"
 #include "Platform/SoundDevices.h"
 
+#include <memory>
 #include <mutex>
+#include <string>
 
 /// The mixer over the sound server. Its audio device is one output and one input that bear the headset's
 /// name; when one leaves the server and no other takes its place, or the server ends, the mixer detaches

@@ -7,6 +7,9 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+#include <string>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -6,6 +6,8 @@
 #include "DeviceManager/Families/Cindrel/CindrelButtons.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include <optional>
+
 DMResult Cindrel5Event::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
     if (!report || length < 1) return DM_RESULT_FAIL;

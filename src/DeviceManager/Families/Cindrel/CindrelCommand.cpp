@@ -4,6 +4,8 @@
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/VersionText.h"
 
+#include <string>
+
 DMResult CindrelCommand::setRing(bool on) {
     FUNCLOG;
     return DM_xcptnet(

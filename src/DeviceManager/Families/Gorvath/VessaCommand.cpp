@@ -4,6 +4,8 @@
 #include "Api/Devices/IDeviceAttributes.h"
 #include "DeviceManager/Common/SharedByDevice.h"
 
+#include <utility>
+
 VessaCommand::VessaCommand(IDevice* device)
     : m_device(device), m_features(device), m_outputReports(sharedByDevice<OutputReports>(device)),
       m_lastMOCMute(Platform::now()) {

@@ -7,6 +7,9 @@
 #include "DeviceManager/Common/CallFlags.h"
 #include "DeviceManager/Families/Gorvath/VessaCommand.h"
 
+#include <chrono>
+#include <mutex>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <iterator>
+#include <mutex>
+#include <string>
 
 namespace {
 

@@ -12,6 +12,10 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 
+#include <memory>
+#include <optional>
+#include <string>
+
 namespace {
 
 /// "12.5" for 0x1205.

@@ -7,6 +7,9 @@
 #include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
+#include <memory>
+#include <string>
+#include <vector>
 
 namespace {
 

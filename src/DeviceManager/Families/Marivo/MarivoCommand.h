@@ -3,6 +3,8 @@
 #include "Api/Devices/IATDCommand.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include <string>
+
 /// The host command of base stations that take the calls of a desk phone, of the computer and of a paired
 /// mobile phone.
 class MarivoCommand final : public BaseHostCommand, public IATDCommand {

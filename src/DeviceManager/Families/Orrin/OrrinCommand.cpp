@@ -7,6 +7,8 @@
 #include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
+#include <string>
+#include <vector>
 
 namespace {
 

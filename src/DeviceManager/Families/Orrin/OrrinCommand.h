@@ -2,6 +2,8 @@
 
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include <string>
+
 /// The host command of base stations that tell a version for each of their parts, and that have neither a
 /// desk phone's nor a mobile phone's settings.
 class OrrinCommand final : public BaseHostCommand {

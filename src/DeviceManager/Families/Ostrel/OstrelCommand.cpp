@@ -1,5 +1,7 @@
 #include "DeviceManager/Families/Ostrel/OstrelCommand.h"
 
+#include <mutex>
+
 namespace {
 
 SensorControl control(const DeviceSettings::Entry<bool>& setting) {

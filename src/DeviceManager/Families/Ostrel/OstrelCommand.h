@@ -3,6 +3,8 @@
 #include "DeviceManager/Families/Ostrel/IUpdateConfiguration.h"
 #include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
+#include <mutex>
+
 /// The family's headsets.
 class OstrelCommand final : public OstrelCommandBase, public IUpdateConfiguration {
 public:

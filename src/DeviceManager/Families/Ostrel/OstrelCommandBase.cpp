@@ -8,6 +8,11 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Ostrel/OLMPCommand.h"
 
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <string>
+
 using namespace std::chrono_literals;
 
 // ---- Usages

@@ -5,6 +5,7 @@
 #include "DeviceManager/Families/Ostrel/RequestedValue.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include <string>
 #include <string_view>
 
 /// The host command of wireless headsets that pair with a mobile phone. Beside the vendor usages they take

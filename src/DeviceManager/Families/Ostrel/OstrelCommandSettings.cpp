@@ -4,6 +4,8 @@
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/OffOrLow.h"
 
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -8,6 +8,9 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
+#include <stdexcept>
+#include <string>
 
 namespace {
 

@@ -2,6 +2,9 @@
 
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 
+#include <optional>
+#include <string>
+
 class OstrelCommandBase;
 
 /// Decodes the input reports of headsets that pair with a mobile phone. Beside what all first-generation

@@ -8,7 +8,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <stdexcept>
+#include <string>
+#include <string_view>
 #include <strings.h>
+#include <vector>
 
 struct OstrelEvent::Answer {
     std::string_view prefix;

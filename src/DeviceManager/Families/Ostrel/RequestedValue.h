@@ -3,7 +3,10 @@
 #include "Api/Devices/DMResult.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
+#include <mutex>
 #include <utility>
 
 /// A value that a headset tells in an input report, some time after it was asked. `set` runs on the device's

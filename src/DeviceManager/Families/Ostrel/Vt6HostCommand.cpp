@@ -4,7 +4,9 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
 #include <iterator>
+#include <string>
 
 using namespace std::chrono_literals;
 

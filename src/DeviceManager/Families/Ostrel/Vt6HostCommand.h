@@ -2,6 +2,8 @@
 
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include <string>
+
 /// The host command of headsets that tell their base version only when asked.
 class Vt6HostCommand final : public BaseHostCommand {
 public:

@@ -4,6 +4,8 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Ostrel/OLMPCommand.h"
 
+#include <string>
+
 namespace {
 
 constexpr int32_t kLastVersionWithoutG616 = 44;

@@ -2,6 +2,8 @@
 
 #include "Api/Devices/DevMgrExc.h"
 
+#include <vector>
+
 DMResult TavikHostCommand::registerCommand(RegistrationType type) {
     return DM_xcptnet([&] {
         switch (type) {

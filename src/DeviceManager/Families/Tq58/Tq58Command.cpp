@@ -8,6 +8,10 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+#include <memory>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -8,7 +8,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <memory>
 #include <numeric>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include "Base/Trace.h"
 #include "DeviceManager/Families/Ulo/UloCommand.h"
 
+#include <chrono>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -8,7 +8,12 @@
 #include "Portico/Clock.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cwchar>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
 
 namespace {
 

@@ -5,7 +5,11 @@
 
 #include <array>
 #include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
 #include <optional>
+#include <string>
 
 /// A headset, a mobile phone or a further adapter behind a second-generation device.
 ///

@@ -6,7 +6,9 @@
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
 #include "DeviceManager/SecondGeneration/Settings/WQDeviceSettings.h"
 
+#include <memory>
 #include <mutex>
+#include <vector>
 
 /// The settings of one device behind a base, and its link to that base. It is a part of its
 /// `WQConnectedDevice`. Every operation runs the accessor of the attached device's WQ session with the child

@@ -7,6 +7,8 @@
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
 #include <algorithm>
+#include <stdexcept>
+#include <string>
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "DeviceManager/SecondGeneration/Events/WQFragments.h"
 
 #include <map>
+#include <optional>
 #include <vector>
 
 class BaseHostCommand2;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <variant>
+#include <vector>
 
 /// The usages of one input report. A step whose state the report does not hold asks the device for it.
 class BaseDeviceEvents2::UsageEvents {

@@ -10,7 +10,11 @@
 #include "DeviceManager/SecondGeneration/Settings/WQCodings.h"
 
 #include <algorithm>
+#include <memory>
+#include <optional>
+#include <string>
 #include <tuple>
+#include <vector>
 
 namespace {
 

@@ -27,8 +27,11 @@
 
 #include <atomic>
 #include <ctime>
+#include <memory>
+#include <mutex>
 #include <set>
 #include <string>
+#include <vector>
 
 class IConnectedDevice;
 class IDeviceExtInternal;

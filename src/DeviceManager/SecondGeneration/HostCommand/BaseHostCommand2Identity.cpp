@@ -8,6 +8,8 @@
 #include "DeviceManager/SecondGeneration/HostCommand/DspTuning.h"
 #include "DeviceManager/SecondGeneration/Settings/WQCodings.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cstdlib>
 
 // Versions, serial numbers and what else tells one device from another.

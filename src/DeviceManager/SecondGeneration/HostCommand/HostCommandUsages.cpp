@@ -5,6 +5,8 @@
 #include "DeviceManager/Common/OutputReports.h"
 #include "DeviceManager/Common/SharedByDevice.h"
 
+#include <functional>
+
 namespace {
 
 constexpr uint16_t kPage = kSecondGenerationPage;

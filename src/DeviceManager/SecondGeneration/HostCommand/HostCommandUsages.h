@@ -4,6 +4,8 @@
 #include "DeviceManager/Common/VendorReports.h"
 
 #include <atomic>
+#include <functional>
+#include <memory>
 #include <vector>
 
 class OutputReports;

@@ -1,6 +1,7 @@
 #include "DeviceManager/SecondGeneration/HostCommand/SerialNumberStore.h"
 
 #include <algorithm>
+#include <mutex>
 
 void SerialNumberStore::put(SerialNumberType type, const uint8_t* bytes) {
     const std::lock_guard lock(m_mutex);

@@ -3,8 +3,10 @@
 #include "Portico/Clock.h"
 
 #include <array>
+#include <condition_variable>
 #include <cstdint>
 #include <map>
+#include <mutex>
 
 /// The identities that a base tells of its headset over the HID pipe.
 enum SerialNumberType : int32_t {

@@ -5,6 +5,9 @@
 #include "DeviceManager/Common/SharedByDevice.h"
 
 #include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
 
 namespace {
 

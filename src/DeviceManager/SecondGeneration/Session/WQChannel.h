@@ -5,9 +5,13 @@
 #include "Protocols/WQEncoder/WQPacket.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
+#include <vector>
 
 class IDevice;
 

@@ -9,6 +9,9 @@
 #include "Protocols/WQEncoder/WQIdTables.h"
 
 #include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <set>
 
 namespace {
 

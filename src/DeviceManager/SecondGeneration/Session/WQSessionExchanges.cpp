@@ -5,6 +5,11 @@
 #include "DeviceManager/SecondGeneration/Session/WQSession.h"
 
 #include <algorithm>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
 
 using std::chrono::milliseconds;
 

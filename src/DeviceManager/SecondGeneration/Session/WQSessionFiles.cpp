@@ -1,6 +1,8 @@
 #include "Base/Trace.h"
 #include "DeviceManager/SecondGeneration/Session/WQSession.h"
 
+#include <vector>
+
 namespace {
 
 using Target = WQSession::Target;

@@ -35,6 +35,8 @@ DMResult guarded(const Link& link, auto&... arguments) {
     }                                                                                \
     WQ_PLAIN_FORM(name, CONST, plain, host, child, params, args, )
 #include "DeviceManager/SecondGeneration/Settings/WQAccessorList.inc"
+
+#include <string>
 // clang-format on
 
 DMResult WQDeviceSettings::getMuteTone(eDeviceRingTone& value) const {

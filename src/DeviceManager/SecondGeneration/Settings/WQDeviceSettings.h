@@ -19,6 +19,8 @@ public:
     DMResult name##X WQ_WITH(params, const Target& target) CONST; \
     WQ_FORM_##plain(DMResult name params CONST, ;)
 #include "DeviceManager/SecondGeneration/Settings/WQAccessorList.inc"
+
+#include <string>
     // clang-format on
 
     /// The mute tone under the type that `IDeviceSettings` gives it; the numbers are those of `MuteTone`.

@@ -8,6 +8,11 @@
 #include "Firmware/FirmwareProducts.h"
 #include "Firmware/Manager/DFUDevice.h"
 
+#include <chrono>
+#include <optional>
+#include <stdexcept>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace Dect {

@@ -2,6 +2,9 @@
 
 #include "Firmware/Handlers/Dect/FwuCommonDFU.h"
 
+#include <string>
+#include <vector>
+
 namespace Dect {
 
 class OrrinBaseDFU final : public FwuCommonDFU {

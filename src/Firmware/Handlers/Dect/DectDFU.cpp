@@ -6,7 +6,14 @@
 #include "Base/TypeConverter.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
 
 namespace Dect {
 

@@ -6,7 +6,14 @@
 #include "Firmware/Handlers/Dect/FwuApi.h"
 #include "Firmware/Handlers/WatchDogTimer.h"
 
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
 #include <set>
+#include <string>
+#include <string_view>
 
 namespace Dect {
 

@@ -4,6 +4,13 @@
 
 #include <glob.h>
 
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 namespace Dect {
 
 namespace {

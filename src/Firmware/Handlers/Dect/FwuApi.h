@@ -3,7 +3,11 @@
 #include "Firmware/Handlers/Dect/FwuLog.h"
 #include "Firmware/Handlers/Dect/FwuMails.h"
 
+#include <array>
 #include <list>
+#include <optional>
+#include <string>
+#include <vector>
 
 namespace Dect {
 

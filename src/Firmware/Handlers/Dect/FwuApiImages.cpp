@@ -1,5 +1,8 @@
 #include "Firmware/Handlers/Dect/FwuApi.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace Dect {
 
 namespace {

@@ -6,6 +6,11 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <mutex>
+
 using namespace std::chrono_literals;
 
 namespace Dect {

@@ -2,6 +2,9 @@
 
 #include "Firmware/Handlers/Dect/DectDFU.h"
 
+#include <atomic>
+#include <string>
+
 namespace Dect {
 
 /// Updates a DECT base, or its headset through it. The base may leave and come back at the same port. The run

@@ -2,6 +2,7 @@
 
 #include "Firmware/Handlers/Dect/FwuLog.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 #include <zlib.h>

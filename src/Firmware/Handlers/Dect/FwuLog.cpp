@@ -3,10 +3,13 @@
 #include "Portico/Clock.h"
 
 #include <array>
+#include <chrono>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
+#include <mutex>
 #include <optional>
+#include <utility>
 
 namespace Dect {
 

@@ -2,6 +2,12 @@
 
 #include "Firmware/Handlers/Dect/FwuLog.h"
 
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
 namespace Dect {
 
 namespace {

@@ -3,6 +3,7 @@
 #include "Firmware/Handlers/Dect/FwuContext.h"
 
 #include <deque>
+#include <optional>
 
 namespace Dect {
 

@@ -6,7 +6,14 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
-#include "Portico/Deadline.h"
+#include "Portico/Clock.h"
+
+#include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
 
 using namespace std::chrono_literals;
 

@@ -3,6 +3,10 @@
 #include "Api/Devices/ProductRange.h"
 #include "Firmware/Handlers/Dect/DectDFU.h"
 
+#include <atomic>
+#include <optional>
+#include <string>
+
 namespace Dect {
 
 /// Updates a device of the Venlo family. Most leave the bus when the update is granted, come back as a vendor

@@ -12,8 +12,10 @@
 #include "Utility/TesselFrameworkUtil.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <string_view>
 #include <utility>
 
 using namespace std::chrono_literals;

@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <string_view>
 
 using Record = BTDeviceSettingParams;
 using Transport = xj::BlueCoreCommandUsbTransport;

@@ -6,6 +6,7 @@
 #include "Utility/PathUtils.h"
 
 #include <fstream>
+#include <string>
 
 namespace KeyBackup {
 namespace {

@@ -6,6 +6,11 @@
 #include "Protocols/UsbDfu/PrivilegedScriptRunner.h"
 #include "Utility/PathUtils.h"
 
+#include <chrono>
+#include <memory>
+#include <string>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

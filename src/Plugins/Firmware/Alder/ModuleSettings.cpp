@@ -4,6 +4,10 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 
+#include <algorithm>
+#include <string>
+#include <string_view>
+
 namespace {
 
 // clang-format off

@@ -2,6 +2,9 @@
 
 #include "Plugins/Firmware/Alder/BTSettingsUtils.h"
 
+#include <string>
+#include <string_view>
+
 /// Whether the user is shown this setting of the product.
 bool isSupportedSetting(int32_t productId, std::wstring_view name);
 

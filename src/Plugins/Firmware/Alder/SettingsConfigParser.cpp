@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstdlib>
 #include <cstring>
 #include <expat.h>
 #include <memory>
+#include <string_view>
 
 namespace {
 

@@ -16,6 +16,14 @@
 
 #include <boost/endian/conversion.hpp>
 
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <cwchar>
+#include <optional>
+#include <string>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

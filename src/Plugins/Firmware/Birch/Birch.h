@@ -4,6 +4,10 @@
 #include "Plugins/Firmware/Birch/UpdatePipe.h"
 #include "Plugins/Firmware/Common/ByCable/TiHandler.h"
 
+#include <string>
+#include <string_view>
+#include <vector>
+
 /// Updates a device with a TI chip: it writes the image over the HID pipe, restarts the device, and compares
 /// the version that it then reports with the component's. A component of the kind "setid" writes its version
 /// text into the device as the set id instead.

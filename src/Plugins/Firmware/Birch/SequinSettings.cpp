@@ -3,6 +3,8 @@
 #include "Base/Trace.h"
 #include "Plugins/Firmware/Common/ByCable/SettingsFile.h"
 
+#include <utility>
+
 namespace {
 
 constexpr const char* kFile = "SequinSettings.json";

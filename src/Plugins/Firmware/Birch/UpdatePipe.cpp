@@ -8,6 +8,11 @@
 
 #include <boost/endian/conversion.hpp>
 
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <utility>
+
 namespace {
 
 // Where requests and answers have their fields, in bytes.

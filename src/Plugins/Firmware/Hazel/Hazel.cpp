@@ -7,6 +7,12 @@
 
 #include <boost/endian/conversion.hpp>
 
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <utility>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

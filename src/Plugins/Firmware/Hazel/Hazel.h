@@ -3,6 +3,8 @@
 #include "Plugins/Firmware/Common/ByCable/TiHandler.h"
 
 #include <span>
+#include <string>
+#include <vector>
 
 class IDSPTuningCommand;
 

@@ -9,6 +9,11 @@
 #include "Plugins/Firmware/Common/OverTheAir/HandleFile.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

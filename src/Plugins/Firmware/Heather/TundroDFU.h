@@ -2,6 +2,9 @@
 
 #include "Plugins/Firmware/Common/OverTheAir/OTAHandler.h"
 
+#include <string>
+#include <vector>
+
 /// Writes one image into a headset, which installs it when the file is closed and restarts by itself. For a
 /// component without a file it writes the four pieces of the version text as the device's set id.
 class TundroDFU : public OTAHandler {

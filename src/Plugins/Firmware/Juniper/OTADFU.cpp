@@ -6,9 +6,12 @@
 #include "Portico/Clock.h"
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
 #include <numeric>
+#include <optional>
 #include <set>
+#include <vector>
 
 using namespace std::chrono_literals;
 

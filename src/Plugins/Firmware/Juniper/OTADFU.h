@@ -2,6 +2,9 @@
 
 #include "Plugins/Firmware/Common/OverTheAir/OTAHandler.h"
 
+#include <optional>
+#include <vector>
+
 /// Writes an image into a headset's firmware partition, or a language pack into a partition that is free or
 /// whose language is given up. After a pack the headset speaks its language.
 class OTADFU : public OTAHandler {

@@ -7,7 +7,12 @@
 #include "Base/TypeConverter.h"
 #include "Plugins/Firmware/Common/ByCable/HostCommandOf.h"
 
+#include <algorithm>
 #include <charconv>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
 
 namespace {
 

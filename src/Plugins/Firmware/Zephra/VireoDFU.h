@@ -2,6 +2,9 @@
 
 #include "Plugins/Firmware/Common/ByCable/CsrFamilyDFU.h"
 
+#include <string>
+#include <vector>
+
 /// The Vireo family takes a language pack only when it holds that language in an older version. An update
 /// whose need cannot be judged, or that finds the battery low, fails before the device is changed.
 class VireoDFU : public CsrHandlerOf<CsrFamilies::kVireo> {

@@ -10,7 +10,10 @@
 #include "Base/TypeConverter.h"
 #include "Plugins/Firmware/Common/ByCable/SettingsFile.h"
 
+#include <algorithm>
+#include <functional>
 #include <span>
+#include <string>
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "Portico/Export.h"
 
 #include <json/value.h>
+#include <string>
 #include <vector>
 
 class IDevice;

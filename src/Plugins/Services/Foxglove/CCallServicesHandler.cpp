@@ -4,6 +4,11 @@
 #include "Plugins/Services/Foxglove/RestCallRecords.h"
 #include "Plugins/Services/Foxglove/Services.h"
 
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
 namespace {
 
 // What registered clients report or ask

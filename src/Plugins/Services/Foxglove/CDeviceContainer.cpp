@@ -6,8 +6,11 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 
+#include <algorithm>
 #include <bit>
+#include <chrono>
 #include <span>
+#include <vector>
 
 namespace {
 

@@ -6,6 +6,8 @@
 #include "Plugins/Services/Foxglove/MD5.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
+
 namespace {
 
 using TextGetter = DMResult (IDevice::*)(wchar_t*, int);

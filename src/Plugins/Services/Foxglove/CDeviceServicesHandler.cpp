@@ -5,6 +5,11 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <string>
+
 namespace {
 
 [[noreturn]] void failWithoutDevice() {

@@ -4,6 +4,9 @@
 
 #include <boost/lexical_cast.hpp>
 
+#include <string>
+#include <vector>
+
 namespace {
 
 /// One command: its numbers and what they do to the session's container, which gives the answer.

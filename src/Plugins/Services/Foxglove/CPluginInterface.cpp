@@ -9,6 +9,9 @@
 #include <boost/asio/ip/address.hpp>
 #include <boost/lexical_cast.hpp>
 
+#include <cwchar>
+#include <stdexcept>
+
 namespace {
 
 constexpr wchar_t DEFAULT_SERVER_PATH[] = L"/Tessel";

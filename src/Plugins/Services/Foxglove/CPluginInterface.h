@@ -15,6 +15,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 /// The web-service plug-in: it owns the two servers, the registered clients and the device sessions. The
 /// services reach it through `plugin()`.

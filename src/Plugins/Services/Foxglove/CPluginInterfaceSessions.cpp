@@ -6,7 +6,9 @@
 #include "Plugins/Services/Foxglove/MD5.h"
 
 #include <boost/date_time/posix_time/posix_time.hpp>
+#include <chrono>
 #include <random>
+#include <stdexcept>
 
 namespace {
 

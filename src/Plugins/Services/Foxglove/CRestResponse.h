@@ -3,6 +3,8 @@
 #include "Plugins/Services/Foxglove/CJSONSerializer.h"
 
 #include <cstdint>
+#include <memory>
+#include <string>
 
 /// Why a request failed. Handlers keep it in a shared pointer that stays empty while the request succeeds.
 class CRestError : public ITextSerializable {

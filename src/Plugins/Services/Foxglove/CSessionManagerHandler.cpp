@@ -3,6 +3,8 @@
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
 #include "Plugins/Services/Foxglove/Services.h"
 
+#include <string>
+
 namespace {
 
 using Registration = CPluginInterface::Registration;

@@ -3,6 +3,9 @@
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
 #include "Plugins/Services/Foxglove/Services.h"
 
+#include <string>
+#include <vector>
+
 namespace {
 
 IUserPreference& preferences() {

@@ -5,6 +5,10 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <memory>
+#include <string>
+
 namespace {
 
 void answer(const SubHandlers& command, const Http::Request& request, Http::Connection& connection) {

@@ -4,6 +4,8 @@
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
 #include <functional>
+#include <string>
+#include <vector>
 
 /// One command of a service.
 struct SubHandlers {

@@ -6,6 +6,11 @@
 
 #include <boost/lexical_cast.hpp>
 #include <functional>
+#include <memory>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <string_view>
 #include <strings.h>
 
 namespace {

@@ -7,6 +7,9 @@
 #include "Api/Sessions/ICallEvents.h"
 #include "Plugins/Services/Foxglove/CJSONSerializer.h"
 
+#include <memory>
+#include <string>
+
 /// A call id, as clients write it and as the framework takes it.
 class CRestCall : public ITextSerializable, public ICall {
 public:

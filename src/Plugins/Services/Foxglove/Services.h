@@ -2,6 +2,9 @@
 
 #include "Plugins/Services/Foxglove/CWebServiceHandler.h"
 
+#include <memory>
+#include <string>
+
 class CDeviceContainer;
 
 /// The device session of a "sess" parameter; fails the request when there is none.

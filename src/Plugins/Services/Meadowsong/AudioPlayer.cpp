@@ -3,6 +3,11 @@
 #include "Base/Trace.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
+#include <chrono>
+#include <stdexcept>
+#include <string>
+
 namespace Meadowsong {
 namespace {
 

@@ -8,6 +8,13 @@
 #include "Base/TypeConverter.h"
 #include "Plugins/Services/Meadowsong/Themes.h"
 
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
 namespace Meadowsong {
 namespace {
 

@@ -6,7 +6,11 @@
 #include "Plugins/Services/Meadowsong/AudioPlayer.h"
 #include "Portico/Clock.h"
 
+#include <atomic>
+#include <mutex>
+#include <optional>
 #include <set>
+#include <string>
 
 namespace Meadowsong {
 

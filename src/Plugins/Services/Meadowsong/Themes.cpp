@@ -7,8 +7,10 @@
 #include "Base/TypeConverter.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <vector>
 
 namespace Meadowsong {
 namespace {

@@ -3,6 +3,8 @@
 #include "Base/SerialQueue.h"
 #include "Utility/PathUtils.h"
 
+#include <mutex>
+#include <string>
 #include <utility>
 
 namespace Jabber {

@@ -1,5 +1,7 @@
 #include "Plugins/Softphones/Bramble/CVXJabberTesselProxy.h"
 
+#include <string_view>
+
 namespace Jabber {
 namespace {
 

@@ -2,7 +2,9 @@
 
 #include "Base/Trace.h"
 
+#include <chrono>
 #include <cstring>
+#include <string_view>
 
 namespace Jabber {
 

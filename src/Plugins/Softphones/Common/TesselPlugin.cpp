@@ -7,6 +7,9 @@
 #include "Base/SerialQueue.h"
 #include "Base/TypeConverter.h"
 
+#include <cwchar>
+#include <utility>
+
 namespace {
 
 /// What fails in a plug-in's own code ends there.

@@ -4,6 +4,7 @@
 #include "Base/TypeConverter.h"
 
 #include <chrono>
+#include <map>
 
 namespace create_requests {
 namespace {

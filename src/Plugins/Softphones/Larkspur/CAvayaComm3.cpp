@@ -6,6 +6,9 @@
 #include "Base/TypeConverter.h"
 #include "Plugins/Softphones/Larkspur/AvayaRequests.h"
 
+#include <memory>
+#include <string>
+
 using namespace create_requests;
 
 CAvayaComm3::CAvayaComm3(int32_t pluginId, const wchar_t* name, const wchar_t* executable,

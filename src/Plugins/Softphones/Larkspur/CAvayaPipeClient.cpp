@@ -3,7 +3,10 @@
 #include "Base/JsonDeSerializer.h"
 #include "Base/Trace.h"
 
+#include <algorithm>
+#include <chrono>
 #include <optional>
+#include <string_view>
 
 /// A call as the client describes it with every change.
 struct CallUpdate {

@@ -11,6 +11,8 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <string>
+
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 

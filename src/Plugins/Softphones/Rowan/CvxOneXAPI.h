@@ -2,6 +2,10 @@
 
 #include "Platform/BusPeer.h"
 
+#include <functional>
+#include <string>
+#include <vector>
+
 namespace OneX {
 
 struct CvxOneXCall {

@@ -10,6 +10,13 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+
 namespace OneX {
 namespace {
 

@@ -7,7 +7,12 @@
 #include "Base/SerialQueue.h"
 #include "Plugins/Softphones/Rowan/CvxOneXAPI.h"
 
+#include <atomic>
+#include <functional>
+#include <map>
+#include <mutex>
 #include <optional>
+#include <string>
 
 namespace OneX {
 

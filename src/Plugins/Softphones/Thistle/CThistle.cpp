@@ -7,6 +7,8 @@
 #include "Base/TypeConverter.h"
 
 #include <algorithm>
+#include <memory>
+#include <string>
 
 namespace Jabber {
 namespace {

@@ -3,6 +3,8 @@
 #include "Plugins/Softphones/Common/MacCommonPipe.h"
 #include "Plugins/Softphones/Common/TesselPlugin.h"
 
+#include <string>
+
 namespace Jabber {
 
 /// The host's half of the Jabber link. It passes the session's commands and the headset's notices to

@@ -5,6 +5,9 @@
 #include "Base/TypeConverter.h"
 #include "Utility/PathUtils.h"
 
+#include <filesystem>
+#include <string_view>
+
 namespace Zoom {
 namespace {
 

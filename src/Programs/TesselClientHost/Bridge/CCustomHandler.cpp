@@ -4,6 +4,8 @@
 
 #include <json/json.h>
 
+#include <algorithm>
+
 namespace ClientHost {
 namespace {
 

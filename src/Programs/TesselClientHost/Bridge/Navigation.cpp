@@ -3,6 +3,8 @@
 #include "Base/UriTools.h"
 #include "Utility/TesselFrameworkUtil.h"
 
+#include <cstring>
+
 namespace ClientHost {
 namespace {
 

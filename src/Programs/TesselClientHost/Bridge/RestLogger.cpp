@@ -3,6 +3,9 @@
 #include "Base/UriTools.h"
 #include "Programs/TesselClientHost/Bridge/CCustomHandler.h"
 
+#include <sstream>
+#include <string_view>
+
 namespace ClientHost {
 namespace {
 

@@ -17,6 +17,13 @@
 #include <boost/algorithm/string/replace.hpp>
 #include <json/json.h>
 
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
+
 namespace ClientHost {
 namespace {
 

@@ -14,6 +14,11 @@
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <fstream>
+#include <memory>
+#include <sstream>
+
 namespace ClientHost {
 namespace {
 

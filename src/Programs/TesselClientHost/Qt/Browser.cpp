@@ -8,6 +8,10 @@
 #include <QWebEngineQuotaRequest>
 #include <QWebEngineSettings>
 
+#include <algorithm>
+#include <optional>
+#include <string>
+
 namespace ClientHost {
 namespace {
 

@@ -1,9 +1,13 @@
 #include "Programs/TesselClientHost/Qt/ColorScheme.h"
 
+#include <QApplication>
 #include <QDBusConnection>
 #include <QDBusPendingReply>
+#include <QEvent>
+#include <QPalette>
 #include <QWebEnginePage>
 #include <QWebEngineScriptCollection>
+#include <QWidget>
 
 namespace ClientHost {
 namespace {

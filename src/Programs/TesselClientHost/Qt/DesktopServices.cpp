@@ -1,7 +1,13 @@
 #include "Programs/TesselClientHost/Qt/DesktopServices.h"
 
+#include <QApplication>
 #include <QClipboard>
+#include <QDir>
+#include <QFile>
 #include <QFileDialog>
+
+#include <string>
+#include <utility>
 
 namespace ClientHost {
 

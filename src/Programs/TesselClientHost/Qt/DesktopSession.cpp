@@ -19,10 +19,16 @@
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 #include "Utility/PathUtils.h"
 
+#include <QApplication>
 #include <QMessageBox>
 #include <QSocketNotifier>
 #include <QSystemTrayIcon>
+#include <QTimer>
+#include <chrono>
 #include <clocale>
+#include <functional>
+#include <memory>
+#include <string>
 #include <sys/signalfd.h>
 #include <unistd.h>
 

@@ -6,11 +6,17 @@
 #include "Programs/TesselClientHost/Qt/ColorScheme.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 
+#include <QApplication>
 #include <QCloseEvent>
+#include <QMenu>
 #include <QMenuBar>
 #include <QScreen>
 #include <QSystemTrayIcon>
 #include <QWebEngineProfile>
+
+#include <memory>
+#include <string>
+#include <utility>
 
 namespace ClientHost {
 namespace {

@@ -4,6 +4,8 @@
 
 #include <QMainWindow>
 #include <functional>
+#include <memory>
+#include <string>
 
 class QWebEngineProfile;
 

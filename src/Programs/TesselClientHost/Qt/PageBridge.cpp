@@ -12,6 +12,9 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 
+#include <optional>
+#include <string>
+
 namespace ClientHost {
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include <QObject>
 #include <atomic>
+#include <string>
 
 class QWebEnginePage;
 

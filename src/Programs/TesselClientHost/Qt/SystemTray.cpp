@@ -4,10 +4,18 @@
 #include "Base/TypeConverter.h"
 #include "Programs/TesselClientHost/Bridge/Navigation.h"
 
+#include <QAction>
+#include <QApplication>
 #include <QDBusConnection>
 #include <QDBusPendingReply>
 #include <QPainter>
 #include <QSvgRenderer>
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace ClientHost {
 namespace {

@@ -5,7 +5,11 @@
 #include <QIcon>
 #include <QMenu>
 #include <QSystemTrayIcon>
+#include <functional>
 #include <map>
+#include <optional>
+#include <string>
+#include <vector>
 
 namespace ClientHost {
 

@@ -3,6 +3,8 @@
 #include "Base/TypeConverter.h"
 #include "Utility/SystemInfo.h"
 
+#include <string_view>
+
 namespace ClientHost {
 
 CommandLine::CommandLine(int argc, const char* const* argv) {

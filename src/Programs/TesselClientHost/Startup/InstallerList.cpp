@@ -8,6 +8,10 @@
 #include <boost/property_tree/xml_parser.hpp>
 #include <json/json.h>
 
+#include <fstream>
+#include <map>
+#include <string>
+
 namespace ClientHost {
 namespace {
 

@@ -3,10 +3,15 @@
 #include "Platform/Users.h"
 #include "Utility/PathUtils.h"
 
+#include <atomic>
 #include <charconv>
 #include <csignal>
+#include <cstdio>
+#include <cstring>
 #include <execinfo.h>
 #include <fcntl.h>
+#include <filesystem>
+#include <string_view>
 #include <unistd.h>
 
 namespace ClientHost {

@@ -3,6 +3,7 @@
 #include "Programs/TesselClientHost/Startup/CommandLine.h"
 
 #include <csignal>
+#include <string>
 
 class ISilentUpdater;
 

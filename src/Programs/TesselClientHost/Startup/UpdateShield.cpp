@@ -4,9 +4,13 @@
 #include "Platform/Processes.h"
 #include "Portico/Clock.h"
 
+#include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <sys/mman.h>
 #include <unistd.h>
+#include <utility>
+#include <vector>
 
 namespace ClientHost {
 namespace {

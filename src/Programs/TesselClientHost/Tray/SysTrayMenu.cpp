@@ -10,6 +10,15 @@
 #include "Base/TypeConverter.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
 namespace ClientHost {
 namespace {
 

@@ -8,6 +8,15 @@
 #include "Portico/Clock.h"
 #include "Programs/TesselClientHost/Tray/TrayDevice.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
 namespace ClientHost {
 
 /// Follows the framework and keeps the tray up to date: the attached devices, the primary one among them, its

@@ -16,6 +16,10 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include <chrono>
+#include <memory>
+#include <string>
+
 namespace ClientHost {
 namespace {
 

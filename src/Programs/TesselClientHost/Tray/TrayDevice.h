@@ -6,6 +6,10 @@
 #include "Api/Devices/IDeviceManager.h"
 #include "Programs/TesselClientHost/Tray/TrayView.h"
 
+#include <memory>
+#include <optional>
+#include <string>
+
 class IConnectedDevice;
 class IDeviceExt;
 

@@ -4,6 +4,12 @@
 #include "Base/Trace.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace ClientHost {
 namespace {
 

@@ -3,6 +3,11 @@
 #include "Api/Devices/IBatteryWatcher.h"
 #include "Programs/TesselClientHost/Tray/ISystemTray.h"
 
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace ClientHost {
 
 class MenuHandler;

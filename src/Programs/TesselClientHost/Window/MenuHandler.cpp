@@ -6,6 +6,8 @@
 
 #include <json/json.h>
 
+#include <string_view>
+
 namespace ClientHost {
 namespace {
 

@@ -4,6 +4,10 @@
 #include "Protocols/CxAudioHidLib/Log.h"
 #include "Protocols/CxAudioHidLib/UsbTransport.h"
 
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
 namespace CxAudio {
 namespace {
 

@@ -4,6 +4,9 @@
 #include "Protocols/CxAudioHidLib/Log.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace CxAudio {
 namespace {
 

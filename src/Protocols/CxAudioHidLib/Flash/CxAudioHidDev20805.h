@@ -3,6 +3,8 @@
 #include "Protocols/CxAudioHidLib/Flash/SecondaryChip.h"
 #include "Protocols/CxAudioHidLib/Flash/SfsFiles.h"
 
+#include <memory>
+
 namespace CxAudio {
 
 /// The chip that keeps its firmware in an SPI flash, which stands for its "EEPROM". Everything is a command

@@ -3,6 +3,8 @@
 #include "Protocols/CxAudioHidLib/Flash/Sfs.h"
 #include "Protocols/CxAudioHidLib/ICxAudioHidDev.h"
 
+#include <array>
+
 /// The facets that only a chip with a command channel and an SPI flash has.
 namespace CxAudio {
 

@@ -7,6 +7,11 @@
 
 #include <strings.h>
 
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+
 namespace CxAudio {
 namespace {
 

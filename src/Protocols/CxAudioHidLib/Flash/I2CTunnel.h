@@ -2,6 +2,7 @@
 
 #include "Protocols/CxAudioHidLib/Flash/CommandChannel.h"
 
+#include <array>
 #include <functional>
 #include <optional>
 

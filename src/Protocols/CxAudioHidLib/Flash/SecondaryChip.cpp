@@ -3,6 +3,9 @@
 #include "Protocols/CxAudioHidLib/Log.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <array>
+#include <memory>
+
 namespace CxAudio {
 namespace {
 

@@ -3,6 +3,7 @@
 #include "Protocols/CxAudioHidLib/CxAudioHidDev2070x.h"
 #include "Protocols/CxAudioHidLib/Flash/I2CTunnel.h"
 
+#include <memory>
 #include <string>
 
 namespace CxAudio {

@@ -2,6 +2,9 @@
 
 #include "Protocols/CxAudioHidLib/Types.h"
 
+#include <array>
+#include <cstring>
+
 /// The layout of a flash and of an image file: blocks, of which the first two are headers, and regions that
 /// each begin with a record.
 namespace CxAudio {

@@ -2,6 +2,9 @@
 
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
+#include <array>
+
 namespace CxAudio {
 namespace {
 

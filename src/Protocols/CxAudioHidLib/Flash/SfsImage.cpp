@@ -3,6 +3,7 @@
 #include "Protocols/CxAudioHidLib/Log.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
 
+#include <algorithm>
 #include <string>
 
 namespace CxAudio {

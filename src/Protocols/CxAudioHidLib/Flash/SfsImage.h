@@ -2,6 +2,7 @@
 
 #include "Protocols/CxAudioHidLib/Flash/Sfs.h"
 
+#include <array>
 #include <cstdio>
 #include <memory>
 

@@ -2,6 +2,11 @@
 
 #include "Protocols/CxAudioHidLib/Log.h"
 
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
 namespace CxAudio {
 namespace {
 

@@ -2,6 +2,8 @@
 
 #include "Protocols/CxAudioHidLib/Flash/SfsImage.h"
 
+#include <array>
+
 namespace CxAudio {
 
 constexpr uint32_t SFS_UPGRADE_TYPE_FIRST = 1;

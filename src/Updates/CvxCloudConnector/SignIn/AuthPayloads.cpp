@@ -7,6 +7,9 @@
 #include "Utility/PathUtils.h"
 #include "Utility/PropertyFile.h"
 
+#include <string>
+#include <vector>
+
 namespace Cloud {
 namespace {
 

@@ -5,6 +5,8 @@
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 
 #include <optional>
+#include <string>
+#include <vector>
 
 class JsonDeSerializer;
 class JsonSerializer;

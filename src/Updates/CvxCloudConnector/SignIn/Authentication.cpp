@@ -10,8 +10,13 @@
 #include "Utility/NetworkAccess.h"
 #include "Utility/SystemInfo.h"
 
+#include <algorithm>
 #include <boost/algorithm/string/replace.hpp>
 #include <charconv>
+#include <chrono>
+#include <cstdio>
+#include <optional>
+#include <string>
 
 namespace Cloud {
 namespace {

@@ -6,6 +6,12 @@
 #include "Updates/CvxCloudConnector/SignIn/StepTimer.h"
 #include "Updates/CvxCloudConnector/Transport/ErrorHandler.h"
 
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+
 struct AuthInfo;
 
 namespace Cloud {

@@ -1,5 +1,9 @@
 #include "Updates/CvxCloudConnector/SignIn/StepTimer.h"
 
+#include <algorithm>
+#include <functional>
+#include <mutex>
+
 namespace Cloud {
 
 void StepTimer::open() {

@@ -3,6 +3,8 @@
 #include "Api/Updates/SystemProfileProvider.h"
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 
+#include <string>
+
 namespace Cloud {
 
 void SystemProfileManager::OnClientAuthenticated(const AuthArgs&) {

@@ -8,6 +8,13 @@
 #include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
 #include "Utility/SystemInfo.h"
 
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <tuple>
+
 namespace Cloud {
 namespace {
 

@@ -5,6 +5,11 @@
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 #include "Utility/NetworkChangeNotifier.h"
 
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+
 namespace Cloud {
 
 class Authentication;

@@ -11,6 +11,16 @@
 #include "Utility/Unzipper.h"
 #include "Utility/VersionComparator.h"
 
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
 namespace fs = std::filesystem;
 
 namespace Cloud {

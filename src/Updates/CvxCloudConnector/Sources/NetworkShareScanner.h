@@ -3,6 +3,12 @@
 #include "Updates/CvxCloudConnector/Sources/StatusReports.h"
 #include "Updates/CvxCloudConnector/Sources/UpdateSource.h"
 
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
 namespace Cloud {
 
 /// Takes updates from the packages "cvxpem*" of the configured share or folder, at its start too. It does

@@ -6,6 +6,8 @@
 #include <json/reader.h>
 
 #include <optional>
+#include <string>
+#include <vector>
 
 namespace Cloud {
 namespace {

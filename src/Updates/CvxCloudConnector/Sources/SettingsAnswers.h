@@ -5,6 +5,9 @@
 
 #include <json/value.h>
 
+#include <string>
+#include <vector>
+
 /// Reads the lists of a settings update. An entry with an unknown name or a value of the wrong type is logged
 /// as an error and left out.
 namespace Cloud {

@@ -15,6 +15,13 @@
 
 #include <curl/curl.h>
 
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
 namespace Cloud {
 namespace {
 

@@ -5,6 +5,9 @@
 #include "Updates/CvxCloudConnector/IAuthEventListener.h"
 #include "Updates/CvxCloudConnector/Notificator.h"
 
+#include <atomic>
+#include <string>
+
 struct ScheduledUpdateStatusPayload;
 
 /// How updates went. All may be used from any thread, and own nothing that they are given.

@@ -16,6 +16,13 @@
 #include <arpa/inet.h>
 #include <strings.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
 namespace Cloud {
 namespace {
 

@@ -9,6 +9,8 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <string>
+#include <vector>
 
 class AbstractLDAPProviderFactory;
 class IConfigurationManager;

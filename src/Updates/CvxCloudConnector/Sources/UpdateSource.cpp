@@ -11,6 +11,17 @@
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
 using namespace std::chrono;
 
 namespace Cloud {

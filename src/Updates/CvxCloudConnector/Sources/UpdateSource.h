@@ -4,7 +4,13 @@
 #include "Updates/CvxCloudConnector/Sources/UpdateReceiver.h"
 
 #include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
 #include <thread>
+#include <vector>
 
 class IConnectedDeviceProvider;
 

@@ -10,6 +10,10 @@
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
+#include <algorithm>
+#include <string>
+#include <string_view>
+
 namespace Cloud {
 namespace {
 

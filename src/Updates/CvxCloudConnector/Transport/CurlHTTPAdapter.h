@@ -2,6 +2,8 @@
 
 #include "Updates/CvxCloudConnector/Transport/IHTTPAdapter.h"
 
+#include <string>
+
 namespace Cloud {
 
 /// Sends JSON through libcurl and the system's proxy, to http and https addresses only. It verifies the

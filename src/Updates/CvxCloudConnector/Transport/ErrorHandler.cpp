@@ -4,6 +4,8 @@
 
 #include <boost/algorithm/string/predicate.hpp>
 
+#include <string>
+
 namespace Cloud {
 namespace {
 

@@ -4,6 +4,7 @@
 #include "Updates/CvxCloudConnector/Transport/IHTTPAdapter.h"
 
 #include <array>
+#include <string>
 
 class JsonDeSerializer;
 

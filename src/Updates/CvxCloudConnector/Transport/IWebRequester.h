@@ -2,8 +2,11 @@
 
 #include "Updates/CvxCloudConnector/Transport/IHTTPAdapter.h"
 
+#include <functional>
 #include <future>
 #include <map>
+#include <string>
+#include <vector>
 
 namespace Cloud {
 

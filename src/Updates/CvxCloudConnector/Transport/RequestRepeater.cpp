@@ -1,5 +1,7 @@
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
 
+#include <utility>
+
 namespace Cloud {
 
 void RequestRepeater::AddRequest(std::function<void()> request) {

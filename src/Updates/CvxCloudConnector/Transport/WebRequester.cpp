@@ -4,6 +4,15 @@
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/CvxCloudConnector/Transport/ErrorHandler.h"
 
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
 namespace Cloud {
 namespace {
 

@@ -6,6 +6,12 @@
 #include "Updates/CvxCloudConnector/Notificator.h"
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
 class IConfigurationManager;
 
 namespace Cloud {

@@ -6,6 +6,14 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/Usb/SimulatedDfuDevice.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cwchar>
+#include <memory>
+#include <string>
+#include <vector>
+
 namespace {
 
 /// Records what a notificator tells. `kKind` gives each kind a log of its own, since a callback has no

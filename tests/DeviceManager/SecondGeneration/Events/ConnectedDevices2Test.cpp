@@ -3,7 +3,13 @@
 #include "Api/Devices/IConnectedDevice.h"
 #include "tests/DeviceManager/SecondGeneration/Events/SecondGenerationFixture.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
 #include <future>
+#include <memory>
+#include <stdexcept>
+#include <string>
 
 using namespace VirtualWq;
 

@@ -5,8 +5,15 @@
 #include "tests/DeviceManager/SecondGeneration/Events/SecondGenerationFixture.h"
 #include "tests/Support/RecordingMixer.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
 #include <dlfcn.h>
+#include <map>
 #include <random>
+#include <string>
+#include <string_view>
+#include <vector>
 
 using namespace VirtualWq;
 

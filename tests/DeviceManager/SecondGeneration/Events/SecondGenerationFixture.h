@@ -9,6 +9,11 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
 /// A virtual second-generation device and one object of it, with recorders on its decoder and its listener.
 /// The clock runs at its own speed, since the opening of a session has only half a second.
 class SecondGenerationFixture : public testing::Test {

@@ -11,7 +11,12 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <future>
+#include <optional>
+#include <stdexcept>
+#include <tuple>
+#include <utility>
 
 using namespace VirtualWq;
 

@@ -8,8 +8,12 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/VirtualWqDevice.h"
 
+#include <chrono>
 #include <future>
 #include <gtest/gtest.h>
+#include <optional>
+#include <stdexcept>
+#include <utility>
 
 using namespace std::chrono_literals;
 using namespace VirtualWq;

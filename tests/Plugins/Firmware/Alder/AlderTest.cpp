@@ -8,6 +8,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <memory>
+
 namespace {
 
 using namespace testing;

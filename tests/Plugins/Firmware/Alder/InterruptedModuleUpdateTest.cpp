@@ -5,7 +5,11 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <csignal>
+#include <filesystem>
+#include <string>
+#include <tuple>
 
 namespace {
 

@@ -5,8 +5,12 @@
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <numeric>
+#include <string>
+#include <vector>
 
 PluggedModule::PluggedModule() {
     m_module->keys = userKeys();

@@ -3,6 +3,11 @@
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/Usb/SimulatedBluetoothModule.h"
 
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
 constexpr PID_T kModuleId = 0x0106;
 
 /// The module with the user's keys and the version 0x0123, on a bus of its own. It is 047F:FFFF in DFU mode.

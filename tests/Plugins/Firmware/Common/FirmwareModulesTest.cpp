@@ -11,6 +11,11 @@
 
 #include <dlfcn.h>
 
+#include <filesystem>
+#include <memory>
+#include <set>
+#include <string>
+
 namespace {
 
 using Handler = std::unique_ptr<IFWUpdate, IDisposableDeleter>;

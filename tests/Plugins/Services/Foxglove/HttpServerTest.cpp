@@ -4,14 +4,22 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/RestClient.h"
 
+#include <gtest/gtest.h>
+
 #include <boost/asio/connect.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/read.hpp>
 #include <boost/asio/ssl.hpp>
 #include <boost/asio/write.hpp>
 
+#include <atomic>
+#include <chrono>
+#include <filesystem>
 #include <future>
 #include <poll.h>
+#include <stdexcept>
+#include <string_view>
+#include <thread>
 
 namespace asio = boost::asio;
 using Tcp = asio::ip::tcp;

@@ -2,6 +2,14 @@
 #include "Plugins/Services/Foxglove/MD5.h"
 #include "Plugins/Services/Foxglove/RestCallRecords.h"
 
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <tuple>
+#include <vector>
+
 namespace {
 
 std::string text(const TextSerializablePtr& object) {

@@ -11,8 +11,17 @@
 #include "tests/Support/RestClient.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
 #include <csignal>
 #include <dlfcn.h>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 using ::testing::HasSubstr;

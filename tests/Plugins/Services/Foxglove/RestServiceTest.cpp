@@ -11,7 +11,19 @@
 #include "tests/Support/RestClient.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <memory>
 #include <regex>
+#include <string>
+#include <thread>
+#include <tuple>
+#include <vector>
 
 using namespace std::chrono_literals;
 using ::testing::HasSubstr;

@@ -17,7 +17,19 @@
 #include "tests/Support/Transcript.h"
 #include "tests/Support/VirtualDevice.h"
 
+#include <gtest/gtest.h>
+
 #include <dlfcn.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <vector>
 
 namespace fs = std::filesystem;
 

@@ -5,9 +5,18 @@
 #include "tests/Support/StandIn.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gmock/gmock.h>
+
 #include <atomic>
+#include <chrono>
 #include <dlfcn.h>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
 #include <thread>
+#include <utility>
+#include <vector>
 
 using namespace Jabber;
 using enum JabberCallState;

@@ -3,10 +3,17 @@
 #include "tests/Plugins/Softphones/JabberEnd.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <future>
+#include <string>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
+#include <thread>
 
 using namespace Jabber;
 using namespace std::chrono_literals;

@@ -8,6 +8,15 @@
 #include "tests/CallManager/FakeDevices.h"
 #include "tests/Support/FakeSessionManager.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <stdexcept>
+#include <utility>
+
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 

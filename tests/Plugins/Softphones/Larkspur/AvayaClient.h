@@ -6,17 +6,23 @@
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <mutex>
+#include <stdexcept>
 #include <string>
+#include <string_view>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <sys/un.h>
 #include <thread>
+#include <utility>
 #include <vector>
 
 /// Test helper: gives the process's user another home folder in the system's list of users, for as long as

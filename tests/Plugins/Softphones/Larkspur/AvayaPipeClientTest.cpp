@@ -7,7 +7,18 @@
 #include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
 #include "tests/Support/LogCapture.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <mutex>
+#include <optional>
 #include <regex>
+#include <string>
+#include <thread>
+#include <vector>
 
 using namespace create_requests;
 using namespace std::chrono_literals;

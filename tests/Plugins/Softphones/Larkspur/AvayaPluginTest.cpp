@@ -10,6 +10,16 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FakeSessionManager.h"
 
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;

@@ -2,6 +2,10 @@
 
 #include "tests/Support/LogCapture.h"
 
+#include <gmock/gmock.h>
+
+#include <vector>
+
 using ::testing::ElementsAre;
 
 namespace {

@@ -11,8 +11,15 @@
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/Eventually.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
 #include <csignal>
 #include <dlfcn.h>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <string>
 
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;

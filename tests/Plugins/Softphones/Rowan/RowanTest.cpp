@@ -10,6 +10,15 @@
 #include "tests/Support/StandIn.h"
 #include "tests/Support/Transcript.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
 using namespace std::chrono_literals;
 
 namespace {

@@ -8,6 +8,10 @@
 #include "tests/Support/PluginHost.h"
 #include "tests/Support/StandIn.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 using namespace Jabber;
 using enum JabberCallState;
 

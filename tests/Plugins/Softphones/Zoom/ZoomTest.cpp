@@ -7,6 +7,13 @@
 #include "tests/Support/PluginHost.h"
 #include "tests/Support/StandIn.h"
 
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <string>
+
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 

@@ -5,11 +5,18 @@
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
+#include <gtest/gtest.h>
+
 #include <json/writer.h>
 
+#include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <deque>
+#include <filesystem>
+#include <fstream>
 #include <future>
+#include <string>
 
 namespace fs = std::filesystem;
 

@@ -6,11 +6,21 @@
 #include "tools/stand-in-cloud/StandInCloud.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
 #include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
 #include <net/route.h>
+#include <sstream>
+#include <string>
 #include <sys/ioctl.h>
 #include <systemd/sd-bus.h>
+#include <thread>
 #include <unistd.h>
+#include <vector>
 
 using testing::HasSubstr;
 namespace fs = std::filesystem;

@@ -3,6 +3,12 @@
 #include "tests/Support/DesktopProgram.h"
 #include "tools/virtual-headset/Headset.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <filesystem>
+#include <string>
+
 using testing::HasSubstr;
 
 namespace {

@@ -3,6 +3,15 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <functional>
+#include <set>
+#include <string>
+#include <tuple>
+#include <vector>
+
 namespace {
 
 using testing::ElementsAre;

@@ -6,6 +6,14 @@
 #include "tests/Support/AttachedDevice.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <thread>
+#include <tuple>
+
 namespace {
 
 using testing::ElementsAre;

@@ -4,6 +4,12 @@
 #include "tests/Support/Daemon.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+
 namespace {
 
 using ProxyTest = SignInTest;

@@ -12,6 +12,15 @@
 #include "tests/Support/Namespaces.h"
 #include "tools/stand-in-cloud/StandInCloud.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
 using namespace Cloud;
 using namespace std::chrono_literals;
 

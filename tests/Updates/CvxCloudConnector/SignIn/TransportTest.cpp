@@ -2,6 +2,16 @@
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <tuple>
+#include <vector>
+
 namespace {
 
 using TransportTest = SignInTest;

@@ -9,6 +9,15 @@
 #include "tests/Updates/InstalledRuntime.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <string>
+
 namespace {
 
 namespace fs = std::filesystem;

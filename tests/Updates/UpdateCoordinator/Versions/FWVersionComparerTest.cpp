@@ -9,7 +9,13 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <string>
+#include <tuple>
 #include <typeindex>
+#include <vector>
 
 namespace {
 

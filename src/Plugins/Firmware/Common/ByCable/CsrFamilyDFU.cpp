@@ -4,6 +4,9 @@
 #include "Api/Devices/ReportCaps.h"
 #include "Base/Trace.h"
 
+#include <string>
+#include <vector>
+
 constexpr uint16_t kDriverlessDFUOnVendorPage = 0x57;
 
 void CsrFamilyDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,

@@ -6,6 +6,8 @@
 
 #include <optional>
 #include <span>
+#include <string>
+#include <vector>
 
 /// What tells one family of CSR devices from another.
 struct CsrFamily {

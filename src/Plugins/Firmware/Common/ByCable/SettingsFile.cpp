@@ -4,9 +4,13 @@
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
 
+#include <filesystem>
 #include <fstream>
 #include <json/reader.h>
 #include <json/writer.h>
+#include <optional>
+#include <sstream>
+#include <string>
 
 namespace SettingsFile {
 

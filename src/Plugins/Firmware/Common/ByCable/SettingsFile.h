@@ -4,6 +4,8 @@
 
 #include <json/value.h>
 
+#include <string>
+
 /// The JSON files in which device settings are kept. `name` is a file of the folder "Corvex" in the user's
 /// data directory. Both operations return DM_RESULT_FAIL when there is no such directory.
 namespace SettingsFile {

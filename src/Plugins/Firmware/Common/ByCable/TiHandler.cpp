@@ -6,7 +6,9 @@
 #include "Base/TypeConverter.h"
 #include "Utility/ArchiveUtils.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <utility>
 
 constexpr auto utf8 = Converter::ConvertAnyToUTF8String;
 

@@ -4,6 +4,7 @@
 #include "Portico/Clock.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace {
 

@@ -6,6 +6,7 @@
 
 #include <json/json.h>
 
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cwchar>
 #include <filesystem>
 #include <fstream>

@@ -10,11 +10,17 @@
 #include <boost/beast/http.hpp>
 #include <boost/beast/ssl.hpp>
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <fcntl.h>
+#include <fstream>
 #include <list>
 #include <mutex>
 #include <optional>
+#include <stdexcept>
+#include <string_view>
+#include <thread>
 
 namespace Http {
 namespace {

@@ -6,6 +6,9 @@
 
 #include <gmock/gmock.h>
 
+#include <string>
+#include <vector>
+
 /// Makes handlers as the factory does, for the devices on a virtual bus.
 class ByCableFixture : public testing::Test {
 protected:

@@ -4,6 +4,13 @@
 #include "tools/virtual-headset/CsrHidDevice.h"
 #include "tools/virtual-headset/WqIds.h"
 
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
 namespace {
 
 using namespace VirtualWq;

@@ -7,7 +7,14 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/VirtualWqDevice.h"
 
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
+#include <memory>
+#include <string>
+#include <tuple>
 
 namespace {
 

@@ -6,7 +6,13 @@
 #include "tools/virtual-headset/TiDevice.h"
 #include "tools/virtual-headset/WqIds.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
 #include <numeric>
+#include <optional>
+#include <string>
+#include <vector>
 
 namespace {
 
