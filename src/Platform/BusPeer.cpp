@@ -153,7 +153,7 @@ void BusPeer::wait() {
 /// Waits for no answer, so a silent bus holds nobody up. The bus takes the requests in order, so no change of
 /// the owner is missed.
 void BusPeer::connect() {
-    const std::string ownerChanges = std::string("type='signal',sender='") + kBus +
+    const std::string ownerChanges = std::string("type='signal',sender='").append(kBus) +
                                      "',member='NameOwnerChanged',arg0='" + m_address.name + "'";
     int result = sd_bus_open_user(&m_bus);
     if (result >= 0)

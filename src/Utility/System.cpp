@@ -82,7 +82,7 @@ int32_t System::openBrowser(const std::wstring& wideUrl) {
     std::string url = Converter::ConvertToString(wideUrl);
     LOG_DEBUG("System::openBrowser: " + url);
     if (url.starts_with(kTelephone) && url.size() > kTelephone.size() && url[kTelephone.size()] != '+')
-        url.insert(kTelephone.size(), "+");
+        url.insert(kTelephone.size(), 1, '+');
     if (!hasScheme(url)) return 0;
     const auto opener = Platform::ChildProcess::start("xdg-open", {url});
     if (!opener) return 0;

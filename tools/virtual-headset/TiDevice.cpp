@@ -41,9 +41,9 @@ TiDevice::TiDevice(PlayOptions options, Pipe pipe)
       m_wq([this](const Bytes& report) { sendInput(report); },
            [this](const std::string& sentence) { say(sentence); }) {
     Node node{.commands = {Id::kTuning}};
-    node.settings.push_back({kSetId, Bytes(8), kSetId, "set id"});
-    node.settings.push_back({kSetIdWriteMode, Bytes{0}, kSetIdWriteMode, "write mode of the set id"});
-    node.settings.push_back({kComponentVersion, {}});
+    node.settings = {{kSetId, Bytes(8), kSetId, "set id"},
+                     {kSetIdWriteMode, Bytes{0}, kSetIdWriteMode, "write mode of the set id"},
+                     {kComponentVersion, {}}};
     m_wq.add(kRoot, node);
     m_wq.addHook([this](const Packet& request) { return answer(request); });
 }

@@ -38,9 +38,10 @@ Model withUpdates(Model model) {
     if (headsetOf(model) != kRoot) model.nodes[kRoot].commands.push_back(kSingleRemoteLock);
     Node& headset = model.nodes[headsetOf(model)];
     WqStorage::declare(headset);
-    headset.settings.push_back({kReadyForUpdate, Bytes{1}});
-    headset.settings.push_back({kStackVersion, fromHex("01 00 01 12 34")});
-    headset.settings.push_back({kSetIdWriteMode, Bytes{0}, kSetIdWriteMode, "write mode of the set id"});
+    headset.settings.insert(headset.settings.end(),
+                            {{kReadyForUpdate, Bytes{1}},
+                             {kStackVersion, fromHex("01 00 01 12 34")},
+                             {kSetIdWriteMode, Bytes{0}, kSetIdWriteMode, "write mode of the set id"}});
     headset.commands.push_back(kSetId);
     return model;
 }

@@ -77,7 +77,7 @@ bool uiDecodeRulesFile(const std::string& archivePath, uiDFURulesFile& rules) {
     constexpr char kInvalid[] = "FW decoding: Invalid pid. invalid rules.json formatting";
     if (!JsonDeSerializer(text).isSound()) return refuse(kInvalid);
     rules = uiDFURulesFile::deserialize(text);
-    rules.productId = "0";
+    rules.productId = '0';
     if (rules.type != "firmware") return true;
 
     const auto productId = rules.components.empty() ? std::nullopt : parseProductId(rules.components[0].pid);

@@ -49,7 +49,7 @@ DMResult GetDeviceModuleVersion(int productId, int32_t size, char* version) {
     const DMResult result = findModule(productId, path);
     if (result != DM_RESULT_SUCCESS) return result;
     std::string text = path.empty() ? std::string() : Corvex::FileInfo::getFileVersion(path, "0");
-    if (text.empty()) text = "0";
+    if (text.empty()) text = '0';
     std::fill_n(version, size, '\0');
     text.copy(version, static_cast<size_t>(size) - 1);
     return DM_RESULT_SUCCESS;

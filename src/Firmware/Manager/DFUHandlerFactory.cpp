@@ -113,7 +113,7 @@ int DFUHandlerFactory::GetDFUHandlerVersion(int pid, DFUFileType type, unsigned 
     const std::string path = libraryOf(pid, type);
     if (!buffer || length == 0 || (path.empty() && !m_staticHandlers.contains({pid, type}))) return -1;
     std::string version = path.empty() ? "" : Corvex::FileInfo::getFileVersion(path, "0");
-    if (version.empty()) version = "0";
+    if (version.empty()) version = '0';
     buffer[version.copy(buffer, length - 1)] = '\0';
     return 0;
 }

@@ -55,8 +55,8 @@ std::vector<Block> upgraderPatchCode() {
 
 /// What the RAM holds when the upgrader has started and has taken its start hook out again.
 std::vector<Block> upgraderPatchCode15() {
-    Bytes hooks(kServiceHook - kHooks, kReturn);
-    hooks.insert(hooks.end(), {kJump, 0xE0, 0x16});
+    Bytes hooks{kJump, 0xE0, 0x16};
+    hooks.insert(hooks.begin(), kServiceHook - kHooks, kReturn);
     return {code(), {kHooks, hooks}};
 }
 

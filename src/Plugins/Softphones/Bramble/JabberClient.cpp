@@ -26,7 +26,7 @@ void JabberClient::WriteLog(Accessory_LogMsg_Severity severity, const char* form
     va_start(arguments, format);
     std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
-    const std::string line = std::string("CVXBramble v.") + kModuleVersion + ": " + text;
+    const std::string line = std::string("CVXBramble v.").append(kModuleVersion).append(": ").append(text);
     m_loggerTable.writeLog(&m_logger, severity, line.c_str());
 }
 

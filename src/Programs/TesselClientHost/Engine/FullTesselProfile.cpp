@@ -103,7 +103,7 @@ void printDevice(IDevice& device, const std::wstring& activePath, std::ostream& 
 } // namespace
 
 std::string FullTesselProfile::GetProfile() const {
-    const std::string separator = std::string(50, '=') + "\n";
+    const std::string separator = std::string(50, '=') + '\n';
     std::string text =
         configurationFile("Default system configuration: ", PathUtils::getDefaultConfigFilePath());
     text += configurationFile("User configuration: ", PathUtils::getUserConfigFilePath());

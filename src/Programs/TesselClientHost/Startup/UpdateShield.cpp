@@ -27,7 +27,7 @@ bool isUpdating(uint32_t pid) {
     std::error_code error, ignored;
     for (fs::directory_iterator file("/proc/" + std::to_string(pid) + "/fd", error), end;
          !error && file != end; file.increment(error)) {
-        if (fs::read_symlink(*file, ignored).string().starts_with(std::string("/memfd:") + kMark))
+        if (fs::read_symlink(*file, ignored).string().starts_with(std::string("/memfd:").append(kMark)))
             return true;
     }
     return false;
