@@ -26,6 +26,12 @@ using namespace std::chrono;
 constexpr seconds kFirstRetryWithoutInternet{15};
 constexpr minutes kRetryWithoutInternet{3};
 
+/// A server may refuse every token that it grants, and each new token repeats the refused requests. The
+/// second refusal may still be a late answer to a request with the old token.
+constexpr int kRefusalsWithoutPause = 2;
+constexpr minutes kPauseAfterRefusals{1};
+constexpr minutes kLongestGapInARow{5};
+
 /// Keeps a number from a server or a file where no calculation with it overflows.
 seconds boundedSeconds(int64_t count) {
     return seconds(std::clamp<int64_t>(count, 0, std::numeric_limits<int32_t>::max()));
@@ -403,7 +409,15 @@ void Authentication::HandleAuthFailed(const ServerResponse& response) {
         return SetReAuthTimer(kRetryWithoutInternet, [this] { Authenticate(false); });
     }
     LOG_ERROR("Received auth error from server. Getting new access token.");
-    GetRefreshedClientToken();
+    if (countRefusal() <= kRefusalsWithoutPause) return GetRefreshedClientToken();
+    LOG_INFO("The server keeps refusing its tokens. Setting retry to 1 minute.");
+    SetReAuthTimer(kPauseAfterRefusals, [this] { GetRefreshedClientToken(); });
+}
+
+int Authentication::countRefusal() {
+    const Platform::TimePoint now = Platform::now();
+    if (now - m_lastRefusal.exchange(now) > kLongestGapInARow) m_refusalsInARow = 0;
+    return ++m_refusalsInARow;
 }
 
 void Authentication::onVDIInfoChanged(const VDIInfo&) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Portico/Clock.h"
 #include "Updates/CvxCloudConnector/IAuthEventListener.h"
 #include "Updates/CvxCloudConnector/Notificator.h"
 #include "Updates/CvxCloudConnector/SignIn/AuthPayloads.h"
@@ -20,7 +21,8 @@ class RetryPeriodPersistance;
 
 /// The OAuth client of the cloud. A full authentication is a chain of four requests: client token, tenant
 /// configuration, registration and the user's token. The tokens are stored in the configuration and refreshed
-/// before they expire, or when the server refuses them.
+/// before they expire, or when the server refuses them. From the third refusal in a row, the refresh waits a
+/// minute.
 ///
 /// A failure is tried again only when the server names a wait, when there is no internet, or, after the
 /// configured `reauthRetryPeriod`, when the credentials were refused.
@@ -75,6 +77,8 @@ private:
 
     void HandleSuccessfulAuthentication(const AuthInfo& info, const std::string& sourceUrl);
     void HandleAuthFailed(const ServerResponse& response);
+    /// Returns how many refusals there have been in a row, with this one.
+    int countRefusal();
     void notifyError(const AuthError& error) const;
     void scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step withoutInternet = {});
     void stopStayingSignedIn();
@@ -93,6 +97,8 @@ private:
     std::atomic<bool> m_running = false;
     std::atomic<Delay> m_delay = Delay::Initial;
     std::atomic<bool> m_signedIn = false; ///< of several workers with a refused token, only one finds it set
+    std::atomic<int> m_refusalsInARow = 0;
+    std::atomic<Platform::TimePoint> m_lastRefusal{};
     std::atomic<bool> m_vdiChangedDuringAuth = false;
     std::atomic<bool> m_authInProgress = false;
     std::atomic<bool> m_vdiRegistered = false;

@@ -120,6 +120,24 @@ TEST_F(AuthenticationTest, AFailureIsRetriedOnlyWhereThatMayHelp) {
     EXPECT_EQ(grants().size(), std::size(cases)) << "the server's wait holds across a restart";
 }
 
+TEST_F(AuthenticationTest, AServerThatRefusesEveryTokenIsGivenAPause) {
+    const LogCapture log(LogLevelInfo);
+    SignInClient client;
+    ASSERT_TRUE(client.signsIn());
+    const auto refuse = [&] {
+        cloud->expireAccessTokens();
+        client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
+    };
+    for (const int successes : {2, 3}) {
+        refuse();
+        ASSERT_TRUE(eventually([&] { return client.successes == successes; }));
+    }
+    EXPECT_EQ(log.count("Getting refreshed client token"), 2);
+    refuse();
+    EXPECT_EQ(log.count("Getting refreshed client token"), 2);
+    EXPECT_EQ(log.count("The server keeps refusing its tokens. Setting retry to 1 minute."), 1);
+}
+
 TEST_F(AuthenticationTest, SignsInWhenTheInternetComesBack) {
     const Platform::FasterClock fast(1000);
     const LogCapture log(LogLevelInfo);
