@@ -62,6 +62,9 @@ public:
     virtual DMResult SetSingleRemoteLock(const bool& lock) = 0;
     /// By cable it succeeds and leaves `pid` as it is.
     virtual DMResult GetConnectedDevicePid(int& pid) = 0;
+    /// Over the air it waits up to `timeout` milliseconds until the headset that `Prepare` found has left,
+    /// and returns whether it has, even if it is back. By cable it returns false at once.
+    virtual bool waitForDeparture(unsigned int timeout) = 0;
 
     virtual ~IOTADFUOperations() = default;
 };

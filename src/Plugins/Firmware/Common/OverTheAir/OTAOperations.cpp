@@ -262,6 +262,7 @@ public:
     DMResult getVersion(int& version) override { return _getVersion(version, VERSION_TYPE_BASE); }
     DMResult SetSingleRemoteLock(const bool&) override { return whenPrepared(); }
     DMResult GetConnectedDevicePid(int&) override { return whenPrepared(); }
+    bool waitForDeparture(unsigned int) override { return false; }
 
 private:
     DMResult whenPrepared() const { return m_settings ? DM_RESULT_SUCCESS : DM_RESULT_FAIL; }
@@ -330,6 +331,13 @@ public:
         return m_child ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
     }
 
+    bool waitForDeparture(unsigned int timeout) override {
+        FUNCLOG;
+        std::unique_lock lock(m_connectLock);
+        return Platform::waitFor(m_connectSignal, lock, std::chrono::milliseconds(timeout),
+                                 [this] { return !m_isConnected; });
+    }
+
 private:
     bool takesBlocks() const override {
         const std::lock_guard lock(m_connectLock);
@@ -359,6 +367,7 @@ private:
         FUNCLOG;
         const std::lock_guard lock(m_connectLock);
         if (!address || (m_address && m_address->isEqual(address))) m_isConnected = false;
+        m_connectSignal.notify_all();
     }
 
     void onHeadsetStateChanged(const HeadsetStateEventArgs&) override {}

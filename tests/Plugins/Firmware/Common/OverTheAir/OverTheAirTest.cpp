@@ -8,6 +8,7 @@
 #include "Utility/ArchiveUtils.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/LogCapture.h"
 #include "tools/virtual-headset/UpdatableWqDevice.h"
 
 #include <gmock/gmock.h>
@@ -332,6 +333,18 @@ TEST_F(OTATest, JuniperResendsALostBlockOfAnImageAndUpgrades) {
     EXPECT_EQ(device->steps().front(), "target 3");
     EXPECT_EQ(device->steps().back(), "restart 4");
     EXPECT_EQ(device->wq().value(0x0E1A), u16(0x409));
+}
+
+TEST_F(OTATest, JuniperGivesAHeadsetTimeToLeaveBeforeItLooksForIt) {
+    const LogCapture log(LogLevelInfo);
+    plug(kGlimra, OverTheAir);
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(100);
+    answer("restart", 1, [](const Packet& request) { return Packets{WqResponder::success(request)}; });
+    EXPECT_EQ(end(), kDone);
+    const Texts messages = log.messages();
+    const auto waited = std::ranges::find(messages, "The headset was not seen to leave for its restart.");
+    EXPECT_THAT(Texts(waited, messages.end()), Contains("Searching for BT connected Glimra device"));
 }
 
 TEST_F(OTATest, JuniperClosesAFileWithAWrongChecksumAndFails) {
