@@ -70,7 +70,7 @@ struct Theme {
     fs::path file() const { return fs::path(utf8(PathUtils::getThemesDirectory())) / fileName; }
 };
 
-std::vector<Theme> readThemes() {
+std::vector<Theme> readThemes() try {
     Json::Value list;
     std::ifstream file(utf8(PathUtils::getThemesConfigFilePath()));
     if (!Json::Reader().parse(file, list) || !list.isObject()) return {};
@@ -86,6 +86,8 @@ std::vector<Theme> readThemes() {
         if (!theme.fileName.empty() && theme.fileName.find('/') == std::string::npos) themes.push_back(theme);
     }
     return themes;
+} catch (const Json::Exception&) { // The list is nested too deeply.
+    return {};
 }
 
 std::string withEncodedBlanks(const std::string& address) {

@@ -240,6 +240,8 @@ TEST_F(LocalApiTest, ThemesAreDownloadedAndTheReconnectNoteIsCleared) {
     api("updates/downloadtheme?name=Wind");
     EXPECT_FALSE(api.takeChange("themeFailed").isNull());
     EXPECT_EQ(api("updates/themes")["themes"][1]["downloading"], false);
+    InstalledConfiguration::write(Corvex::PathUtils::getThemesConfigFilePath(), std::string(1500, '['));
+    EXPECT_EQ(api("updates/themes")["themes"], Json::Value(Json::arrayValue));
 
     InstalledConfiguration::write(Corvex::PathUtils::getReconnectRequiredFilePath(), "");
     EXPECT_EQ(api("updates/list")["reconnectRequired"], true);
