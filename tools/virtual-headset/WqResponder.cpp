@@ -76,6 +76,7 @@ Packet WqResponder::refusal(const Packet& request) {
 void WqResponder::take(const Bytes& report) {
     const std::optional<Packet> request = assemble(report);
     if (!request) return;
+    const std::lock_guard taking(m_taking);
     if (m_heard) m_heard(*request);
     const std::optional<Fault> fault = faultFor(*request);
     const bool isRefused = fault && fault->effect == Fault::Refuse;
@@ -296,6 +297,7 @@ void WqResponder::clearFaults() {
 }
 
 void WqResponder::release() {
+    const std::lock_guard taking(m_taking);
     std::unique_lock lock(m_mutex);
     const Packets held = std::exchange(m_held, {});
     lock.unlock();

@@ -107,7 +107,8 @@ public:
     void addFault(const Fault& fault);
     /// Ends all faults. Answers that are late or held stay so.
     void clearFaults();
-    /// Sends the answers that are held.
+    /// Sends the answers that are held, also the one to a request that was heard a moment ago. A hook must
+    /// not call it.
     void release();
     /// Forgets half a request and all answers not yet sent, as when the plug is pulled.
     void reset();
@@ -139,6 +140,7 @@ private:
     const std::function<void(const Bytes&)> m_sendReport;
     const Say m_say;
     const std::function<void(const Packet&)> m_heard;
+    std::mutex m_taking; ///< held from hearing a request until its answer is sent or held; hooks run under it
     std::mutex m_sending; ///< keeps the fragments of a packet together; `sendReport` runs under it
 
     mutable std::mutex m_mutex; ///< guards what follows
