@@ -2,6 +2,7 @@
 #include "Platform/HidBus.h"
 #include "Platform/PollLoop.h"
 #include "Platform/UsbLocation.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/VirtualDevice.h"
 
 #include <gtest/gtest.h>
@@ -11,6 +12,7 @@
 #include <cstdlib>
 #include <deque>
 #include <filesystem>
+#include <fstream>
 #include <future>
 #include <stdexcept>
 #include <sys/resource.h>
@@ -117,9 +119,21 @@ TEST_F(HidBusTest, ASecondProductLeavesTheSocketToTheFirst) {
     EXPECT_FALSE(std::filesystem::exists(path)) << "what a killed one left is taken over";
 }
 
+bool otherThreadsSleep() {
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string status;
+        std::getline(std::ifstream(task.path() / "stat"), status);
+        if (task.path().filename() != std::to_string(::gettid()) && status.find(") S ") == std::string::npos)
+            return false;
+    }
+    return true;
+}
+
 TEST_F(HidBusTest, RestsWhileNoDescriptorIsLeft) {
     VirtualDevice before(VirtualDevice::standard());
     plugAndOpen(before);
+    // The sanitizer needs descriptors when it first checks a type, as it does when a thread starts or ends.
+    ASSERT_TRUE(eventually(otherThreadsSleep));
     sockaddr_un address{.sun_family = AF_UNIX};
     std::string(std::getenv("TESSEL_HID_SOCKET")).copy(address.sun_path, sizeof(address.sun_path) - 1);
     const Platform::File waiting(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0)); // the lowest free one
