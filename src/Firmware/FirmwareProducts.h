@@ -22,10 +22,10 @@ constexpr ProductRange kKipAParents[] = {{0xAC22}, {0xAC25}, {0xAC2B}};
 constexpr ProductRange kKipBParents[] = {{0xAC20}, {0xAC26}, {0xAC29}};
 constexpr ProductRange kNaiadra[]     = {{0xAC20, 0xAC22}, {0xAC24, 0xAC26}, {0xAC29, 0xAC2B}};
 
-/// They tell which adapter they sit behind, and may be updated there.
+/// These products report which adapter they are connected through, and may be updated through it.
 constexpr ProductRange kHostReporting[] = {{0xAF00, 0xAF02}, {0xAF0E}};
 
-/// The update log leaves out the version of their headset, as it does for kRX640.
+/// For these products, as for kRX640, the update log leaves out the version of the headset.
 constexpr ProductRange kNoHeadsetVersionInLog[] = {{0x02E6, 0x02EC}, {0x02F2, 0x02F5}, {0x8201, 0x8203}};
 
 } // namespace ProductSet

@@ -31,7 +31,8 @@ IDFUEvents* dfuEventsOf(IDevice& device) {
     return dynamic_cast<IDFUEvents*>(events);
 }
 
-/// False without a device.
+/// Calls `exchange` with the device's usage object for the report type. Returns false when there is no device
+/// or the exchange fails.
 template <typename Exchange>
 bool exchangeReport(IDevice* device, ReportType type, Exchange exchange) {
     IDeviceAttributes* attributes = nullptr;

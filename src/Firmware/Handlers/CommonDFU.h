@@ -18,9 +18,9 @@ class IDeviceSettings;
 /// marks the device as gone; the object lives on until it is detached and its last user has let go of it.
 class CommonDFU : public BaseDFU, public IDFUEventsCallback {
 public:
-    /// Releases the device.
+    /// Only releases the announced device.
     void onDeviceAdded(IDevice* device, const wchar_t* path) override;
-    /// When it is the held device, marks it as gone and calls `onDeviceGone`.
+    /// If the path is that of the held device, marks it as gone and calls `onDeviceGone`.
     void onDeviceRemoved(const wchar_t* path) override;
     void onSystemSuspending() override {}
     void onSystemResuming() override {}
@@ -38,46 +38,49 @@ protected:
     CommonDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
               bool wantsDFUEvents);
 
-    /// The whole update, on the worker. It leaves its outcome with `store_status` or `report_error`.
+    /// Runs the whole update on the worker thread, and stores its outcome with `store_status` or
+    /// `report_error`.
     virtual void RunUpdate() = 0;
     /// Runs on the device manager's thread. A handler wakes its worker here; it must not detach.
     virtual void onDeviceGone() {}
 
     /// Calls `RunUpdate`, and then sends the stored status unless there is none or its text is empty.
     void DoUpdateThread() override;
-    /// Detaches. A handler with threads, timers or readers of its own stops them first and then calls this.
+    /// Detaches the device. A handler with threads, timers or readers of its own stops them first and then
+    /// calls this.
     void stopThreads() override { detach_device(); }
 
     // The device
 
-    /// Lets go of a device that is still held, then looks up the one at `m_devicePath` and attaches it. False
-    /// when it is not there or has no `IDeviceSettings`.
+    /// Lets go of a device that is still held, then looks up the one at `m_devicePath` and attaches it.
+    /// Returns false when it is not there or has no `IDeviceSettings`.
     virtual bool attach_device() { return attach_device_at(m_devicePath); }
     bool attach_device_at(const std::wstring& path);
-    /// Waits for a running `onDFUEventReceived`, so never call it under a lock that this takes.
+    /// Waits until a running `onDFUEventReceived` has returned, so never call it while holding a lock that
+    /// the callback takes.
     virtual void detach_device();
     /// Holds a device that the handler has found itself, such as a bootloader, without attaching it.
     void hold_device(OwnedDevice device);
-    /// Null when none is held, or when it has gone.
+    /// Returns the held device, or null when none is held or it has gone.
     Device device() const;
     /// Returns the device's settings. The pointer keeps the device alive.
     std::shared_ptr<IDeviceSettings> deviceSettings() const;
-    /// The devices with these ids, whether the device manager serves them or not.
+    /// Returns the devices with these ids, whether the device manager serves them or not.
     std::vector<OwnedDevice> findUnfiltered(eVendorID vendorId, eProductID productId) const;
 
     /// Makes the device leave its firmware and come back as its bootloader.
     virtual bool corrupt_device();
     /// Sends one output report, whose first byte is its id. A failure is stored as FWUInfo::ReadFailed.
     virtual bool write_raw_output(const uint8_t* data, int32_t length);
-    /// Reads the current input report with the id in `buffer[0]`. Where there is none it still succeeds, and
-    /// the rest is zero.
+    /// Reads the current input report whose id is in `buffer[0]`. If the device has no such report, the call
+    /// still succeeds and the rest of the buffer is zero.
     virtual bool read_inputCT(uint8_t* buffer, int32_t length);
 
     // The file
 
-    /// Whether it exists.
+    /// Returns whether the firmware file exists.
     virtual bool process_firmware_file();
-    /// Reads it into `m_firmware`. False when it cannot be read or is empty.
+    /// Reads the firmware file into `m_firmware`. Returns false when it cannot be read or is empty.
     virtual bool read_file();
 
     // Reports
@@ -87,10 +90,10 @@ protected:
     /// Stores FWU_STATUS_ERROR with FWUInfo::FailurePrefix before the text, and sends nothing.
     virtual void report_error(const wchar_t* text);
     void report_status(FWUpdateStatus status, const wchar_t* text);
-    /// Also stores FWU_STATUS_IN_PROGRESS.
+    /// Sends a progress report, and stores FWU_STATUS_IN_PROGRESS with the text.
     void report_progress(unsigned long percentage, const wchar_t* text, DFUPhase phase);
-    /// Once a device has been attached, the report also names the product and the file, and a `reportId`
-    /// other than 0 takes the place of the vendor id.
+    /// Sends a status report. Once a device has been attached, the report also names the product and the
+    /// file, and a `reportId` other than 0 takes the place of the vendor id.
     void report_status_id(FWUpdateStatus status, const wchar_t* text, int reportId);
 
     /// Returns the product id of the first device that was attached, or 0 until then.

@@ -26,7 +26,7 @@ using namespace CxAudio;
 
 constexpr uint32_t kWriteAndVerify = PatchOption::kWrite | PatchOption::kVerify;
 constexpr uint16_t kDefaultLanguage = 0x409;
-/// Their archives hold one image for each language.
+/// The archives of these products hold one image for each language.
 constexpr ProductRange kOneLanguageProducts[] = {{0xC04C, 0xC04D}, {0xC053, 0xC054}};
 
 enum class cx_file_type { Unknown, MemoryPatch, SfsImage };
@@ -46,7 +46,7 @@ Status logged(Status status, const char* failure) {
     return status;
 }
 
-/// A flash image is judged later, against the chip's flash.
+/// Checks a patch file. A flash image passes here, because it is checked later against the chip's flash.
 Status validate_firmware_file(const std::string& path) {
     const cx_file_type type = get_firmware_file_type(path);
     if (type == cx_file_type::Unknown) return Status::InvalidPatchFile;
@@ -75,14 +75,14 @@ Status sfs_total_bytes(ICxAudioHidDev& chip, const std::string& path, uint32_t& 
     return Status::Ok;
 }
 
-/// What the library will count up to.
+/// Computes the number of bytes that the library's progress callback will count up to.
 Status get_total_bytes(ICxAudioHidDev& chip, const std::string& path, uint32_t& total) {
     const bool isImage = get_firmware_file_type(path) == cx_file_type::SfsImage;
     CX_TRY(isImage ? sfs_total_bytes(chip, path, total) : ptc_total_bytes(path, total));
     return total == 0 ? Status::InvalidPatchFile : Status::Ok;
 }
 
-/// The library's connection. Its end gives the headset back to the system.
+/// The library's connection. Destroying it gives the headset back to the system.
 struct Connection {
     explicit Connection(HID_VIDPID ids) : chip(CxAudioHidDevConnectByPnpId(ids.vid, ids.pid, &status)) {}
     ~Connection() {

@@ -28,12 +28,13 @@ public:
 private:
     void DoUpdateThread() override;
 
-    /// Null when the device manager knows no device at the path, working or in its bootloader.
+    /// Returns null when the device manager knows no device at the path, working or in its bootloader.
     OwnedDevice attach_device() const;
     bool isKtlVoltraOrvanecomDevice() const;
-    /// The ids for the update, with `m_productName` set. Empty when an error has been reported.
+    /// Returns the ids of the device to update and sets `m_productName`. On a failure it reports the error
+    /// and returns nothing.
     std::optional<HID_VIDPID> identify();
-    /// Answers the library's status.
+    /// Returns the audio-chip library's status as a number, which is 0 for success.
     uint32_t update_device(HID_VIDPID ids);
 
     void report(FWUEventArgs event, std::wstring_view text);

@@ -31,7 +31,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The usages, all of kSecondGenerationPage.
+// These usages are all on kSecondGenerationPage.
 constexpr uint16_t kCopyFinished = 0x95;  ///< input
 constexpr uint16_t kCopyResult = 0x96;    ///< feature, 0 for success
 constexpr uint16_t kDriverlessDFU = 0x97; ///< output
@@ -46,7 +46,8 @@ constexpr int kBatteryReads = 3;
 constexpr int kSilentCopySeconds = 40;
 constexpr int kCopyWaits = 60;
 constexpr int kCopyProgressSteps = 80;
-constexpr int kThird = 33; ///< the download, its check and the post-processing share the percentage
+/// The download, its check and the post-processing each take a third of the progress range.
+constexpr int kThird = 33;
 constexpr eVendorID kVendors[] = {kCorvexVendorId, kDellVendorId};
 
 using OwnedUsage = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
@@ -91,7 +92,7 @@ bool isAnyDeviceBricked() {
     return !paths.empty();
 }
 
-/// The time of a wait for a device, counted in whole seconds.
+/// Measures a wait for a device in whole seconds, and tells when its time limit has passed.
 class DeviceWait {
 public:
     explicit DeviceWait(int timeScale)
@@ -106,7 +107,7 @@ private:
     const std::chrono::milliseconds m_limit;
 };
 
-/// Keeps the product's arrivals from being announced while it lives.
+/// While this object lives, the device manager does not announce arrivals of the product.
 class ScopedDeviceAPB {
 public:
     ScopedDeviceAPB(IDeviceManagerInternal* manager, int pid, const wchar_t* serial)
@@ -357,7 +358,8 @@ bool CsrHidDFU::post_process(HID_VIDPID found, int& progress) {
     const bool mayHaveGone = isCopyNeeded.result != DM_RESULT_USAGE_NOT_FOUND;
     for (int second = 0; second < kSilentCopySeconds; ++second) {
         do_scalable_sleep(1000);
-        // A removal becomes known a moment after the read that it has spoilt.
+        // A read that failed because the device was unplugged returns a moment before the removal becomes
+        // known.
         if (second == 0 && mayHaveGone && !find_device(found.vid, found.pid)) return false;
         report_progress(progress + (100 - progress) * second / kSilentCopySeconds - 1);
     }

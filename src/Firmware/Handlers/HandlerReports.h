@@ -5,7 +5,7 @@
 
 #include <string>
 
-/// The reports of the handlers that send their ends themselves.
+/// Builds the first and last reports for the handlers that send these themselves.
 namespace HandlerReports {
 
 FWUEventArgs started(const wchar_t* text, int32_t pid, int32_t vid, const std::wstring& productName,

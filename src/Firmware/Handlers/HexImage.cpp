@@ -12,7 +12,8 @@ constexpr size_t kLongestRecord = 67;
 constexpr size_t kFieldBytes = 4; ///< count, address and type
 enum RecordType : uint8_t { Data = 0, ExtendedLinearAddress = 4, LastKnown = 5 };
 
-/// The record's fields and as many data bytes as its count says. Empty when the line lacks any of them.
+/// Returns the record's fields and as many data bytes as its count says, or no bytes when the line lacks any
+/// of them.
 std::vector<uint8_t> bytesOf(std::string_view line) {
     std::vector<uint8_t> bytes;
     for (size_t column = 1; bytes.empty() || bytes.size() < kFieldBytes + bytes[0]; column += 2) {

@@ -21,12 +21,13 @@ struct HexImage {
         uint32_t dataSum = 0;
     };
 
-    /// Empty for a text without data, with a record type above 5, or with a line that is too long or shorter
-    /// than its count says. The checksums of the lines are not looked at.
+    /// Returns nothing for a text that has no data, a record type above 5, or a line that is too long or
+    /// shorter than its count says. The checksums of the lines are not looked at.
     static std::optional<HexImage> parse(std::string_view text);
 
     IMAGE_HEADER header;
     std::vector<FLASH_LINE> lines; ///< the data records, in the file's order
-    /// For each line of the text, the characters up to its end. They measure the progress of reading it.
+    /// For each line of the text, the offset of its end. The offsets measure the progress of reading the
+    /// file.
     std::vector<size_t> lineEnds;
 };

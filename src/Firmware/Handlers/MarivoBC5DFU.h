@@ -21,7 +21,7 @@ private:
     /// Returns the error's text, or null after a success.
     const wchar_t* update();
     bool update_firmware(std::span<const uint8_t> image);
-    /// Whether the command, or a retry of it, was acknowledged.
+    /// Sends the command, and returns whether it or a retry of it was acknowledged.
     bool exchange(Report command, std::chrono::milliseconds timeout);
     bool write(Report command);
     void dfu_abort();

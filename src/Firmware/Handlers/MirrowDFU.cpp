@@ -74,7 +74,7 @@ void MirrowDFU::DoUpdateThread() {
 }
 
 bool MirrowDFU::write_file() {
-    // The file is judged first: the switch gives up the old firmware.
+    // The file is checked first, because the switch to the bootloader gives up the old firmware.
     const std::string content = Corvex::ArchiveUtils::getFileContents(utf8(m_fileName));
     const Bytes file(content.begin(), content.end());
     const std::vector<ByteView> records = splitRecords(file);

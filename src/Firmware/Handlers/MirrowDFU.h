@@ -16,7 +16,7 @@ public:
 
     bool ValidateSKU(int, const wchar_t*) override { return true; }
 
-    /// Releases the device.
+    /// Only logs the arrival and releases the announced device.
     void onDeviceAdded(IDevice* device, const wchar_t* path) override;
     void onDeviceRemoved(const wchar_t* path) override;
     void onSystemSuspending() override {}

@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
-/// The protocol of the Mirrow family's bootloader. A frame is 0x01, its body and 0x04; in the body, 0x10
-/// stands before each of these three bytes.
+/// The protocol of the Mirrow family's bootloader. A frame is 0x01, its body and 0x04; in the body, each
+/// 0x01, 0x04 and 0x10 is escaped by a 0x10 before it.
 namespace Mirrow {
 
 using Bytes = std::vector<uint8_t>;
@@ -21,17 +21,18 @@ using ByteView = std::span<const uint8_t>;
 
 /// CRC-16/XMODEM.
 uint16_t calculate_crc(ByteView data);
-/// The frame of a body.
+/// Escapes the body and puts the start and end bytes around it.
 Bytes add_escapes(ByteView body);
-/// The body of a frame.
+/// Returns the body of a frame, without the escapes.
 Bytes remove_escapes(ByteView frame);
-/// The bytes up to and including the end of the first frame; all of them when it has none.
+/// Returns the length of the first frame including its end byte, or the size of `data` when there is no end
+/// byte.
 size_t get_frame_length(ByteView data);
-/// The frames of a firmware file, which they point into. Empty unless the file is nothing but whole frames of
-/// at most 1,024 bytes.
+/// Splits a firmware file into its frames, as views into `file`. Returns none unless the file consists
+/// entirely of whole frames of at most 1,024 bytes.
 std::vector<ByteView> splitRecords(ByteView file);
 
-/// The device has further codes. `NoReply`, `WrongCrc` and `OtherReply` are the host's own.
+/// The device may send other codes too. `NoReply`, `WrongCrc` and `OtherReply` are produced by the host.
 enum class RecordResponse : uint8_t { Success = 0, NoReply = 17, WrongCrc = 18 };
 enum class UpdateResponse : uint8_t { Success = 0, NoReply = 4, OtherReply = 5 };
 enum class DeviceState { Ready, Busy };
@@ -39,14 +40,15 @@ enum class DeviceState { Ready, Busy };
 const char* to_string(RecordResponse response);
 const char* to_string(UpdateResponse response);
 
-/// The reports of one device, for one thread. Only the newest input report is kept, except that the
-/// response to the update waits behind that to the last record.
+/// Reads and writes the reports of one device, and is used by one thread. Only the newest input report is
+/// kept, with one exception: the response to the whole update is queued behind the response to the last
+/// record.
 class UsbHid final : private IReportReaderCallback {
 public:
     /// What follows the report id, filled up with zeros.
     using Reply = std::array<uint8_t, 23>;
 
-    /// Starts reading. With null it is not open, and every write fails.
+    /// Starts reading. With a null device the object is not open, and every write fails.
     explicit UsbHid(OwnedDevice device);
 
     bool IsOpen() const { return m_reader != nullptr; }
@@ -67,10 +69,11 @@ private:
     std::shared_ptr<IReportReader> m_reader; ///< last, so that it stops first
 };
 
-/// One conversation with a device, in its firmware or in its bootloader. For one thread.
+/// One conversation with a device, in its firmware or in its bootloader. Only one thread may use it.
 class Loader {
 public:
-    /// Opens the product when exactly one is attached. `filter` is the device manager's for this look-up.
+    /// Opens the product when exactly one is attached. `filter` says whether the device manager applies its
+    /// filter to this look-up.
     Loader(IDeviceManager* manager, eVendorID vendorId, eProductID productId, bool filter);
     Loader(IDeviceManager* manager, const std::wstring& path);
 
@@ -83,7 +86,7 @@ public:
     DeviceState CheckDeviceState();
     bool EnableBootloader();
 
-    // Of the bootloader
+    // These operations talk to the bootloader.
     bool CheckForDeviceReady();
     bool SendHostReady();
     bool WriteRecord(ByteView frame);

@@ -14,15 +14,17 @@
 /// answers each request. They send all their reports themselves.
 class PipeDFU : public CommonDFU {
 protected:
-    /// Only events of `answerType` count.
+    /// Only events of `answerType` are taken as answers.
     PipeDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
             DFUEventType answerType);
 
     /// Also returns false for a device without DFU events.
     bool attach_device() override;
-    /// Forgets the last answer, and sends. False also when the device has gone.
+    /// Forgets the last answer and sends the message. Returns false when the write fails or the device has
+    /// gone.
     bool send(CustomData kind, std::span<const uint8_t> message);
-    /// The newest answer since `send`. Empty after the time-out, and at once when the device has gone.
+    /// Waits for an answer and returns the newest one since `send`. Without one it returns nothing: after the
+    /// time-out, or at once when the device has gone.
     std::optional<DFUEventArgs> awaitAnswer(std::chrono::milliseconds timeout);
     void sendFailure(const wchar_t* reason);
 

@@ -22,7 +22,7 @@ enum ReportId : uint8_t {
     DataReport = 8,
     ResetReport = 9
 };
-/// The numbers of USB DFU 1.1.
+/// The states are numbered as in USB DFU 1.1.
 enum State : uint8_t { Idle = 2, DownloadSync = 3, DownloadBusy = 4, DownloadIdle = 5, ManifestSync = 6 };
 
 constexpr size_t kHeadBytes = 4;
@@ -56,7 +56,7 @@ void PnxDFU::RunUpdate() {
 }
 
 const wchar_t* PnxDFU::update() {
-    // The file is read first: the switch gives up the old firmware.
+    // The file is read first, because the switch to the loader gives up the old firmware.
     if (!process_firmware_file()) return FWUInfo::FileNotFound;
     if (!read_file()) return L"Invalid firmware file";
     if (!attach_device_wait()) return FWUInfo::DeviceNotFound;

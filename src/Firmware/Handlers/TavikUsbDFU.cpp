@@ -38,7 +38,7 @@ constexpr auto kReplyTimeout = 4s;
 constexpr int kBootloaderSearches = 60;
 constexpr int kAdapterPolls = 10;
 
-/// The report id and `head`, then `numbers` with their lowest byte first.
+/// Builds a report from the report id, `head` and `numbers`, which are written in little-endian order.
 std::vector<uint8_t> makeReport(std::initializer_list<uint8_t> head,
                                 std::initializer_list<uint32_t> numbers) {
     std::vector<uint8_t> report{kReportId};
@@ -68,7 +68,7 @@ void TavikUsbDFU::RunUpdate() {
 }
 
 const wchar_t* TavikUsbDFU::update() {
-    // The file is judged first: the switch gives up the old firmware.
+    // The file is checked first, because the switch to the bootloader gives up the old firmware.
     if (!process_firmware_file()) return FWUInfo::NoFilesFound;
     read_file();
     const auto image = HexImage::parse({reinterpret_cast<const char*>(m_firmware.data()), m_firmware.size()});
@@ -83,7 +83,8 @@ const wchar_t* TavikUsbDFU::update() {
     if (pid != ProductId::kTavikBootloader) {
         if (!ValidateSKU(pid, m_fileName.c_str())) return FWUInfo::SKUValidationFailed;
         report_status_id(FWU_STATUS_STARTED, FWUInfo::Started, kCorvexVendorId);
-        // A device may leave the bus before it has confirmed the switch, so the wait decides.
+        // A device may leave the bus before it has confirmed the switch, so a failure here does not end the
+        // update. The wait for the bootloader decides.
         if (!corrupt_device()) report_error(FWUInfo::DeviceNotFound);
     }
     detach_device();

@@ -39,7 +39,7 @@ private:
     size_t get_output_report_length() const;
     bool send(Report report);
     bool read_start();
-    /// Whether the bootloader has accepted the command.
+    /// Sends the command, waits for the reply and returns whether the bootloader has accepted it.
     bool exchange(Report command);
     void setReply(std::optional<bool> isAccepted);
 

@@ -41,8 +41,8 @@ std::vector<uint8_t> writeMessage(const TuningFile::Run& run) {
     return message;
 }
 
-/// Switches audio sensing off and the bandwidth to narrow. At its end it closes the audio link and restores
-/// the settings that it could read.
+/// Switches audio sensing off and the bandwidth to narrow. The destructor closes the audio link and restores
+/// the settings that could be read.
 class TuningAudio {
 public:
     TuningAudio(IDeviceListener& listener, IAdvanceSettings& advanced, IDeviceSettings& settings)
@@ -69,7 +69,7 @@ private:
     std::optional<AudioBandwidth> m_bandwidth;
 };
 
-/// Empty when the base cannot be opened.
+/// Returns the type of the base's headset, or nothing when the base cannot be opened.
 std::optional<int> headsetTypeAt(const std::wstring& path) {
     return xcptnet(std::nullopt, [&]() -> std::optional<int> {
         OwnedDeviceDecorator base(path);
@@ -134,7 +134,7 @@ const wchar_t* TuningDFU::tune(IDevice& base, const TuningFile& file) {
     OnProgress(HandlerReports::started(L"Tuning parameter update started.", base.getProductID(),
                                        base.getVendorID(), m_productName, m_fileName));
     const std::optional<int> headset = headsetTypeAt(m_devicePath);
-    // A base that has gone tells of no headset either.
+    // A base that was unplugged also reports no headset, which must not count as a completed update.
     if (!headset || !device()) return FWUInfo::AttachFail;
     if (*headset == HEADSET_TYPE_UNKNOWN || *headset == kNoHeadset) return nullptr;
     const bool takesRuns = caps->UsagePage == kSecondGenerationPage;

@@ -23,7 +23,7 @@ private:
 
     void RunUpdate() override;
 
-    // These two return the error's text, or null after a success.
+    // `update` and `tune` return the error's text, or null after a success.
     const wchar_t* update();
     const wchar_t* tune(IDevice& base, const TuningFile& file);
 

@@ -16,10 +16,11 @@ struct TuningFile {
         std::vector<uint8_t> values;
     };
 
-    /// Empty without any "SetNvs" line, and when a line has fewer bytes than its count.
+    /// Returns nothing when the text has no "SetNvs" line, or when a line has fewer bytes than its count
+    /// says.
     static std::optional<TuningFile> parse(const std::string& text);
 
-    /// All of `bytes`, by rising address, with at most `longest` in each run.
+    /// Returns all of `bytes` as runs of at most `longest` bytes, by rising address.
     std::vector<Run> runs(size_t longest) const;
 
     std::map<uint16_t, uint8_t> bytes; ///< without those of the version

@@ -11,13 +11,14 @@
 /// has fallen silent.
 class WatchDogTimer {
 public:
-    /// It looks at the time once in each period.
+    /// The watchdog checks for the time-out every `tickMilliseconds`.
     explicit WatchDogTimer(int32_t tickMilliseconds) : m_tickMilliseconds(tickMilliseconds) {}
 
     /// Starts anew. The callback runs at most once, on the timer's thread and without a lock. Like `Stop`,
     /// this waits for a running callback, so never call either under a lock that the callback takes.
     void Start(std::function<void()> callback, int32_t timeoutMilliseconds);
-    /// From any thread. It does not restart a watchdog that has stopped.
+    /// Restarts the time-out, and may be called from any thread. It does not restart a watchdog that has
+    /// stopped.
     void Postpone() { m_lastActivity = Platform::now(); }
     void Stop() { m_timer.Stop(); }
 

@@ -75,7 +75,7 @@ auto countOf(const Devices& devices, PID_T pid) {
     return std::ranges::count(devices, pid, &IDevice::getProductID);
 }
 
-/// It belongs to `device`.
+/// Returns the product connected behind `device`, or null. `device` owns the result.
 IConnectedDevice* childOf(IDevice& device, PID_T pid) {
     for (const BorrowedConnectedDevice& child : GetConnectedDevices(&device))
         if (child->getProductID() == pid) return child.get();
@@ -114,7 +114,7 @@ std::optional<PID_T> parentAmong(const Devices& devices, PID_T pid) {
 
 // --- Prerequisites -----------------------------------------------------------------------------------------
 
-/// A product without a device object of its own passes.
+/// A product that has no device object of its own passes the battery check.
 DFUStartStatus checkBattery(PID_T pid) {
     try {
         OwnedDeviceDecorator device(pid);
@@ -133,7 +133,7 @@ DFUStartStatus checkBootloaders(const std::vector<NonOperDevice>& bootloaders, c
     return mayBe(bootloaders.front(), pid) ? checkBattery(pid) : DFU_START_NO_SUCH_DEVICE;
 }
 
-/// A headset that tells nothing counts as ready.
+/// A headset that reports neither its readiness nor its battery counts as ready.
 bool isReadyOverTheAir(IConnectedDevice& headset) {
     const OwnedSettings settings = settingsOf(headset);
     if (!settings) return true;

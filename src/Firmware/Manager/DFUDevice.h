@@ -15,23 +15,24 @@ class OwnedDeviceDecorator;
 /// each.
 namespace DFUHelper::DFUDevice {
 
-/// The path under which a handler opens the product: its own, that of the base or adapter behind which it
-/// sits, or that of its bootloader. Empty when there is none.
+/// Returns the path under which a handler opens the product: its own, that of the base or adapter behind
+/// which it sits, or that of its bootloader. The path is empty when the product is not found.
 std::wstring GetDevPath(PID_T pid);
 
-/// The path of the first device in a bootloader that may be this product. Empty when there is none.
+/// Returns the path of the first device in a bootloader that may be this product, or an empty path when there
+/// is none.
 std::wstring GetNonopDevPath(PID_T pid);
 
 /// Waits up to 5 seconds for the device to report the type, and leaves it attached. Throws DevMgrExc when the
 /// device has no host command.
 HeadsetType GetHeadsetID(OwnedDeviceDecorator& device, PID_T pid);
 
-/// False when the battery lasts less than an hour or, where the device does not tell that, is low. Throws
-/// like `GetHeadsetID`.
+/// Returns false when the battery lasts less than an hour or, for a device that reports no minutes, when its
+/// level is low. Throws DevMgrExc when the device has no host command.
 bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T pid);
 
-/// DFU_START_OK when exactly one such product is there and fit for an update. `recovery` must be true when,
-/// and only when, it sits in its bootloader.
+/// Returns DFU_START_OK when exactly one such product is attached and fit for an update. `recovery` must be
+/// true if the product is in its bootloader, and false otherwise.
 DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery);
 
 enum SecureConnAction : int32_t {
@@ -49,16 +50,16 @@ bool isBehindKVA6xx(IDevice& device);
 namespace detail {
 
 std::vector<OwnedDevice> GetUsbDevices(IDeviceManager* manager);
-/// The devices with these ids. The manager's filter is set to `filter` for the time of the look-up.
+/// Returns the devices with these ids. The manager's filter is set to `filter` for the time of the look-up.
 std::vector<OwnedDevice> findDevices(IDeviceManager* manager, eVendorID vendorId, eProductID productId,
                                      bool filter);
 /// Takes all devices out of the group, which may be null, and releases it.
 std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
-/// The product behind which this one sits. Empty when it is attached itself, or not found.
+/// Returns the product behind which this one sits, or nothing when it is attached directly or is not found.
 std::optional<PID_T> GetParent(PID_T pid);
-/// The path of the product, or else that of its bootloader.
+/// Returns the path of the product, or else that of its bootloader.
 std::wstring GetUsbDevPath(PID_T pid);
-/// The attached devices that sit in a bootloader. Empty when the device manager does not answer.
+/// Returns the attached devices that are in a bootloader, or nothing when the device manager does not answer.
 std::optional<std::vector<IDeviceManagerInternal::NonOperDevice>> GetNonopDevices(int32_t atMost);
 
 } // namespace detail

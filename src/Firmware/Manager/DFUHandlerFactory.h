@@ -12,12 +12,14 @@
 
 class IDeviceManager;
 
-/// Makes the handler for a product and a type of component: from the library that the installed-devices file
-/// names for the pair, or else a built-in one. A library stays loaded until it is unloaded, or until the
-/// factory and all its handlers have gone. After the registrations it may be called from any thread.
+/// Makes the handler for a pair of product and component type. It comes from the library that the
+/// installed-devices file names for the pair, or else is a built-in one. A library stays loaded until it is
+/// unloaded, or until the factory and all its handlers have gone. After the registrations it may be called
+/// from any thread.
 class DFUHandlerFactory {
 public:
-    /// Dropping the last pointer calls `Release`, which waits for a running update. Never call that yourself.
+    /// Dropping the last pointer calls `Release`, which waits for a running update. Never call `Release`
+    /// directly.
     using Handler = std::shared_ptr<IFWUpdate>;
     using HandlerFunction = std::function<IFWUpdate*(const wchar_t* devicePath, const wchar_t* fileName,
                                                      const AdditionalFWParams* params)>;
@@ -47,7 +49,7 @@ public:
 private:
     class Libraries;
 
-    /// Empty when the pair has none, or when its file does not exist.
+    /// Returns the path of the pair's library. It is empty when the pair has none or the file does not exist.
     std::string libraryOf(int pid, DFUFileType type) const;
 
     IDeviceManager* const m_deviceManager;
@@ -56,9 +58,10 @@ private:
     const std::unique_ptr<Libraries> m_libraries;
 };
 
-/// Makes the handler of a plan's component. Null when nothing serves it; throws like `Create`.
+/// Makes the handler of a plan's component. Returns null when nothing serves it, and throws as `Create` does.
 DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component);
 
-/// The USB handler from the product's library, without a file, as the way to the settings of its Bluetooth
-/// module. It is the `HandlerMaker` of `HCISettingsCoordinator`. Throws like `Create`.
+/// Makes the USB handler from the product's library without a firmware file, so that the settings of its
+/// Bluetooth module can be reached. This is the `HandlerMaker` of `HCISettingsCoordinator`. It throws as
+/// `Create` does.
 DFUHandlerFactory::Handler makeSettingsHandler(int productId, IDeviceManager& manager);

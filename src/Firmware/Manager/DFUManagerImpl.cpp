@@ -46,7 +46,7 @@ int positionOf(const DFURun& run, const DFUFileDescriptor& component) {
     return found == run.components.end() ? 0 : static_cast<int>(found - run.components.begin());
 }
 
-/// Where in its plan the run begins. The plan's size when nothing is left to write.
+/// Returns the index in the plan at which the run begins, or the plan's size when nothing is left to write.
 size_t firstIndexOf(const DFURun& run) {
     const auto isLeft = [&](const DFUFileDescriptor& each) {
         return positionOf(run, each) >= run.nextComponent;
@@ -173,7 +173,8 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
     }
 }
 
-/// After the user's answer.
+/// Continues after the user has answered the request to re-plug: starts the current component, or ends the
+/// run.
 void DFUManagerImpl::goOn() {
     if (isAllWritten() || m_mustStop.WaitOne(0) || NeXTStep() != DFU_START_OK) end();
 }
@@ -211,7 +212,7 @@ void DFUManagerImpl::componentFailed(DFUPhase phase) {
     if (++m_failCount == m_run.maxAttempts || phase == DFU_PHASE_FATAL || m_mustStop.WaitOne(0))
         return end(phase);
 
-    // Consecutive components of one type belong together.
+    // Consecutive components of one type belong together, so the retry begins with the first of them.
     while (m_iDesc > m_firstIndex && m_run.plan[m_iDesc - 1].type == m_run.plan[m_iDesc].type)
         --m_iDesc;
     LOG_DEBUG("m_iDesc: %zu, nextComponent: %zu", m_iDesc, m_firstIndex);

@@ -14,7 +14,7 @@
 
 class UIAnswerRelay;
 
-/// Whoever has started a run. It is called on the run's thread.
+/// The owner that has started a run. It is called on the run's thread.
 class IDFUCommander {
 public:
     /// The run has ended, done or failed, and its handler has gone. The observers hear of it afterwards.
@@ -27,25 +27,26 @@ protected:
 /// What one run is to do.
 struct DFURun {
     PID_T pid = 0;
-    std::vector<DFUFileDescriptor> components; ///< all that the archive has
-    std::vector<DFUFileDescriptor> plan;       ///< filtered, and not empty
+    std::vector<DFUFileDescriptor> components; ///< all components of the archive
+    std::vector<DFUFileDescriptor> plan;       ///< the components left after filtering; never empty
     std::vector<BTDeviceSettingParams> settings;
     int restoreMode = 0;
-    /// An index into `components`, like the one in the recovery record: two runs may have different plans.
+    /// The component at which the run begins. Like the index in the recovery record it refers to
+    /// `components`, because two runs may have different plans.
     int nextComponent = 0;
     size_t maxAttempts = 0; ///< the number of failures at which the whole run is given up; 0 for no limit
     IDFU_UI_Handler* uiHandler = nullptr;
     std::vector<IDFUObserver*> observers;
-    // For the recovery record.
+    // These are only stored in the recovery record.
     std::string archivePath;
     std::string updateId;
     std::string lastFirmwareVersion;
 };
 
 /// Runs one update: writes its components one after another, asks for a re-plug where one needs it or has
-/// failed, and keeps the recovery record at the component that is being written. Sleep and the device's
-/// secure connection are off meanwhile. The state of the run lives on a thread of its own, and so needs no
-/// lock.
+/// failed, and keeps the recovery record at the component that is being written. Meanwhile the system is kept
+/// from sleeping and the device's secure connection is off. The state of the run lives on a thread of its
+/// own, and so needs no lock.
 class DFUManagerImpl final : private IDFU_UI_EventReceiver, private IFWUEventsCallback {
 public:
     /// The three services must outlive the manager.
@@ -79,7 +80,8 @@ private:
     void recordComponent();
     void releaseHandler();
     void cleanUp();
-    /// Done when every component is written, and otherwise failed. The manager may be gone afterwards.
+    /// Ends the run: as done if every component is written, and otherwise as failed. An observer may have
+    /// destroyed the manager by the time this returns.
     void end(DFUPhase phase = DFU_PHASE_NONE);
     bool isAllWritten() const { return m_iDesc >= m_run.plan.size(); }
 
@@ -87,7 +89,8 @@ private:
     IDFUCommander& m_commander;
     UIAnswerRelay& m_relay;
     DFURun m_run;
-    const DFUFileDescriptor m_first; ///< of the plan as it was requested; it names the recovery record
+    /// The first component of the plan as it was requested. The recovery record is named after it.
+    const DFUFileDescriptor m_first;
 
     /// Shared with the queued steps, which outlive a manager that its own observer destroys.
     const std::shared_ptr<bool> m_isRunning = std::make_shared<bool>(false);
@@ -99,7 +102,8 @@ private:
     std::optional<bool> m_secureConnection; ///< as it was before the run, if it could be read
     DFUHandlerFactory::Handler m_pFWUP;     ///< while a component is being written
 
-    /// Counts the released handlers, so that reports which one has left in the queue can be told apart.
+    /// Counts the released handlers, so that reports which a released handler has left in the queue are
+    /// ignored.
     std::atomic<unsigned> m_handlerNumber = 0;
     Corvex::ManualResetEvent m_mustStop{false};
     Corvex::ManualResetEvent m_isIdle{true};

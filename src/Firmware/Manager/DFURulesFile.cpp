@@ -45,7 +45,8 @@ constexpr struct {
 };
 // clang-format on
 
-/// `asString` alone would also take a number.
+/// Returns the text under `key`, and throws for a number, an array or an object. `asString` alone would
+/// accept a number.
 std::string text(const Json::Value& object, const char* key) {
     const Json::Value& value = object[key];
     if (!value.isNull() && !value.isString() && !value.isBool())
@@ -63,8 +64,8 @@ uint32_t number(const std::string& digits, int base) {
     return static_cast<uint32_t>(std::strtoll(digits.c_str(), nullptr, base));
 }
 
-/// What the reader has made of the text, even when it stopped at a fault. Null for a text that is nested
-/// too deeply.
+/// Returns what the reader has parsed, even when it stopped at a syntax error. The result is null for a text
+/// that is nested too deeply.
 Json::Value parse(const std::string& json) try {
     Json::CharReaderBuilder builder;
     builder["collectComments"] = false;
@@ -82,7 +83,7 @@ bool holdsOnlyObjects(const Json::Value& list) {
     return true;
 }
 
-/// All but the file and the type.
+/// Fills in a component's descriptor, except for its file and its type.
 DFUFileDescriptor describe(const Json::Value& entry, const Json::Value& root) {
     DFUFileDescriptor component;
     component.pid = static_cast<uint16_t>(number(text(entry, "pid"), 16));

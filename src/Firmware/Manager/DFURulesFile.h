@@ -33,7 +33,8 @@ struct DFURulesFile {
 bool decodeRulesFile(std::string archivePath, std::string rulesPath, std::string workFolder,
                      DFURulesFile& rules);
 
-/// The type of a component by its "type" and "transport". The flag is false when there is none.
+/// Returns the type of a component from its "type" and "transport" keys. The flag is false when they name no
+/// known type.
 std::pair<bool, DFUFileType> dfuFileType(const std::string& type, const std::string& transport);
 
 /// Copies the maps into the user's persistent-store folder, named after the first component's product.

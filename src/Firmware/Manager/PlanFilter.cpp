@@ -69,7 +69,7 @@ void logVersions(const IHostCommand& command, PID_T pid) {
                          "N/A", "N/A");
 }
 
-/// Only the same version counts, so an archive can also bring back an older one.
+/// Only an equal version counts as up to date, so an archive can also bring back an older version.
 bool isFirmwareUpToDate(const IHostCommand& command, const DFUFileDescriptor& component,
                         bool isLanguageRequested) {
     const std::optional<VersionType> type = versionTypeOf(component);

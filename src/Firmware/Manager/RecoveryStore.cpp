@@ -29,7 +29,7 @@ std::wstring wide(const char* utf8) {
     return Converter::ConvertUTF8ToWString(utf8 ? utf8 : "");
 }
 
-/// Empty when the user's data folder is not available.
+/// Returns an empty path when the user's data folder is not available.
 fs::path storeFolder() {
     std::wstring folder;
     FWUHelper::getFWUpgradeCfgPath(folder);
@@ -117,7 +117,8 @@ void save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, co
         config.ProductName = device.getProductName();
         config.SerialNumber = device.getSerialNumber();
     });
-    // A device in its loader tells neither, so a recovery keeps those of the update that was cut.
+    // A device in its bootloader reports neither its name nor its serial number, so a recovery keeps those
+    // from the record of the interrupted update.
     if (FWUConfig earlier; config.ProductName.empty() && entry.read(earlier)) {
         config.ProductName = earlier.ProductName;
         config.SerialNumber = earlier.SerialNumber;

@@ -9,8 +9,8 @@
 /// passes one answer on to the run that has asked, and ignores all others.
 class UIAnswerRelay final : public IDFU_UI_EventReceiver {
 public:
-    /// The answer reaches `run` under the relay's lock, so it must only queue. Without a handler the answer
-    /// is `Cancelled`.
+    /// Asks the user to re-plug the device. The answer reaches `run` under the relay's lock, so `run` must
+    /// only queue it. Without a handler the answer is `Cancelled`.
     void askToRePlug(IDFU_UI_Handler* handler, IDFU_UI_EventReceiver& run) {
         setAsking(&run);
         if (handler)

@@ -18,7 +18,7 @@ namespace {
 using ReqResult = IUpdateRequester::ReqResult;
 
 std::mutex m_UR_mutex;
-/// Not destroyed at the program's end, when the device manager may have gone.
+/// The requester is not destroyed at the program's end, when the device manager may have gone.
 UpdateRequesterImp* s_updatereq = nullptr;
 
 ReqResult refuse(IUpdateRequester::RequestResult result, const char* reason) {
@@ -38,7 +38,7 @@ ReqResult resultOf(DFUStartStatus status) {
 
 } // namespace
 
-/// The folder of a request's unpacked files, which goes with this object.
+/// The folder of a request's unpacked files, which is removed when this object is destroyed.
 class UpdateRequesterImp::WorkFolder {
 public:
     WorkFolder() { Corvex::PathUtils::getUniqueTemporaryFolder(path); }
@@ -138,7 +138,7 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     previous = std::exchange(m_dfuManager, {handlers, std::make_unique<DFUManagerImpl>(
                                                           *handlers, commander, m_relay, std::move(run))});
     {
-        // Before the start, as the end may come before `DoDFU` has returned.
+        // The update is marked as running before it starts, because it may end before `DoDFU` has returned.
         const std::lock_guard lock(m_stateMutex);
         m_running = std::move(running);
     }
@@ -208,8 +208,8 @@ int getUpdateRequester(IUpdateRequester** out) {
 }
 
 int deleteUpdateRequester() {
-    // It ends outside the lock, and stays the one that is handed out meanwhile: the observers of its last
-    // update may ask for it.
+    // The requester is stopped outside the lock, and `getUpdateRequester` still hands it out meanwhile,
+    // because the observers of its last update may ask for it.
     static std::mutex oneAtATime;
     const std::lock_guard deleting(oneAtATime);
     std::unique_lock lock(m_UR_mutex);

@@ -13,7 +13,7 @@
 /// The requester: unpacks an archive, has its plan filtered and hands it to a manager of its own.
 class UpdateRequesterImp final : public IUpdateRequester, private IDFUCommander {
 public:
-    /// The one that `getUpdateRequester` hands out.
+    /// Returns the requester that `getUpdateRequester` hands out, and creates it if needed.
     static UpdateRequesterImp& instance();
 
     ~UpdateRequesterImp() override { stop(); }
@@ -21,7 +21,7 @@ public:
     /// Refuses all further requests, and returns when a running update has ended.
     void stop();
 
-    /// Without a factory no update starts. An update that is running keeps the one before.
+    /// Without a factory no update starts. An update that is running keeps the factory that it started with.
     void SetFactory(std::unique_ptr<DFUHandlerFactory> factory);
 
     ReqResult RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer, uint32_t options,
@@ -52,7 +52,7 @@ private:
         std::unique_ptr<DFUManagerImpl> manager;
     };
 
-    /// Leaves the manager of the request before in `previous`, for the caller to destroy after unlocking.
+    /// Moves the previous request's manager into `previous`, for the caller to destroy after unlocking.
     ReqResult request(DFURun run, uint32_t options, Manager& previous);
     void DFUended() override;
     std::shared_ptr<DFUHandlerFactory> factory() const;

@@ -24,7 +24,8 @@ public:
         : FwuCommonDFU(std::move(devicePath), std::move(fileName), 300000, deviceManager) {}
 
     bool ValidateSKU(int pid, const wchar_t* fileName) override;
-    /// Drops what is for other headsets, and all languages but the requested one, or else the device's.
+    /// Drops the components for other headsets, and all languages but one: the requested language, or the
+    /// device's own if none is requested.
     void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                  const std::vector<BTDeviceSettingParams>& settings) override;
 

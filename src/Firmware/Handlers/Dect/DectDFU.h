@@ -42,27 +42,28 @@ protected:
 
     /// Runs the engine on the worker until `finish` is called, and then detaches.
     void runEngine(const Session& session);
-    /// On the worker, without the lock: after each tick, and at once after `wakeWorker`.
+    /// Is called on the worker without `m_engineMutex`, after each tick and at once after `wakeWorker`.
     virtual void onTick() = 0;
-    /// Runs under the lock, and must call `finish`.
+    /// Is called under `m_engineMutex` when the watchdog expires, and must call `finish`.
     virtual void onWatchdog() = 0;
     /// Ends the run with this status. Only the first call counts.
     void finish(FWUpdateStatus status, const std::wstring& text);
     void wakeWorker();
 
-    /// Whether this status completes the run. While a device waits for the image or takes it, it means
-    /// nothing that another one is up to date. Pass every status, under the lock.
+    /// Returns whether this status completes the run. Once a device's update has been pending or in progress,
+    /// only the status of such a device can complete it. Call this for every status, under `m_engineMutex`.
     bool completesRun(unsigned deviceNr, DeviceStatusType status);
-    /// Keeps `m_isVerified`. Pass every progress, under the lock.
+    /// Updates `m_isVerified`. Call this for every progress report, under `m_engineMutex`.
     void noteProgress(DeviceProgressType kind, bool isEndOfVerification);
 
-    /// Replaces the engine's timer. Under the lock.
+    /// Replaces the engine's timer. The caller holds `m_engineMutex`.
     void setTimer(unsigned id, std::chrono::milliseconds duration);
     void StopTimer(unsigned id) override;
-    /// False when it fails, as it does while there is no device.
+    /// Returns false when the write fails or there is no device.
     bool writeReport(ByteView report);
 
-    /// The SKU check by the product id in the name and by the product's tag. `prefix` begins its log lines.
+    /// Returns whether the file name holds both the product id and the product's tag; always true while SKU
+    /// validation is off. `prefix` begins the line that is logged for a failure.
     bool hasSkuTag(int pid, const wchar_t* fileName, std::span<const SkuTag> tags, const char* prefix = "");
 
     std::recursive_mutex m_engineMutex;
@@ -77,7 +78,7 @@ private:
     void stopEngine();
     void CheckFwuTimer();
 
-    // Under `m_engineMutex`.
+    // `m_engineMutex` guards these members.
     unsigned m_timerId = 0;
     Platform::TimePoint m_timerEnd;
     FWUpdateStatus m_endStatus = FWU_STATUS_UNKNOWN;
@@ -89,7 +90,7 @@ private:
     bool m_mustWake = false;
 };
 
-/// The capabilities of the device's HID interface. Nothing without a device.
+/// Returns the capabilities of the device's HID interface, or nothing for a null device.
 std::optional<DeviceCaps> capsOf(IDevice* device);
 
 } // namespace Dect

@@ -15,7 +15,7 @@ namespace Dect {
 
 namespace {
 
-// Milliseconds.
+// These times are in milliseconds.
 constexpr unsigned kConfirmationTime = 5000;
 constexpr unsigned kRepeatedConfirmationTime = 10000;
 constexpr unsigned kAnnouncementTime = 150000;
@@ -52,7 +52,7 @@ constexpr std::pair<ApiFwuModeIdType, const char*> kModeNames[] = {
     {AFM_UNSPECIFIED, "AFM_UNSPECIFIED"},
 };
 
-/// The result codes in API_FWU_STATUS_IND that mean something here.
+/// Maps the result codes of API_FWU_STATUS_IND to device statuses. Other codes are ignored.
 constexpr std::pair<uint8_t, DeviceStatusType> kStatusOfCode[] = {
     {0,  DCS_UP_TO_DATE},         // RSS_SUCCESS
     {9,  DCS_NO_DEVICE},          // RSS_NO_DEVICE
@@ -202,7 +202,8 @@ void FwuApi::onEnabled() {
     startTimer(kPauseWhileDisabled);
 }
 
-/// The base must announce itself before anything behind it counts.
+/// Returns whether an announcement is accepted. After enabling, the base must announce itself before any
+/// device behind it.
 bool FwuApi::takesAnnouncement(bool isOfBase) {
     if (m_state != Enabled) return true;
     if (!isOfBase) return false;
@@ -215,7 +216,7 @@ void FwuApi::onReset() {
     stopTimer();
     if (m_state == Off) return;
     m_transfers.clear();
-    m_framing.TxFlush(); // a base that has restarted acknowledges none of them
+    m_framing.TxFlush(); // a base that has restarted acknowledges none of the queued fragments
     enable(true);
     enterState(Enabling, kConfirmationTime);
 }
@@ -300,7 +301,7 @@ void FwuApi::reportStatus(uint8_t deviceNr, ApiFwuModeIdType mode, DeviceStatusT
     m_events.Status(deviceNr, mode, status);
 }
 
-/// What the base thinks of a device does not count while there is no file for that device.
+/// Reports the status that the base gives for a device, unless there is no image file for that device.
 void FwuApi::reportStatusOfBase(uint8_t deviceNr, DeviceStatusType status) {
     const DeviceStatusType known = m_devices[deviceNr].mainStatus;
     if (known != DCS_NO_FILES_FOUND && known != DCS_NO_FILES_MATCHING)

@@ -46,7 +46,7 @@ enum DeviceProgressType {
     DPS_MAX,
 };
 
-/// The enumerator's name; empty for DPS_IDLE and for a mode without one.
+/// These return the enumerator's name. The text is empty for DPS_IDLE and for a mode that is no enumerator.
 const char* StatusToString(DeviceStatusType status);
 const char* ProgressToString(DeviceProgressType progress);
 const char* ModeToString(ApiFwuModeIdType mode);
@@ -57,21 +57,22 @@ class FwuEvents {
 public:
     virtual ~FwuEvents() = default;
 
-    /// Returns the id for `FwuApi::Timeout`, which is not 0. Only the latest timer counts.
+    /// Starts a timer and returns its id, which is never 0. When it expires, the owner passes the id to
+    /// `FwuApi::Timeout`. Only the latest timer counts.
     virtual unsigned StartTimer(unsigned milliseconds) = 0;
     virtual void StopTimer(unsigned id) = 0;
     /// Is called only when the status changes.
     virtual void Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) = 0;
     virtual void Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProgressType kind,
                           unsigned percent) = 0;
-    /// Sends a whole mail, while no report size is set.
+    /// Sends a whole mail. The engine calls this in place of `TxReport` while no report size is set.
     virtual void TxMessage(ByteView mail) = 0;
     virtual void TxReport(ByteView report) = 0;
 };
 
-/// Updates a DECT base, and the devices registered to it, by answering its mails out of image files. It has
-/// no lock and no thread: its owner lets one thread in at a time. No mail can make it fail; one that makes no
-/// sense gets no answer.
+/// Updates a DECT base, and the devices registered to it, by answering the base's protocol messages ("mails")
+/// with data from image files. It has no lock and no thread: its owner lets one thread in at a time. No mail
+/// can make it fail; one that makes no sense gets no answer.
 ///
 /// The owner calls `SetReportInfo`, `SetFile` and `SetMode(true)`, hands over reports, acknowledgements and
 /// expiries as they come, and ends with `SetMode(false)`.
@@ -83,12 +84,13 @@ public:
 
     /// Looks for the images in this folder, and drops all transfers.
     void SetPath(const std::string& directory);
-    /// Adds an image in place of the search: a stream image when the name ends in "s". Empty forgets them.
+    /// Adds an image file, and stops the search for images in the folder. A name that ends in "s" is a stream
+    /// image. An empty path forgets all files that were added.
     void SetFile(const std::string& path);
     void SetMode(bool on);
-    /// A pause before each received mail is handled.
+    /// Sets a pause that is made before each received mail is handled.
     void SetRxSleep(unsigned milliseconds);
-    /// Whether the further fragments of a mail each wait for `RxAck`, as they do at first.
+    /// Sets whether each fragment of a mail after the first waits for `RxAck`. This is on by default.
     void SetAck(bool on);
     void SetReportInfo(uint8_t reportId, unsigned reportSize);
     static void SetLogPathFile(const std::string& path, int flags) { setLogPathFile(path, flags); }

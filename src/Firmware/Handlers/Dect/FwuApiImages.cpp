@@ -12,7 +12,7 @@ constexpr uint32_t kLongestBlock = 4096;
 constexpr uint32_t kLongestChecked = 16384;
 constexpr size_t kLongestAuxiliaryName = 13;
 
-// The bytes of each answer before its list or data.
+// The number of bytes in each answer before its list or data.
 constexpr size_t kUpdateAnswerHead = 16;
 constexpr size_t kBlockAnswerHead = 15;
 constexpr size_t kChecksumsHead = 12;
@@ -20,7 +20,8 @@ constexpr size_t kChecksumsHead = 12;
 enum MakerMessage { Versions = 0x71, FlashProgress = 0x73, ValidateProgress = 0x74 };
 enum class StreamState { Idle, Resume, Erasing, Writing, Checking, Booting, Done, Failed };
 
-/// The device's range as a notification or an update indication tells it, from its id on.
+/// Reads the device's flash range from a notification or an update indication. `at` is the offset of the
+/// device id.
 FwuAreaInfoType targetAt(Fields mail, size_t at) {
     return {mail.u32(at), mail.u32(at + 14), mail.u32(at + 18), mail.array<LinkDate>(at + 9)};
 }
@@ -91,7 +92,7 @@ FwuApi::Transfer* FwuApi::findImage(uint32_t id) {
 
 // --- Choosing a firmware image -----------------------------------------------------------------------------
 
-/// Opens the first sound file that has an area for the target, and selects that area.
+/// Opens the first valid file that has an area for the target, and selects that area.
 bool FwuApi::findFile(Transfer& transfer, const FwuAreaInfoType& target) {
     const DeviceDataType& device = m_devices[transfer.deviceNr];
     const std::string name = device.mode & AFM_AUXPACK ? device.auxiliaryName : "";

@@ -20,7 +20,7 @@ namespace {
 constexpr unsigned kVerifiedPercentage = 99;
 constexpr size_t kShortestDataReport = 5;
 
-/// Each stage is a third of the whole.
+/// A stage covers a third of the overall percentage, starting at `begin`.
 struct Stage {
     DeviceProgressType kind;
     unsigned begin;
@@ -91,7 +91,8 @@ void FwuCommonDFU::onDeviceAdded(IDevice* device, const wchar_t* path) {
 }
 
 void FwuCommonDFU::onTick() {
-    // The first arrival may be told after the device has been attached.
+    // The notice of the device's first arrival may come after it has been attached; no second attach is
+    // needed then.
     if (m_hasReturned.exchange(false) && !device()) attach_device();
 }
 

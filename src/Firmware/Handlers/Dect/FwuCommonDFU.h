@@ -8,8 +8,9 @@
 namespace Dect {
 
 /// Updates a DECT base, or its headset through it. The base may leave and come back at the same port. The run
-/// ends when the base says that the updated device is up to date or that any does not respond, or when the
-/// base falls silent: as completed after a whole verification, and otherwise with FWU_STATUS_RETRY.
+/// ends when the base says that the updated device is up to date, or that some device does not respond. It
+/// also ends when the base falls silent: with FWU_STATUS_COMPLETED if the image was fully verified, and
+/// otherwise with FWU_STATUS_RETRY.
 class FwuCommonDFU : public DectDFU {
 public:
     void onDeviceAdded(IDevice* device, const wchar_t* path) override;
@@ -36,7 +37,7 @@ private:
 
     const int32_t m_silenceMilliseconds;
     uint8_t m_reportId = 0;
-    unsigned m_reportSize = 0; ///< with the id
+    unsigned m_reportSize = 0; ///< in bytes, including the report id
     unsigned m_highestPercentage = 0;
     std::atomic<bool> m_hasReturned = false;
 };

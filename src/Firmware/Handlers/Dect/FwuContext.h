@@ -17,13 +17,13 @@ using ByteView = std::span<const uint8_t>;
 using LinkDate = std::array<uint8_t, 5>;
 using ApiGuidType = std::array<uint8_t, 16>;
 
-/// Reads the little-endian fields of a mail or a file. What lies behind the end reads as zero.
+/// Reads the little-endian fields of a mail or a file. Bytes past the end read as zero.
 struct Fields {
     uint32_t number(size_t at, size_t width) const;
     uint8_t u8(size_t at) const { return at < bytes.size() ? bytes[at] : 0; }
     uint16_t u16(size_t at) const { return static_cast<uint16_t>(number(at, 2)); }
     uint32_t u32(size_t at) const { return number(at, 4); }
-    /// It ends at the first zero.
+    /// Returns the text at `at`, which ends at the first zero byte or after `longest` characters.
     std::string text(size_t at, size_t longest) const;
 
     template <typename Array>
@@ -79,8 +79,8 @@ struct FwsFileInfoType {
     TimestampType timestamp;
 };
 
-/// One image file, a firmware image (".fwu") or a stream image (".fws"), while it is examined or served. It
-/// believes no length that the file states. For one thread at a time.
+/// One image file, a firmware image (".fwu") or a stream image (".fws"), while it is examined or served.
+/// Lengths that the file states are checked before they are used. Only one thread may use it at a time.
 class FwuContext {
 public:
     struct Block {
@@ -89,7 +89,8 @@ public:
         Bytes data;
     };
 
-    /// Forgets the file before. False when it cannot be opened, or has 4 GiB or more.
+    /// Opens the file in place of the previous one. Returns false when it cannot be opened or has 4 GiB or
+    /// more.
     bool Open(const std::string& path);
     uint32_t fileSize() const { return m_fileSize; }
     /// Returns nothing unless all these bytes can be read.
@@ -97,11 +98,13 @@ public:
 
     /// Returns nothing when the magic or the checksum is wrong.
     std::optional<FwuHeader> GetFwuHeader();
-    /// Selects the blocks of one area. False, with no blocks, when a block of either area leaves the file.
+    /// Selects the blocks of the high or the low area. Returns false and selects none when a block of either
+    /// area reaches past the end of the file.
     bool ScanFwuBlocks(const FwuHeader& header, bool selectHigh);
     const std::vector<FwuFileBlockType>& blocks() const { return m_blocks; }
-    /// Reads up to `length` bytes of one selected block. An address in a gap is moved to the next block;
-    /// behind the last one, address and data are empty. Nothing when the file cannot be read.
+    /// Reads up to `length` bytes of one selected block. An address in a gap is moved to the start of the
+    /// next block. Past the last block, the result has address 0 and no data. Returns nothing when the file
+    /// cannot be read.
     std::optional<Block> GetFwuBlock(uint32_t address, uint32_t length);
 
     /// Returns nothing unless header, GUID, name and time are all there.

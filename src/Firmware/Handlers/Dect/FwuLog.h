@@ -6,7 +6,7 @@
 namespace Dect {
 
 struct LogTopic {
-    int level; ///< written while it is below the verbosity plus 6
+    int level; ///< a message is written if its level is less than the verbosity plus 6
     int category;
 };
 

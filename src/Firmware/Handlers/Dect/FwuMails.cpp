@@ -26,7 +26,7 @@ constexpr const char* kStatusNames[] = {
     "SPARE_2F", "UNAVAILABLE", "NETWORK", "NO_CREDITS", "LOW_CREDITS",
 };
 constexpr const char* kProgressNames[] = {"None", "Checking", "Erasing", "Writing", "Verifying", "Resetting", "Done"};
-/// They begin at -1.
+/// The first name belongs to state -1.
 constexpr const char* kStreamStateNames[] = {
     "Invalid", "Idle", "Resume", "Erasing", "Writing", "Checking", "Booting", "Done", "Failed",
 };

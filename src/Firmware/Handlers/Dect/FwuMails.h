@@ -58,12 +58,13 @@ struct Mail {
 /// Writes a mail that is sent or received to the engine's log, unless its id is unknown.
 void LogMail(ByteView mail);
 
-/// Cuts mails into HID reports, and joins reports into mails. For one thread at a time.
+/// Cuts mails into HID reports, and joins reports into mails. Only one thread may use it at a time.
 class ReportFraming {
 public:
     static constexpr size_t kLongestMail = 255;
 
-    /// `size` counts the id. Above 255 it is 255, and one that leaves no room for data switches framing off.
+    /// `size` includes the report id and is limited to 255. A size that leaves no room for data switches
+    /// framing off.
     void setReport(uint8_t id, unsigned size);
     bool isOn() const { return m_size != 0; }
 
@@ -72,7 +73,7 @@ public:
     std::optional<Bytes> takeFragment();
     void TxFlush() { m_fragments.clear(); }
 
-    /// Takes an input report with its id. Returns the mail that it completes.
+    /// Takes an input report with its id. Returns the mail if this report completes one.
     std::optional<Bytes> RxReport(ByteView report);
 
 private:

@@ -31,7 +31,7 @@ constexpr ProductRange kUpdatedInBootloader[] = {{0xCA00, 0xCA01}};
 constexpr ProductRange kUpdatedInPlace[]      = {{0xCA03}};
 // clang-format on
 
-/// Of this vendor only.
+/// Returns the attached devices that have exactly this vendor id.
 std::vector<OwnedDevice> devicesOf(IDeviceManager* manager, eVendorID vendorId) {
     IDeviceGroup* group = nullptr;
     if (manager) manager->getDevices(vendorId, &group);
@@ -40,7 +40,7 @@ std::vector<OwnedDevice> devicesOf(IDeviceManager* manager, eVendorID vendorId) 
     return devices;
 }
 
-/// The path of the bootloader's vendor interface. Empty when there is none.
+/// Returns the path of the bootloader's vendor interface, or an empty path when there is none.
 std::wstring find_vendor_device(IDeviceManager* manager) {
     for (const OwnedDevice& device : devicesOf(manager, kVenloBootloaderVendorId))
         if (const auto caps = capsOf(device.get()); caps && caps->UsagePage == kVendorPage)
@@ -120,7 +120,8 @@ void VenloDFU::onTick() {
         fail(FWUInfo::DeviceNotFound);
 }
 
-/// True when the awaited device is there: the bootloader, with which the update goes on, or the product.
+/// Returns true when the awaited device is there. If it is the bootloader, the update goes on with it; if it
+/// is the product, the run ends.
 bool VenloDFU::lookForDevice() {
     if (!m_updatesInPlace && !m_isVendorAttached) {
         if (!attach_vendor_device()) return false;

@@ -9,9 +9,10 @@
 
 namespace Dect {
 
-/// Updates a device of the Venlo family. Most leave the bus when the update is granted, come back as a vendor
-/// interface that takes the image, and restart once more; one takes it in place and restarts afterwards. The
-/// device's return counts as success only when the image was verified or the device has confirmed it.
+/// Updates a device of the Venlo family. Most products leave the bus when the update is granted, come back as
+/// a vendor interface that takes the image, and restart once more; one product takes it in its running
+/// firmware and restarts afterwards. The device's return counts as success only when the image was verified
+/// or the device has confirmed it.
 class VenloDFU final : public DectDFU {
 public:
     VenloDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
