@@ -161,7 +161,7 @@ private:
 
     const bool m_inDfuMode;
     bool m_lockWordWasZero = false;
-    // At most one of them is valid: that of the question that is still open.
+    // At most one of the two futures is valid: the one whose question is still open.
     std::future<unsigned> m_lockWord;
     std::future<std::set<unsigned>> m_lockList;
 };

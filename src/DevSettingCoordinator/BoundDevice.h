@@ -17,8 +17,8 @@ namespace DeviceSettings {
 /// through.
 class BoundDevice {
 public:
-    /// An attached device is signed on from here until the object ends, unless `inDfuMode`. These throw when
-    /// there is no such device, or when it hands out no host command.
+    /// An attached device is signed on from here until the object ends, unless `inDfuMode`. The `attached`
+    /// functions throw when there is no such device, or when it hands out no host command.
     static std::unique_ptr<BoundDevice> attached(PID_T productId, bool inDfuMode);
     static std::unique_ptr<BoundDevice> attached(const std::wstring& path, bool inDfuMode);
     static std::unique_ptr<BoundDevice> attached(IDevice* owned, bool inDfuMode);
@@ -45,15 +45,17 @@ public:
     virtual bool enforcesLocks() const { return true; }
     /// Asks which settings the device has locked, and waits briefly. Returns nothing without an answer.
     virtual std::optional<Locks> askLocks() = 0;
-    /// Whether the last answer may be none: a first-generation question that cannot be sent looks like the
-    /// answer that nothing is locked.
+    /// Whether the last answer may in truth be no answer. When a first-generation question cannot be sent,
+    /// the result looks like the answer that nothing is locked.
     virtual bool isAnswerInDoubt() const { return false; }
-    /// After a question without a sure answer: takes the late answer, or asks once more and waits a second.
+    /// Call it when `askLocks` brought no sure answer. It takes the late answer if one has come; otherwise it
+    /// asks once more and waits up to a second.
     virtual std::optional<Locks> askLocksAgain() = 0;
     /// Replaces all locks of the device. Those that it cannot hold are left out.
     virtual DMResult sendLocks(const Locks& locked) = 0;
 
-    /// Waits a second, and returns nothing without an answer. A child has no password.
+    /// Asks for the settings password and waits up to a second. Returns nothing without an answer. A child
+    /// has no password.
     virtual std::optional<std::string> askPassword() { return std::nullopt; }
     virtual void sendPassword(const char*) {}
 };

@@ -89,7 +89,7 @@ void DeviceSettingSetter::write(const DevSettingData& data, Failures& failures) 
     if (const SetReturnCode code = Set(data); code != SET_RETURN_SUCCESS) failures[data.id] = code;
 }
 
-/// Every step catches for itself, so that a device that has been unlocked always gets its locks back.
+/// Every step catches its own exceptions, so that a device that has been unlocked always gets its locks back.
 DeviceSettingSetter::Failures
 DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& list, bool force) {
     const std::lock_guard oneAtATime(lockableWriteMutex);
@@ -110,7 +110,7 @@ DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& lis
     }
 
     if (sendLocks(m_locked) || sendLocks(m_locked))
-        m_knowsDeviceLocks = true; // an answer that comes now tells of locks that have just been replaced
+        m_knowsDeviceLocks = true; // a late answer would name the locks that were just replaced
     else
         LOG_ERROR("The device did not take its locks");
     void_xcptnet([this] { saveswlocks(m_locked, m_device->productId()); });

@@ -19,7 +19,7 @@ public:
     /// The settings whose write did not succeed. A list write returns no map when nothing was attempted.
     using Failures = std::map<NDevSettingId, SetReturnCode>;
 
-    /// Makes an unusable setter, as a moved-from one is too.
+    /// Makes an unusable setter. A setter that has been moved from is unusable too.
     DeviceSettingSetter() = default;
     /// Signs on at the attached device and waits up to 300 ms for its locks. Throws when there is none.
     DeviceSettingSetter(PID_T productId, DeviceSettingsCoordinator& coordinator);
@@ -39,7 +39,7 @@ public:
     /// Writes one setting, and tells no listener.
     SetReturnCode Set(DevSettingData data);
 
-    /// Writes the settings in order, and then tells the coordinator's listeners, also of an empty list.
+    /// Writes the settings in order, and then tells the coordinator's listeners, even when the list is empty.
     std::optional<Failures> GroupSet(const std::vector<DevSettingData>& list);
 
     /// Writes and locks the records with LOCK_STATE_LOCKED. All others are unlocked, and written only with

@@ -31,12 +31,13 @@ public:
     /// asked for its locks. Without it, the mode is never "DFU".
     explicit DeviceSettingsCoordinator(std::function<bool()> isInDfuMode = {});
 
-    /// Reads the settings in order, or all for an empty list, and returns those that the device has. Without
-    /// `device`, it is the child that the provider knows by this product id, or else the attached device. A
-    /// read that fails on an attached device ends the list; on a child it only drops its setting.
+    /// Reads the settings in order, or all for an empty list, and returns those that the device has. When
+    /// `device` is null, it reads the child that the provider knows by this product id, or else the attached
+    /// device. A read that fails on an attached device ends the list; on a child it only drops its setting.
     std::vector<DevSettingDataLockable> GetDevSettings(PID_T productId, std::vector<NDevSettingId> ids,
                                                        std::shared_ptr<IConnectedDevice> device);
-    /// Never asks the provider. The lock state is LOCK_STATE_UNDETERMINED when nothing was read.
+    /// Reads one setting of `device`, or of the attached device when that is null; it never asks the
+    /// provider. The lock state is LOCK_STATE_UNDETERMINED when nothing was read.
     DevSettingDataLockable GetDevSetting(PID_T productId, NDevSettingId id,
                                          std::shared_ptr<IConnectedDevice> device);
     /// Finds the device as `GetDevSettings` does.
@@ -51,8 +52,8 @@ public:
     /// that run on other threads, so never call it under a lock that the provider takes.
     void RegisterConnectedDeviceProvider(IConnectedDeviceProvider* provider);
 
-    /// These return an unusable setter when the device cannot be bound. The last one prefers a child that the
-    /// provider knows.
+    /// These return an unusable setter when the device cannot be bound.
+    /// `StartDeviceOrConnectedDeviceSettings` prefers a child that the provider knows.
     DeviceSettingSetter StartDeviceSettings(PID_T productId);
     DeviceSettingSetter StartConnectedDeviceSettings(PID_T productId,
                                                      const std::shared_ptr<IConnectedDevice>& device);

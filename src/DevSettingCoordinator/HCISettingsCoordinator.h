@@ -36,7 +36,7 @@ public:
     /// Fails before the module is opened for more than 30 settings, and for a text of over 255 characters.
     DMResult setSettings(const Settings& settings);
 
-    /// The module's name of a setting; empty when it has none.
+    /// Returns the module's name for a setting, or an empty text when it has none.
     std::string deviceSettingFromUIsetting(const std::string& uiName) const;
     /// These return the value of an unknown setting unchanged.
     static std::string ConvertValuesForUI(const std::string& uiName, const std::string& moduleValue);

@@ -10,11 +10,11 @@
 namespace DeviceSettings {
 
 /// A pointer to a service that is not owned, and that may be replaced and then destroyed while other threads
-/// use it. Any thread; no lock is held while the service runs.
+/// use it. It may be used from any thread, and no lock is held while the service runs.
 template <typename Service>
 class Replaceable {
 public:
-    /// Returns when the earlier services run on no other thread, however long that takes.
+    /// Returns once no other thread is inside a call of an earlier service, however long that takes.
     void replace(Service* service) {
         std::unique_lock lock(m_mutex);
         m_service = service;

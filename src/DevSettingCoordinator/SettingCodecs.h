@@ -10,8 +10,8 @@
 #include <string>
 
 /// A codec converts between the value that a device operation takes and the neutral value of a setting.
-/// `toNeutral` cannot fail. `toDevice` returns a result when the write ends with it, before any device is
-/// asked.
+/// `toNeutral` cannot fail. `toDevice` returns nothing when the value is to be written. If it returns a
+/// result, the write ends with that result and the device is not asked.
 namespace DeviceSettings::Codec {
 
 using Neutral = DevSettingData::Value;
@@ -63,8 +63,8 @@ struct Sensor {
     }
 };
 
-/// The mute alert with its three voice values folded into one mode. That mode is not written: which of the
-/// three it means comes with SETTING_MUTE_ALERT.
+/// The mute alert with its three voice values folded into MUTE_ALERT_MODE_VOICE_ACTIVATED. Writing that mode
+/// succeeds and sends nothing, because SETTING_MUTE_ALERT says which of the three is meant.
 struct Mode {
     static void toNeutral(MuteAlertValues value, Neutral& out) {
         out.symbol = to_symb_string(value == MUTE_ALERT_OFF     ? MUTE_ALERT_MODE_OFF
@@ -80,7 +80,7 @@ struct Mode {
     }
 };
 
-/// Gain and duration as "-10,300". A piece that is no number throws.
+/// Gain and duration as one text, such as "-10,300". `toDevice` throws when one of them is not a number.
 struct Threshold {
     static void toNeutral(AALReportingThreshold value, Neutral& out) {
         std::snprintf(out.text, sizeof out.text, "%d,%d", value.gain, value.duration);

@@ -124,7 +124,7 @@ SYMBOLS(ReconnectDistance, "unknown",
 #undef SYMBOLS
 // clang-format on
 
-/// The value with exactly this text, if there is one.
+/// Returns the value with exactly this text, if there is one.
 template <typename Enum>
 constexpr std::optional<Enum> valueOfSymbol(std::string_view text) {
     for (const auto& entry : kSymbols<Enum>.entries)
@@ -143,7 +143,7 @@ constexpr const char* to_symb_string(Enum value) {
     return kSymbols<Enum>.fallback;
 }
 
-/// The second argument only chooses the enumeration. Throws std::out_of_range for a text that it lacks.
+/// The second argument only chooses the enumeration. Throws std::out_of_range for a text that no value has.
 template <typename Enum>
 Enum symb_string_to_enum(const char* text, Enum) {
     if (const auto value = DeviceSettings::valueOfSymbol<Enum>(text)) return *value;

@@ -15,13 +15,14 @@ class IHostCommand;
 DMResult GetDevSet(IHostCommand* command, DevSettingData* data, PID_T productId);
 DMResult GetDevSet(IConnectedDeviceSettings* settings, DevSettingData* data, PID_T productId);
 
-/// The value is judged before the device: a null symbol gives DM_RESULT_FAIL, an unknown one
-/// DM_RESULT_NOT_SUPPORTED (DM_RESULT_FAIL for SETTING_MUTE_ALERT_MODE). A threshold that is not two pieces
-/// gives DM_RESULT_FAIL, and throws when a piece is no number.
+/// The value is checked before the device is asked. A null symbol gives DM_RESULT_FAIL, and an unknown one
+/// gives DM_RESULT_NOT_SUPPORTED (DM_RESULT_FAIL for SETTING_MUTE_ALERT_MODE). A threshold that does not have
+/// two comma-separated pieces gives DM_RESULT_FAIL; a piece that is not a number throws.
 DMResult SetDevSet(IHostCommand* command, const DevSettingData* data);
 DMResult SetDevSet(IConnectedDeviceSettings* settings, const DevSettingData* data);
 
-/// SETTING_MUTE_ALERT2, which a first-generation device keeps as a reminder and a kind of voice reminder. The
-/// getter succeeds and leaves `value` unchanged when the device has a pair that means nothing.
+/// These read and write SETTING_MUTE_ALERT2, which a first-generation device keeps as a reminder and a kind
+/// of voice reminder. The getter succeeds and leaves `value` unchanged when the device has a pair that
+/// matches no alert.
 DMResult getMuteReminderExt(IHostCommand* command, MuteAlertValues& value);
 DMResult setMuteReminderExt(IHostCommand* command, MuteAlertValues value);

@@ -19,7 +19,7 @@ namespace DeviceSettings {
 
 namespace {
 
-/// Empty when the user has no folder for it.
+/// Returns the product's lock file, or an empty path when the user has no configuration folder.
 fs::path fileOf(int32_t productId) {
     const std::wstring folder = Corvex::PathUtils::getDeviceConfigPath();
     if (folder.empty()) return {};
@@ -27,13 +27,13 @@ fs::path fileOf(int32_t productId) {
                                              Converter::ConvertToHexFormattedWStr(productId) + L".config");
 }
 
-/// The members are named by their positions, from "0" on. Throws at one that is no number.
+/// The members are named by their positions, from "0" on. Throws when a member's value is not a number.
 void readMembers(const JsonDeSerializer& json, Locks& locked) {
     const size_t count = json.getMemberNames().size();
     for (size_t position = 0; position < count; ++position) {
         const std::string name = std::to_string(position);
         if (!json.hasValue(name.c_str())) continue;
-        float id = 0; // takes a number of any kind and size
+        float id = 0; // a float accepts a JSON number of any kind and size
         if (!json.tryGetValue(name.c_str(), id)) throw std::invalid_argument("not a setting id");
         if (id >= 0 && id < static_cast<float>(SETTING_NONE))
             locked.insert(static_cast<NDevSettingId>(static_cast<int>(id)));

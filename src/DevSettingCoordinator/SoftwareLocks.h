@@ -12,7 +12,7 @@ using Locks = std::set<NDevSettingId>;
 
 /// A file that is missing or holds no JSON locks nothing.
 Locks loadswlocks(int32_t productId);
-/// Replaces the file at once, and makes its folder.
+/// Replaces the file in one step, and creates its folder if that is missing.
 void saveswlocks(const Locks& locked, int32_t productId);
 
 } // namespace DeviceSettings
