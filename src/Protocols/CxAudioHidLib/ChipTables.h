@@ -35,7 +35,8 @@ using MemoryTable = std::array<_CXHID_MEMORY_INFO, CXHID_MEMTYPE_COUNT>;
 
 /// How a chip family is recognised and addressed.
 struct _CXHID_AUDIO_DEVINFO {
-    static constexpr uint32_t kAddressModeMask = 0x0F; ///< 0: 13 bits; 1: a length and 16 bits
+    /// These option bits hold the address mode: 0 for 13-bit addresses, 1 for a length and a 16-bit address.
+    static constexpr uint32_t kAddressModeMask = 0x0F;
     static constexpr uint32_t kAnswersEveryWrite = 0x10;
     static constexpr uint32_t kNeedsChecksum = 0x20;
 
@@ -57,10 +58,10 @@ struct _CXHID_AUDIO_DEVINFO {
     void describe(_HID_DEV_INFO& record) const;
 };
 
-/// By device type, which is also the order in which they must be tried.
+/// The families, indexed by device type. They must be tried in this order.
 extern const std::array<_CXHID_AUDIO_DEVINFO, CXHID_DEVTYPE_LAST> DeviceInfo;
 
-/// The value that a device starts with. kUnknown for a type or an index that does not exist.
+/// Returns the initial value of a property, or kUnknown for a type or an index that does not exist.
 uint32_t GetDeviceProperty(DeviceType type, uint32_t index);
 
 /// Timing values. The first bounds how often a read of the I2C tunnel is repeated.

@@ -119,7 +119,8 @@ Status CxAudioHidDev2070x::AutoConfigure() {
     return m_EepromSize == kHalfEeprom ? findUpperEepromHalf() : Status::Ok;
 }
 
-/// The size code ends at 64 KiB. There is more when what follows is neither blank nor a mirror.
+/// The size code cannot express more than 64 KiB. The EEPROM is twice that size when the bytes above 64 KiB
+/// are neither blank nor a mirror of the first bytes.
 Status CxAudioHidDev2070x::findUpperEepromHalf() {
     if (!has(PropIsRevisionA)) {
         std::array<uint8_t, 32> upper, lower;
@@ -183,7 +184,8 @@ Status CxAudioHidDev2070x::EepromPatch(uint32_t options, const char* path, void*
     return RegisterClearBit(kControlRegister, kPatchingBit);
 }
 
-/// It must run before the check, which adds the range.
+/// This must run before the patch file is checked, because the check adds the test marks to the protected
+/// ranges.
 Status CxAudioHidDev2070x::noteTestMarks() {
     constexpr _HID_DEV_VERSION kLastWithoutTestMarks = {68, 136, 37};
     char description[120];
@@ -279,7 +281,8 @@ Status CxAudioHidDev2070x::I2CTunnelWrite(uint8_t slave, uint32_t subAddress, co
     return sendTunnelRequest(CXHID_OPERATION_WRITE, slave, subAddress, data, length);
 }
 
-/// The chip has no sign for "done", so the last report that it gives counts.
+/// The chip does not signal when the transfer is done, so the report is read repeatedly and the last one
+/// counts.
 Status CxAudioHidDev2070x::I2CTunnelRead(uint8_t slave, uint32_t subAddress, void* buffer, uint32_t length) {
     CX_TRY(sendTunnelRequest(CXHID_OPERATION_READ, slave, subAddress, buffer, length));
     for (uint32_t reads = 0; reads <= DeviceDefaultConfiguration[0]; ++reads) {

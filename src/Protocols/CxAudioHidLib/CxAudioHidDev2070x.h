@@ -8,8 +8,9 @@ namespace CxAudio {
 
 /// The CX2070x, and the base of the later chips of its kind.
 ///
-/// Its register window reaches the memories of a CX2070x through nothing but its registers, and so serves a
-/// chip that sits behind another. For that, an object from the default constructor is enough.
+/// The `...ThruRegisters` operations reach the memories of a CX2070x through its registers alone (the
+/// "register window"), and so also serve a chip that sits behind another one. An object from the default
+/// constructor is enough for them.
 class CxAudioHidDev2070x : public CxAudioHidDevice, public ICxAudioHidDevI2C {
 public:
     CxAudioHidDev2070x() = default;
@@ -33,14 +34,15 @@ public:
     Status I2CTunnelRegisterReadByte(uint8_t slave, uint32_t address, uint8_t* value) override;
     Status I2CTunnelRegisterWriteByte(uint8_t slave, uint32_t address, uint8_t value) override;
 
-    /// Moves the smaller of `count` and `length`. The patch callback follows every chunk of 256 bytes, with
-    /// the size of that chunk.
+    /// Transfers `count` or `length` bytes, whichever is smaller. The patch callback is called after every
+    /// chunk of up to 256 bytes, with the size of that chunk.
     Status MemoryOperationThruRegisters(ICxDevRegIO* registers, Operation operation, MemoryType type,
                                         uint32_t address, uint32_t count, void* buffer, uint32_t length);
     /// Reads the EEPROM. After a failure the destination is as it was.
     Status ReadMemoryThruRegisters(ICxDevRegIO* registers, uint32_t address, void* destination,
                                    uint32_t size);
-    /// A run that only verifies gives Ok when the largest chunk compares, and else PatchVerificationFailed.
+    /// Applies S-records through the register window. A run that only verifies returns Ok when the largest
+    /// chunk matches, and otherwise PatchVerificationFailed.
     Status MemoryPatchThruRegisters(ICxDevRegIO* registers, MemoryType type, uint32_t options,
                                     const char* path, const char* const* lines, uint32_t lineCount,
                                     _MEMOP_FEEDBACK* feedback);
@@ -48,7 +50,8 @@ public:
 protected:
     static constexpr uint32_t kControlRegister = 0x1000;
 
-    /// The marker of the one customer whose chips have test marks and a CC pin.
+    /// Returns whether the description marks the firmware of the one customer whose chips have test marks and
+    /// a CC pin.
     static bool isCustomerBuild(std::string_view description) { return description.starts_with("Huawei"); }
 
 private:

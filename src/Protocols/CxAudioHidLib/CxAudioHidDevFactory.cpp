@@ -119,7 +119,8 @@ ICxAudioHidDev* create(const _HID_DEV_INFO& record) {
     // clang-format on
 }
 
-/// The type of the open chip, if it is the one that was asked for. CXHID_DEVTYPE_FIRST asks for any.
+/// Returns the type of the open chip if it is the wanted one, and otherwise CXHID_DEVTYPE_FIRST. As `wanted`,
+/// CXHID_DEVTYPE_FIRST accepts any type.
 DeviceType identify(const _HID_DEV_INFO& record, DeviceType wanted, const char* withoutString) {
     std::string text;
     if (CxAudioHidLibUSBGetIndexString(kIdentificationString, text) <= 0)
@@ -145,7 +146,8 @@ class CxAudioHidDevFactory {
 public:
     ICxAudioHidDev* current() const { return m_device.get(); }
 
-    /// The object goes first, because its end may still talk to the chip.
+    /// The object is released before the transport is closed, because its destructor may still talk to the
+    /// chip.
     void Disconnect() {
         m_device.reset();
         CxAudioHidLibUSBDisconnectDevice();

@@ -125,7 +125,7 @@ public:
 
     DeviceType deviceType() const { return m_DeviceType; }
     uint16_t DeviceGetRevisionNum() const { return m_EepromHeader.RevisionID; }
-    /// Answers the previous value, or kUnknown for an index that does not exist.
+    /// Returns the previous value, or kUnknown for an index that does not exist.
     uint32_t PropertySet(uint32_t index, uint32_t value);
     /// The library takes no lock.
     Status MutexAcquire() { return Status::Ok; }
@@ -137,7 +137,8 @@ protected:
     /// Finds out whether there is an EEPROM, whether it is valid and what it holds.
     Status AutoConfigure();
 
-    /// One step of a `QueryInterface`: this object as `Facet` when that is the name, else null.
+    /// A helper for `QueryInterface`: returns `facet` with a new reference if `name` is the name of `Facet`,
+    /// and otherwise null.
     template <typename Facet>
     void* offer(const char* name, Facet* facet) {
         if (!isFacetName(name, Facet::kName)) return nullptr;
@@ -157,13 +158,13 @@ protected:
     _CXHID_MEMORY_INFO& eepromInfo() { return m_MemoryInfo[CXHID_MEMTYPE_EEPROM]; }
     bool has(__CXHID_PROPERTY_TYPE flag) const { return m_Properties[flag] == 1; }
 
-    /// Answers what `codeOf` makes of the chip's id, by default `base` plus the id, or plain `base` when the
-    /// id cannot be read.
+    /// Reads the chip's id and stores `codeOf(id)` in `code`, or `base` plus the id when `codeOf` is null.
+    /// Stores `base` when the id cannot be read.
     Status readChipCode(uint32_t* code, uint32_t base, uint32_t (*codeOf)(uint32_t id) = nullptr);
 
     // The steps that the families' EEPROM patches share
 
-    /// Without options the summary also goes to the feedback.
+    /// Checks the file and fills in `file`. When `options` is 0, the summary is also copied to `feedback`.
     Status checkPatchFile(uint32_t options, const char* path, __S37_FILE& file, void* feedback);
     Status checkPatchFits(const __S37_FILE& file);
     /// Whether the chip has a serial number, and the file has a layout and is from the chip's vendor.
@@ -192,7 +193,7 @@ private:
     void classifyEeprom();
     Status checkPayloadSize();
     void readCapabilities();
-    /// Where the description's pointer or the patch version lies, in whichever layout the EEPROM has.
+    /// Returns where the description's pointer or the patch version lies, in whichever layout the EEPROM has.
     uint32_t CheckValidEepromPropertyAddress(__CXHID_PROPERTY_TYPE property);
     uint32_t findPatchCodeEnd();
     Status OTPReadPointer(uint32_t address, uint16_t* pointer);
@@ -209,7 +210,7 @@ private:
     std::array<uint32_t, PropCount> m_Properties = {};
 };
 
-/// The reports of the open chip, without its object. The report's id is in the first byte.
+/// These exchange a report with the open chip without using its object. The report's id is in the first byte.
 Status CxAudioHidGetInputReport(uint8_t* buffer, uint32_t length);
 Status CxAudioHidSetOutputReport(const uint8_t* report, uint32_t length);
 

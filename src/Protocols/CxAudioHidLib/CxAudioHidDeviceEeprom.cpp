@@ -20,7 +20,7 @@ constexpr uint32_t kLevel = LogLevel::kConnection;
 struct DescriptorHeader {
     static constexpr uint8_t kString = 3;
 
-    uint8_t length = 0; ///< with this header
+    uint8_t length = 0; ///< in bytes, including this header
     uint8_t type = 0;
 };
 
@@ -64,7 +64,7 @@ Status CxAudioHidDevice::AutoConfigure() {
     return Status::Ok;
 }
 
-/// A blank EEPROM reads like none, so only a write tells them apart.
+/// A blank EEPROM reads the same as a missing one, so only a test write tells them apart.
 Status CxAudioHidDevice::probeBlankEeprom() {
     constexpr uint8_t kProbe = 0x54;
     const auto [magic, sizeCode] = m_EepromValiditySignature;

@@ -7,12 +7,12 @@ namespace CxAudio {
 /// What the two chips with 13-bit addresses share: their EEPROM is marked invalid while it is patched.
 class CxAudioHidEarlyDevice : public CxAudioHidDevice {
 protected:
-    /// The patch of a file that has been checked.
+    /// Writes or verifies a patch file that has already been checked.
     Status applyPatch(uint32_t options, const char* path, const __S37_FILE& file, void* feedback);
 };
 
-/// Its EEPROM can be written only by an upgrader in its RAM. The library has no more than a placeholder for
-/// that code, so a real chip answers MemoryNotPatchable before its EEPROM is touched.
+/// The EEPROM of a CX20562 can be written only by an upgrader in its RAM. The library has no more than a
+/// placeholder for that code, so a real chip answers MemoryNotPatchable before its EEPROM is touched.
 class CxAudioHidDev20562 final : public CxAudioHidEarlyDevice {
 public:
     explicit CxAudioHidDev20562(const _HID_DEV_INFO& info);

@@ -4,7 +4,7 @@
 
 namespace CxAudio {
 
-/// The work of `ICxAudioHidDev::EepromContentsOperation`. A save that fails leaves an older file as it was.
+/// Implements `ICxAudioHidDev::EepromContentsOperation`. A save that fails leaves an older file as it was.
 Status runEepromContentsOperation(ICxAudioHidDev& device, EepromContents operation, const char* path);
 
 } // namespace CxAudio

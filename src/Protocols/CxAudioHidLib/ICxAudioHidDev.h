@@ -6,13 +6,14 @@
 
 namespace CxAudio {
 
-/// A facet of a chip's object. All facets of one object share one count.
+/// A facet is one of the interfaces that a chip's object offers. All facets of one object share one reference
+/// count.
 class ICxAudioBase {
 public:
-    /// The facet of this name, whatever its letter case, with a reference for the caller; or null. The
-    /// pointer is that of the facet that was asked for. `queryFacet` is the typed form.
+    /// Returns the facet of this name, whatever its letter case, with a reference for the caller, or null
+    /// when the object has no such facet. The pointer can be cast to that facet's type; `queryFacet` does so.
     virtual void* QueryInterface(const char* name) = 0;
-    /// Both answer the new count. At 0 the object ends.
+    /// `AddRef` and `Release` return the new count. At 0 the object is destroyed.
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
 
@@ -46,7 +47,8 @@ public:
     virtual Status DeviceGetEepromCustomInfo(__CXHID_EEPROM_CUSTOM_INFO* info) = 0;
     virtual const char* DeviceGetDevicePath() = 0;
     virtual Status DeviceReset() = 0;
-    /// Both answer the previous callback. They share one context, which a null leaves as it is.
+    /// Both setters return the previous callback. The two callbacks share one context; a null `context`
+    /// leaves it unchanged.
     virtual ProgressCallback SetPatchCallbackRoutine(void* context, ProgressCallback callback) = 0;
     virtual ProgressCallback SetIOCallbackRoutine(void* context, ProgressCallback callback) = 0;
 
@@ -56,7 +58,7 @@ public:
                               _MEMOP_FEEDBACK* feedback) = 0;
     virtual Status EepromWrite(uint32_t address, uint32_t count, const void* buffer, uint32_t length,
                                _MEMOP_FEEDBACK* feedback) = 0;
-    /// kUnknown without a valid EEPROM.
+    /// Returns the size in bytes, or kUnknown without a valid EEPROM.
     virtual uint32_t EepromGetSize() = 0;
     virtual Status EepromPrepareForPatch() = 0;
     virtual Status EepromReadPointer(uint32_t address, uint16_t* pointer) = 0;
@@ -68,7 +70,8 @@ public:
                                                      uint32_t length) = 0;
     virtual Status EepromWriteUnicodeStringViaPointer(uint32_t pointerAddress, uint32_t address,
                                                       const char* text) = 0;
-    /// Saves, restores or blanks the whole EEPROM. A restore makes it valid last, when all else has compared.
+    /// Saves, restores or blanks the whole EEPROM. A restore marks it as valid last, after all other bytes
+    /// have been verified.
     virtual Status EepromContentsOperation(EepromContents operation, const char* path) = 0;
     /// The storage area is what the firmware leaves to applications at the end of the EEPROM.
     virtual uint32_t EepromStorageGetSize() = 0;
@@ -107,8 +110,9 @@ public:
     virtual Status MemoryWrite(MemoryType type, uint32_t options, uint32_t address, uint32_t count,
                                const void* buffer, uint32_t length, _MEMOP_FEEDBACK* feedback) = 0;
     virtual Status MemoryFill(MemoryType type, uint32_t address, uint32_t count, uint8_t value) = 0;
-    /// A read ends with the buffer; a write repeats the buffer until it has `count` bytes. Differences that
-    /// kReadBack finds are no failure: they stand in the feedback. The IO callback follows every exchange.
+    /// A read stops when the buffer is full; a write repeats the buffer until it has written `count` bytes.
+    /// Differences that kReadBack finds are no failure, and are only listed in the feedback. The IO callback
+    /// is called after every exchange.
     virtual Status MemoryOperation(Operation operation, MemoryType type, uint32_t options, uint32_t address,
                                    uint32_t count, void* buffer, uint32_t length,
                                    _MEMOP_FEEDBACK* feedback) = 0;
@@ -117,8 +121,8 @@ public:
     // What the factory writes
 
     virtual Status EepromReadSerialNumber(void* buffer, uint32_t length) = 0;
-    /// In an EEPROM `length` must be 4 more than the template holds. With `file`, the template is that of the
-    /// patch file that was checked last.
+    /// For a chip with an EEPROM, `length` must be 4 more than the serial number's template has room for.
+    /// With `file`, the template is that of the patch file that was checked last.
     virtual Status EepromWriteSerialNumber(const void* serial, uint32_t length, const __S37_FILE* file) = 0;
     virtual Status EepromReadTestMarks(void* buffer, uint32_t count) = 0;
     virtual Status EepromWriteTestMarks(const void* buffer, uint32_t count) = 0;
@@ -128,14 +132,14 @@ public:
     virtual Status SetGPIOCCPin(bool level) = 0;
 
     // Patches. The options are PatchOption's. The feedback is a __S37_FILE in a run that only checks, and a
-    // _MEMOP_FEEDBACK otherwise. The patch callback follows every record.
+    // _MEMOP_FEEDBACK otherwise. The patch callback is called after every record.
 
     /// Applies S-records from a file or from lines, without asking whether they suit the chip.
     virtual Status MemoryPatch(MemoryType type, uint32_t options, const char* path, const char* const* lines,
                                uint32_t lineCount, void* feedback) = 0;
-    /// The firmware update. A file that does not suit the chip is refused before anything is written.
+    /// Updates the firmware. A file that does not suit the chip is refused before anything is written.
     virtual Status EepromPatch(uint32_t options, const char* path, void* feedback) = 0;
-    /// The same for a second chip behind this one.
+    /// Updates the firmware of a CX2070x that sits behind this chip.
     virtual Status Cx2070xEepromPatch(uint32_t options, const char* path, void* feedback) = 0;
     virtual Status MemoryPatchCheckFile(const char* path, __S37_FILE* file) = 0;
     /// Whether the file's patch is newer than the chip's.
@@ -166,7 +170,7 @@ public:
     virtual Status DeviceGetDeviceTypeString(char* buffer, uint32_t length) = 0;
     virtual Status DeviceGetCRCValue(uint32_t* first, uint32_t* second) = 0;
     virtual Status DeviceGetActivePartition(uint8_t* partition) = 0;
-    /// kUnknown for a property that the chip does not have.
+    /// Returns kUnknown for a property that the chip does not have.
     virtual uint32_t PropertyGet(uint32_t index) = 0;
 
     // Raw reports, which begin with their id. The counts are optional.

@@ -11,7 +11,7 @@ public:
     explicit CxAudioHidDev2077x(const _HID_DEV_INFO& info);
 
     Status DeviceGetChipCode(uint32_t* code) override;
-    /// It follows from the firmware's generation; the derived families answer 0.
+    /// The chip version is derived from the firmware's generation. The derived families report 0.
     Status DeviceGetChipVersion(uint8_t* version) override;
 
 protected:

@@ -13,13 +13,13 @@ struct PatchTarget {
     void* context;
 };
 
-/// The work of `ICxAudioHidDev::MemoryPatch`. What was written before a failure stays written. A run that
+/// Implements `ICxAudioHidDev::MemoryPatch`. What was written before a failure stays written. A run that
 /// writes fails on a difference; one that only verifies lists the differences in its feedback.
 Status runMemoryPatch(const PatchTarget& target, uint32_t options, const SRecordSource& source,
                       void* feedback);
 
-/// OtpAlreadyProgrammed when the data would change a programmed byte, other than by voiding an older patch.
-/// It judges pieces of up to 4 bytes only.
+/// Returns OtpAlreadyProgrammed when the data would change a programmed byte, other than by voiding an older
+/// patch. Data of more than 4 bytes passes unchecked.
 Status OTPVerifyPatchData(ICxAudioHidDev& device, uint32_t address, std::span<const uint8_t> data);
 
 } // namespace CxAudio

@@ -25,8 +25,8 @@ public:
                    _MEMOP_FEEDBACK& feedback);
 
     bool isDone() const { return m_feedback.BytesRemaining == 0; }
-    /// Moves as many bytes as one report carries. InvalidConfiguration when the device's reports are too
-    /// short.
+    /// Moves as many bytes as one report carries. Returns InvalidConfiguration when the device's reports are
+    /// too short.
     Status exchange();
 
 private:

@@ -16,7 +16,7 @@ struct PatchState {
 
     /// The data of the records read, as far as their addresses fit.
     std::array<uint8_t, 0x2000> s_EepromShadow = {};
-    /// What must stay as it is in the chip; ten at most.
+    /// The address ranges that a patch must leave unchanged in the chip. There are ten at most.
     std::vector<Range> s_IgnoreRanges;
     /// Lets every later check protect the test marks too. Nothing clears it.
     bool bShouldProtectTestMark = false;

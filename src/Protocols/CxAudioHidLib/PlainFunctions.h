@@ -3,10 +3,10 @@
 #include "Portico/Export.h"
 #include "Protocols/CxAudioHidLib/ICxAudioHidDev.h"
 
-/// One exported function, ICxAudioHidDev_<operation>, for each operation of this list. It takes the interface
-/// before the operation's own arguments. An interface that is not the library's current device is not
-/// touched: the answer is then InvalidInterface, false, null or an empty text; 0 for the size and kUnknown
-/// for a property.
+/// There is one exported function, ICxAudioHidDev_<operation>, for each operation of this list. It takes the
+/// interface before the operation's own arguments. An interface that is not the library's current device is
+/// not touched. The function then returns InvalidInterface, false, null or an empty text, according to its
+/// result type; `EepromGetSize` returns 0 and `PropertyGet` kUnknown.
 // clang-format off
 #define CX_PLAIN_FUNCTIONS(X) \
     X(Status,           DeviceGetInfo,                      (_HID_DEV_INFO* info), (info)) \

@@ -30,12 +30,12 @@ struct SRecordDialect {
     bool takesCrLf;   ///< otherwise a line ends with one character
 };
 
-/// Hands every record to `take`, in order, up to the first failure of either. A line that is no S3 or S7
-/// record, or has a wrong checksum, gives InvalidPatchFile.
+/// Hands every record to `take` in order, and stops at the first failure of the reading or of `take`. A line
+/// that is no S3 or S7 record, or has a wrong checksum, gives InvalidPatchFile.
 Status readSRecords(const SRecordSource& source, const SRecordDialect& dialect,
                     const std::function<Status(const SRecord&)>& take);
 
-/// The line of an S3 record of 250 bytes at most, without a line end.
+/// Returns the line of an S3 record of 250 bytes at most, without a line end.
 std::string formatSRecord(uint32_t address, std::span<const uint8_t> data);
 
 #pragma pack(push, 4)

@@ -33,7 +33,7 @@ constexpr bool isKnown(DeviceType type) {
 
 enum _CXHID_AUDIO_MEMTYPE : uint32_t {
     CXHID_MEMTYPE_EEPROM,
-    CXHID_MEMTYPE_REGISTERS, ///< and the RAM
+    CXHID_MEMTYPE_REGISTERS, ///< the registers and the RAM
     CXHID_MEMTYPE_2,
     CXHID_MEMTYPE_3,
     CXHID_MEMTYPE_4,
@@ -58,7 +58,7 @@ namespace PatchOption {
 constexpr uint32_t kWrite = 0x01;
 constexpr uint32_t kVerify = 0x02;
 constexpr uint32_t kStartAfresh = 0x08;   ///< forgets the image and the protected ranges
-constexpr uint32_t kFindProtected = 0x10; ///< the same, and a check takes new ranges from the file
+constexpr uint32_t kFindProtected = 0x10; ///< has the same effect as kStartAfresh
 constexpr uint32_t kKeepProtected = 0x20; ///< leaves the protected ranges of the chip alone
 constexpr uint32_t kBuildChunks = 0x40;   ///< for `HandleS37Records`
 } // namespace PatchOption
@@ -70,7 +70,9 @@ enum __CXHID_PROPERTY_TYPE : uint32_t {
     PropPatchVersionAddr = 2,
     PropFamilyAddr13 = 13,
     PropEepromPatchCodeEndAddr = 19,
-    PropSecondLayoutSignatureAddr = 20, ///< followed by its pointer and version, like the first
+    /// The description pointer and the patch version of this layout have the next two indexes, as for the
+    /// first layout.
+    PropSecondLayoutSignatureAddr = 20,
     PropThirdLayoutSignatureAddr = 23,
     PropEepromSizeCodeRegister = 26,
     PropFamilyAddr27 = 27,
@@ -105,7 +107,7 @@ struct _HID_DEV_VERSION {
     auto operator<=>(const _HID_DEV_VERSION&) const = default;
 };
 
-/// How far a memory operation or a patch has got, and what did not compare.
+/// How far a memory operation or a patch has got, and which bytes differed.
 struct _MEMOP_FEEDBACK {
     static constexpr uint32_t kEntries = 60;
 
@@ -132,7 +134,7 @@ struct _MEMOP_FEEDBACK {
     uint32_t LastBytes = 0; ///< of the last exchange; 0 when it failed
     uint32_t RecordBytesFailed = 0;
     uint32_t RecordBytesIgnored = 0;
-    uint32_t StartAddress = 0; ///< of the last exchange in a callback, and of the whole at the end
+    uint32_t StartAddress = 0; ///< of the last exchange in a callback; of the whole operation at its end
     uint32_t EndAddress = 0;
     uint32_t Verified = 0;
     uint8_t Data[kEntries] = {};
@@ -214,12 +216,13 @@ struct __CXHID_EEPROM_CUSTOM_INFO {
 };
 static_assert(sizeof(__CXHID_EEPROM_CUSTOM_INFO) == 26);
 
-/// Runs on the caller's thread in the middle of an operation; an answer other than 0 ends that as Aborted.
-/// The feedback may be null.
+/// Runs on the caller's thread in the middle of an operation; a result other than 0 ends the operation with
+/// Aborted. The feedback may be null.
 using ProgressCallback = int (*)(void* context, uint32_t bytesDone, const _MEMOP_FEEDBACK* feedback);
 using InputReportCallback = void (*)(const uint8_t* report, uint32_t length);
 
-/// Fills a caller's record, if there is one, as far as the size in its first field says. That field stays.
+/// Fills a caller's record, if there is one, as far as the size in its first field says. That field is left
+/// unchanged.
 template <typename Record>
 void copyRecord(void* destination, const Record& record) {
     if (!destination) return;

@@ -15,25 +15,25 @@ namespace CxAudio {
 constexpr uint8_t kIdentificationString = 41;
 constexpr uint8_t kCapabilitiesString = 50;
 
-/// With both ids it opens the first device that has them, and takes usage and report lengths from its report
-/// descriptor. Otherwise it searches for a chip of `family`.
+/// When neither id is 0, it opens the first device that has them, and takes usage and report lengths from its
+/// report descriptor. Otherwise it searches for a chip of `family`.
 bool CxAudioHidLibUSBFindConnectDevice(const _CXHID_AUDIO_DEVINFO* family, _HID_DEV_INFO& record,
                                        uint16_t vendorId, uint16_t productId);
 /// Opens the device behind a file descriptor, which stays the caller's. The record gets only the ids.
 bool CxAudioHidLibUSBConnetDevForAndroid(_HID_DEV_INFO& record, int file);
-/// The same for a device that is open already.
+/// Takes over a device that is open already. The record gets only the ids.
 bool CxAudioHidLibUSBAdoptDevice(_HID_DEV_INFO& record, std::unique_ptr<Platform::UsbConnection> connection);
 bool CxAudioHidLibUSBOpenConenectDevice(uint16_t vendorId, uint16_t productId);
 /// Gives the interface back to the kernel and closes.
 void CxAudioHidLibUSBDisconnectDevice();
 
-// These answer a length, or a Platform::UsbError. Reports begin with their id.
+// The functions below return a length, or a Platform::UsbError. Reports begin with their id.
 
 int CxAudioHidLibUSBWriteOutputReport(const uint8_t* report, uint32_t length);
 /// Zeroes the buffer first.
 int CxAudioHidLibUSBReadInputReport(uint8_t reportId, uint8_t* buffer, uint32_t length);
 
-/// These four give 0 while nothing is open.
+/// The four functions that read a string return 0 while nothing is open.
 int CxAudioHidLibUSBGetIndexString(uint8_t index, std::string& text);
 int CxAudioHidLibUSBGetManufacturerString(std::string& text);
 int CxAudioHidLibUSBGetProductString(std::string& text);
@@ -50,7 +50,7 @@ inline bool CxAudioHidLibUSBIsAudioInterface() { return false; }
 using HotplugCallback = void (*)(const Platform::UsbDeviceInfo& device);
 
 /// Tells of HID devices for the rest of the process, on a thread of its own; a callback for arrivals first
-/// gets those that are there. False when the system cannot watch the bus.
+/// gets those that are there. Returns false when the system cannot watch the bus.
 bool hotplug_register_callback(Platform::UsbWatch::Event event, HotplugCallback callback);
 
 } // namespace CxAudio

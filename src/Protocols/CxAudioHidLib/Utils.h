@@ -12,19 +12,20 @@ struct _CXHID_PRECONDITION {
     Status status;
 };
 
-/// The status of the first condition that is violated. An empty list gives InvalidOperation.
+/// Returns the status of the first condition that is violated. An empty list gives InvalidOperation.
 Status CxUtilsCheckPreConditions(std::initializer_list<_CXHID_PRECONDITION> conditions);
 /// Gives InvalidBuffer, InvalidBufferSize or InsufficientBufferSize, or else zeroes the buffer.
 Status CheckAndZeroBuffer(void* buffer, size_t size, size_t minimum);
 
-/// Reads the first `count` characters, 8 at most. False, with `value` as it was, when one is missing or no
-/// hexadecimal digit.
+/// Reads the first `count` characters, 8 at most, as a hexadecimal number. Returns false and leaves `value`
+/// unchanged when one of them is missing or is no hexadecimal digit.
 bool GetHexNumber(std::string_view text, size_t count, uint32_t& value);
 /// Returns 0 for a code above 23.
 uint32_t EepromSizeCode2Bytes(uint32_t code);
 /// Returns 0 for 256 bytes or fewer.
 uint8_t EepromSizeBytes2Code(uint32_t bytes);
-/// At most 253 printable ASCII characters and no comma, up to a zero byte or `length`.
+/// A valid serial number has at most 253 printable ASCII characters and no comma. The text ends at a zero
+/// byte or after `length` characters.
 bool IsValidSerialNumberAscii(const char* text, size_t length);
 
 // These check the buffer as `CheckAndZeroBuffer` does, and always end the text with a zero byte.
@@ -45,7 +46,8 @@ Status DeviceCopyString(char* buffer, size_t size, std::string_view text);
 uint64_t CxUtilsFileSize(const char* path);
 bool CxUtilsFileExists(const char* path);
 
-/// Whether input reports with this id could be monitored. They are not: the device manager reads the buttons.
+/// Returns whether input reports with this id could be monitored. The callback is never called, because the
+/// device manager reads the buttons.
 bool SetInputReportCallbackRoutine(uint8_t reportId, InputReportCallback callback);
 
 // The library starts no thread on Linux, so these only check their arguments.

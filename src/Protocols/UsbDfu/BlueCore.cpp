@@ -23,9 +23,9 @@ constexpr size_t kCommandHeaderBytes = 4;
 constexpr size_t kEventHeaderBytes = 3;
 constexpr uint32_t kShortestTimeoutMs = 10;
 constexpr uint32_t kKeyTimeoutMs = 2000;
-constexpr int kMostAnswers = 8; ///< that one request reads until it gives up
+constexpr int kMostAnswers = 8; ///< the number of answers that one request reads before it gives up
 
-/// The words of a key's payload.
+/// The indexes of the words in a key's payload.
 enum : uint16_t { kKeyAt, kLengthAt, kStoresAt, kValueAt };
 
 } // namespace

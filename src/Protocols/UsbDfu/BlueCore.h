@@ -5,7 +5,7 @@
 #include <array>
 
 /// The command channel of a BlueCore Bluetooth chip (BCCMD), and the keys of its persistent store. Every call
-/// blocks, and tells a failure only by its result. Each object is for one thread at a time.
+/// blocks, and tells a failure only by its result. Only one thread may use an object at a time.
 namespace xj {
 
 /// One packet: five words of header and the payload, all little-endian.
@@ -50,11 +50,11 @@ private:
     std::array<uint16_t, kMaxPayloadWords> m_payload{};
 };
 
-/// Carries packets in HCI vendor commands and events. While it is open, the system's Bluetooth driver has
-/// lost the module.
+/// Carries packets in HCI vendor commands and events. While it is open, the module is taken away from the
+/// system's Bluetooth driver.
 class BlueCoreCommandUsbTransport {
 public:
-    /// False, and closed, unless the device has a Bluetooth interface with an interrupt endpoint.
+    /// Returns false and stays closed unless the device has a Bluetooth interface with an interrupt endpoint.
     bool openLocation(uint32_t locationId);
     void close();
 

@@ -290,7 +290,8 @@ void DfuDriver::deviceClose(bool reEnumerate) {
     m_device.close();
 }
 
-/// Brings the device to dfuIDLE. `last` gets what it told before, so the error that it was in.
+/// Brings the device to dfuIDLE. `last` receives the last status read, which names the error that was
+/// cleared.
 DfuResult DfuDriver::deviceClearState(Status* last) {
     Status status;
     DfuResult result = kDfuResultErrorNotOpen;
@@ -302,7 +303,8 @@ DfuResult DfuDriver::deviceClearState(Status* last) {
     return result;
 }
 
-/// True when no further attempt is needed. `result` is that of the last request but DFU_ABORT.
+/// Makes one attempt, and returns true when no further one is needed. `result` is that of the last request
+/// other than DFU_ABORT.
 bool DfuDriver::tryToClearState(Status& status, DfuResult& result) {
     if ((result = deviceDfuGetState(status.state))) return false;
     const DfuDeviceState state = status.state;

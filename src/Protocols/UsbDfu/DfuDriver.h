@@ -11,8 +11,8 @@ namespace xj {
 /// Whether the library may update such a device: only Corvex's own.
 bool isDevicePermitted(uint16_t vendorId, uint16_t productId);
 
-/// The USB work behind a DfuEngine. Every operation opens the device at the location and closes it again. For
-/// one thread at a time, but for the abort flag and `probe`.
+/// The USB work behind a DfuEngine. Every operation opens the device at the location and closes it again.
+/// Only one thread may use it at a time, except for the abort flag and `probe`.
 ///
 /// Operations fail with
 /// - kDfuResultErrorTimeout when the device does not appear, cannot be opened, or does not answer;
@@ -34,8 +34,8 @@ public:
 
     DfuResult probe(DfuEngine::DeviceInfo& info, uint32_t locationId, uint32_t timeoutMs) const;
 
-    /// Of `options` only `verify` reads kDfuOptionCompare; all other bits are those of `setOptions`.
-    /// Brings the device into DFU mode.
+    /// Brings the device into DFU mode. Only `verify` uses its `options` argument, for kDfuOptionCompare; all
+    /// other options come from `setOptions`.
     DfuResult detach(uint32_t locationId, uint32_t options);
     /// Resets the device and waits for its return, in whichever mode.
     DfuResult restart(uint32_t locationId, uint32_t options);
@@ -43,10 +43,11 @@ public:
     DfuResult download(const DfuFirmware& firmware, uint32_t locationId, uint32_t options);
     DfuResult verify(const DfuFirmware& firmware, uint32_t locationId, uint32_t options);
 
-    /// Updates and the end are dropped outside a start and its end.
+    /// `notifyUpdate` and `notifyEnd` do nothing unless an operation has been started with `notifyStart` and
+    /// has not ended.
     void notifyStart(DfuOperation operation, double expectedSeconds);
     void notifyUpdate(double progress, double seconds, uint32_t flags);
-    /// Progress by the time that has passed of the expected one.
+    /// Reports the elapsed part of the expected time as the progress.
     void notifyUpdate();
     void notifyEnd(DfuResult result) { recordEnd(result)(); }
     /// Records the end and returns a function that delivers the END. That function does not need the driver.

@@ -17,7 +17,7 @@ class DfuDriver;
 ///
 /// An operation gives kDfuResultErrorNotOpen on a closed engine and kDfuResultErrorBusy while another one
 /// runs, without a notification. Otherwise the callback gets one START, any UPDATEs and one END on the same
-/// thread, and may start the next operation from the END. DfuDriver tells the other results. `abort` and
+/// thread, and may start the next operation from the END. DfuDriver.h lists the other results. `abort` and
 /// `probe` may be called from any thread at any time; the setters only between operations.
 class DfuEngine {
 public:
@@ -37,12 +37,13 @@ public:
     };
 
     DfuEngine();
-    /// Stops the process while an operation runs: abort it and wait for its return first.
+    /// Destroying the engine while an operation runs aborts the process. Call `abort` and wait for the
+    /// operation to return first.
     virtual ~DfuEngine();
     DfuEngine(const DfuEngine&) = delete;
     DfuEngine& operator=(const DfuEngine&) = delete;
 
-    /// kDfuResultErrorAlreadyOpen keeps the first location.
+    /// An engine that is already open returns kDfuResultErrorAlreadyOpen and keeps its location.
     DfuResult open(uint32_t locationId);
     DfuResult open(uint32_t locationId, uint32_t options);
     /// Closing a closed engine succeeds.
@@ -57,11 +58,11 @@ public:
     /// Returns at once; the running operation ends with kDfuResultErrorAbort. The next one forgets the
     /// request.
     DfuResult abort();
-    /// Waits `timeoutMs` at most for a device at the location; kDfuResultErrorIo and a zeroed `info` without
-    /// one. Another vendor's device gives kDfuResultErrorNotSupported and its `info`.
+    /// Waits `timeoutMs` at most for a device at the location. Without one it returns kDfuResultErrorIo and
+    /// zeroes `info`. Another vendor's device gives kDfuResultErrorNotSupported and its `info`.
     DfuResult probe(DeviceInfo& info, uint32_t timeoutMs);
 
-    /// Bits of DfuOption.
+    /// `options` is a combination of DfuOption bits.
     void setOptions(uint32_t options);
     void setCallback(Callback callback);
     template <typename T>
@@ -69,9 +70,10 @@ public:
         setCallback(std::bind_front(function, &object));
     }
     void clearCallback() { setCallback(nullptr); }
-    /// How long a request may take, at first 60 s, and how long the device may take to appear, at first 10 s.
+    /// Sets how long a request may take (60 s by default) and how long the device may take to appear (10 s by
+    /// default).
     void setTimeout(uint32_t ioTimeoutMs, uint32_t openTimeoutMs);
-    /// Pauses before each request to and from the host, in bus frames of a millisecond.
+    /// Sets the pauses before each IN and each OUT request, in bus frames of one millisecond.
     void setIoDelay(uint32_t inFrames, uint32_t outFrames);
 
 protected:
@@ -89,7 +91,8 @@ protected:
     uint32_t locationId() const { return m_locationId; }
 
 private:
-    /// Makes the engine busy when it is idle and `mustBeOpen` is as it is; else tells why not.
+    /// Marks the engine as busy if it is idle and its open state equals `mustBeOpen`. Otherwise returns the
+    /// reason for the refusal.
     DfuResult begin(bool mustBeOpen);
     void endOpenOrClose(bool isOpen);
     DfuResult run(DfuOperation operation, const std::function<DfuResult()>& hook);

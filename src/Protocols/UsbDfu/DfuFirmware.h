@@ -19,8 +19,8 @@ private:
     uint32_t m_accumulator = 0xFFFFFFFF;
 };
 
-/// A firmware file in memory: the data that goes to the device, and what its DFU suffix tells. For one thread
-/// at a time.
+/// A firmware file in memory: the data that goes to the device, and what its DFU suffix tells. Only one
+/// thread may use it at a time.
 class DfuFirmware {
 public:
     /// As vendor, product or release it matches every device.
@@ -30,7 +30,7 @@ public:
     /// With `trailerOnly` it reads only the suffix, and checks no CRC. A failure leaves the object cleared:
     /// kDfuResultErrorIo for a file that cannot be read, kDfuResultErrorInvalidFile for one that is damaged.
     DfuResult load(const std::string& path, bool trailerOnly = false);
-    /// kDfuResultErrorIo may leave a part of the file.
+    /// After kDfuResultErrorIo a partly written file may remain.
     DfuResult save(const std::string& path) const;
 
     bool equals(const DfuFirmware& other) const { return *this == other; }
@@ -39,7 +39,7 @@ public:
     /// Frees only the data.
     void erase() { m_data = std::vector<uint8_t>(); }
 
-    /// New bytes are zero either way.
+    /// New bytes are zero, whatever `zeroFill` says.
     size_t resize(size_t newSize, bool zeroFill = true);
     void append(const void* bytes, size_t length);
     void setData(const void* bytes, size_t length);
@@ -66,7 +66,7 @@ public:
     /// Returns the length of the whole data as that header gives it, or 0 when there is no such header.
     uint32_t csrLength() const;
 
-    /// The suffix, the first `maxRows` rows of the data, and the CSR header, for people.
+    /// Prints the suffix, the first `maxRows` rows of the data and the CSR header in readable form.
     void printDescription(FILE* stream, const char* label, unsigned maxRows, unsigned bytesPerRow) const;
 
 private:

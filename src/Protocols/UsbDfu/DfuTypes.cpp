@@ -9,7 +9,7 @@ constexpr const char* kUnknown = "--unknown--";
 constexpr const char* kInvalid = "--invalid--";
 
 // clang-format off
-/// From -14 up.
+/// The names of the negative results, from kDfuResultErrorInternal upwards.
 constexpr const char* kErrors[] = {
     "ERROR-INTERNAL", "ERROR-NOTSUPPORTED", "ERROR-ABORT", "ERROR-VERIFY", "ERROR-ALREADYOPEN", "ERROR-NOTOPEN",
     "ERROR-INCOMPATIBLE", "ERROR-INVALIDFILE", "ERROR-PROTOCOL", "ERROR-VERSION", "ERROR-TIMEOUT", "ERROR-IO",

@@ -56,8 +56,8 @@ enum DfuAction : int32_t { kDfuInvalidAction, kDfuActionStart, kDfuActionUpdate,
 enum DfuOption : uint32_t {
     kDfuOptionCompare = 0x01,             ///< without it a verify only reads the image back
     kDfuOptionWaitAfterLastBlock = 0x02,  ///< wait the device's poll time after the block of length 0
-    kDfuOptionWaitAfterEveryBlock = 0x04, ///< wait it after every block
-    kDfuOptionAdaptTimeout = 0x08,        ///< during a download, raise the requests' time-out above it
+    kDfuOptionWaitAfterEveryBlock = 0x04, ///< wait the poll time after every block
+    kDfuOptionAdaptTimeout = 0x08,        ///< in a download, raise the I/O time-out above the poll time
     kDfuOptionStateFromStatus = 0x10,     ///< read the state with GETSTATUS, not with GETSTATE
 };
 
@@ -67,13 +67,13 @@ constexpr uint32_t kDfuFlagManifesting = 1;
 struct DfuNotification {
     DfuOperation operation;
     DfuAction action;
-    DfuResult result; ///< kDfuResultOk but in END
+    DfuResult result; ///< always kDfuResultOk, except in an END
     double progress;  ///< in percent, -1 when it is not known; END says 100 after a failure too
     double seconds;   ///< in an UPDATE of a download, how long the next step may take
     uint32_t flags;   ///< END keeps those of the last UPDATE
 };
 
-/// Constant texts, also for numbers that have no name.
+/// These return constant texts, also for numbers that have no name.
 const char* xj_DfuResultName(DfuResult result);
 const char* xj_DfuDeviceStateName(DfuDeviceState state);
 const char* xj_DfuDeviceStatusName(DfuDeviceStatus status);

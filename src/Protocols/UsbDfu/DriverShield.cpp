@@ -42,7 +42,7 @@ private:
     std::vector<DriverShieldTarget> m_targets;
 };
 
-/// `failure` takes the status.
+/// Returns whether the status is a success. Otherwise prints `failure`, which is a format for the status.
 bool succeeded(IOReturn status, const char* failure) {
     if (status != kIOReturnSuccess) std::fprintf(stderr, failure, static_cast<unsigned>(status));
     return status == kIOReturnSuccess;

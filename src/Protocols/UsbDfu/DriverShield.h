@@ -14,7 +14,8 @@ struct com_corvex_driver_CorvexDriverShieldInfo {
     static constexpr uint16_t kMajorVersion = 4;
     static constexpr uint16_t kMinorVersion = 5;
 
-    /// Takes this client's version. A long text is cut, and null is an empty one.
+    /// Fills in the record, with this client's version. A long description is cut, and null counts as an
+    /// empty one.
     void init(uint16_t clients, uint16_t targets, uint32_t value, const char* description);
     void clear() { *this = {}; }
 
@@ -33,7 +34,8 @@ struct com_corvex_driver_CorvexDriverShieldInfo {
     char text[112] = {};
 };
 
-/// Devices to keep from the system's drivers; at first, all. The layout is fixed.
+/// Describes the devices to keep from the system's drivers. A new object matches all devices. The layout is
+/// fixed.
 class com_corvex_driver_CorvexDriverShieldTarget {
 public:
     struct Range {
@@ -78,9 +80,9 @@ public:
     virtual IOReturn userClientGetInfo(DriverShieldInfo& info) = 0;
     virtual IOReturn userClientOpen() = 0;
     virtual IOReturn userClientClose() = 0;
-    /// Replaces the list.
+    /// Replaces the list of targets.
     virtual IOReturn userClientSetTargets(std::span<const DriverShieldTarget> targets) = 0;
-    /// Without `capture` it only asks.
+    /// When `capture` is false, it only asks whether the device could be captured.
     virtual IOReturn userClientCaptureDevice(bool capture, uint16_t vendor, uint16_t product,
                                              uint16_t release, uint32_t location) = 0;
 };
@@ -89,7 +91,8 @@ public:
 /// the process, only keeps its targets, and grants the capture of every device that is present.
 std::unique_ptr<DriverShieldConnection> connectToBuiltInShield();
 
-/// The client of a driver shield, for one thread at a time. Failures are false, and a line on standard error.
+/// The client of a driver shield, for one thread at a time. A failure returns false. When the shield refuses
+/// to open, to change its targets or to capture a device, a line also goes to standard error.
 class DriverShield {
 public:
     /// Gives null while no shield is installed.
@@ -100,7 +103,7 @@ public:
 
     bool connect();
     void disconnect();
-    /// Connects too. A shield of another major version never opens.
+    /// Connects first if needed. A shield of another major version never opens.
     bool open();
     void close();
 
@@ -132,7 +135,8 @@ private:
 /// An open driver shield that takes its targets as plain values.
 class XJDriverShield {
 public:
-    /// Exact values under "VendorID", "ProductID", "DeviceRelease" and "LocationID"; an absent one is any.
+    /// Exact values under "VendorID", "ProductID", "DeviceRelease" and "LocationID"; an absent key matches
+    /// any value.
     using Target = std::map<std::string, uint32_t>;
 
     /// Returns null when the shield cannot be opened.

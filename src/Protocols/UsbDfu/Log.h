@@ -14,7 +14,8 @@ public:
     /// `identity` stands as the origin of the object's lines.
     explicit Log(std::string identity) : m_identity(std::move(identity)) {}
 
-    /// 0 and 1 let pass what is at least debug and info, 2 warnings, 3 errors, 4 alerts, 5 nothing.
+    /// Sets the lowest level that is written: 0 is debug, 1 info, 2 warning, 3 error and 4 alert. With 5
+    /// nothing is written.
     void setLevel(int level) { m_level = level; }
 
     [[gnu::format(printf, 2, 3)]] void debug(const char* format, ...) const;

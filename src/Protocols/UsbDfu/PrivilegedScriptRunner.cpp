@@ -49,7 +49,8 @@ std::string expand(const std::string& argument) {
     return argument.starts_with("#$") ? "" : argument;
 }
 
-/// The path holds no links.
+/// Returns whether only root may change the file and every folder above it. `path` must contain no symbolic
+/// links.
 bool onlyRootMayChange(const fs::path& path) {
     struct stat status {};
     if (::lstat(path.c_str(), &status) != 0 || status.st_uid != 0 || (status.st_mode & (S_IWGRP | S_IWOTH)))

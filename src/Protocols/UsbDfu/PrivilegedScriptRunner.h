@@ -11,11 +11,12 @@
 namespace xj {
 
 /// Runs a shell script from the program's resources as root, through the launcher that "privilegedLauncher"
-/// in "Tessel.prop" names by its path; the default is "/usr/bin/pkexec". The launcher asks the user. For one
-/// thread at a time. Its end leaves a running script alone.
+/// in "Tessel.prop" names by its path; the default is "/usr/bin/pkexec". The launcher asks the user. Only one
+/// thread may use it at a time. Destroying it does not stop a running script.
 class PrivilegedScriptRunner {
 public:
-    /// Without a suffix the label, which names the job in the log, is unique.
+    /// The label names the job in the log. Without `labelSuffix` it gets a random suffix, which makes it
+    /// unique.
     explicit PrivilegedScriptRunner(std::string scriptName, const char* labelSuffix = nullptr);
 
     /// Returns false when there is no launcher.
@@ -30,9 +31,9 @@ public:
     /// the start, and fails when they exist, so name them in a fresh folder.
     void setRedirect(const char* outputPath, const char* errorPath);
 
-    /// Stops an earlier script first. False without authorisation, and unless the script and every folder
-    /// above it belong to root and only root may write there. Null arguments are left out, and these are
-    /// replaced, by an empty one when nothing is found:
+    /// Stops an earlier script first. Returns false without authorisation, and unless the script and every
+    /// folder above it belong to root and only root may write there. Null arguments are left out. The
+    /// following arguments are replaced, by an empty text when nothing is found:
     ///
     ///     #$=NAME             the environment variable
     ///     #$?KEY              the value in the bundle's information
@@ -44,7 +45,8 @@ public:
     /// Asks the script to end, and kills it after the time-out. One that has become root may ignore both.
     void stopScript();
 
-    /// Reads up to a newline or a zero byte. False when the line is not whole a second after the time-out.
+    /// Reads up to a newline or a zero byte. Returns false when the line is still incomplete one second after
+    /// the time-out.
     static bool readLine(std::string& text, int file, int timeoutSeconds);
 
 private:

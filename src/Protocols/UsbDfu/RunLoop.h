@@ -14,14 +14,15 @@
 namespace xj {
 
 /// Calls that run on a queue, in their order. Without a queue, and on the queue's own thread, they run at
-/// once. Any thread may call. The queue must outlive the object, whose end waits for the pending calls.
+/// once. Any thread may call. The queue must outlive the object, whose destructor waits for the pending
+/// calls.
 class RunLoopCall {
 public:
     explicit RunLoopCall(Platform::SerialQueue* runLoop) : m_runLoop(runLoop) {}
     virtual ~RunLoopCall() { wait(); }
 
     Platform::SerialQueue* runLoop() const { return m_runLoop; }
-    /// Both finish the pending calls first.
+    /// `setRunLoop` and `clearRunLoop` first wait for the pending calls.
     void setRunLoop(Platform::SerialQueue* runLoop);
     void clearRunLoop() { setRunLoop(nullptr); }
 
@@ -44,7 +45,7 @@ private:
     std::atomic<int> m_pending = 0;
 };
 
-/// A RunLoopCall with a thread of its own. End it from another thread.
+/// A RunLoopCall with a thread of its own. Destroy it from another thread.
 class RunLoopThread : public RunLoopCall {
 public:
     explicit RunLoopThread(const std::string& name) : RunLoopCall(nullptr), m_queue(name) {
@@ -77,8 +78,8 @@ private:
     const std::shared_ptr<Gate> m_gate = std::make_shared<Gate>();
 };
 
-/// Calls a function on a queue later, or again and again. Each start replaces the last one. For one thread at
-/// a time.
+/// Calls a function on a queue later, or again and again. Each start replaces the last one. Only one thread
+/// may use it at a time.
 class RunLoopTimer {
 public:
     using Callback = std::function<void()>;

@@ -124,7 +124,7 @@ IOReturn UsbDevice::getDescriptor(void* buffer, size_t length, uint8_t type, uin
                            kDescriptorTimeoutMs);
 }
 
-/// Asks for the length first: some devices mind a request for more than they have.
+/// Asks for the length first: some devices cannot cope with a request for more than they have.
 IOReturn UsbDevice::readString(uint8_t index, uint16_t languageId, std::vector<uint8_t>& descriptor) {
     const Platform::UsbSetup setup{kToHost, kGetDescriptor, static_cast<uint16_t>(kStringDescriptor | index),
                                    languageId};

@@ -48,7 +48,8 @@ private:
 
 /// One device: unbound, bound or open. Binding opens nothing; a bound device is opened by its first request.
 /// Every bind and open first closes, and leaves the handle unbound when it fails: kIOReturnNotFound without
-/// such a device. On an unbound handle requests give kIOReturnNotAttached. For one thread at a time.
+/// such a device. On an unbound handle requests give kIOReturnNotAttached. Only one thread may use it at a
+/// time.
 class UsbDevice {
 public:
     UsbDevice() = default;
@@ -73,12 +74,12 @@ public:
     IOReturn open2(int vendor, int product, uint32_t location);
     /// Opens the bound device, unless it is open.
     IOReturn USBDeviceOpen();
-    /// Close its interfaces first.
+    /// Close the device's interfaces before calling this.
     void close();
 
     bool isBound() const { return m_service.has_value(); }
     bool isOpen() const { return m_connection != nullptr; }
-    /// Ids, class, strings and descriptors. Only while it is bound.
+    /// Returns the ids, class, strings and descriptors. Call it only while the device is bound.
     const Platform::UsbDeviceInfo& service() const { return m_service.value(); }
 
     bool isConfigured() const { return m_service && m_service->configurationValue != 0; }
@@ -93,15 +94,16 @@ public:
     /// Returns the device's first language, or 0x0409 when it has none. Returns 0 while the object is
     /// unbound.
     uint16_t chooseStringDescriptorLanguageId();
-    /// Characters outside ASCII come as "\u00e9". A text that cannot be converted is empty.
+    /// Characters outside ASCII are written as escapes such as "\u00e9". A text that cannot be converted is
+    /// empty.
     IOReturn getStringDescriptor(std::string& text, uint8_t index, uint16_t languageId);
 
-    /// The product's name, and the kernel's drivers that hold its interfaces.
+    /// Returns the product's name, and the kernel's drivers that hold its interfaces.
     IOReturn getDriverInfo(std::string& name, std::vector<std::string>& drivers) const;
     static IOReturn getDriverInfo(std::string& name, std::vector<std::string>& drivers, uint16_t vendor,
                                   uint16_t product, uint32_t location);
 
-    /// "Unknown Vendor", "Unknown Class" and "Unknown Speed" for what is not listed.
+    /// These return "Unknown Vendor", "Unknown Class" and "Unknown Speed" for a value that is not listed.
     static std::string lookupVendorName(uint32_t vendorId);
     static const char* lookupClassName(uint32_t deviceClass);
     static const char* lookupSpeedName(uint32_t speed);
@@ -115,7 +117,7 @@ private:
     std::shared_ptr<Platform::UsbConnection> m_connection;
 };
 
-/// One interface of an open device. While it is open, the kernel's driver has lost it.
+/// One interface of an open device. While it is open, it is taken away from the kernel's driver.
 class UsbInterface {
 public:
     static constexpr uint16_t kAny = 0xFFFF;
@@ -125,14 +127,14 @@ public:
     UsbInterface(const UsbInterface&) = delete;
     UsbInterface& operator=(const UsbInterface&) = delete;
 
-    /// Takes the first interface that matches; a negative number matches any. kIOReturnNotOpen when the
-    /// device is not open, kIOReturnNotFound without a match.
+    /// Takes the first interface that matches; a negative number matches any. Returns kIOReturnNotOpen when
+    /// the device is not open, and kIOReturnNotFound without a match.
     IOReturn open(UsbDevice& device, int interfaceNumber, uint16_t interfaceClass, uint16_t subClass,
                   uint16_t protocol);
     void close();
     bool isOpen() const { return m_connection != nullptr; }
 
-    /// Its number and endpoints, while it is open. Pipe 1 is the first endpoint.
+    /// Returns its number and endpoints, while it is open. Pipe 1 is the first endpoint.
     const Platform::UsbInterfaceInfo& info() const { return m_info; }
     /// Reads one transfer from an interrupt pipe. `size` is the room in `buffer`, and then the bytes read.
     IOReturn ReadPipe(uint8_t pipe, void* buffer, uint32_t* size, uint32_t timeoutMs);

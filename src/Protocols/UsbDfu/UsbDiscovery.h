@@ -49,8 +49,8 @@ private:
 };
 
 /// Keeps a record of each USB device that passes its filters, and reports arrivals and removals. It opens no
-/// device. Any thread may call; the callback may call everything but `start`, `stop` and the two that change
-/// the callback.
+/// device. Any thread may call; the callback may call everything but `start`, `stop`, `setCallback` and
+/// `clearCallback`.
 class UsbDiscovery {
 public:
     /// Runs inside `start` for the devices that are present, later on the discovery's thread.
@@ -99,13 +99,13 @@ public:
     bool isActive() const { return m_active; }
 
     size_t deviceCount() const;
-    /// In the order of their arrival.
+    /// Lists the devices in the order of their arrival.
     void getDevices(std::list<UsbIdentifier>& devices) const;
     /// Clears `info` when there is no such record.
     bool getDeviceInfo(DeviceInfo& info, const UsbIdentifier& id) const;
     bool isDevicePresent(const UsbIdentifier& id) const;
 
-    /// These two ask the system, not the records.
+    /// `getDriverInfo` and `getDeviceAtLocation` ask the system, not the records.
     static bool getDriverInfo(std::string& name, std::vector<std::string>& drivers, const UsbIdentifier& id);
     static bool getDeviceAtLocation(UsbIdentifier& id, uint32_t location);
 

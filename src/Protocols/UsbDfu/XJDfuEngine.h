@@ -35,27 +35,28 @@ private:
 /// owner's queue. Any thread may call, the delegate too.
 class XJDfuEngine {
 public:
-    /// Gets every START and END, but of the UPDATEs that wait together only the last one.
+    /// Receives every START and END. Of several UPDATEs that are waiting on the queue, it receives only the
+    /// last one.
     using Delegate = std::function<void(XJDfuEngine&, const DfuNotification*)>;
 
     /// `runLoop` must outlive the object; `engine` must not be null.
     explicit XJDfuEngine(Platform::SerialQueue& runLoop,
                          std::unique_ptr<xj::DfuEngine> engine = std::make_unique<xj::DfuEngine>());
-    /// Waits for a running operation, so abort it first. The delegate hears no more, and must not be the
-    /// caller.
+    /// Waits for a running operation, so abort it first. The delegate is not called any more. Do not destroy
+    /// the engine from within the delegate.
     ~XJDfuEngine() { m_calls.end(); }
 
     void setDelegate(Delegate delegate);
 
-    /// kDfuResultErrorBadArgument unless "VendorID", "ProductID" and "LocationID" are numbers.
+    /// Returns kDfuResultErrorBadArgument unless "VendorID", "ProductID" and "LocationID" are numbers.
     DfuResult openDevice(const XJUsbDictionary& device);
     DfuResult closeDevice() { return m_engine->close(); }
     /// Always succeeds.
     DfuResult abort();
 
-    /// These return at once, and the END tells the result; on a closed engine none comes. They give
-    /// kDfuResultErrorBusy until the END of the last one, kDfuResultErrorBadArgument for an empty path, and
-    /// the failure of a file that does not load.
+    /// The `start...` operations return at once, and the END notification carries the result; on a closed
+    /// engine none comes. They return kDfuResultErrorBusy until the previous operation has ended,
+    /// kDfuResultErrorBadArgument for an empty path, and the error of a file that does not load.
     DfuResult startDetach();
     DfuResult startRestart();
     /// Ends with kDfuResultErrorIo when the file cannot be saved.

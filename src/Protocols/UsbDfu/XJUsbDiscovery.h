@@ -19,13 +19,14 @@ using XJUsbDictionary = std::map<std::string, std::variant<uint64_t, std::string
 
 /// Returns nothing when the value is missing or is a text.
 std::optional<uint64_t> xj_UsbDictionaryNumber(const XJUsbDictionary& device, const std::string& key);
-/// True when all three are numbers; one that is not gives 0.
+/// Reads "VendorID", "ProductID" and "LocationID", and returns true when all three are numbers. A value that
+/// is no number is read as 0.
 bool xj_UsbDictionaryToUsbIdentifiers(uint16_t& vendor, uint16_t& product, uint32_t& location,
                                       const XJUsbDictionary& device);
 
 /// A filter whose ranges also have a text form.
 struct XJUsbFilter {
-    /// Inclusive; it matches everything at first.
+    /// An inclusive range, which matches everything at first.
     template <typename Number>
     struct Range {
         Number low = 0;
@@ -33,7 +34,8 @@ struct XJUsbFilter {
 
         void set(Number value) { set(value, value); }
         void set(Number a, Number b) { *this = {std::min(a, b), std::max(a, b)}; }
-        /// "1133", or two decimal numbers around any one character, "1000-2000". Anything else is exactly 0.
+        /// Takes one decimal number ("1133"), or two with any one character between them ("1000-2000"). A
+        /// text that begins with no number sets the range to the single value 0.
         void setString(const std::string& text);
         std::string string() const;
     };
@@ -59,7 +61,8 @@ struct XJUsbFilter {
 class XJUsbDiscovery {
 public:
     using Delegate = std::function<void(XJUsbDiscovery&)>;
-    /// Of a dictionary the numbers "VendorID", "ProductID" and "LocationID" count.
+    /// When a dictionary serves as a filter, only its numbers "VendorID", "ProductID" and "LocationID" are
+    /// used.
     using Filter = std::variant<XJUsbFilter, XJUsbDictionary>;
 
     /// `runLoop` must outlive the object.
@@ -74,7 +77,7 @@ public:
     bool start() { return m_discovery.start(); }
     void stop() { m_discovery.stop(); }
     bool isActive() const { return m_discovery.isActive(); }
-    /// In the order of their arrival.
+    /// Returns the devices in the order of their arrival.
     std::vector<XJUsbDictionary> knownDevices() const;
 
 private:

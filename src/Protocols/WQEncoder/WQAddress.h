@@ -15,7 +15,8 @@ public:
     virtual WQAddress* clone() const = 0;
     /// Returns false for null and for an address of the other class.
     bool isEqual(const WQAddress* other) const;
-    /// Whether `other` is this device or lies behind it. False for null and for the other class.
+    /// Whether `other` is this device or lies behind it. Returns false for null and for an address of the
+    /// other class.
     bool contains(const WQAddress* other) const;
     /// The Adler-32 checksum of the bytes.
     uint32_t hash() const;

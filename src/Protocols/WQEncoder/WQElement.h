@@ -106,7 +106,7 @@ public:
         return typed ? &typed->value : nullptr;
     }
 
-    /// This and the named forms return zero, false or nothing when the element is missing.
+    /// `get` and the `get...Value` functions return zero, false or nothing when the element is missing.
     template <typename T>
     static T get(const WQElementPtr& element) {
         const T* const value = find<T>(element);

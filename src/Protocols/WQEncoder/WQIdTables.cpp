@@ -6,7 +6,7 @@
 
 namespace {
 
-/// One row for each id, all with the same layout.
+/// Makes one row for each id, all with the same layout.
 template <size_t Count>
 constexpr auto rows(std::initializer_list<WQTypeCode> layout, const uint16_t (&ids)[Count]) {
     std::array<WQElementSchema, Count> made{};

@@ -11,7 +11,7 @@
 
 namespace {
 
-/// By message type.
+/// The texts are indexed by message type.
 constexpr const char* kDebugTexts[] = {
     "D->H: Raw Engine Message",
     "H->D: Host protocol version",

@@ -41,7 +41,8 @@ public:
 
     /// A packet of WQ_PACKET_TYPE1_ADDRESS for the attached device, without elements.
     WQPacket() : WQPacket(nullptr) {}
-    /// The same for a copy of this address; null means the attached device.
+    /// A packet of WQ_PACKET_TYPE1_ADDRESS without elements, for a copy of this address. Null means the
+    /// attached device.
     explicit WQPacket(const std::shared_ptr<WQAddress>& address);
     /// A request: the id is element 0.
     WQPacket(const std::shared_ptr<WQAddress>& address, WQMessageType messageType, uint16_t id);
@@ -51,24 +52,24 @@ public:
     /// An element that they are too short for is missing, and so are those behind it. Returns kUnreadable
     /// only for an unknown packet type and for a stream that ends before the message type.
     int deserialize(wq_deque& stream) override;
-    /// With the header.
+    /// Returns the length in bytes, including the header.
     int getLength() const override;
 
     int getPacketType() const { return m_packetType; }
     void setPacketType(int type) { m_packetType = static_cast<uint8_t>(type); }
     int getMessageType() const { return m_messageType; }
     void setMessageType(int type) { m_messageType = static_cast<uint8_t>(type); }
-    /// Never null.
+    /// The result is never null.
     std::shared_ptr<WQAddress> getAddress() const { return m_address; }
 
     void addPayloadElement(const WQElementPtr& element);
     /// Returns an empty pointer for an index outside the payload.
     WQElementPtr getPayloadElement(int index) const;
     int getElementCount() const;
-    /// Element 0, or 0 when that is no uint16.
+    /// Returns element 0, or 0 when that is no uint16.
     uint16_t getId() const { return WQConvert::getUint16Value(getPayloadElement(0)); }
 
-    /// The direction, the message type and the id, for the log.
+    /// Returns the direction, the message type and the id, for the log.
     std::string WQStringForDebugging() const;
 
 private:

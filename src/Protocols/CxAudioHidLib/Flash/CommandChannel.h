@@ -7,7 +7,7 @@
 
 namespace CxAudio {
 
-/// An id with 0x100 added reads what the id without it sets.
+/// The id of a command that reads a value is that of the command that sets it, plus 0x100.
 enum class CommandId : uint16_t {
     // clang-format off
     StreamerReset = 0x001,
@@ -42,10 +42,10 @@ constexpr ModuleReturnCodeTag kNoSecondCrc = -1051;
 constexpr ModuleReturnCodeTag kNotApplicable = -1058;
 } // namespace ReturnCode
 
-/// A command with these words, for the firmware module that knows it.
+/// Builds a command with these data words, addressed to the firmware module that handles the id.
 CAPE_FW_FULL_COMMAND makeCommand(CommandId id, std::initializer_list<uint32_t> words = {});
 
-/// Commands and their replies, in report 1.
+/// Sends commands to the firmware and reads their replies, both in HID report 1.
 class CommandChannel final : public FacetsOfChip<ICxAudioHidDevIO, ICxAudioHidDevSendCmd> {
 public:
     struct Answer {

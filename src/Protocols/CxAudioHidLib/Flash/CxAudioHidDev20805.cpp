@@ -215,7 +215,7 @@ Status CxAudioHidDev20805::Cx2070xEepromPatch(uint32_t options, const char* path
 Status CxAudioHidDev20805::SetUSBString(uint32_t offset, const uint8_t* bytes, uint32_t length) {
     CAPE_FW_FULL_COMMAND command = makeCommand(CommandId::SetUsbString, {kSerialNumberString, offset});
     std::memcpy(command.data.data() + command.num_32b_words, bytes, length);
-    // The firmware takes this count as one of 16-bit characters.
+    // For this command the firmware takes the count as a number of 16-bit characters.
     command.num_32b_words += (length + 1) / 2;
     return m_channel.ask(command).status;
 }
@@ -223,7 +223,7 @@ Status CxAudioHidDev20805::SetUSBString(uint32_t offset, const uint8_t* bytes, u
 Status CxAudioHidDev20805::GetUSBString(uint32_t offset, uint32_t length, uint8_t* destination) {
     const auto answer = m_channel.ask(CommandId::GetUsbString, {kSerialNumberString, offset, length});
     CX_TRY(answer.status);
-    // This reply counts bytes.
+    // In this reply `num_32b_words` counts bytes, not words.
     std::memcpy(destination, answer.reply.data.data(),
                 std::min<uint32_t>(answer.reply.num_32b_words, kReplyBytes));
     return Status::Ok;

@@ -16,7 +16,7 @@ namespace CxAudio {
 class CxAudioHidDev20805 final : public CxAudioHidDevice {
 public:
     explicit CxAudioHidDev20805(const _HID_DEV_INFO& info);
-    /// Closes the flash, and so needs the transport.
+    /// Closes the flash, so the transport must still be open.
     ~CxAudioHidDev20805() override;
 
     void* QueryInterface(const char* name) override;
@@ -32,11 +32,12 @@ public:
     using CxAudioHidDevice::DeviceGetDescriptionString;
     Status DeviceGetDescriptionString(char* buffer, uint32_t length) override;
     Status DeviceGetProductString(char* buffer, uint32_t length) override;
-    /// Only the second value's failure is told. A chip without a second one leaves it as it is.
+    /// Returns only a failure to read the second value. A chip that has no second CRC leaves `second`
+    /// unchanged and returns Ok.
     Status DeviceGetCRCValue(uint32_t* first, uint32_t* second) override;
     Status DeviceGetActivePartition(uint8_t* partition) override;
     Status GetDeviceLockStatus(uint32_t* value) override;
-    /// Locks, whatever the value.
+    /// Locks the device, whatever `value` is.
     Status SetDeviceLockStatus(uint32_t value) override;
     Status StartMonitorButtonReportThread(InputReportCallback callback) override;
     Status StopMonitorButtonReportThread() override { return Status::Ok; }
@@ -48,13 +49,14 @@ public:
                        _MEMOP_FEEDBACK* feedback) override;
     bool IsMemoryWritable(MemoryType type) override;
     Status EepromPrepareForPatch() override;
-    /// Takes a ".hid" file, whatever the options, or else an image; see FlashUpdate.h.
+    /// Updates the flash from a ".hid" file, for which the options are ignored, or else from an image; see
+    /// FlashUpdate.h.
     Status EepromPatch(uint32_t options, const char* path, void* feedback) override;
     bool IsSecondaryCx2070xDeviceConnected() override;
     Status Cx2070xEepromPatch(uint32_t options, const char* path, void* feedback) override;
 
     Status EepromReadSerialNumber(void* buffer, uint32_t length) override;
-    /// Takes 74 bytes at most.
+    /// A serial number of more than 74 bytes gives SerialTooLong.
     Status EepromWriteSerialNumber(const void* serial, uint32_t length, const __S37_FILE* file) override;
     Status EepromEraseSerialNumber() override;
     Status SetSerialNumber(uint32_t value);
@@ -70,7 +72,7 @@ public:
     Status FirmwareProtectHardware();
     Status FirmwareUnprotectHardware();
 
-    /// The memory type is 0 or 1.
+    /// The memory type must be CXHID_MEMTYPE_EEPROM or CXHID_MEMTYPE_REGISTERS.
     Status MemoryReadDword(MemoryType type, uint32_t address, uint32_t* value);
     Status MemoryWriteDword(MemoryType type, uint32_t address, uint32_t value, uint32_t mask);
 

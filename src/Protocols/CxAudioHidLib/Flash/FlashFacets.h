@@ -22,7 +22,7 @@ static_assert(sizeof(CAPE_FW_FULL_COMMAND) == 60);
 
 using ModuleReturnCodeTag = int32_t;
 
-/// The bytes of the command channel, 60 in a report.
+/// Raw access to the command channel. Each report carries 60 bytes.
 class ICxAudioHidDevIO : public ICxAudioBase {
 public:
     static constexpr const char* kName = "ICxAudioHidDevIO";
@@ -48,16 +48,18 @@ protected:
     ~ICxAudioHidDevSendCmd() = default;
 };
 
-/// The SPI flash. It opens at its first use, with a small buffer. No feedback is filled.
+/// The SPI flash. Its first use opens it with a small buffer. The `feedback` arguments are ignored.
 class ICxAudioHidDevSpimem : public ICxAudioBase {
 public:
     static constexpr const char* kName = "ICxAudioHidDevSpimem";
 
-    /// Asks the chip for a buffer of `*size` bytes, 64 without it, and for `step` fewer while that is too
-    /// large; a step of 0 is a quarter. `*size` becomes what was granted, or 0 with CommandFailed.
+    /// Asks the chip for a buffer of `*size` bytes, or of 64 when `size` is null. While the chip finds that
+    /// too large, it asks for `step` bytes fewer; a step of 0 means a quarter of the first size. `*size`
+    /// becomes the size that was granted, or 0 when the result is CommandFailed.
     virtual Status SpimemOpen(uint32_t* size, uint32_t step) = 0;
     virtual Status SpimemClose() = 0;
-    /// Both move the whole words of the smaller of `count` and `length`. A write only clears bits.
+    /// `SpimemRead` and `SpimemWrite` transfer `count` or `length` bytes, whichever is smaller, rounded down
+    /// to whole words. A write can only clear bits.
     virtual Status SpimemRead(uint32_t address, uint32_t count, void* buffer, uint32_t length,
                               _MEMOP_FEEDBACK* feedback) = 0;
     virtual Status SpimemWrite(uint32_t address, uint32_t count, const void* buffer, uint32_t length,
@@ -67,17 +69,18 @@ public:
                                     _MEMOP_FEEDBACK* feedback) = 0;
     virtual Status SpimemEraseBlock(uint32_t block) = 0;
     virtual Status SpimemProtect(bool on) = 0;
-    /// In bytes; kUnknown for a flash whose id is not known or cannot be read.
+    /// Returns the size in bytes, or kUnknown for a flash whose id is not known or cannot be read.
     virtual uint32_t SpimemSize() = 0;
-    /// What the active header says. It is read once for an object: connect anew after an update.
+    /// Returns what the active header says. Each object reads it only once, so connect anew after an update.
     virtual Status SpimemInfo(sfs_flash_info_s* info) = 0;
 
 protected:
     ~ICxAudioHidDevSpimem() = default;
 };
 
-/// The files in the flash. Eight can be open in the process. They can be found and their room taken, but
-/// nothing more: a write gives BeyondFile, a read reads nothing, and the last three give NotImplemented.
+/// The files in the flash. Eight can be open in the process at a time. Files can be opened and space can be
+/// allocated for them, but nothing more: a write gives BeyondFile, a read reads nothing, and `SfsFileSeek`,
+/// `SfsFileDelete` and `SfsInfo` give NotImplemented.
 class ICxAudioHidDevSfs : public ICxAudioBase {
 public:
     static constexpr const char* kName = "ICxAudioHidDevSfs";
@@ -89,7 +92,7 @@ public:
     virtual Status SfsFileOpen(uint32_t area, uint32_t id, uint32_t* handle) = 0;
     virtual Status SfsFileWrite(uint32_t handle, const void* bytes, uint32_t count, uint32_t* written) = 0;
     virtual Status SfsFileRead(uint32_t handle, void* buffer, uint32_t count, uint32_t* read) = 0;
-    /// After a create it frees the earlier file of that id.
+    /// Closing a newly created file frees the earlier file that had the same id.
     virtual Status SfsFileClose(uint32_t handle) = 0;
     virtual Status SfsFileSeek(uint32_t handle, uint32_t position) = 0;
     virtual Status SfsFileDelete(uint32_t area, uint32_t id) = 0;
@@ -99,7 +102,8 @@ protected:
     ~ICxAudioHidDevSfs() = default;
 };
 
-/// The base of a member of a chip's object that implements some of its facets.
+/// The base class of a member that implements some facets for a chip's object. It forwards `QueryInterface`
+/// and the reference count to that object.
 template <typename... Facets>
 class FacetsOfChip : public Facets... {
 public:

@@ -22,7 +22,7 @@ constexpr uint32_t kFileError = kFileSystem | LogLevel::kSystemError;
 
 constexpr std::chrono::milliseconds kSettlingTime{375};
 
-/// The firmware judges these words, not the library.
+/// The header of a ".hid" file. The firmware checks these words; the library only passes them on.
 struct hid_header_info {
     uint32_t vid;
     uint32_t pid;
@@ -191,7 +191,7 @@ private:
     }
     void markAsTemporary() { std::memcpy(m_block.data(), &m_temporaryMagic, sizeof m_temporaryMagic); }
 
-    /// A header must not become valid before its partition has been written and has compared.
+    /// A header must not become valid before its partition has been written and verified.
     Status loadForCopy(uint32_t block) {
         CX_TRY(load(block));
         if (writes() && block < kSfsHeaderBlocks && beginningOf<SfsMagic>(m_block) == SfsMagic::Header) {

@@ -8,8 +8,9 @@
 
 namespace CxAudio {
 
-/// Transfers of one byte on the I2C bus behind the command channel. They go to the slave that their channel
-/// is configured for, whichever the caller names. A firmware without the tunnel gives NotImplemented.
+/// Transfers single bytes on the I2C bus behind the command channel. A transfer goes to the slave that its
+/// channel is configured for; the `slave` arguments are ignored. A firmware without the tunnel gives
+/// NotImplemented.
 class I2CTunnel final : public FacetsOfChip<ICxAudioHidDevI2C, ICxDevRegIO> {
 public:
     struct Channel {

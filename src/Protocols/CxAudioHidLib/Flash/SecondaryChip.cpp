@@ -17,7 +17,7 @@ constexpr uint32_t kLongestText = 100;
 constexpr uint32_t kProductTextOffset = 46;
 
 // clang-format off
-/// What the registers of a CX2070x hold.
+/// A CX2070x is recognised by the values of these registers, which must lie in these ranges.
 constexpr struct {
     uint32_t address;
     uint8_t lowest;

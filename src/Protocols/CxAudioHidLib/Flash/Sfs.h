@@ -22,7 +22,8 @@ constexpr uint32_t sfsMagic(uint8_t letter) {
     return 0x00534653u | uint32_t{letter} << 24;
 }
 
-/// "SFS" and a letter. A record is lowered to another kind by clearing bits, which needs no erase.
+/// A magic number is "SFS" and a letter. A record can be changed to some other kinds by only clearing bits,
+/// which needs no erase.
 enum class SfsMagic : uint32_t {
     Erased = 0xFFFFFFFF,
     Free = sfsMagic('@'), ///< also a temporary header of the layout Hudson
@@ -46,7 +47,7 @@ struct SfsRecord {
     uint32_t fileId;
 };
 
-/// Counted in blocks.
+/// The start and the size of a region, both counted in blocks.
 struct SfsRegion {
     uint16_t start;
     uint16_t size;
@@ -77,7 +78,8 @@ struct sfs_header_u {
         Hudson hudson;
     };
     uint8_t reserved[8];
-    uint16_t populatedStart; ///< the first and the last block of the partitions; header 1 starts at its own
+    /// The first block of the partitions; `sfsend` is their last. Header 1 spans only its own partition.
+    uint16_t populatedStart;
     uint16_t sfsend;
     uint8_t reserved2[16];
 
@@ -97,7 +99,7 @@ struct sfs_header_combined_s {
 };
 static_assert(sizeof(sfs_header_combined_s) == 28);
 
-/// What an image and a flash are compared by.
+/// The properties in which an image is compared with a flash.
 struct SfsShape {
     uint32_t version;
     uint32_t layout; ///< 0 without partitions
@@ -111,7 +113,7 @@ struct SfsShape {
 struct sfs_flash_info_s {
     SfsShape base;
     uint32_t active_partition;
-    SfsRegion populated; ///< the sizes of this and of the files are not known: kSfsNoBlock
+    SfsRegion populated; ///< its size and that of `files` are not known, and are kSfsNoBlock
     SfsRegion files;
     SfsRegion storage;
 };

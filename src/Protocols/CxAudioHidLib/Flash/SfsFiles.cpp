@@ -65,7 +65,8 @@ public:
         return info.files.start == kSfsNoBlock ? Status::InvalidFileLocation : Status::Ok;
     }
 
-    /// Visits files and free regions until the visitor answers false, and stays at the record that ends it.
+    /// Visits files and free regions until the visitor returns false or an end or padding record comes. The
+    /// scan stays at the record where it stopped.
     template <typename Visitor>
     Status run(Visitor goesOn) {
         for (; block < sfsSize; block += record.asize) {

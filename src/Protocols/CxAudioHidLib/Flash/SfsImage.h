@@ -25,7 +25,7 @@ struct SfsPartition {
 
 struct sfs_info_s {
     uint32_t is_complete : 1; ///< without partitions, and shorter than the flash
-    uint32_t is_partial : 1;  ///< with partitions; one stands for all
+    uint32_t is_partial : 1;  ///< with partitions, and shorter than the flash: one stands for both
     uint32_t is_full : 1;     ///< as long as its header says the flash is
     uint32_t is_hudson : 1;
     uint32_t is_reno : 1;

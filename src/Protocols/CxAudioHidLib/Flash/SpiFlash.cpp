@@ -185,7 +185,7 @@ Status SpiFlash::SpimemEraseBlock(uint32_t block) {
     const auto answer = m_channel.ask(CommandId::SpiErase, {0, block * SFS_BLOCKSIZE});
     if (answer.code != ReturnCode::kEraseFailed) return answer.status;
 
-    // The firmware says so of some erases that have worked.
+    // The firmware reports a failure for some erases that have worked, so the block is read to find out.
     LogNumber(kConnection, "CxAudioHidDev20805::SpimemEraseBlock() failed, trying to recover",
               static_cast<uint16_t>(answer.code));
     SfsBlock bytes{};

@@ -7,12 +7,12 @@
 namespace CxAudio {
 
 /// The flash behind the command channel. When the firmware has no access to it, `SpimemOpen` gives
-/// CommandFailed and all else InvalidOperation.
+/// CommandFailed and the other operations give InvalidOperation.
 class SpiFlash final : public FacetsOfChip<ICxAudioHidDevSpimem> {
 public:
     SpiFlash(ICxAudioHidDev& chip, CommandChannel& channel) : FacetsOfChip(chip), m_channel(channel) {}
 
-    /// Finds out whether the flash can be reached, and answers its size in bytes or kUnknown.
+    /// Finds out whether the flash can be reached, and returns its size in bytes or kUnknown.
     uint32_t probe();
     bool isAvailable() const { return m_isAvailable; }
     bool isOpen() const { return m_bufferSize != 0; }
@@ -31,7 +31,7 @@ public:
     uint32_t SpimemSize() override;
     Status SpimemInfo(sfs_flash_info_s* info) override;
 
-    /// These move the beginning of a block.
+    /// `readRecord` and `writeRecord` transfer the first `size` bytes of a block.
     template <typename Record>
     Status readRecord(uint32_t block, Record& record, uint32_t size = sizeof(Record)) {
         return SpimemRead(block * SFS_BLOCKSIZE, size, &record, sizeof record, nullptr);

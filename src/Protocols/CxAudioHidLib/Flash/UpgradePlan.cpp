@@ -4,7 +4,8 @@ namespace CxAudio {
 namespace {
 
 // clang-format off
-/// By the partitions of the image and of the flash; 0 stands for a version that has none.
+/// The upgrade type, by the number of partitions of the image (row) and of the flash (column). Index 0 stands
+/// for a version without partitions.
 constexpr uint32_t upgradeTable[3][3] = {
     {1, 2, 3},
     {4, 5, 6},
@@ -21,7 +22,7 @@ uint32_t partitionsOf(const SfsShape& shape) {
     return shape.isPartitioned() ? shape.n_partitions : 0;
 }
 
-/// Each operation answers whether the image has what it needs.
+/// Fills in a plan. Each operation returns whether the image has the regions and headers that it needs.
 class Planner {
 public:
     Planner(uint32_t options, const sfs_info_s& image, sfs_upgrade_info_s& plan)

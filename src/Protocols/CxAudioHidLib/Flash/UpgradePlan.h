@@ -20,7 +20,7 @@ constexpr uint32_t SFS_TARGET_A = 0x000;   ///< with header 0
 constexpr uint32_t SFS_TARGET_B = 0x010;   ///< with header 1
 constexpr uint32_t SFS_TARGET_ALL = 0x020; ///< a flash without partitions; it counts as A
 
-/// Blocks of the image and their places in partition A and B. A place of size 0 is none.
+/// Blocks of the image and their places in partition A and B. A destination of size 0 is unused.
 struct SfsCopy {
     SfsRegion source;
     std::array<SfsRegion, 2> destination;
@@ -34,7 +34,9 @@ struct sfs_upgrade_info_s {
     std::array<uint32_t, 8> action;
     uint32_t copyCount;
     std::array<SfsCopy, 5> copies;
-    uint16_t totalBlocks; ///< written and verified; an update's progress ends at that many blocks' bytes
+    /// The number of blocks written plus the number verified. An update's progress counts up to this many
+    /// times SFS_BLOCKSIZE.
+    uint16_t totalBlocks;
     uint16_t flags;
 };
 
