@@ -29,7 +29,7 @@ enum CMDeviceEventType : int32_t {
 struct CMDeviceEvent {
     CMDeviceEventType type = CM_DEVICE_EVENT_NONE;
     std::wstring devicePath;
-    std::optional<DeviceListenerEventArgs> args; ///< none when the device arrived
+    std::optional<DeviceListenerEventArgs> args; ///< empty for CM_DEVICE_EVENT_DEVICE_ARRIVED
     UndockingSettings undocking;                 ///< asked of the device when its headset was undocked
 };
 

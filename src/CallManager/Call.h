@@ -64,23 +64,26 @@ public:
     std::shared_ptr<CallIDExt> m_callId; ///< the local id
     std::unique_ptr<Contact> m_contact;  ///< may be null
     bool m_incoming;
-    bool m_reportAnswer = true;   ///< entering Connected asks the softphone to answer; used up by that
-    bool m_fromSoftphone = false; ///< the softphone asked for the running transition: do not send it back
-    bool m_inserted = false;      ///< from `insertCall`; the next answer, hold or resume starts from Idle
-    bool m_skipAudioOn = false;   ///< entering Connected leaves the device's audio alone; used up by that
+    /// Whether the next entry into Connected asks the softphone to answer. That entry sets it back to true.
+    bool m_reportAnswer = true;
+    /// Set during a transition that the softphone reported, so that it is not asked to make it again.
+    bool m_fromSoftphone = false;
+    bool m_inserted = false; ///< Set by `insertCall`. The next answer, hold or resume then starts from Idle.
+    /// Whether the next entry into Connected leaves the device's audio alone. That entry clears it.
+    bool m_skipAudioOn = false;
     bool m_ringingOnPC = false;
     bool m_deviceRinging = false; ///< a device handler rang its device for this call
     bool m_answeredInSoftphone = false;
     bool m_dummy = false; ///< placeholder for a call that began on a device
     std::atomic<eInternalCallState> m_state = INTERNAL_CALL_STATE_IDLE;
     std::atomic<eInternalCallState> m_prevState = INTERNAL_CALL_STATE_IDLE;
-    int32_t m_actionSource; ///< eActionSource, told with the call's events
+    int32_t m_actionSource; ///< an eActionSource, sent with the call's events
     eAudioRoute m_audioRoute = ToHeadset;
     ::LineType m_lineType = LINE_TYPE_VOIP;
     std::wstring m_devicePath;
     DeviceInfo* m_device = nullptr; ///< a record of the device set; cleared before the record goes
     bool m_muted = false;
-    Platform::TimePoint m_startTime{}; ///< of the call, then of its answer
+    Platform::TimePoint m_startTime{}; ///< when the call began; once it is answered, when that was
     double m_duration = 0;             ///< seconds of talk
     double m_ringingDuration = 0;      ///< seconds
 

@@ -9,7 +9,7 @@ namespace {
 constexpr int32_t kUnknown = -1;
 
 int32_t partnerOf(const std::map<CallIdMap::Key, int32_t>& ids, const CallIdMap::Key& key) {
-    if (key.second < 0) return key.second; // never stored: it is its own partner
+    if (key.second < 0) return key.second; // Negative ids are not stored: they map to themselves.
     const auto found = ids.find(key);
     return found == ids.end() ? kUnknown : found->second;
 }

@@ -19,13 +19,14 @@ public:
 
     CallIdMap();
 
-    /// The local id of the softphone's call, made when it is new. Negative ids serve unchanged as local ids.
+    /// Returns the local id of the softphone's call, and makes one for a new call. Negative ids serve
+    /// unchanged as local ids.
     int32_t insertSoftphoneId(const boost::uuids::uuid& session, int32_t softphoneId);
     /// Returns -1 for an unknown id. A negative id is returned unchanged.
     int32_t getMappedId(const boost::uuids::uuid& session, int32_t softphoneId) const;
     int32_t getSoftphoneId(const boost::uuids::uuid& session, int32_t localId) const;
-    /// Forgets the pair that has this id as local id or, failing that, as softphone id. False when there is
-    /// none.
+    /// Forgets the pair that has this id as local id or, failing that, as softphone id. Returns false when
+    /// there is no such pair.
     bool removeId(const boost::uuids::uuid& session, int32_t id);
     int32_t genUniqueId(const boost::uuids::uuid& session);
 

@@ -1,4 +1,4 @@
-// The call manager's life.
+// Start and end of the call manager.
 #include "CallManager/CallManager.h"
 
 #include "Api/Devices/IDeviceManager.h"
@@ -17,8 +17,8 @@ namespace Corvex {
 
 namespace {
 
-/// A manager that was just telling its listeners may still call a receiver that has been unregistered. It
-/// finds it closed, so it must find it.
+/// Keeps a closed receiver alive for good. A manager that was just notifying its listeners may still call it
+/// after it has been unregistered.
 void keepForLateCalls(std::shared_ptr<DMCallbackReceiver> receiver) {
     static std::mutex mutex;
     static auto& closed = *new std::vector<std::shared_ptr<DMCallbackReceiver>>;
@@ -75,12 +75,12 @@ void CallManager::Exit() {
         }
         m_deviceAdded.notify_all();
         m_waitRingingQueue.Enqueue(m_exitSentinelCall);
-        TakeRingingCall(); // the thread may wait for its end
+        TakeRingingCall(); // The ringing thread may be waiting for the ringing call to end.
         if (m_ringingThreadEnded.wait_for(Platform::realDuration(1s)) == std::future_status::ready)
             m_ringingThread.join();
     }
     if (m_deviceEventThread.joinable()) {
-        m_deviceEventQueue.Clear(); // handling one may take seconds
+        m_deviceEventQueue.Clear(); // Handling a queued event may take seconds.
         m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>());
         m_deviceEventThread.join();
     }

@@ -33,7 +33,8 @@ class IDeviceManager;
 class INotificationManagerInt;
 class UserPreference;
 
-/// "Call( ID: <…> ConfID: <…> InConf: <…> ) " and "Contact( Name: <…> Phone: <…> ) ", for the log.
+/// These describe a call or a contact for the log, as "Call( ID: <…> ConfID: <…> InConf: <…> ) " and
+/// "Contact( Name: <…> Phone: <…> ) ".
 std::string PrintCall(ICall* call);
 std::string PrintContact(IContact* contact);
 
@@ -132,8 +133,8 @@ public:
     bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false);
     void FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key);
     bool FireDeviceChangedEvent(ptCall call, DeviceInfo* device);
-    void FireSMCallStateChangedEvent(eCallState state,
-                                     const std::wstring& devicePath); ///< belongs to no call
+    /// Fires an event that belongs to no call.
+    void FireSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
     void FireMobileSMCallStateChangedEventWithCallerId(eCallState state, const std::string& callerId,
                                                        const std::wstring& devicePath);
     void FirePSTNSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
@@ -147,8 +148,8 @@ public:
     ptCall CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route, bool incoming);
     void processIncomingCall(ptCall call);
     void processOutgoingCall(ptCall call);
-    /// Calls that begin on a line of a device; made by the multi-interface handlers. `dummy` marks a
-    /// placeholder.
+    /// These two report a call that begins on a line of a device. The multi-interface handlers use them.
+    /// `dummy` marks a placeholder.
     void incomingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device);
     void outgoingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device,
                       bool dummy);
@@ -161,13 +162,17 @@ public:
     bool resumeCall(ptCall call);
     bool rollbackState(ptCall call);
     void SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool update);
-    DeviceInfo* GetADeviceFromDeviceSet(); ///< the active device, or the oldest one after making it active
-    bool IsOCSession(ISession* session);   ///< of Skype for Business or Teams
+    /// Returns the active device. If there is none, the oldest device becomes active. Returns null when the
+    /// set is empty.
+    DeviceInfo* GetADeviceFromDeviceSet();
+    /// Whether the session belongs to Skype for Business (also under Citrix) or to Teams.
+    bool IsOCSession(ISession* session);
     bool isSameSession(ISession* first, ISession* second);
 
     // The state machine: CallManagerStates.cpp
 
-    /// A transition is: exit actions, new state, enter actions. False: the softphone refused.
+    /// A transition runs the exit actions, stores the new state and runs the enter actions. These return
+    /// false when the softphone refuses.
     bool Fire_ExitActions(ptCall call);
     bool Fire_EnterActions(ptCall call);
     bool answerCall(ptCall call);
@@ -175,11 +180,12 @@ public:
     bool tearDown(ptCall call);
     void RingDevices(ptCall call, bool on);
     void RingAllNonAttachedAudioDevices(int32_t vendorId, int32_t productId);
-    /// Moves the call to the device, or off all devices for null.
+    /// Moves the call to the device. With a null device the call is left without one.
     void UpdateDeviceInfo(ptCall call, DeviceInfo* device);
     int32_t HoldQueueCount();
     bool LastActiveOrHeldCall();
-    ptCall GetNextConnectedCall(DeviceInfo* device = nullptr); ///< the last in key order; null: on any device
+    /// Returns the connected call with the highest key on the device, or on any device when `device` is null.
+    ptCall GetNextConnectedCall(DeviceInfo* device = nullptr);
     bool IsCIPCSession(ISession* session);
     bool IsNECSession(ISession* session);
 
@@ -189,26 +195,31 @@ public:
     void notifyWaitRinging(ptCall call); ///< lets the ringing thread go on, if it waits for this call
     void blockWaitRinging();
     bool incomingCall(); ///< whether a call rings
-    /// These three return null when no call rings.
+    /// The four functions that get or take the ringing call return null when no call rings.
     ptCall GetRingingCall();
-    ptCall GetRingingCall(::LineType line); ///< null also when it is of another line
-    ptCall TakeRingingCall();               ///< from now on the next waiting call may ring
+    ptCall GetRingingCall(::LineType line); ///< also null when the call is on another line
+    /// Clears the ringing call and returns it, so that the next waiting call may ring.
+    ptCall TakeRingingCall();
     /// Takes the ringing call on the device-event thread. The next call may ring when the event has been
     /// handled.
     ptCall takeRingingCallForEvent();
 
-    // What the handlers ask: CallManagerQueries.cpp. Null when there is no such call.
+    // What the handlers ask: CallManagerQueries.cpp. A search returns null when it finds no call.
 
     ptCall TestAndGetActiveCall();
-    ptCall GetHeldCall(::LineType line, DeviceInfo* device); ///< the newest; it stays in the queue
-    ptCall GetWaitRinging(::LineType line);                  ///< it stays in the queue
+    /// Returns the newest held call of the line on the device, and leaves it in the hold queue.
+    ptCall GetHeldCall(::LineType line, DeviceInfo* device);
+    /// Returns the newest call of the line that waits to ring, and leaves it in its queue.
+    ptCall GetWaitRinging(::LineType line);
     ptCall GetCallFromSource(::LineType line, DeviceInfo* device);
-    std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device); ///< null: on any device
+    /// Returns the line's calls on the device, or on all devices when `device` is null.
+    std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device);
     int32_t GetSoftphoneCallId(ISession* session, int32_t localId);
     bool HasCallWithState(eInternalCallState state, ::LineType line);
-    /// No call of the line is left, on any device for null. Asked for one that has ended.
+    /// Whether the line has no call left on the device, or on any device when `device` is null. It is asked
+    /// after a call has ended.
     bool IsLastCall(::LineType line, DeviceInfo* device = nullptr);
-    bool SetActiveCall(ptCall call); ///< false when there is one
+    bool SetActiveCall(ptCall call); ///< Returns false when there is an active call already.
     void answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging);
     void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device);
     void MonoOnOff(DeviceInfo* device, bool on);
@@ -223,11 +234,11 @@ public:
 
     // The device set and the choice of handlers: CallManagerDeviceSet.cpp
     //
-    // Records come and go only while `m_callControlMutex` is held, too: its holder may use one without the
-    // main lock. What waits for a device's report thread is done so.
+    // Records are added and removed only while `m_callControlMutex` is held as well, so its holder may use a
+    // record without the main lock. Operations that wait for a device's report thread rely on that.
 
-    /// False when the device is in the set already or cannot be used. Not under the main lock: a device that
-    /// does not answer takes many seconds, and the calls on others go on.
+    /// Returns false when the device is in the set already or cannot be used. Call it without the main lock:
+    /// a device that does not answer takes many seconds, and calls on other devices must go on.
     bool signOnToNewDevice(IDevice* device);
     /// Call it after `signOnToNewDevice`. Do not hold a lock while the last pointer to the device is
     /// released.
@@ -240,7 +251,8 @@ public:
     bool StepUpDevice(DeviceInfo* device);
     void StepDownDevice(DeviceInfo* device);
     void UnregisterForConnectedDevices(IDevice* device);
-    IDevice* GetDevice(); ///< borrowed under the main lock
+    /// The active device, if it is attached. The pointer is valid only while the main lock is held.
+    IDevice* GetDevice();
     /// Each call of this and of `GetAllConnectedDevices` makes new device objects.
     std::shared_ptr<IDevice> GetFirstDevice();
     std::vector<std::shared_ptr<IDevice>> GetAllConnectedDevices();
@@ -257,10 +269,10 @@ public:
     static bool isMultiInterfaceDevice(IDevice* device);
     static bool isHeadset(IDevice* device); ///< a headset without call control
 
-    // Devices come, go and take calls over: CallManagerDevices.cpp. The first six come from
-    // DMCallbackReceiver.
+    // Devices come, go and take calls over: CallManagerDevices.cpp. DMCallbackReceiver calls the `on…`
+    // functions.
 
-    void onDeviceAdded(IDevice* device, const wchar_t* path); ///< owns the device
+    void onDeviceAdded(IDevice* device, const wchar_t* path); ///< takes ownership of `device`
     void onDeviceRemoved(const wchar_t* path);
     void onSystemSuspending();
     void onSystemResuming();
@@ -271,7 +283,7 @@ public:
     void ResetAllOtherDevicesExceptCurrentDevice(ptCall call, DeviceInfo* keep);
     void ResetThisDevice(ptCall call, DeviceInfo* device);
     void DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddress* address,
-                                                  bool connect); ///< owns it
+                                                  bool connect); ///< takes ownership of `address`
 
     // Which device's buttons count: CallManagerListener.cpp
 
@@ -280,7 +292,7 @@ public:
     bool IsMultiDeviceSupportingSoftphoneCall(ptCall call);
     static bool IsSessionPluginSame(ISession* session, const std::wstring& name);
     bool IsSingleCallLeft();
-    ptCall PeekHeldCall(); ///< the oldest; null when there is none
+    ptCall PeekHeldCall(); ///< Returns the oldest held call without taking it out of the queue, or null.
 
     // Buttons: CallManagerButtons.cpp
 
@@ -289,14 +301,16 @@ public:
     void HandleIdleTalkPressed(DeviceInfo* device);
     void performFlash(DeviceInfo* device);
     void rejectCall(ptCall call, const std::wstring& devicePath);
-    /// The call that a talk press means; taken out of its queue. A call on another device moves here instead.
+    /// Returns the call that a talk press on the device acts on, and takes it out of its queue. If the only
+    /// candidate is on another device, it is moved to this one and null is returned.
     ptCall TakeNextCall(DeviceInfo* device);
-    /// Both return the oldest held call, or null when there is none.
+    /// Both take the oldest held call out of the queue and return it, or null when there is none.
     ptCall TakeHeldCall();
-    ptCall TakeHeldCall(DeviceInfo* device); ///< the oldest on the device
+    ptCall TakeHeldCall(DeviceInfo* device); ///< considers only the calls on this device
     void AddHeldCall(ptCall call);
     bool TransferToHeadset(ptCall call);
-    bool HoldActiveCallIfPresent(ptCall call); ///< whether connected calls must be held before `call` goes on
+    /// Whether connected calls must be held before `call` goes on. Despite its name it holds none.
+    bool HoldActiveCallIfPresent(ptCall call);
     void holdActiveCalls(ptCall except);
 
     // Headset, base and mobile-phone states: CallManagerDeviceStates.cpp
@@ -320,7 +334,8 @@ public:
     void ProcessDisplayDevice(ptCall call);
     /// With a null device, shows the call on all screens that it concerns.
     void ProcessDisplayDevice(ptCall call, DeviceInfo* device, ShownAs shownAs = ShownAs::ItIs);
-    void UpdateDisplayDevice(ptCall call); ///< as changing for half a second, then as it is
+    /// Shows the call as changing for half a second, then in its real state.
+    void UpdateDisplayDevice(ptCall call);
 
 private:
     // CallManagerThreads.cpp
@@ -330,9 +345,9 @@ private:
     void dispatch(const CMDeviceEvent& event);
 
     // The handlers of device events, on the device-event thread with the main lock held
-    /// CallManagerListener.cpp: a button counts when it comes from the active device or that of the active
-    /// call (without one, of a held call), or the multi-device rule lets it in. Writes the line that tells
-    /// what became of it. Called for buttons only, just before their dispatch.
+    /// Whether a button press counts (CallManagerListener.cpp). It does when it comes from the active device,
+    /// from the device of the active call or, while no call is active, of a held call, or when
+    /// `IsMultiDeviceAllowed` permits it. Logs the outcome. It is called just before a button is dispatched.
     bool acceptButton(const CMDeviceEvent& event);
     void talkPressed(const CMDeviceEvent& event);
     void buttonPressed(const CMDeviceEvent& event);
@@ -361,7 +376,8 @@ private:
                             const LogDetails& details, const std::function<CMResult(const ptCall&)>& work);
     ptCall findCall(ISession* session, ICall* call); ///< by the softphone's id; null when it is not known
     void keepInHoldQueue(const ptCall& call);        ///< appends a held call that is in no queue
-    /// Only notes the device in the call. With a null device the call keeps its device path.
+    /// Records the device in the call and sends nothing to it. With a null device the call keeps its device
+    /// path.
     void putOnDevice(const ptCall& call, DeviceInfo* device);
 
     // CallManagerStates.cpp
@@ -371,7 +387,8 @@ private:
     };
     static const StateActions kStateActions[]; ///< by eInternalCallState
     static const StateActions* actionsOf(eInternalCallState state);
-    static std::shared_ptr<ICallHandler> handlerOf(const ptCall& call); ///< of its device; null without one
+    /// Returns the handler of the call's device, or null when the call has no device.
+    static std::shared_ptr<ICallHandler> handlerOf(const ptCall& call);
     bool Callback_EnterStateIdle(ptCall call);
     bool Callback_EnterStateWaitRinging(ptCall call);
     bool Callback_EnterStateRinging(ptCall call);
@@ -382,10 +399,11 @@ private:
     bool Callback_ExitStateRinging(ptCall call);
     bool Callback_ExitStateConnected(ptCall call);
     bool Callback_ExitStateHold(ptCall call);
-    /// The enter or exit operation of the handler of the call's device, or of all devices when it has none.
+    /// Runs an enter or exit operation on the handler of the call's device, or on the handlers of all devices
+    /// when the call has no device.
     void tellHandlers(const ptCall& call, void (ICallHandler::*operation)(ptCall));
-    /// What the end of a call, which has left the map and the queues, does to its device and its conference.
-    /// Answers whether no call is left. Also for the calls of a removed session.
+    /// Updates the device and the conference of a call that has ended and has left the map and the queues.
+    /// Returns true when no call is left. It also runs for the calls of a removed session.
     bool releaseEndedCall(const ptCall& call);
 
     // CallManagerDeviceSet.cpp
@@ -393,19 +411,25 @@ private:
     /// `shareDevice` sees the change.
     void updateShares();
     std::shared_ptr<IDevice> shareOf(IDevice* device); ///< null when it is not in the set
-    void stopRinging(DeviceInfo* device); ///< with the main lock held; nothing when it does not ring
+    /// Stops the device's ring, if it rings. Call it with the main lock held.
+    void stopRinging(DeviceInfo* device);
 
     // CallManagerAudio.cpp
-    /// In the order in which their end is told: active, ringing, held, waiting, others.
+    /// Returns the session's calls in the order in which their end is reported: active, ringing, held,
+    /// waiting, others.
     std::vector<ptCall> callsOf(ISession* session);
-    /// Ends them without any event. `wasRinging`: the ringing thread still waits for a notification.
+    /// Ends the session's calls without any event and returns them. Sets `wasRinging` when one of them was
+    /// ringing; the caller must then wake the ringing thread.
     std::vector<ptCall> takeCallsOf(ISession* session, bool& wasRinging);
 
     // CallManagerButtons.cpp
     void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
-    void answerOn(DeviceInfo* device, const ptCall& call); ///< a ringing call; it moves there
-    void forgetDialledDigits(); ///< when a call connects, or a talk press for it would dial them
-    /// The oldest of all held calls; null, and it stays in the queue, when it is on another device.
+    /// Moves a ringing call to the device and answers it.
+    void answerOn(DeviceInfo* device, const ptCall& call);
+    /// Runs when a call connects. Otherwise a later talk press would dial the old digits.
+    void forgetDialledDigits();
+    /// Takes the oldest held call out of the queue if it is on this device. Otherwise it returns null and
+    /// leaves the queue alone.
     ptCall TakeOldestHeldCallIfOn(DeviceInfo* device);
 
     void endHeldCall(DeviceInfo* device); ///< CallManagerDeviceStates.cpp
@@ -413,12 +437,13 @@ private:
     void showCalls(const ptCall& call, DeviceInfo* device, ShownAs shownAs); ///< CallManagerDisplay.cpp
 
     // CallManagerEvents.cpp
-    /// Calls `tell` for each listener, without a lock of the list. What one throws does not reach the others.
+    /// Calls `tell` for each listener without holding the list's lock. A listener that throws does not keep
+    /// the event from the others.
     void tellListeners(const char* event, const std::function<void(ICallManagerCallback&)>& tell);
     void OnCallStateChanged(const CallStateEventArgs& args);              ///< to the listeners
     bool OnCallStateChanged(ptCall call, const CallStateEventArgs& args); ///< to the owning session
-    /// As the call's session gets it, with the softphone's own id. None when the plug-in name cannot be read;
-    /// the log tells for which operation.
+    /// Builds the event as the call's session gets it, with the softphone's own call id. When the plug-in
+    /// name cannot be read, it logs that under the name `operation` and returns nothing.
     std::optional<CallStateEventArgs> makeCallEvent(const ptCall& call, eCallState state,
                                                     const char* operation);
 
@@ -429,13 +454,17 @@ private:
     /// Lets every device go, then waits until one has been there for five seconds. Returns false when there
     /// is none.
     bool waitForDevices();
-    std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path); ///< a new object; null without one
-    void ringOnNewDevice(const ptCall& call, DeviceInfo* device); ///< it arrived, or became the active one
+    /// Returns a new device object for the path, or null when there is no such device or it has no call
+    /// control.
+    std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path);
+    /// Rings a device that arrived, or became the active one, while the call was ringing.
+    void ringOnNewDevice(const ptCall& call, DeviceInfo* device);
     // What a device that was plugged in during a call does with it.
     void talkOnArrivedDevice(const ptCall& call, DeviceInfo* device);
     void holdOnArrivedDevice(const ptCall& call, DeviceInfo* device);
     void endForgottenCall(DeviceInfo* device);
-    bool isNeededWithout(const ptCall& call, DeviceInfo* device); ///< by other calls
+    /// Whether other calls still need the device.
+    bool isNeededWithout(const ptCall& call, DeviceInfo* device);
 
     // Members are destroyed in reverse order: the queues go last.
     BlockingQueue<ptCall> m_waitRingingQueue; ///< calls for the ringing thread, oldest first
@@ -447,7 +476,7 @@ private:
     CallIdMap m_callIdMap;                          ///< main lock
     ptCall m_ringingCall;                ///< `m_ringingMutex`; the ringing thread waits while it is set
     bool m_eventTookRingingCall = false; ///< on the device-event thread
-    const ptCall m_exitSentinelCall;     ///< ends the ringing thread
+    const ptCall m_exitSentinelCall;     ///< queued to end the ringing thread
     ptCall m_activeCall;                 ///< `m_activeCallMutex`; read it with `TestAndGetActiveCall`
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
@@ -462,7 +491,9 @@ private:
     std::future<void> m_ringingThreadEnded;
     std::thread m_deviceEventThread;
 
-    FairRecursiveMutex m_mutex; ///< whoever asks all the time must not keep a button press waiting
+    /// The main lock. It is fair, so that a client that polls all the time cannot keep a button press
+    /// waiting.
+    FairRecursiveMutex m_mutex;
     std::recursive_mutex m_ringingMutex;
     std::recursive_mutex m_activeCallMutex;
     std::mutex m_callbacksMutex;
@@ -479,10 +510,10 @@ private:
     std::shared_ptr<IDevice> m_activeShare; ///< `m_sharesMutex`; mirrors the active device
 
     std::shared_ptr<DMCallbackReceiver> m_dmCallbackReceiver;
-    std::shared_ptr<UserPreference> m_userPreference;           ///< made by `Init`
-    bool m_exiting = false;                                     ///< main lock
-    bool m_callControlEnabled = true;                           ///< `m_callControlMutex`
-    bool m_updatingFirmware = false;                            ///< `m_callControlMutex`; nothing attaches
+    std::shared_ptr<UserPreference> m_userPreference; ///< made by `Init`
+    bool m_exiting = false;                           ///< main lock
+    bool m_callControlEnabled = true;                 ///< `m_callControlMutex`
+    bool m_updatingFirmware = false; ///< `m_callControlMutex`; no device is attached meanwhile
     std::unique_ptr<CMAudioPlayerManager> m_audioPlayerManager; ///< plays the ring on the computer
     INotificationManagerInt* const m_notificationManager;
     Platform::SerialQueue m_worker{"ChildDevices"}; ///< connects and disconnects devices behind a base

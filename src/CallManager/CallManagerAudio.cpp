@@ -93,7 +93,8 @@ CMResult CallManager::setAudioRoute(ISession* session, ICall* call, eAudioRoute 
         if (active && known->m_state != INTERNAL_CALL_STATE_CONNECTED)
             return CM_RESULT_SUCCESS; // the headset's audio belongs to the active call
         if (route == ToHeadset) {
-            // A ringing call opens the headset when it is answered. After a missed one nobody would close it.
+            // A ringing call opens the headset's audio only when it is answered. Otherwise the audio would
+            // stay open after a missed call.
             if (!isUnanswered(known->m_state)) DeviceMonoOn(known->m_device);
             if (!active || active == known) UpdateDisplayDevice(known);
         } else if (route == ToSpeaker) {
@@ -244,7 +245,8 @@ std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging
 
     for (const ptCall& call : ended) {
         if (isUnanswered(call->m_state)) Fire_ExitActions(call); // stops the ringing
-        // The ringing thread may hold the call already, waiting for a device: Idle tells it that it ended.
+        // The ringing thread may have taken the call already and be waiting for a device. The Idle state
+        // tells it that the call has ended.
         call->m_prevState = call->m_state.load();
         call->m_state = INTERNAL_CALL_STATE_IDLE;
         for (const ptCall& partner : call->GetConferenceCalls())
@@ -255,14 +257,15 @@ std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging
         const std::lock_guard activeLock(m_activeCallMutex);
         if (m_activeCall == call) m_activeCall.reset();
     }
-    // The unanswered first: with the last one that was answered goes the memory that an earlier call left the
-    // headset open.
+    // Release the unanswered calls first. They need `m_hadActiveCall` to know that an earlier call left the
+    // headset's audio open, and releasing the last answered call clears that flag.
     if (m_hadActiveCall)
         for (const ptCall& call : ended)
             if (isUnanswered(call->m_prevState)) releaseEndedCall(call);
     for (const ptCall& call : ended) {
         if (!isUnanswered(call->m_prevState)) releaseEndedCall(call);
-        call->m_device = nullptr; // nobody clears it any more when the device goes
+        // The call has left the map, so the removal of the device would not clear this pointer.
+        call->m_device = nullptr;
     }
     return ended;
 }

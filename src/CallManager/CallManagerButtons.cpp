@@ -1,6 +1,6 @@
 // Talk, flash and reject: which call a press acts on, and what it does to it.
 //
-// Presses are handled with the main lock held, so no call begins or stops to ring meanwhile.
+// Presses are handled with the main lock held, so no call starts or stops ringing meanwhile.
 #include "CallManager/CallManager.h"
 
 #include "Api/Devices/IDeviceListener.h"
@@ -137,7 +137,7 @@ void CallManager::performFlash(DeviceInfo* device) {
 
     ptCall active = TestAndGetActiveCall();
     if (active && active->m_device != device) active.reset();
-    // A ringing call comes up in exchange for the active one only.
+    // Flash answers a ringing call only when there is an active call to swap it with.
     const ptCall ringing = active ? TakeRingingCall() : nullptr;
     const ptCall held = ringing ? nullptr : TakeOldestHeldCallIfOn(device);
     const ptCall next = ringing ? ringing : held;
@@ -174,7 +174,7 @@ void CallManager::followFlash(const ptCall& active, const ptCall& held, DeviceIn
 
 void CallManager::answerOn(DeviceInfo* device, const ptCall& call) {
     UpdateDeviceInfo(call, device);
-    call->m_audioRoute = ToHeadset; // before, or its audio stays closed
+    call->m_audioRoute = ToHeadset; // Set the route before answering, or the audio stays closed.
     answerCall(call);
 }
 

@@ -48,7 +48,7 @@ const boost::uuids::uuid& guidOf(ISession* session) {
     return dynamic_cast<Session&>(*session).getGuid();
 }
 
-/// The softphone has answered the call itself.
+/// Connects a call that the softphone has answered itself, without asking the softphone to answer.
 void answerUnasked(CallManager& manager, const ptCall& call) {
     const bool reportAnswer = std::exchange(call->m_reportAnswer, false);
     if (!manager.answerCall(call)) call->m_reportAnswer = reportAnswer;
@@ -91,7 +91,8 @@ ptCall CallManager::findCall(ISession* session, ICall* call) {
     const boost::uuids::uuid& guid = guidOf(session);
     const std::lock_guard lock(m_mutex);
     const int32_t localId = m_callIdMap.getMappedId(guid, call->getID());
-    if (localId < 0 && call->getID() >= 0) return nullptr; // not mapped; a call may have the id -1
+    // The id is unknown. The lookup's -1 must not be mistaken for a call whose id really is -1.
+    if (localId < 0 && call->getID() >= 0) return nullptr;
     const auto found = m_calls.find({guid, localId});
     return found == m_calls.end() ? nullptr : found->second;
 }
@@ -139,12 +140,13 @@ CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* con
     return runCommand(
         texts, session, call, [&] { return PrintContact(contact) + routeText(route); },
         [&] {
-            // The softphone gives the id of a call in progress to a new one: it never told the old one's end.
+            // The softphone reuses the id of a call in progress, so it never reported the end of that call.
             if (const ptCall known = findCall(session, call); known && !isUnanswered(known->m_state))
                 call_Terminate(known);
             const ptCall created = CreateCall(session, call, contact, route, true);
             if (!created) return CM_RESULT_FAIL;
-            // One that is reported again stays where it is: an earlier call may have left that headset open.
+            // A call that is reported again stays on its device, because an earlier call may have left that
+            // headset's audio open.
             putOnDevice(created, created->m_device ? created->m_device : GetADeviceFromDeviceSet());
             processIncomingCall(created);
             return CM_RESULT_SUCCESS;
@@ -409,7 +411,8 @@ bool CallManager::holdCall(ptCall call) {
     }
     if (!held) {
         const auto handler = handlerOf(call);
-        if (origin.restore() && handler) handler->EnterStateConnected(call); // its line is closed
+        // Leaving Connected closed the device's line, so open it again.
+        if (origin.restore() && handler) handler->EnterStateConnected(call);
         return false;
     }
     for (const ptCall& partner : call->GetConferenceCalls())
@@ -425,7 +428,8 @@ bool CallManager::resumeCall(ptCall call) {
     const TransitionOrigin origin(*call);
     if (!Fire_ExitActions(call)) {
         const auto handler = handlerOf(call);
-        if (origin.restore() && handler) handler->EnterStateHold(call); // its line is open
+        // Leaving Hold opened the device's line, so hold it again.
+        if (origin.restore() && handler) handler->EnterStateHold(call);
         keepInHoldQueue(call);
         return false;
     }
@@ -474,7 +478,8 @@ void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool updat
         return;
     }
 
-    // A ringing call opens the headset when it is answered. After a missed one nobody would close it.
+    // A ringing call opens the headset's audio only when it is answered. Otherwise the audio would stay open
+    // after a missed call.
     const bool open = !isUnanswered(call->m_state) || device->m_isMultiInterface;
     if (listener && open) {
         listener->inCall(true);

@@ -45,7 +45,8 @@ void CallManager::DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddre
         IDeviceExt* const extension = extensionOf(base.get());
         if (!extension) return;
         if (connect) {
-            // Asking for it makes it available. That takes seconds, and calls must not wait for it.
+            // Asking for the connected device makes it available. That takes seconds, so the main lock is not
+            // held.
             IConnectedDevice* device = nullptr;
             extension->getConnectedDevice(where.get(), &device);
             return;
@@ -64,8 +65,8 @@ void CallManager::UnregisterForConnectedDevices(IDevice* device) {
     IDeviceExt* const extension = extensionOf(device);
     if (!extension) return;
     const std::lock_guard lock(m_mutex);
-    // One pass, since a device may stay listed after its release. The release of one also ends those behind
-    // it.
+    // Go through the list only once, because a device may stay listed after its release. Releasing a device
+    // also ends those behind it, so check that each is still there.
     for (IConnectedDevice* const child : devicesBehind(*extension)) {
         const auto stillThere = devicesBehind(*extension);
         if (std::ranges::find(stillThere, child) != stillThere.end()) child->Release();

@@ -63,7 +63,7 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     const std::lock_guard lock(m_mutex);
     const std::wstring path = pathOf(device.get());
     const std::string name = GetProductName(device.get());
-    // Only here, for its events need the record.
+    // The listener is registered only now, because its events need the device's record.
     if (device->isAttached()) listenerOf(device.get())->registerCallback(this);
     InitDisplayDevice(device.get());
     LOG_INFO("Attached to device..." + name);
@@ -78,7 +78,8 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     record->m_isHid2 = isHID2Device(device.get());
     record->m_isMultiInterface = isMultiInterfaceDevice(device.get());
     record->m_lastAudioChange = HS_STATE_CHANGE_MONO_OFF;
-    // The handler of a base would take the line of a call that has ended for a call of the base's own.
+    // If an ended call left the computer's line open, close it first. The base's handler would mistake the
+    // open line for a call of the base's own.
     if (record->m_isHid2 && record->m_isMultiInterface &&
         GetCallsFromSource(LINE_TYPE_VOIP, nullptr).empty() && m_leftInCall.erase(path) > 0)
         endForgottenCall(record.get());
@@ -157,12 +158,12 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
         return true;
     }
 
-    // Not under the main lock: this waits until the device's report thread has returned from its listeners,
-    // and ours are not the only ones.
+    // This runs without the main lock, because it waits until the device's report thread has returned from
+    // all its listeners, including those of other components.
     FireSMCallStateChangedEvent(DEVICE_REMOVED, device->m_path);
     {
         const std::lock_guard lock(m_mutex);
-        stopRinging(device); // it may stay plugged in, and then nobody else would
+        stopRinging(device); // The device may stay plugged in, and nobody else would stop its ring.
         device->m_callHandler->Exit();
     }
     const bool unregistered = UnregisterAndDetachDevice(device->m_iDevice.get());
@@ -186,7 +187,7 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
     }
     if (IDeviceExt* const extension = extensionOf(removed->m_iDevice.get()))
         extension->unregisterCallback(this); // others may keep the device
-    removed->m_callHandler.reset();          // it uses the device to its end
+    removed->m_callHandler.reset();          // The handler uses the device until it is destroyed.
     return unregistered;
 }
 
@@ -344,7 +345,7 @@ void CallManager::updateShares() {
         shares.push_back({device->m_path, device->m_iDevice});
     std::shared_ptr<IDevice> active = m_activeDevice ? m_activeDevice->m_iDevice : nullptr;
     const std::lock_guard lock(m_sharesMutex);
-    m_shares.swap(shares); // the old ones go after unlocking
+    m_shares.swap(shares); // The old shares are released after unlocking.
     m_activeShare.swap(active);
 }
 

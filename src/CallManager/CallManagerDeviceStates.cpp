@@ -22,14 +22,14 @@ namespace {
 
 constexpr auto kBeforeEndingResumedCall = 1s;
 
-/// Their handlers deal with docking and with the phone lines themselves.
+/// Whether the device's handler deals with docking and with the phone lines itself.
 bool hasOwnLines(const DeviceInfo& device) {
     return device.m_isMarivo || device.m_isGorvath;
 }
 
 constexpr int32_t kInternationalKey = 25; ///< begins a number
 
-/// The text of a key of the dial pad; null for other keys.
+/// Returns the text of a dial-pad key, or null for other keys.
 const wchar_t* textOfKey(int32_t key) {
     static constexpr const wchar_t* texts[] = {L"0", L"1", L"2", L"3", L"4", L"5",
                                                L"6", L"7", L"8", L"9", L"#", L"*"};
@@ -118,7 +118,7 @@ void CallManager::ProcessDocked(DeviceInfo* device) {
     }
 }
 
-/// The oldest, when it is on the docked device.
+/// Ends the oldest held call, if it is on the docked device.
 void CallManager::endHeldCall(DeviceInfo* device) {
     const ptCall held = TakeHeldCall();
     if (!held) return;
@@ -126,7 +126,7 @@ void CallManager::endHeldCall(DeviceInfo* device) {
         AddHeldCall(held);
         return;
     }
-    // Softphones end calls in progress only.
+    // Softphones only end calls that are in progress, so resume the call first.
     held->m_skipAudioOn = true;
     resumeCall(held);
     held->m_skipAudioOn = false;
@@ -149,7 +149,7 @@ void CallManager::ProcessUndocked(DeviceInfo* device) {
     answerOn(device, ringing);
 }
 
-/// The computer cleared the headset's mute, but the call is still muted.
+/// Mutes the headset again when the computer has cleared its mute while the call is still muted.
 void CallManager::ProcessMOCMuteClear(DeviceInfo* device) {
     FUNCLOG;
     const ptCall active = TestAndGetActiveCall();
@@ -198,7 +198,8 @@ void CallManager::performQDConnectDisconnect(bool connected, DeviceInfo* device)
         const ptCall held = std::exchange(device->m_heldByCord, {}).lock();
         const bool isStillHeld =
             held && held->m_state == INTERNAL_CALL_STATE_HOLD && held->m_device == device;
-        // The headset may come back without having been missed, and then a call goes on already.
+        // The headset may be reported as connected although no disconnection was seen. A call is then active
+        // already, and none is resumed.
         if (!TestAndGetActiveCall()) resumeCall(isStillHeld ? held : TakeOldestHeldCallIfOn(device));
     } else if (const ptCall active = TestAndGetActiveCall(); active && active->m_device == device) {
         if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);

@@ -23,8 +23,8 @@ namespace {
 
 constexpr auto kAfterArrival = 500ms;
 
-/// After waking or a firmware update, devices may leave once more: they count when they were there at each of
-/// these checks.
+/// After waking or a firmware update, devices may disappear once more. They are attached only when a device
+/// was present at each of these checks.
 constexpr int kPresenceChecks = 5;
 constexpr auto kPresenceInterval = 1s;
 
@@ -138,7 +138,7 @@ void CallManager::onFirmwareUpdateEnded() {
         const std::lock_guard control(m_callControlMutex);
         m_updatingFirmware = false;
     }
-    // Before attaching: what comes or goes meanwhile must be told.
+    // Register before attaching, so that no device that comes or goes meanwhile is missed.
     if (m_deviceManager) m_deviceManager->registerCallback(m_dmCallbackReceiver.get());
     if (present) attachWhenEnabled();
 }
@@ -226,7 +226,8 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
         RemoveDeviceFromSet(old, false);
     }
 
-    // Under the same lock, or a call that comes just now would make the old device the active one again.
+    // The new device steps up under the same lock as the old one stepped down. Otherwise a call that arrives
+    // in between would make the old device active again.
     DeviceInfo* const record = joins ? AddDeviceToSet(device) : GetDeviceFromPath(newPath);
     if (!record) {
         LOG_INFO("Unable to find device with specified device path");
@@ -272,7 +273,8 @@ bool CallManager::TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, 
 bool CallManager::TransferCallToDevice(ptCall call, DeviceInfo* device) {
     FUNCLOG;
     if (!device || !FireDeviceChangedEvent(call, device)) return false;
-    if (call->m_state == INTERNAL_CALL_STATE_IDLE) return false; // ended inside that event
+    // The softphone ended the call inside that event.
+    if (call->m_state == INTERNAL_CALL_STATE_IDLE) return false;
     SetUpDeviceForCall(call, device, false);
     return true;
 }
@@ -299,7 +301,8 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
     if (device->m_isHid2 && isOnlyHeldCall(call, GetCallsFromSource(LINE_TYPE_VOIP, device)))
         device->endHold();
     if (isNeededWithout(call, device)) return;
-    // Beside a phone's call only the computer's line closes, and only when this call had opened it.
+    // While the device carries a phone's call, only the computer's line is closed, and only if this call had
+    // opened it.
     const bool besidePhoneCall = device->m_callHandler && device->m_callHandler->CarriesPhoneCall();
     if (besidePhoneCall && (call->m_device != device || isUnanswered(call->m_state))) return;
 
@@ -315,7 +318,8 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
     if (!device->m_isHid2) DeviceMonoOff(device);
 }
 
-/// A call that is just being answered elsewhere takes the device from a single other one.
+/// A call that is just being answered on another device takes precedence over one other call on this device,
+/// but not over several.
 bool CallManager::isNeededWithout(const ptCall& call, DeviceInfo* device) {
     const bool isAnswered = call->m_state == INTERNAL_CALL_STATE_RINGING && GetRingingCall() != call;
     const auto others = std::ranges::count_if(m_calls, [&](const auto& entry) {
@@ -345,7 +349,7 @@ void CallManager::DeviceArrived(const std::wstring& path) {
     if (m_leftInCall.erase(path) > 0) endForgottenCall(device);
 }
 
-/// The device was let go during a call, which may have ended meanwhile.
+/// Resets a device that was let go during a call, if that call has ended meanwhile.
 void CallManager::endForgottenCall(DeviceInfo* device) {
     for (const auto& [key, call] : m_calls)
         if (call->m_device == device && !isUnanswered(call->m_state)) return;
@@ -370,7 +374,7 @@ void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
     if (isAtHome && !IsSessionPluginSame(call->m_session.get(), PluginName::CiscoJabber)) return;
 
     UpdateDeviceInfo(call, device);
-    if (call->m_device != device) return; // refused
+    if (call->m_device != device) return; // The move was refused.
     IDeviceListener* const listener = device->listener();
     if (listener && call->m_lineType == LINE_TYPE_VOIP) {
         listener->inCall(true);
@@ -384,7 +388,7 @@ void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
 
 void CallManager::holdOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
     UpdateDeviceInfo(call, device);
-    if (call->m_device != device) return; // refused
+    if (call->m_device != device) return; // The move was refused.
     if (IDeviceListener* const listener = device->listener()) listener->inCall(true);
     if (device->m_callHandler) device->m_callHandler->EnterStateHold(call);
 }

@@ -30,17 +30,17 @@ constexpr auto kTransition = 500ms;
 
 enum Presence : DDPresence {
     PRESENCE_ACTIVE = 0,
-    PRESENCE_ACTIVE_WITH_STATUS = 1, ///< of softphones that tell the user's status themselves
+    PRESENCE_ACTIVE_WITH_STATUS = 1, ///< for softphones that report the user's status themselves
     PRESENCE_NONE = 6,
 };
 
-/// Of a softphone that runs.
+/// Returns the presence that a display shows for a running softphone.
 Presence activePresenceOf(DDSoftphoneID softphone) {
     const bool hasStatus = softphone == 1 || softphone == 12 || softphone == 19;
     return hasStatus ? PRESENCE_ACTIVE_WITH_STATUS : PRESENCE_ACTIVE;
 }
 
-/// The order in which a display learns the names.
+/// The order in which the softphones' names are sent to a display.
 constexpr DDSoftphoneID kNamedSoftphones[] = {5,  4,  3,  2,  9,  10, 1,  8,  6,  11, 12, 13,
                                               14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24};
 
@@ -48,7 +48,7 @@ IDisplayDeviceListener* displayOf(IDevice* device) {
     return dynamic_cast<IDisplayDeviceListener*>(listenerOf(device));
 }
 
-/// The next step runs all the same.
+/// Logs a failure. The caller goes on with its next step all the same.
 void check(DMResult result, const char* failure) {
     if (result != DM_RESULT_SUCCESS) LOG_ERROR(std::string(failure));
 }
@@ -70,13 +70,14 @@ DM_DateTime localTimeNow() {
     return time;
 }
 
-/// Every display shows it, not only that of the call's device.
+/// Whether every display shows the call, not only that of the call's device.
 bool concernsAllDisplays(const Call& call) {
     return isUnanswered(call.m_state) ||
            (call.m_state == INTERNAL_CALL_STATE_IDLE && isUnanswered(call.m_prevState));
 }
 
-/// Null when the device does not show the call; an ended one is shown in any case.
+/// Returns the call as the device shows it, or null when the device does not show it. With ShownAs::Ended it
+/// is always shown.
 DisplayCall displayCallOf(const ptCall& call, DeviceInfo* device, CallManager::ShownAs shownAs) {
     DisplayCall shown(DisplayDeviceCallHandler::getDisplayCall(call, device));
     if (shownAs == CallManager::ShownAs::Ended) {
@@ -207,7 +208,7 @@ void CallManager::ProcessDisplayDevice(ptCall call) {
     if (!call || !call->m_device || call->m_state != INTERNAL_CALL_STATE_CONNECTED ||
         !isUnanswered(call->m_prevState))
         return;
-    // It was just answered: the displays that showed it ringing show that it is gone there.
+    // The call was just answered, so remove it from the other displays that showed it ringing.
     for (DeviceInfo* const device : getAvailableDisplayDevices(call))
         if (device != call->m_device) ProcessDisplayDevice(call, device, ShownAs::Ended);
 }

@@ -16,7 +16,7 @@ namespace Corvex {
 
 namespace {
 
-/// The base reports its line of desk phones under this name, which is no softphone's.
+/// A base reports its desk-phone line under this name, which belongs to no softphone.
 constexpr wchar_t kDeskPhonePlugin[] = L"Marivo";
 
 template <size_t N>
@@ -37,7 +37,7 @@ private:
     CallStateEventArgs& m_args;
 };
 
-/// What belongs to no call.
+/// Builds an event that belongs to no call.
 CallStateEventArgs makeEvent(eCallState state, const std::wstring& devicePath) {
     CallStateEventArgs args;
     args.callId = -1;
@@ -63,7 +63,7 @@ const char* lineTypeText(::LineType line) {
     return "";
 }
 
-/// Of an ended call: the time from its answer on. A call that was never answered lasted no time.
+/// Sets the duration of an ended call to the time since it was answered, or to 0 if it never was.
 void computeDuration(Call& call) {
     if (isUnanswered(call.m_prevState))
         call.m_duration = 0;
@@ -83,7 +83,7 @@ std::string keyText(int32_t key) {
     return std::to_string(key);
 }
 
-/// For the listeners only: sessions know their calls.
+/// Adds the call's details. Only the listeners get them, because a session knows its own calls.
 void addCallOptions(CallStateEventArgs& args, const Call& call) {
     OptionList options(args);
     options.add(Options::LINETYPE, lineTypeText(call.m_lineType));

@@ -33,7 +33,7 @@ constexpr HeadsetButtonEvent kHeadsetButtons[] = {
 };
 // clang-format on
 
-/// The row whose `member` is `value`, or the last one.
+/// Returns the row whose `member` equals `value`. The last row stands for all unknown values.
 template <typename Value>
 const HeadsetButtonEvent& find(Value HeadsetButtonEvent::*member, Value value) {
     const auto found = std::ranges::find(kHeadsetButtons, value, member);

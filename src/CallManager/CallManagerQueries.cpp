@@ -25,7 +25,7 @@ bool isPlaceholder(const ptCall& call) {
     return call->m_dummy && call->m_lineType == LINE_TYPE_VOIP;
 }
 
-/// The queues have the oldest first.
+/// Returns the newest matching call. The queues hold the oldest first.
 template <typename Predicate>
 ptCall newest(const BlockingQueue<ptCall>& queue, Predicate matches) {
     const std::list<ptCall> calls = queue.GetItems();
@@ -80,7 +80,8 @@ ptCall CallManager::TestAndGetActiveCall() {
         if (m_activeCall && m_activeCall->m_state == INTERNAL_CALL_STATE_IDLE) m_activeCall.reset();
         if (m_activeCall) return m_activeCall;
     }
-    const std::lock_guard connectedUntilStored(m_mutex); // or a call held meanwhile would count as active
+    // Keep the main lock until the result is stored, or a call that is held meanwhile would count as active.
+    const std::lock_guard connectedUntilStored(m_mutex);
     const ptCall next = GetNextConnectedCall();
     const std::lock_guard lock(m_activeCallMutex);
     if (!m_activeCall) m_activeCall = next;
@@ -159,7 +160,8 @@ void CallManager::answerWaitRinging(ptCall call, bool notifySoftphone, bool requ
     }
 
     call->m_reportAnswer = notifySoftphone;
-    if (!answerCall(call)) LOG_ERROR("AnswerWaitRinging: could not answer call"); // it waits again
+    // A call that the softphone refuses to answer goes back to waiting.
+    if (!answerCall(call)) LOG_ERROR("AnswerWaitRinging: could not answer call");
     notifyWaitRinging(ringing); // the ringing thread may go on
 }
 
@@ -174,14 +176,15 @@ void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) 
     }
     for (const ptCall& call : calls)
         if (call->m_state == INTERNAL_CALL_STATE_HOLD) resumeCall(call);
-    std::vector<ptCall> waiting; // before a refused call joins them
+    // Collect the waiting calls now: a ringing call whose answer is refused below goes back to waiting, too.
+    std::vector<ptCall> waiting;
     std::ranges::copy_if(calls, std::back_inserter(waiting), [](const ptCall& call) {
         return call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING;
     });
     for (const ptCall& call : calls) {
         if (call->m_state != INTERNAL_CALL_STATE_RINGING) continue;
         UpdateDeviceInfo(call, device);
-        answerCall(call); // its route stays: the handler asks the softphone for the sound
+        answerCall(call); // The route is left alone: the handler asks the softphone to move the sound.
     }
     for (const ptCall& call : waiting) {
         UpdateDeviceInfo(call, device);

@@ -35,12 +35,12 @@ namespace {
 
 constexpr auto kBeforeRinging = 50ms;
 
-/// A softphone may end a call inside the event that tells or asks it something.
+/// Whether the call has ended. A softphone may end a call from inside any event that it gets.
 bool hasEnded(const ptCall& call) {
     return call->m_state == INTERNAL_CALL_STATE_IDLE;
 }
 
-/// Null without a call, a device or its listener.
+/// Returns null when the call has no device or the device has no listener.
 IDeviceListener* listenerOf(const ptCall& call) {
     return call->m_device ? call->m_device->listener() : nullptr;
 }
@@ -100,7 +100,8 @@ bool CallManager::Callback_EnterStateWaitRinging(ptCall call) {
 
 bool CallManager::Callback_ExitStateWaitRinging(ptCall call) {
     FUNCLOG;
-    m_waitRingingQueue.Remove(call); // it is there once more when the softphone reported it again
+    // The call is in the queue a second time if the softphone reported it again.
+    m_waitRingingQueue.Remove(call);
     tellHandlers(call, &ICallHandler::ExitStateWaitRinging);
     return true;
 }
@@ -141,7 +142,7 @@ void CallManager::RingDevices(ptCall call, bool on) {
     const std::lock_guard lock(m_mutex);
     const bool everywhere = IsMultiDeviceSupportingSoftphoneCall(call);
     for (const auto& device : m_deviceSet) {
-        // A device that arrived late, or was active before, may ring without being concerned now.
+        // A device that arrived late or was active earlier may still be ringing, so stop it too.
         const bool stop = !on && device->m_toldToRing;
         if (!everywhere && device.get() != m_activeDevice && !stop) continue;
         IDeviceListener* const listener = device->listener();
@@ -261,7 +262,7 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     const bool lastCall = IsIdle();
-    // The others may all be on another headset.
+    // The remaining calls may all be on other headsets.
     const bool lastOnDevice = call->m_device && std::ranges::none_of(m_calls, [&](const auto& entry) {
                                   return entry.second->m_device == call->m_device;
                               });
@@ -286,7 +287,7 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
     for (const ptCall& partner : call->GetConferenceCalls()) {
         partner->RemoveConferenceCall(call);
         call->RemoveConferenceCall(partner);
-        // The base that joined them may be gone.
+        // The base that made the conference may be gone, so its handler cannot be relied on to end it.
         CallID& id = *partner->m_callId;
         if (id.getConferenceID() == kOwnConference && partner->GetConferenceCalls().empty())
             id.setInConference(false);
@@ -320,7 +321,7 @@ bool CallManager::answerCall(ptCall call) {
         }
     }
     if (origin.restore() && origin.state() == INTERNAL_CALL_STATE_RINGING) {
-        // Refused, and the headset is silent already.
+        // The softphone refused and the headset has stopped ringing, so queue the call to ring again.
         call->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
         notifyWaitRinging(call);
         Fire_EnterActions(call);

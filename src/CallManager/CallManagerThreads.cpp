@@ -1,8 +1,8 @@
 // The two threads of the call manager, and the call that rings now.
 //
 // The ringing thread rings one incoming call at a time: it waits while `m_ringingCall` is set. The
-// device-event thread does what the devices' callbacks queued. An error ends neither; only what `Exit` queues
-// does.
+// device-event thread handles what the devices' callbacks queued. Both threads survive errors and end only
+// when `Exit` queues their sentinel.
 #include "CallManager/CallManager.h"
 
 #include "Api/Devices/IAdvanceSettings.h"
@@ -58,7 +58,8 @@ void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
 }
 
 void CallManager::ringWhenPossible(const ptCall& call) {
-    std::unique_lock lock(m_mutex); // once only: the wait gives back one level
+    // The recursive lock must be held only once here, because the wait releases only one level.
+    std::unique_lock lock(m_mutex);
     if (m_deviceSet.empty()) LOG_INFO("CorvexURE No device found. Waiting for device...");
     m_deviceAdded.wait(lock, [this] { return !m_deviceSet.empty() || m_exiting; });
     if (m_exiting) {
@@ -81,7 +82,8 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
         queue.Dequeue(event);
         if (event->type == CM_DEVICE_EVENT_NONE) break;
         try {
-            // A silent device takes seconds not to answer, and calls must not wait for it.
+            // Ask before taking the main lock: a silent device takes seconds to time out, and calls must not
+            // wait for it.
             if (isUndocking(*event))
                 event->undocking = askAboutUndocking(shareDevice(event->devicePath).get(), IsIdle());
             const std::lock_guard lock(m_mutex);
@@ -91,7 +93,8 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
         } catch (...) {
             LOG_ERROR("DeviceEventProcessorStart exception");
         }
-        // Woken sooner, the ringing thread would only wait for the main lock and delay the answer.
+        // Wake the ringing thread only now. Earlier it would only compete for the main lock and delay the
+        // answer.
         if (std::exchange(m_eventTookRingingCall, false)) m_ringingCallCleared.notify_all();
     }
     LOG_INFO("CM Received Exit Device Event.");

@@ -12,9 +12,9 @@ namespace Corvex {
 
 class CallManager;
 
-/// The call manager's ear at the device manager and the notification manager. An arrival goes to the session
-/// manager's listeners first and to the call manager second, a removal the other way round; all else to the
-/// call manager only.
+/// Receives the events of the device manager and the notification manager for the call manager. An arrival
+/// goes to the session manager's listeners first and to the call manager second, a removal in the opposite
+/// order. All other events go to the call manager only.
 ///
 /// A manager that is just delivering may call it after it was unregistered: once closed it ignores
 /// everything, but the object must outlive the device manager's last delivery.
@@ -31,7 +31,8 @@ public:
     void onFirmwareUpdateStarting() override;
     void onFirmwareUpdateEnded() override;
 
-    /// Lets no further call in and waits until the running ones have returned. Not from inside one of them.
+    /// Lets no further call in and waits until the running ones have returned. Never call it from inside one
+    /// of them.
     void close();
 
 private:

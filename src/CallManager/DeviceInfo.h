@@ -17,12 +17,13 @@ namespace Corvex {
 class Call;
 class ICallHandler;
 
-/// The device's own objects, which live as long as it. Null for a null device and when it has none.
+/// These return objects that the device owns and that live as long as it does. They return null when `device`
+/// is null or has no such object.
 IDeviceListener* listenerOf(IDevice* device);
 IHostCommand* hostCommandOf(IDevice* device);
 IDeviceExt* extensionOf(IDevice* device); ///< knows the devices that are connected behind this one
 
-/// A base takes a line off hold before it can close it.
+/// The time that a base needs after taking a line off hold before it can close the line.
 constexpr std::chrono::milliseconds kAfterUnholding{200};
 
 /// The settings of a device that say what undocking its headset does.
@@ -58,7 +59,7 @@ struct DeviceInfo {
     Platform::TimePoint m_lastAudioSwitch{}; ///< when it was added or its audio switched last
     std::string m_callerId;                  ///< of the current mobile call
     std::wstring m_dialBuffer;               ///< digits typed on a display device
-    std::weak_ptr<Call> m_heldByCord;        ///< what smart hold held, until the cord is back
+    std::weak_ptr<Call> m_heldByCord;        ///< the call that smart hold held when the cord was pulled
 };
 
 } // namespace Corvex

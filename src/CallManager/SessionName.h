@@ -7,7 +7,8 @@
 
 namespace Corvex {
 
-/// The plug-in name of a session; none for a null session and when it has 512 characters or more.
+/// Returns the plug-in name of a session, or nothing when the session is null or the name has 512 characters
+/// or more.
 inline std::optional<std::wstring> pluginNameOf(ISession* session) {
     wchar_t name[512] = {};
     if (!session || session->getPluginName(name, 512) != SM_RESULT_SUCCESS) return std::nullopt;

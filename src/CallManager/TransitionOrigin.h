@@ -6,8 +6,8 @@
 
 namespace Corvex {
 
-/// Where a call was before a transition, to go back there when the softphone refuses. Begins the transition:
-/// an inserted call, whose earlier states nobody reported, leaves Idle.
+/// Remembers a call's state before a transition, so that the call can go back to it when the softphone
+/// refuses. The constructor sets an inserted call to Idle, because nobody reported its earlier states.
 class TransitionOrigin {
 public:
     explicit TransitionOrigin(Call& call)
@@ -16,7 +16,8 @@ public:
     }
 
     eInternalCallState state() const { return m_state; }
-    /// False when the call is over: the softphone ended it when it was asked.
+    /// Puts the call back into its earlier state. Returns false instead when the softphone has ended the call
+    /// meanwhile.
     bool restore() const {
         if (m_call.m_state == INTERNAL_CALL_STATE_IDLE) return false;
         m_call.m_inserted = m_inserted;

@@ -40,7 +40,8 @@ bool DefaultCallHandler::isOwnEvent(const DeviceListenerEventArgs& args) const {
 bool DefaultCallHandler::answerRingingCall() {
     FUNCLOG;
     if (!updateDeviceInfoIfNecessary(m_manager->GetRingingCall())) return false;
-    const ptCall call = m_manager->TakeRingingCall(); // so it rings anew when the softphone refuses
+    // Take the call, so that it rings again if the softphone refuses.
+    const ptCall call = m_manager->TakeRingingCall();
     // With the route to the speaker, the headset's audio would stay closed.
     if (call && !call->m_skipAudioOn) call->m_audioRoute = ToHeadset;
     m_manager->answerCall(call);

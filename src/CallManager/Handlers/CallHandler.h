@@ -11,8 +11,8 @@ namespace Corvex {
 
 class CallManager;
 
-/// The handler of devices without habits of their own, and the base of all others.
-/// Owns neither the call manager nor the record; the record owns the handler.
+/// The handler of devices that need no special treatment, and the base class of all other handlers. It owns
+/// neither the call manager nor the device record; the record owns the handler.
 class DefaultCallHandler : public ICallHandler {
 public:
     DefaultCallHandler(CallManager* manager, DeviceInfo* deviceInfo)
@@ -54,17 +54,18 @@ public:
     std::wstring getDevicePath() const; ///< empty without a device
     /// Puts the device's VOIP line on hold and closes its link, or the reverse.
     void SetDeviceHold(bool hold);
-    /// Moves a VOIP call, or one without a device, to this device; answers whether the call is here
-    /// afterwards.
+    /// Moves a VOIP call, or a call without a device, to this device. Returns false for a null call and for a
+    /// phone's call on another device.
     bool updateDeviceInfoIfNecessary(ptCall call);
 
 protected:
     bool isOwnEvent(const DeviceListenerEventArgs& args) const;
-    /// Answers the call that rings now on this device, with its sound on the headset unless it has
-    /// `m_skipAudioOn`. False, and it rings on, when it belongs to a line of another device; false also when
-    /// none rings.
+    /// Answers the ringing call on this device, with its sound on the headset unless it has `m_skipAudioOn`.
+    /// Returns false when no call rings, or when the call belongs to a line of another device, where it then
+    /// rings on.
     bool answerRingingCall();
-    /// Whether holding this call must leave the line alone, which counts once.
+    /// Whether the call is marked with kHeldWithoutLine, so that holding it must leave the device's line
+    /// alone. Clears the mark.
     static bool takeHeldWithoutLine(const ptCall& call);
 
     CallManager* m_manager;

@@ -36,8 +36,8 @@ private:
 /// Turns calls and plug-ins into what display devices know.
 class DisplayDeviceCallHandler {
 public:
-    /// Null when the device does not show the call: one of another device, unless it rings or rang until its
-    /// end. The entry is the caller's.
+    /// Returns a new entry that the caller owns, or null when the device does not show the call. A device
+    /// shows its own calls, all unanswered calls, and those that ended unanswered.
     static DisplayDeviceCall* getDisplayCall(Corvex::ptCall call, Corvex::DeviceInfo* device);
     static DisplayDeviceCall* getDisplayCallFromCall(Corvex::ptCall call); ///< always a new entry
     static DDCallState GetDDCallState(eInternalCallState state);

@@ -134,7 +134,7 @@ void GorvathCallHandler::ProcessBaseButtonVoipTalk() {
     }
 }
 
-/// The base joins its lines itself: the computer's call only has to be there.
+/// The base joins its lines itself, so the computer's call only has to be resumed or answered.
 void GorvathCallHandler::ProcessPSTNTalkAndVOIPTalkHeld() {
     FUNCLOG;
     if (const ptCall held = m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo)) {

@@ -23,16 +23,19 @@ public:
 
 private:
     void readMixer();
-    /// What the mixer does with a line: 0 open (all three at once are a conference), 1 muted, 3 on hold.
+    /// Each line has two bits in the mixer state: 0 means open, 1 muted and 3 on hold. When all three fields
+    /// are open, the base is in a conference.
     int32_t voipField() const { return m_mixer & 3; }
     int32_t pstnField() const { return m_mixer >> 2 & 3; }
     bool IsVOIPMuted() const { return voipField() == 1; }
     bool IsPSTNVOIPMuted() const;
     bool IsGorvathInConference() const;
-    bool GorvathAnswers() const; ///< the talk button belongs to the base, not to the computer
+    /// Whether the base handles the talk button itself, so that the computer must ignore it.
+    bool GorvathAnswers() const;
     void HoldVOIP() const { holdLine(0x03); }
     void HoldPSTN() const;
-    void holdLine(int32_t field) const; ///< the base then reports its new mixer state
+    /// Puts the line with this bit mask on hold. The base then reports its new mixer state.
+    void holdLine(int32_t field) const;
     bool TransferToHeadSet(const ptCall& call);
     void ProcessBaseButtonVoipTalk();
     void ProcessPSTNTalkAndVOIPTalkHeld();

@@ -46,7 +46,8 @@ public:
     virtual void TransferCallToDevice(ptCall call) = 0;
     virtual void TransferCallFromDevice(ptCall call) = 0;
     virtual bool IsTransferrable(ptCall call) = 0; ///< false keeps the call on this device
-    /// A desk phone's or a mobile phone's call goes on here or is held: no other call may unmute the device.
+    /// Whether a desk phone's or mobile phone's call is connected or held on this device. No other call may
+    /// unmute the device then.
     virtual bool CarriesPhoneCall() const = 0;
     virtual void Exit() = 0; ///< the device is about to be let go: the last chance to send it something
     virtual ~ICallHandler() = default;

@@ -25,7 +25,8 @@ constexpr int32_t kPlaceholderId = 1234;
 constexpr int kLinkAttempts = 3;
 constexpr auto kLinkOpens = 1500ms;
 
-/// Sessions are numbered for each protocol generation; changed under the call manager's main lock.
+/// Each protocol generation numbers its sessions separately. The call manager's main lock guards the
+/// counters.
 std::wstring nextSessionName(const DeviceInfo& device) {
     static int32_t counts[2] = {};
     return L"MISession_" + std::to_wstring(device.m_iDevice->getProductID()) + L"_" +
@@ -38,7 +39,8 @@ MultiInterfaceCallHandler::MultiInterfaceCallHandler(CallManager* manager, Devic
     : HID20CallHandler(manager, deviceInfo),
       m_session(std::make_unique<Session>(nextSessionName(*deviceInfo), kPluginId, manager)) {
     FUNCLOG;
-    m_session->registerCallback(this); // before the first call, which keeps today's subscribers
+    // Register before the first call is made: a call copies the session's current subscribers.
+    m_session->registerCallback(this);
     m_audioPlayer.subscribe(this);
     adoptCalls();
     m_headsetDocked = IsHeadsetDocked();
@@ -63,7 +65,7 @@ void MultiInterfaceCallHandler::adoptCalls() {
     const auto isSoftphones = [this](::LineType line) {
         return line == LINE_TYPE_VOIP && !m_manager->GetCallsFromSource(line, nullptr).empty();
     };
-    // The held ones first: a new call puts the others on hold.
+    // Adopt the held lines first, because a new call puts the others on hold.
     for (const ::LineType line : lines) {
         if (!m_lines[line].held || isSoftphones(line)) continue;
         createCallIfNeeded(line, false);

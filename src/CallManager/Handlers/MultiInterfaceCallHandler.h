@@ -26,9 +26,10 @@ enum class LineState { Held = 0, Active = 1, Idle = 2, NoDevice = 4 };
 /// All operations come with the call manager's main lock held, which guards the members too; only the two
 /// events of the player come on the player's threads. Some operations sleep for seconds, as the base needs.
 ///
-/// Sources: MultiInterfaceCallHandler.cpp lines, calls and life cycle; …Buttons.cpp the keys of the base;
-/// …Headset.cpp talk button, cradle and phones; …Conference.cpp conferences, moves to other devices and the
-/// greeting; …States.cpp what the states of calls do to the base.
+/// The sources are split by subject. MultiInterfaceCallHandler.cpp has the lines, the calls and the life
+/// cycle; …Buttons.cpp the keys of the base; …Headset.cpp the talk button, the cradle and the phones;
+/// …Conference.cpp conferences, moves to other devices and the greeting; …States.cpp what the states of calls
+/// do to the base.
 class MultiInterfaceCallHandler : public HID20CallHandler,
                                   public ICallEvents,
                                   public CMAudioPlayerManagerEvents {
@@ -83,20 +84,22 @@ private:
     LineState GetLineState(::LineType line) const; ///< asks the base
     void SetActive(::LineType line);
     void HoldLineType(::LineType line, bool hold);
-    /// Opens a closed line to hold it, which takes up to 4.5 seconds; answers whether it had to.
+    /// Works like `HoldLineType`, but first opens a closed line that is to be held, which takes up to 4.5
+    /// seconds. Returns true when the line was closed.
     bool HoldLineTypeEx(::LineType line, bool hold);
-    void HoldCallInLineTypeIfAny(::LineType line); ///< never on the VOIP line
+    void HoldCallInLineTypeIfAny(::LineType line); ///< does nothing for the VOIP line
     bool IsHeadsetDocked() const;                  ///< true when the device cannot tell
     void adoptCalls();
 
     // These find a call of a line, and return null when there is none.
     ptCall callOn(::LineType line) const;      ///< any on this device
     ptCall currentCall(::LineType line) const; ///< the one that the base is handling
-    /// These three leave the call in its queue. The ringing call may be on any device.
+    /// `ringingCall`, `waitingCall` and `heldCall` leave the call in its queue. The ringing call may be on
+    /// any device.
     ptCall ringingCall(::LineType line) const;
     ptCall waitingCall(::LineType line) const; ///< on any device
     ptCall heldCall(::LineType line) const;    ///< the newest on this device
-    ptCall GetCall(::LineType line) const;     ///< the one that a line key means
+    ptCall GetCall(::LineType line) const;     ///< the one that the line's key acts on
     std::vector<ptCall> placeholdersOn(::LineType line) const;
     bool isHere(const ptCall& call) const { return call && call->m_device == m_deviceInfo; }
     bool isHere(const ptCall& call, ::LineType line) const {
@@ -110,7 +113,8 @@ private:
     std::shared_ptr<CallID> addDeviceCall(::LineType line); ///< a new id for a call that the base reports
     void createOutgoingCall(::LineType line, bool inConference);
     bool createCallIfNeeded(::LineType line, bool inConference);
-    void internalTerminateCall(ICall* callId); ///< the call manager ended it
+    /// Cleans up the line of a phone's call that the call manager has ended.
+    void internalTerminateCall(ICall* callId);
     void replaceDummyCallWithCall(const ptCall& call);
     void processCallHook(const ptCall& call);
     bool TransferToHeadSet(const ptCall& call);
@@ -124,19 +128,20 @@ private:
     void processPSTNDeskphoneButton();
     void pullHeldCall(const ptCall& call);
     void pstnLinkDown();
-    void tellDeskPhoneState(eCallState state); ///< of the current call, if any
+    /// Reports the state of the desk phone's current call, if it has one.
+    void tellDeskPhoneState(eCallState state);
 
     // Headset and phones
-    bool IsIdle() const; ///< no call is on this device
+    bool IsIdle() const; ///< whether this device has no call
     bool ShouldCheckMute() const;
     bool PullActiveOrHeldCallFromAnotherDevice();
     ::LineType defaultLine() const; ///< VOIP when the base does not tell
     bool openDefaultLine();
     bool resumeOneOfHeldLines();
-    bool undocked(); ///< whether the listeners are to hear of it
+    bool undocked(); ///< Handles undocking. Returns whether the listeners are to be told of it.
     void TerminateMobileCall();
     void CreateMobileWithAudioLocationCheck(bool report);
-    bool mobileIsOnHeadset() const; ///< the sound of the phone's call
+    bool mobileIsOnHeadset() const; ///< whether the sound of the mobile phone's call is on the headset
     void startMobileCall();
     void endMobileCall();
     void mobileOnCall();
@@ -149,7 +154,7 @@ private:
     void DeviceUIReset(::LineType line);
     std::wstring greetingFile() const; ///< empty when none is wanted or possible
     void prepareGreeting(const ptCall& call);
-    bool mixGreeting(bool on); ///< false when the base cannot
+    bool mixGreeting(bool on); ///< Returns false when the base lacks the settings for it.
     void playGreeting();
     void endGreeting(const ptCall& call);
 
@@ -158,19 +163,22 @@ private:
     void leaveLine(const ptCall& call, bool activeCallEnded);
     void TearDownCalls();
 
-    void tellListeners(eCallState state) const; ///< belongs to no call
+    void tellListeners(eCallState state) const; ///< Fires an event that belongs to no call.
 
     std::unique_ptr<Session> m_session;
     Line m_lines[3]; ///< by LineType
     bool m_headsetDocked = true;
-    // The last ids given: odd ones to calls that the base reports, even ones to those opened here.
+    // The last call ids handed out. Calls that the base reports get odd ids, those that this handler opens
+    // get even ones.
     int32_t m_deviceCallIdCounter = 1;
     int32_t m_localCallIdCounter = 2;
 
-    std::weak_ptr<Call> m_greetedCall;         ///< the desk-phone call that was prepared for a greeting
-    std::atomic<bool> m_greetingMixed = false; ///< and still is: headset muted, the computer's sound mixed in
+    std::weak_ptr<Call> m_greetedCall; ///< the desk-phone call that was prepared for a greeting
+    /// True while the headset is muted and the computer's sound is mixed in for the greeting.
+    std::atomic<bool> m_greetingMixed = false;
     std::atomic<ICMAudioPlayerManager_Player*> m_currentPlay = nullptr; ///< while the greeting plays
-    CMAudioPlayerManager m_audioPlayer; ///< last: its end waits for events that use the others
+    /// Declared last, because its destructor waits for events that use the other members.
+    CMAudioPlayerManager m_audioPlayer;
 };
 
 } // namespace Corvex

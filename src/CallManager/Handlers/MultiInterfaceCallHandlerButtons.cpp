@@ -54,7 +54,8 @@ void MultiInterfaceCallHandler::processBaseButtonPSTNVoipMobile(::LineType line)
     LOG_DEBUG("Multi Interface Call Handler BaseButton pressed : %d", static_cast<int>(line));
 
     if (line != LINE_TYPE_VOIP) {
-        if (m_lines[line].active && !callOn(line)) return; // the base's own affair
+        // The line is open without a call of ours, so the base handles the key itself.
+        if (m_lines[line].active && !callOn(line)) return;
         if (createCallIfNeeded(line, false)) {
             if (isHere(active)) m_manager->holdCall(active);
             return;
@@ -108,7 +109,7 @@ void MultiInterfaceCallHandler::processBaseButtonPSTNVoipMobile(::LineType line)
     if (!processBaseButtonHoldIncoming(line, active) && line == LINE_TYPE_VOIP) HandleIdleTalkPressed();
 }
 
-/// The computer's key, while this device has no call there and none rings.
+/// Handles the computer's key when this device has no call on that line and none rings.
 void MultiInterfaceCallHandler::openVoipLine(const ptCall& active) {
     FUNCLOG;
     if (active && !isHere(active)) {
@@ -136,12 +137,14 @@ void MultiInterfaceCallHandler::pullHeldCall(const ptCall& call) {
     HoldCallInLineTypeIfAny(LINE_TYPE_MOBILE);
 }
 
-/// Answers or resumes a call of the line. `current` is the call that was active here; `deskPhone`: the key of
-/// the desk phone was pressed, which takes a held call over. Answers whether there was a call to act on.
+/// Answers or resumes a call of the line, and returns whether there was one. `current` is the call that was
+/// active here. `deskPhone` says that the desk phone's own key was pressed, which takes a held call over to
+/// the desk phone.
 bool MultiInterfaceCallHandler::processBaseButtonHoldIncoming(::LineType line, const ptCall& current,
                                                               bool deskPhone) {
     FUNCLOG;
-    const auto holdOther = [&] { // in a conference, `current` has left its partner behind
+    // If `current` was in a conference, its partner is the active call now and must be held too.
+    const auto holdOther = [&] {
         const ptCall active = m_manager->TestAndGetActiveCall();
         if (current && active != current && isHere(active)) m_manager->holdCall(active);
     };
@@ -242,7 +245,7 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
 }
 
 void MultiInterfaceCallHandler::pstnLinkDown() {
-    // Another one may ring on this line already: that one goes on.
+    // A new call may be ringing on this line already. It is not reported as ended.
     const ptCall current = currentCall(LINE_TYPE_PSTN);
     if (!current || !isUnanswered(current->m_state)) {
         tellDeskPhoneState(CALL_ENDED);
@@ -250,7 +253,8 @@ void MultiInterfaceCallHandler::pstnLinkDown() {
     }
     for (const ptCall& call : m_manager->GetCallsFromSource(LINE_TYPE_PSTN, m_deviceInfo)) {
         if (call->m_state != INTERNAL_CALL_STATE_CONNECTED) continue;
-        // A partner goes on, too. A line that was only opened for the conference closes.
+        // A conference partner stays connected, unless it is a placeholder whose line was only opened for the
+        // conference.
         if (std::ranges::none_of(call->GetConferenceCalls(),
                                  [this](const ptCall& partner) { return IsDummyVOIP(partner); }))
             BreakConference(call, false, kOwnConference);

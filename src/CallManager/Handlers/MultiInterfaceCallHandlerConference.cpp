@@ -43,7 +43,7 @@ void MultiInterfaceCallHandler::ProcessConferencing(::LineType first, ::LineType
         TransferToHeadSetInConference(leg);
 }
 
-/// The key of a line in a conference ends that leg. Answers whether there was one.
+/// Ends the leg of a conference whose line key was pressed. Returns false when the line has no such leg.
 bool MultiInterfaceCallHandler::ProcessForConference(::LineType line) {
     FUNCLOG;
     const ptCall active = m_manager->TestAndGetActiveCall();
@@ -130,7 +130,7 @@ void MultiInterfaceCallHandler::TransferCallFromDevice(ptCall call) {
         if (other != call) DeviceUIUpdate(other);
 }
 
-/// Shows a call of the computer on the base. Answers whether the base's line had to be opened for it.
+/// Shows a call of the computer on the base. Returns whether the base's line had to be opened to hold it.
 bool MultiInterfaceCallHandler::DeviceUIUpdate(const ptCall& call) {
     FUNCLOG;
     if (call->m_lineType != LINE_TYPE_VOIP) return false;
@@ -144,7 +144,8 @@ bool MultiInterfaceCallHandler::DeviceUIUpdate(const ptCall& call) {
     return opened;
 }
 
-/// Beside a phone's call it only closes the line, where that is open.
+/// Closes the line and unmutes the headset. While the base carries a phone's call, it leaves the mute alone
+/// and touches the line only if it is open.
 void MultiInterfaceCallHandler::DeviceUIReset(::LineType line) {
     FUNCLOG;
     const bool besidePhoneCall = CarriesPhoneCall();
@@ -212,11 +213,13 @@ bool MultiInterfaceCallHandler::OnPlayCompleted(const CMAudioPlayerManagerEventA
 void MultiInterfaceCallHandler::Exit() {
     for (const ptCall& call : m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo))
         ExitStateWaitRinging(call);
-    m_audioPlayer.ForceStop(m_currentPlay); // its event would come too late
+    // The player's event would come too late, so the mixing is undone here.
+    m_audioPlayer.ForceStop(m_currentPlay);
     if (m_greetingMixed.exchange(false)) mixGreeting(false);
 }
 
-/// A greeting that plays ends with its own event; one that never began is undone here.
+/// Stops the greeting. If it is playing, `OnPlayCompleted` undoes the mixing. If it never began, that is done
+/// here.
 void MultiInterfaceCallHandler::endGreeting(const ptCall& call) {
     ICMAudioPlayerManager_Player* const play = m_currentPlay;
     m_audioPlayer.ForceStop(play);

@@ -234,8 +234,8 @@ void MultiInterfaceCallHandler::TerminateMobileCall() {
         listener->setActiveLink(LINE_TYPE_MOBILE, false);
 }
 
-/// The phone's call is the headset's only while its sound is there. `report`: tell the listeners of a call
-/// that was opened here.
+/// Starts or answers the mobile phone's call when its sound is on the headset, and ends it here when the
+/// sound is on the phone. With `report`, the listeners are told of a call that this handler opened.
 void MultiInterfaceCallHandler::CreateMobileWithAudioLocationCheck(bool report) {
     FUNCLOG;
     if (!getDeviceListener()) return;

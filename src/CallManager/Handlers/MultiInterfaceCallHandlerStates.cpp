@@ -28,8 +28,9 @@ bool staysHeldWhenDocked(const Call& call) {
 
 } // namespace
 
-/// The listeners hear of phone calls from the base's own reports, and of placeholders nothing but the end of
-/// everything.
+/// Suppresses all events of the calls that this handler opened, except CALL_IDLE: the listeners learn of
+/// phone calls from the base's own reports, and placeholders are hidden. It also suppresses the end of a
+/// mobile call that only moved to the handset.
 bool MultiInterfaceCallHandler::FireCallStateChanged(ptCall call, eCallState state) {
     if (!call) return false;
     if (call->m_dummy) {
@@ -72,7 +73,7 @@ void MultiInterfaceCallHandler::ExitStateWaitRinging(ptCall call) {
 
 void MultiInterfaceCallHandler::processWaitRingingHook(ptCall call) {
     processCallHook(call);
-    // The call is about to ring, and takes over the ring of its waiting without a break.
+    // If the base began to ring while the call was waiting, it now rings on without a break.
     if (call->m_deviceRinging) m_deviceInfo->m_toldToRing = true;
 }
 
@@ -123,7 +124,7 @@ void MultiInterfaceCallHandler::EnterStateIdle(ptCall call, bool, bool activeCal
         BreakConference(call, false, kOwnConference);
         leaveLine(call, activeCallEnded);
     }
-    // For everybody else a placeholder is no call: with only that left, all is quiet.
+    // A placeholder is hidden from the listeners, so report CALL_IDLE when nothing else is left.
     if (call->m_lineType != LINE_TYPE_VOIP && m_manager->IsSingleCallLeft() &&
         IsDummyVOIP(callOn(LINE_TYPE_VOIP)))
         m_manager->FireCallStateChangedEvent(call, CALL_IDLE);
@@ -158,7 +159,8 @@ void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnd
     listener->setActiveLink(line, false);
 }
 
-/// The headset was docked: calls with their sound on it end, held ones too. Some softphones keep theirs.
+/// Ends the calls whose sound is on the headset, held ones too, because it was docked. Held calls of Skype
+/// for Business stay held.
 void MultiInterfaceCallHandler::TearDownCalls() {
     FUNCLOG;
     const auto end = [this](const ptCall& call) {

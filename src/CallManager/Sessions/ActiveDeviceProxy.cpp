@@ -10,10 +10,11 @@ ActiveDeviceProxy::ActiveDeviceProxy(ICallManager* callManager, const wchar_t* p
 std::shared_ptr<IDevice> ActiveDeviceProxy::resolve() {
     auto* const source = dynamic_cast<IDeviceSource*>(m_callManager);
     std::shared_ptr<IDevice> device = source ? source->shareDevice(m_path) : nullptr;
-    if (!device) return std::make_shared<NullDevice>(); // the last one stays: its listeners may be in use
+    // `m_device` is kept, because the objects that it handed out may still be in use.
+    if (!device) return std::make_shared<NullDevice>();
     std::shared_ptr<IDevice> last = device;
     const std::lock_guard lock(m_mutex);
-    m_device.swap(last); // ends after unlocking
+    m_device.swap(last); // The previous device is released after unlocking.
     return device;
 }
 

@@ -8,8 +8,9 @@
 
 class ICallManager;
 
-/// A device that holds none: every call goes to the device that the call manager knows under its path, or to
-/// the active device for an empty path, at that moment. Without one it answers as a device that is not there.
+/// A stand-in for a device. It passes each call on to the device that the call manager has under the proxy's
+/// path at that moment, or to the active device for an empty path. When there is no such device it answers
+/// like a NullDevice.
 ///
 /// What a device hands out (host command, listener …) stays valid until a later call reaches another device
 /// or the proxy is released. May be used from any thread.

@@ -14,14 +14,15 @@
 
 class IWaveOutPlayer;
 
-/// One playback of a file; what `ForceStop` takes.
+/// The handle of one playback of a file, to be passed to `ForceStop`.
 struct ICMAudioPlayerManager_Player {
     IWaveOutPlayer* player;
 };
 
 struct CMAudioPlayerManagerEventArgs {
-    /// 0 in OnPlayBegin. In OnPlayCompleted: 0 no audio device, 1 stopped, 2 all plays done, negative the
-    /// result of the play that failed (also when no audio device belongs to the headset).
+    /// It is 0 in OnPlayBegin. In OnPlayCompleted it is 0 when the computer has no audio device, 1 when the
+    /// playback was stopped and 2 when all plays are done. A negative value is the result of the play that
+    /// failed, which includes the case that no audio device belongs to the headset.
     int32_t status = 0;
     std::string fileName;
     int32_t playCount = 0; ///< completed plays; 1 in OnPlayBegin
@@ -56,11 +57,12 @@ public:
     void Play(const std::wstring& file, int32_t vendorId, int32_t productId, int32_t count);
     /// Ends all playbacks at their next check: after the file that sounds now, or after the pause.
     void Stop();
-    /// Ends the running file of this playback at once, and all others as `Stop`. Handles that are gone are
-    /// ignored.
+    /// Cuts this playback off at once and ends all others as `Stop` does. It does nothing when the handle is
+    /// no longer valid.
     void ForceStop(ICMAudioPlayerManager_Player* player);
 
-    /// Listeners are not owned; unsubscribing waits for a running call. Answers the observer list's result.
+    /// Listeners are not owned, and unsubscribing waits for a running call. Both return the result of the
+    /// `Observable`.
     int32_t subscribe(CMAudioPlayerManagerEvents* events);
     int32_t unsubscribe(CMAudioPlayerManagerEvents* events);
 

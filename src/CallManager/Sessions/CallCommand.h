@@ -5,10 +5,10 @@
 class ICallManager;
 class ISession;
 
-/// Passes everything on to the call manager, with the session in front.
+/// Passes every command on to the call manager, with the session as first argument.
 class CallCommand : public ICallCommand {
 public:
-    /// Owns neither.
+    /// Neither argument is owned.
     CallCommand(ICallManager* callManager, ISession* session)
         : m_callManager(callManager), m_session(session) {}
 

@@ -9,7 +9,8 @@ struct SharedLibrary;
 /// An optional library of the framework's resource folder that connects Lync. Not for use by several threads.
 class LyncInterface {
 public:
-    /// Finds and starts it; the log tells what came of it. Does nothing while it is loaded.
+    /// Finds the library in the folder, starts it and logs the outcome. Does nothing when it is loaded
+    /// already.
     void load(const std::string& folder, ISessionManager* sessionManager,
               ISessionManagerInt* sessionManagerInt);
     /// `keepLibrary` leaves its code in memory.

@@ -1,4 +1,4 @@
-// Whose turn it is, the records, and the operations on single plug-ins.
+// Taking turns, the records, and the operations on plug-ins.
 #include "CallManager/Sessions/PluginLoader.h"
 
 #include "Api/Devices/DevMgrExc.h"
@@ -23,9 +23,9 @@ std::string Plugin::name() const {
     return Converter::ConvertToString(properties.name);
 }
 
-/// The right to load and end plug-ins. Ending them waits for their threads, and one of these may just be
-/// waiting here: so the wait ends without success when the loader has got beyond `latest`. A thread that has
-/// the right is not given it twice.
+/// The right to load and end plug-ins. Ending a plug-in waits for its threads, and one of them may be waiting
+/// here. The wait therefore fails once the loader's phase is later than `latest`. It also fails for a thread
+/// that has the turn already.
 class PluginLoader::Turn {
 public:
     Turn(PluginLoader& loader, Phase latest) : m_loader(loader) {
@@ -111,7 +111,8 @@ bool PluginLoader::changePaused(int32_t pluginId, bool run) {
 bool PluginLoader::addToPaused(const std::filesystem::path& library) {
     const std::lock_guard lock(m_mutex);
     if (!m_paused) return false;
-    m_paused->libraries.push_back(library); // for those of its plug-ins that are asked for by their ids
+    // `resume` looks here for plug-ins that were asked for by their ids meanwhile.
+    m_paused->libraries.push_back(library);
     m_paused->added.push_back(library);
     return true;
 }
@@ -140,7 +141,8 @@ SMResult PluginLoader::LoadPlugins() {
 
 void PluginLoader::pause() {
     FUNCLOG;
-    const Turn turn(*this, Phase::Pausing); // also for the reports at the end: `exit` waits for them
+    // The turn also covers the reports at the end of this function, so that `exit` waits for them.
+    const Turn turn(*this, Phase::Pausing);
     if (!turn) return;
     std::vector<int32_t> active;
     {

@@ -37,16 +37,16 @@ struct Plugin {
     bool canEscalateToVoice = false;
 
     bool mayStillRun = false; ///< its last `exit` failed
-    int callsInFlight = 0;    ///< of `ExitPlugin`, which does not wait for its turn
-    /// Held during `init` and `exit`, and for nothing else: `ExitPlugin` may come while another thread is in
-    /// one of them. The one lock here that reaches over a call.
+    int callsInFlight = 0;    ///< running calls of `ExitPlugin`, which does not wait for its turn
+    /// Held during the plug-in's `init` and `exit` only, because `ExitPlugin` may come while another thread
+    /// is in one of them. It is the loader's only lock that is held across a call.
     std::shared_ptr<std::mutex> callMutex = std::make_shared<std::mutex>();
 };
 
-/// Loads, starts, ends and unloads the plug-ins of the session manager. One thread at a time does so; the
-/// plug-ins are called on it. All operations may be called from any thread. Those that need that turn are
-/// refused from inside one that has it, and while all plug-ins are being ended: a plug-in's thread may be
-/// asking.
+/// Loads, starts, ends and unloads the plug-ins of the session manager. Only one thread at a time does so: it
+/// "has the turn", and the plug-ins are called on it. All operations may be called from any thread. Those
+/// that need the turn are refused when the thread has it already. They are also refused while all plug-ins
+/// are being ended, because the caller may be a plug-in's thread whose end is awaited.
 ///
 /// A library is closed only when nothing of it can run any more. A plug-in that fails to end stays in memory.
 class PluginLoader {
@@ -64,11 +64,13 @@ public:
     void SetPluginPaths(const std::vector<std::wstring>& directories) { m_directories = directories; }
     const std::vector<std::wstring>& GetPluginPaths() const { return m_directories; }
 
-    /// The Lync interface module, then every library of the plug-in directories. Once.
+    /// Loads the Lync interface module, then every library of the plug-in directories. Returns SM_RESULT_FAIL
+    /// when plug-ins have been loaded already.
     SMResult LoadPlugins();
-    /// While a firmware update pauses the plug-ins, the library is loaded at its end.
+    /// While a firmware update pauses the plug-ins, the library is loaded only when the update ends.
     SMResult LoadLibfile(const std::string& path);
-    /// While a firmware update pauses the plug-ins, these two decide whether this one runs afterwards.
+    /// While a firmware update pauses the plug-ins, these two only decide whether the plug-in runs
+    /// afterwards.
     SMResult LoadPlugin(int32_t pluginId);
     SMResult UnloadPlugin(int32_t pluginId);
     /// Ends the plug-in's work without unloading it.
@@ -83,7 +85,7 @@ public:
 
     /// Plug-ins report their states while they run; not while all of them are being ended.
     bool acceptsReports() const { return m_phase == Phase::Running; }
-    /// Stores a reported state and answers the one before; none when there is no such record.
+    /// Stores a reported state and returns the previous one, or nothing when the plug-in has no record.
     std::optional<int32_t> setState(int32_t pluginId, int32_t state);
 
     std::optional<Plugin> find(int32_t pluginId) const; ///< a copy
@@ -116,13 +118,14 @@ private:
 
     // PluginLoader.cpp
     void setPhase(Phase phase);
-    std::shared_ptr<Plugin> record(int32_t pluginId) const; ///< under `m_mutex`, or by whose turn it is
+    /// Call it with `m_mutex` held, or while having the turn.
+    std::shared_ptr<Plugin> record(int32_t pluginId) const;
     /// These note whether a plug-in is to run after the firmware update. They return false when no update is
     /// going on.
     bool changePaused(int32_t pluginId, bool run);
     bool addToPaused(const std::filesystem::path& library);
 
-    // PluginLoaderLibraries.cpp; all are called by whose turn it is
+    // PluginLoaderLibraries.cpp. Only the thread that has the turn calls these.
     bool loadDirectory(const std::wstring& directory);
     bool loadLibrary(std::filesystem::path path, const Selection& selection);
     Outcome loadEntry(SharedLibrary* library, const std::filesystem::path& path, int32_t index,
@@ -134,7 +137,7 @@ private:
     bool initialize(Plugin& plugin, const PluginProperties& properties);
     void end(Plugin& plugin);
     void exitAll();
-    /// Unless one of `records` still needs the library.
+    /// Closes the library, unless one of `records` still needs it.
     void closeLibrary(SharedLibrary* library, const std::filesystem::path& path, const Records& records);
     /// Returns the result of a call into a plug-in, or -1 when the call throws.
     static int32_t call(const std::function<int32_t()>& work);
@@ -144,8 +147,8 @@ private:
     const Host m_host;
     std::vector<std::wstring> m_directories;
 
-    /// Guards the records; nothing is called under it. All but the reported states and the calls in flight is
-    /// written only by whose turn it is, who may read it without the lock.
+    /// Guards the records; nothing is called under it. Apart from the reported states and `callsInFlight`,
+    /// only the thread that has the turn writes them, so that thread may read them without the lock.
     mutable std::mutex m_mutex;
     Records m_plugins; ///< in the order of their first loading
     std::optional<Paused> m_paused;
@@ -156,6 +159,6 @@ private:
     std::deque<const Turn*> m_turnsWanted; ///< served in this order
     std::atomic<Phase> m_phase = Phase::Running;
 
-    LyncInterface m_lyncInterface; ///< whose turn it is
+    LyncInterface m_lyncInterface; ///< used only by the thread that has the turn
     std::atomic<bool> m_keepLyncLibrary = false;
 };

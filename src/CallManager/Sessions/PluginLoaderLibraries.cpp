@@ -1,4 +1,4 @@
-// Plug-in libraries: found, opened, their plug-ins started and ended, closed.
+// Finding, opening and closing plug-in libraries, and starting and ending their plug-ins.
 #include "CallManager/Sessions/PluginLoader.h"
 
 #include "Api/Sessions/SoftphoneTable.h"
@@ -31,7 +31,8 @@ std::string quoted(const std::filesystem::path& path) {
     return text.str();
 }
 
-/// Also through links: the system opens such a library only once. The file may have been removed meanwhile.
+/// Follows links, because the system opens a linked library only once. The file may have been removed
+/// meanwhile.
 bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& other) {
     std::error_code missing;
     return one == other || std::filesystem::equivalent(one, other, missing);
@@ -163,8 +164,9 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
     }
 
     const int32_t id = properties.id;
+    // This library replaces the plug-in's earlier one, unless that is still in use.
     if (const auto known = record(id); known && known->library && known->library != library)
-        closeLibrary(known->library, known->path, m_plugins); // unless it runs, this one takes its place
+        closeLibrary(known->library, known->path, m_plugins);
     Plugin& plugin = addRecord(library, path, properties, object);
     const bool isOfOtherLibrary = plugin.library != library; // two libraries may have a plug-in in common
     if (isOfOtherLibrary || plugin.initialized || !selection.wants(properties)) {
@@ -231,7 +233,8 @@ bool PluginLoader::isAllowed(const Plugin& plugin) const {
 bool PluginLoader::initialize(Plugin& plugin, const PluginProperties& properties) {
     {
         const std::lock_guard lock(m_mutex);
-        plugin.state = PLUGIN_STATE_UNKNOWN; // what the plug-in reports from inside `init` stays
+        // Reset the state before `init`, so that a state reported from inside it is kept.
+        plugin.state = PLUGIN_STATE_UNKNOWN;
     }
     const int32_t result = startOrEnd(
         plugin, [&] { return plugin.plugin->init(m_host.sessionManager, m_host.sessionManagerInt); });

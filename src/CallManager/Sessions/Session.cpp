@@ -16,7 +16,7 @@
 
 namespace {
 
-/// Keeps two characters fewer than the array has; null gives an empty text.
+/// Copies at most N - 2 characters into a zeroed array. A null text leaves it empty.
 template <size_t N>
 void copyText(wchar_t (&target)[N], const wchar_t* text) {
     if (text) std::wstring_view(text).copy(target, N - 2);
@@ -46,13 +46,14 @@ CallRequestEventArgs makeCallRequestEventArgs(IContact* contact) {
     return args;
 }
 
-/// One subscription, shared by a session and its copies. No lock is held while the subscriber is called: it
-/// may be told of a call's change under the call manager's lock, and report a new call, which takes that
-/// lock, from inside a request that came without it.
+/// One subscription, shared by a session and its copies. No lock of the session is held while the subscriber
+/// is called, or two threads could deadlock: call changes are delivered under the call manager's lock, while
+/// a call request comes without it and the subscriber may take it by reporting a new call.
 struct Session::Subscriber {
     explicit Subscriber(ICallEvents* callEvents) : events(callEvents) {}
 
-    /// True when the subscriber is gone or failed: neither may stop the delivery.
+    /// Returns the subscriber's answer. Returns true when it has unsubscribed or throws, so that the delivery
+    /// goes on.
     template <typename Args>
     bool tell(bool (ICallEvents::*operation)(const Args&), const Args& args) {
         if (!calls.begin(cancelled)) return true;
@@ -123,7 +124,8 @@ SMResult Session::unregisterCallback(ICallEvents* events) {
         if (!subscriber->cancelled.exchange(true)) result = SM_RESULT_SUCCESS;
         subscriber->calls.waitForEnd();
     }
-    // One that still runs stays in the list, so that a further cancellation finds it and waits.
+    // A subscriber that is still being called stays in the list, so that another cancellation finds it and
+    // waits too.
     const std::lock_guard lock(m_mutex);
     std::erase_if(m_subscribers, [](const auto& subscriber) {
         return subscriber->cancelled && !subscriber->calls.anyRunning();

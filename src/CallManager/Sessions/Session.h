@@ -20,8 +20,8 @@ class TESSEL_API Session : public ISession {
 public:
     /// `callManager` is not owned and may be null.
     Session(const std::wstring& name, int32_t pluginId, ICallManager* callManager);
-    /// The same GUID, name, id and call manager, and the subscribers of this moment. They stay shared with
-    /// the original: one that unsubscribes there is not called here either.
+    /// The copy has the same GUID, name, id and call manager, and the subscribers of this moment. They stay
+    /// shared with the original: one that unsubscribes there is not called here either.
     Session(const Session& other);
     Session& operator=(const Session&) = delete;
     ~Session() override;
@@ -43,7 +43,8 @@ public:
     std::string toString() const;
     bool operator==(const Session& other) const; ///< a copy equals its original
 
-    /// To the subscribers in order, on this thread, up to the first that answers false; then false.
+    /// These call the subscribers in order, on the caller's thread. They stop at the first that returns
+    /// false, and then return false.
     bool fireCallStateChanged(const CallStateEventArgs& args);
     bool fireCallRequest(const CallRequestEventArgs& args);
 

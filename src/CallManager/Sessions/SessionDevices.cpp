@@ -9,7 +9,8 @@
 
 namespace {
 
-/// The operation's answer, or that of the accessor when there is no device manager.
+/// Runs an operation of the device manager and converts its result. Without a device manager it converts the
+/// error of `getDeviceManager`.
 template <typename... Parameters, typename... Arguments>
 SMResult ask(DMResult (IDeviceManager::*operation)(Parameters...), Arguments... arguments) {
     return xcptnet(SM_RESULT_FAIL, [&] {

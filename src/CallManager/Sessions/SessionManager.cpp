@@ -1,4 +1,4 @@
-// The session manager's life, the sessions, and what is passed on to listeners.
+// Start and end of the session manager, the sessions, and what is passed on to listeners.
 #include "CallManager/Sessions/SessionManager.h"
 
 #include "Api/Calls/ICallManagerState.h"
@@ -15,7 +15,7 @@
 
 namespace {
 
-/// Sessions without a plug-in's id get the next hundreds.
+/// The last id given to a session that came without a plug-in id. Such ids go up in steps of 100.
 std::atomic<int32_t> generatedPluginId = 9200;
 
 int32_t idOf(Session& session) {
@@ -38,7 +38,7 @@ ThirdPartyAppPluginEventArgs makeThirdPartyAppPluginEventArgs(const std::wstring
     return args;
 }
 
-/// What listeners are told of a call. The others are requests to its softphone.
+/// Whether the state is passed on to the listeners. The other states are requests to the call's softphone.
 bool isRelayed(eCallState state) {
     // clang-format off
     constexpr std::pair<eCallState, eCallState> kRelayed[] = {
@@ -95,7 +95,7 @@ SessionManager::~SessionManager() {
 void SessionManager::Exit() {
     FUNCLOG;
     ProcWatch_Remove_AllProc(&noteSoftphoneVersion);
-    // Before the plug-ins end: this waits for an update that is just pausing them.
+    // Unregister before the plug-ins end, because this waits for a firmware update that is just pausing them.
     if (m_notificationManager) m_notificationManager->unregisterForNotificationEvents(this);
     void_xcptnet([&] { m_plugins->exit(); });
     void_xcptnet([&] { exitCallManager(); });

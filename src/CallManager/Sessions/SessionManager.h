@@ -35,8 +35,8 @@ class SessionManager final : public ISessionManager,
                              public INotificationManagerIntEvents,
                              public ISessionManagerIntDevEvents {
 public:
-    /// Whether the configuration lets this plug-in run. Asked each time before the Citrix plug-in (4000) or
-    /// the soundscaping plug-in (4200) is initialised.
+    /// Whether the configuration lets this plug-in run. It is asked each time before PluginId::Citrix or
+    /// PluginId::SoundScape is initialised.
     using PluginFilter = std::function<bool(int32_t pluginId)>;
 
     /// Starts call control; plug-ins are loaded by `setOption(SM_OPTION_PLUGINS, 1)`. The managers are not
@@ -46,8 +46,8 @@ public:
     /// Ends what `Exit` has not ended yet.
     ~SessionManager();
 
-    /// Ends the plug-ins, then call control; for good. Returns when their threads have ended, so never call
-    /// it from one of them or from inside an event.
+    /// Ends the plug-ins and then call control, for good. Returns when their threads have ended, so never
+    /// call it from one of them or from inside an event.
     void Exit();
 
     /// Whether the id is of the maker's own plug-ins; other programs' sessions are reported to the listeners.
@@ -117,20 +117,23 @@ private:
     // SessionManager.cpp
     void startCallManager();
     void exitCallManager();
-    /// Returns null once the call manager ends. Keep the pointer for one call only: the end waits until
-    /// nobody has it.
+    /// Returns null once the call manager is ending. Keep the pointer for one call only, because `Exit` waits
+    /// until nobody holds it.
     std::shared_ptr<Corvex::CallManager> callManager() const;
     /// Without `pluginId` the session gets a new id, and may not have the name of a session of the maker's
     /// plug-ins.
     SMResult addSession(const wchar_t* name, std::optional<int32_t> pluginId, ISession** session);
-    /// Adds the session, unless one of this name is in its way: that is taken out, and a copy answered, or
-    /// neither is done because it may not be replaced.
+    /// Adds the session, sets `added` and returns null. If a session of this name exists, it takes that one
+    /// out instead and returns a copy of it. If that session may not be replaced, it changes nothing and
+    /// returns null.
     std::unique_ptr<Session> addOrTakeOut(const wchar_t* name, std::optional<int32_t> pluginId,
                                           Session*& added);
-    /// What follows when a session has left the list.
+    /// Ends the calls of a session that has left the list, and reports the end of another program's session
+    /// to the listeners.
     void tellRemoved(Session& session);
     void tellThirdPartyApp(const std::wstring& name, int32_t pluginId, ThirdPartyAppPluginState state);
-    Session* sessionNamed(const std::wstring& name) const; ///< with `m_sessionsMutex` held; null if none
+    /// Call it with `m_sessionsMutex` held. Returns null when no session has the name.
+    Session* sessionNamed(const std::wstring& name) const;
     /// Returns a copy of the plug-in's first session, or null when it has none.
     std::unique_ptr<Session> sessionOf(int32_t pluginId) const;
 
@@ -148,7 +151,7 @@ private:
     INotificationManagerInt* const m_notificationManager;
 
     mutable std::mutex m_sessionsMutex;
-    std::vector<Session*> m_sessions; ///< in order of registration; each belongs to who registered it
+    std::vector<Session*> m_sessions; ///< in order of registration; each is owned by whoever registered it
 
     Observable<ISessionManagerEvents> m_events;
     Observable<ISessionManagerEventsExt> m_pluginEvents;

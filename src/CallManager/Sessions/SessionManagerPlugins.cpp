@@ -20,7 +20,7 @@ constexpr int32_t kOtherCorvexPlugin = 3300; ///< has no name of its own
 
 std::mutex softphoneVersionsMutex;
 
-/// Cuts what does not fit with its terminator.
+/// Copies as much of the text as fits, and always terminates it.
 template <typename Character, size_t N>
 void copyString(Character (&target)[N], const std::basic_string<Character>& text) {
     target[text.copy(target, N - 1)] = 0;
@@ -80,7 +80,7 @@ SMResult SessionManager::getActive(int32_t pluginId, bool& active) {
     });
 }
 
-/// Of two plug-ins that serve one process both have its version.
+/// Records the version of a softphone's process. When two plug-ins serve that process, both get it.
 void SessionManager::noteSoftphoneVersion(ProcWatch_Args args) {
     const auto plugin = pluginExecutables.find(args.name);
     if (plugin == pluginExecutables.end() || !*args.version) return;
