@@ -33,7 +33,7 @@ namespace CloudCommon {
 namespace {
 
 // clang-format off
-/// They are not asked for a model id.
+/// These products are not asked for a model id; their product id is used instead.
 constexpr ProductRange kModelIsProduct[] = {
     {0x0127}, {0x02F6, 0x02F7}, {0x02FA, 0x02FC}, {0x4302, 0x4303}, {0x8201, 0x8203}, {0xA511}, {0xAE02},
     {0xAF00, 0xAF0E},

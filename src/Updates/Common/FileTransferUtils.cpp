@@ -40,7 +40,7 @@ bool hasScheme(const std::string& url, std::string_view scheme) {
     return strncasecmp(url.c_str(), scheme.data(), scheme.size()) == 0;
 }
 
-/// Without the password and the query, which may hold a token.
+/// Returns the address without the password and the query, which may hold a token.
 std::string forLog(const std::string& source) {
     return UriTools::HideUserInfo(source.substr(0, source.find('?')), "***@");
 }

@@ -20,7 +20,8 @@ enum class FileTransferStatus : int32_t {
 /// Nothing here keeps state. Every function blocks, and may be called from any thread.
 namespace FileTransferUtils {
 
-/// The proxies to try, as "host:port". Never empty: an empty entry stands for a direct connection.
+/// Returns the proxies to try, as "host:port". The list is never empty; an empty entry stands for a direct
+/// connection.
 std::vector<std::string> getProxyForURL(std::string url);
 
 /// A source is the path of a local file, a file on a network share, or an http or https address. Redirects
@@ -45,7 +46,8 @@ int DownloadFile(const std::string& source, const std::string& localPath, const 
 FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
                                 long& curlCode, const GiveUp& giveUp = {});
 
-/// What `DownloadFile` does with a file on a share: mounts its folder, copies it and unmounts the folder.
+/// Mounts the share's folder, copies the file and unmounts the folder. `DownloadFile` uses this for a file on
+/// a share.
 FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, const std::string& localPath,
                                  const Progress& progress = {}, const GiveUp& giveUp = {});
 

@@ -18,9 +18,11 @@ struct FirmwareVersionPayload {
     std::string pic;
     std::string tuning;
 
-    /// Both ask the device and wait for it, so never call them on a thread that delivers device events.
+    /// Both `Create` functions ask the device and wait for it, so never call them on a thread that delivers
+    /// device events.
     static FirmwareVersionPayload Create(const DeviceDecorator& device);
-    static FirmwareVersionPayload Create(IConnectedDevice* child); ///< has only `usb`, and that as `setid`
+    /// For a child, only the USB version is read. It is stored in both `usb` and `setid`.
+    static FirmwareVersionPayload Create(IConnectedDevice* child);
 
     bool operator==(const FirmwareVersionPayload&) const = default;
     static void serialize(JsonSerializer& writer, const FirmwareVersionPayload& versions);
@@ -48,7 +50,7 @@ struct ScheduledUpdateStatusPayload {
 /// used from any thread and program. A change that returns false has left the file as it was.
 namespace UpdatesStatusFile {
 
-/// Empty without a file. A damaged file reads as far as it is sound.
+/// Returns no records when there is no file. Of a damaged file it returns what can be read.
 std::vector<ScheduledUpdateStatusPayload> read();
 bool append(const ScheduledUpdateStatusPayload& status);
 /// Drops the oldest records, once they are reported, and deletes a file that has no others.

@@ -67,7 +67,8 @@ ArchiveDigests parseCheckFile(const std::string& text) {
     return digests;
 }
 
-/// Empty when the entry is damaged. An installer is too large to be held in memory for this.
+/// Returns an empty text when the entry is damaged. The entry is hashed as it is read, because an installer
+/// is too large to be held in memory.
 std::string digestOf(Unzipper& unzipper, const Unzipper::Entry& entry) {
     const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     const auto add = [&](const char* data, size_t length) {

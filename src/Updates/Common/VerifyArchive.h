@@ -13,14 +13,14 @@ constexpr char kCheckFileName[] = "signature.sha512";
 /// SHA-512 digests in lower-case hexadecimal, by the name of their entry.
 using ArchiveDigests = std::map<std::string, std::string>;
 
-/// The rules may name an entry in any case.
+/// Compares without regard to letter case, because the rules may name an entry in any case.
 bool isSameEntryName(const std::string& one, const std::string& other);
 
 bool HasCheckFile(const std::string& archive);
 
-/// Whether the archive has a check file, every line of that fits an entry, and it lists the rules file and
-/// all of `namedFiles`, whose case does not matter. This finds damage; it does not tell who made the archive.
-/// Logs what is wrong. `digests` may be null, and is written only on success.
+/// Returns whether the archive has a check file, every digest in that file matches its entry, and the file
+/// lists the rules file and all of `namedFiles`, in any letter case. This detects damage; it does not prove
+/// who made the archive. Logs what is wrong. `digests` may be null, and is written only on success.
 bool VerifyArchive(const std::string& archive, const std::vector<std::string>& namedFiles = {},
                    ArchiveDigests* digests = nullptr);
 

@@ -30,7 +30,7 @@ void runAndLogFailure(const std::function<void()>& step) try { step(); } catch (
     LOG_ERROR("A module of the cloud connector has thrown");
 }
 
-/// What both connectors have.
+/// The modules that both kinds of connector have.
 struct CommonModules {
     SourceServices sourceServices(const ConnectorServices& services) {
         return {services.configuration, services.deviceManager, services.updateHandler,
@@ -49,7 +49,8 @@ public:
     CvxCloudConnectorImpl(const ConnectorServices& services, CloudConnectorMode mode)
         : m_services(services), m_mode(mode) {}
 
-    /// Comes on the caller's thread, so that the report that follows a firmware update is taken.
+    /// Runs on the caller's thread before `start`, so that the requester already accepts the report that
+    /// follows a firmware update.
     void open() { m_requester.Init(); }
 
     void start() {
@@ -88,7 +89,7 @@ private:
         return {runs, stopsAs, [&object] { object.Init(); }, [&object] { object.Exit(); }};
     }
 
-    /// Those of this mode, in the order in which they start.
+    /// Returns the modules of this mode, in the order in which they start.
     std::vector<Module> modules() {
         // clang-format off
         std::vector<Module> all{

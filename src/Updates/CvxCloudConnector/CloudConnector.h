@@ -18,8 +18,8 @@ enum class CloudConnectorMode {
     Metrics = 1, ///< signs in and delivers stored reports, but looks for no updates
 };
 
-/// They outlive the connector. Only the configuration must be there and, in the full mode, the update
-/// handler.
+/// The services must outlive the connector. `configuration` is required, and so is `updateHandler` in the
+/// full mode; the others may be null.
 struct ConnectorServices {
     IDeviceManager* deviceManager = nullptr;
     ISessionManager* sessionManager = nullptr;
@@ -30,12 +30,13 @@ struct ConnectorServices {
 };
 
 /// Makes the connector to the cloud in the client mode "XQPRO", and otherwise the one to a network share.
-/// There is none for a share in the metrics mode.
+/// Returns null for a share in the metrics mode.
 ///
 /// A connector is stopped at first. It stops itself while a firmware update runs or the computer sleeps, and
-/// starts afterwards. All its operations may be called from any thread, but `Init`, `Exit` and the destructor
-/// not from its listeners. `Init` returns at once. `Exit` waits for the requests that are queued, 10 seconds
-/// at most, and for the device, directory or share that a poll is just asking. The destructor stops it first.
+/// starts afterwards. All its operations may be called from any thread, except that its listeners must not
+/// call `Init`, `Exit` or the destructor. `Init` returns at once. `Exit` waits for the requests that are
+/// queued, 10 seconds at most, and for the device, directory or share that a poll is just asking. The
+/// destructor stops it first.
 std::unique_ptr<EnterpriseConnector> makeConnector(const ConnectorServices& services,
                                                    CloudConnectorMode mode);
 

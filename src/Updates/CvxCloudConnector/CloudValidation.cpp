@@ -37,7 +37,8 @@ using ValidationRows::quotes;
 using ValidationRows::row;
 
 constexpr auto kLongestAuthentication = 60s;
-/// Longer than a transfer may stall. It ends the wait for a request that an authentication error holds back.
+/// This is longer than a transfer may stall. It ends the wait for a request that an authentication error
+/// holds back.
 constexpr auto kLongestRequest = 90s;
 constexpr auto kLongestPoll = 20s;
 constexpr auto kRequestCheck = 100ms;

@@ -11,11 +11,12 @@ struct AuthArgs {
     std::string endUserEndpoint;
     std::string loggingEndpoint;
     std::string apiEndpoint;
-    /// Of the token request; empty when stored tokens are reused. Show it only through `hideSecrets`.
+    /// The address of the token request; empty when stored tokens are reused. Show it only through
+    /// `hideSecrets`.
     std::string sourceUrl;
 };
 
-/// Is empty where no answer of the server caused the error.
+/// All members are empty or 0 when the error was not caused by an answer of the server.
 struct AuthError {
     int64_t curlCode = 0;
     int32_t httpCode = 0; ///< 0 without an answer
@@ -24,8 +25,8 @@ struct AuthError {
     std::string url; ///< show it only through `hideSecrets`
 };
 
-/// Both come again and again, on any thread, also on the requester's workers. They must be short, and never
-/// wait for a request.
+/// Both events may come any number of times and on any thread, including the requester's workers. A listener
+/// must return quickly, and must never wait for a request.
 class IAuthEventListener {
 public:
     virtual void OnClientAuthenticated(const AuthArgs& args) = 0;

@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 constexpr char kRetriesFile[] = "retries.json";
 constexpr char kUpdateDataFile[] = "updateData.json";
 
-/// Empty when the user has no data folder.
+/// Returns an empty path when the user has no data folder.
 fs::path pathOf(const char* name) {
     std::string userData;
     if (Corvex::PathUtils::getUserAppDataDirectory(userData) != 0) return {};

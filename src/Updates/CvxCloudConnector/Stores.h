@@ -22,7 +22,7 @@ class RetryPeriodPersistance {
 public:
     RetryPeriodPersistance();
 
-    /// The epoch when none is stored.
+    /// Returns the epoch when no time is stored.
     WallTime getRetryTime(SERVER_REQUEST_TYPE type) const;
     void setRetryTime(SERVER_REQUEST_TYPE type, WallTime time);
     void clearRetryTime(SERVER_REQUEST_TYPE type);
@@ -43,7 +43,7 @@ struct AdminConfigUpdateData {
     bool operator==(const AdminConfigUpdateData&) const = default;
 };
 
-/// "updateData.json".
+/// Keeps the last tenant configuration and the id of the last software-settings update in "updateData.json".
 class UpdatesDataPersistance {
 public:
     UpdatesDataPersistance();

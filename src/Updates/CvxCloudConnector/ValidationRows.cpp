@@ -110,7 +110,8 @@ Rows ldapServers(const LDAPServersInformation& servers) {
         rows.push_back(wideRow("Domain Controller", quotes(server.domainController)));
         break;
     }
-    rows.front().failed = 0; // The configured server alone is no error, since the default one stands in.
+    // A failure of the configured server alone is no error, since the default server stands in.
+    rows.front().failed = 0;
     return rows;
 }
 

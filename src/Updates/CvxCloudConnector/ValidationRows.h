@@ -19,7 +19,7 @@ using Rows = std::vector<TestEnvironmentEntry>;
 
 TestEnvironmentEntry row(const std::string& element, const std::string& result = {}, bool failed = false);
 std::string quotes(const std::string& text);
-/// Local time, for seconds since 1970 UTC.
+/// Formats seconds since 1970 UTC as local time.
 std::string getDateAndTime(int64_t seconds);
 
 Rows general(IConfigurationManager& configuration);

@@ -177,7 +177,8 @@ void SilentUpdater::DoUnbrick(const IUpdateRequester::DeviceRecoveryData& recove
     IUpdateHandler::FWUpdate update = silentUpdate(recovery.filePath, archive.pid);
     update.recovery = true;
     update.nextComponent = recovery.nextComponent;
-    // Only a listed update can be given parameters, and one that is not valid is listed.
+    // Only a listed update can be given parameters. A recovery that needs a language is therefore marked as
+    // not valid, which makes the coordinator list it and not run it.
     update.isUpdateValid = recovery.langId == 0;
     const std::string id = Converter::ConvertAnyToUTF8String(recovery.updateId);
     LOG_INFO("Starting unbrick, updateId = " + id);

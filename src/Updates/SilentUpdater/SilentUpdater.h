@@ -19,7 +19,8 @@ class UpdateCoordinator;
 /// done, leaves the schedule together with its archive. It holds no lock while it calls anything else.
 class SilentUpdater final : public ISilentUpdater, public IUpdateStatus {
 public:
-    /// Does nothing with a null coordinator. That must have stopped before this object ends.
+    /// Does nothing with a null coordinator. The coordinator must have stopped before this object is
+    /// destroyed.
     explicit SilentUpdater(UpdateCoordinator* coordinator);
 
     // ISilentUpdater

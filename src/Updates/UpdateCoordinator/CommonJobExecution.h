@@ -9,7 +9,7 @@
 struct FWUpdateJobTag {
     using Component = Rules::FWComponent;
     static constexpr char kPackageType[] = "firmware";
-    static constexpr bool kNeedsCheckFile = false; ///< one that is there must fit all the same
+    static constexpr bool kNeedsCheckFile = false; ///< a check file that is present must still match
 };
 
 struct MajorUpdateJobTag {
@@ -22,7 +22,7 @@ struct MajorUpdateJobTag {
 template <typename Tag>
 class CommonJobExecution {
 public:
-    /// All is empty on failure.
+    /// On a failure `result` is -1 and the other members are empty.
     struct ExecResult {
         int result = -1;                                 ///< 0 for a sound archive
         Rules::RulesFile<typename Tag::Component> rules; ///< with the components in their order
@@ -32,7 +32,7 @@ public:
     explicit CommonJobExecution(UpdateJob& job) : m_job(job) {}
 
     /// Checks the rules file, its package type, the files that it names, and the check file. Reports the
-    /// state `Executing` for the job, and then that again or the failure.
+    /// state `Executing` for the job, and at the end either `Executing` again or the failure.
     ExecResult execute(const std::string& archivePath, const ValidPrereq& prerequisite,
                        const UpdateJob::Progress& progress);
 

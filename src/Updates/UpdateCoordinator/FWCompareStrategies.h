@@ -4,18 +4,20 @@
 
 // --- Through the host command (HostCompareStrategies.cpp)
 
-/// Compares every component that suits the device's language and headset with the version of its kind; the
-/// newest decides. An absent device is CR_SAME.
+/// Compares every component that suits the device's language and headset with the version of its kind; one
+/// newer component makes the offer newer. An absent device gives CR_SAME.
 struct StandardCompare final : IFWCompareStrategy {
     FWCompareResult CheckVersion(const FWUResponsePayload& offer) const override;
 };
 
-/// Compares the offer's own version with the device's set id, as far as both go. An absent device is CR_SAME.
+/// Compares the offer's own version with the device's set id, in as many parts as both have. An absent device
+/// gives CR_SAME.
 struct SetIdCompare final : IFWCompareStrategy {
     FWCompareResult CheckVersion(const FWUResponsePayload& offer) const override;
 };
 
-/// For a headset that is attached itself or sits on a Naiadra base. An absent device is CR_ERROR.
+/// Compares a Kip headset that is attached directly or sits on a Naiadra base. An absent device gives
+/// CR_ERROR.
 struct KipFWVersionCompare final : IFWCompareStrategy {
     FWCompareResult CheckVersion(const FWUResponsePayload& offer) const override;
 };
@@ -27,7 +29,8 @@ struct ComponentCompare final : IFWCompareStrategy {
     FWCompareResult CheckVersion(const FWUResponsePayload& offer) const override;
 };
 
-/// The "bt" component decides or, when it is the same, that of the device's language.
+/// The "bt" component decides. When its version equals the device's, the component for the device's language
+/// decides.
 struct GlimraCompare final : IFWCompareStrategy {
     FWCompareResult CheckVersion(const FWUResponsePayload& offer) const override;
 };

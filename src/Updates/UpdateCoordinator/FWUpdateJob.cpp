@@ -63,7 +63,8 @@ class Silence {
 public:
     explicit Silence(IUpdateRequester& requester)
         : m_requester(requester), m_usersHandler(requester.GetUIHandlerDFU()) {
-        static SilentFWUpdateHandler handler; // It stays registered where there was none before.
+        // The handler is static, because it stays registered when there was no other one before.
+        static SilentFWUpdateHandler handler;
         m_requester.RegisterUIHandlerDFU(&handler);
     }
     ~Silence() {
@@ -100,7 +101,7 @@ std::optional<CachedDeviceInfo> findDevice(PID_T pid, const IDeviceCache& cache,
 
 UpdFailReason ToUpdFailReason(IUpdateRequester::RequestResult result, DFUStartStatus status) {
     if (result == IUpdateRequester::NotStarted) return startFailureOf(status).forUser;
-    // By the value of the result.
+    // The table is indexed by the `RequestResult`.
     constexpr UpdFailReason kReasons[] = {FileSystem, FileSystem,       FileSystem,  FileSystem,
                                           NoDevice,   BadMetadata,      BadMetadata, ResourceBusy,
                                           None,       SilentNotPossible};

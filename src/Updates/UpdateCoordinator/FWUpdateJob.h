@@ -11,14 +11,15 @@
 #include <string>
 #include <vector>
 
-/// Why the requester refused an update, for the user.
+/// Returns the reason that the user is shown when the requester has refused an update.
 UpdFailReason ToUpdFailReason(IUpdateRequester::RequestResult result, DFUStartStatus status);
-/// The same for the status sink. It has no reason for some statuses that the user is told as a missing
-/// device.
+/// Returns the reason that the status sink is given for a refusal. It is UpdFailReason::None for
+/// DFU_START_UP_TO_DATE and for the statuses that have no reason of their own, which the user is shown as a
+/// missing device.
 UpdFailReason ToUpdFailReason(DFUStartStatus status);
 
-/// The description and the record of an update for the system's event log. Both are empty when the device is
-/// neither in the cache nor waits for its recovery. `requester` may be null.
+/// Returns the description and the record of an update for the system's event log. Both are empty when the
+/// device is neither in the cache nor waits for its recovery. `requester` may be null.
 std::pair<std::wstring, Corvex::EventLogData>
 GetFWEventData(const FirmwareUpdate& update, const IDeviceCache* cache, IUpdateRequester* requester);
 
@@ -59,7 +60,7 @@ public:
     void DFUfailed(const DFUPhase& phase) override;
     void DFUdone() override;
 
-    /// Both count from the next run on.
+    /// `setLanguage` and `setRecovery` take effect at the job's next run.
     void setLanguage(std::wstring language) { m_language.set(std::move(language)); }
     void setRecovery(bool recovery) { m_recovery.set(recovery); }
 

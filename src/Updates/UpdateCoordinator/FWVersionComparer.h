@@ -30,13 +30,13 @@ protected:
     ~IFWCompareStrategy() = default;
 };
 
-/// Every value but -1, 0 and 1 is CR_ERROR.
+/// Converts the result of a version comparison. Every value other than -1, 0 and 1 gives CR_ERROR.
 IFWCompareStrategy::eCompareResult toCompareResult(int comparison);
 
 /// Chooses the strategy by the product.
 class FWVersionComparer {
 public:
     static IFWCompareStrategy::FWCompareResult CheckVersion(const FWUResponsePayload& offer);
-    /// `StandardCompare` for a product that has no other.
+    /// Returns `StandardCompare` for a product that has no other.
     static const IFWCompareStrategy& getVersionComparer(int32_t productId);
 };

@@ -105,7 +105,7 @@ bool suitsLanguage(const FWUComponent& component, uint16_t language) {
            static_cast<uint16_t>(strtol(component.languageId.c_str(), nullptr, 10)) == language;
 }
 
-/// The USB version, and those of the base and the headset where they add something.
+/// Joins the USB version and those of the base and the headset where they add something.
 std::string joinVersions(std::map<VersionType, std::string>& versions) {
     std::string text = versions[VERSION_TYPE_USB];
     if (const std::string& base = versions[VERSION_TYPE_BASE]; !base.empty() && base != text)
@@ -130,7 +130,8 @@ Result compareComponents(const SignedOnDevice& device, const FWUResponsePayload&
     return {toCompareResult(result), joinVersions(versions)};
 }
 
-/// The version of the KVA6xx adapter behind which this product sits, if it does.
+/// Returns the version of the KVA6xx adapter behind which this product sits, or nothing when it sits behind
+/// none.
 std::optional<uint32_t> adapterVersionThrough(eProductID productId) try {
     const OwnedDeviceDecorator device(productId);
     device.device()->attach();

@@ -29,7 +29,7 @@ Job CreateVerdantThemeDownloadJob(UpdateID id, const IUpdateHandler::VerdantThem
 /// Returns null unless the update is silent, forced or advertised.
 Job CreateMajorUpdateJob(UpdateID id, const IUpdateHandler::SWUpdate& update,
                          std::vector<std::wstring> processNames);
-/// Reads and deletes the file that an upgrade has left. Null when there is none.
+/// Reads and deletes the file that an upgrade has left. Returns null when there is none.
 Job CreateSWcheckJob();
 
 } // namespace JobFactory

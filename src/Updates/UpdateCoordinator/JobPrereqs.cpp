@@ -13,7 +13,7 @@
 
 namespace {
 
-/// A call that goes with its session ends without an event.
+/// The calls are also polled, because a call that disappears with its session sends no event.
 constexpr std::chrono::seconds kCallPollInterval{1};
 
 /// The part of ProductSet::kMarivo that is updated in narrow band.

@@ -30,7 +30,7 @@ public:
     CallManagerPrereq(const CallManagerPrereq&) : CallManagerPrereq() {}
 
     /// Blocks, without a time limit, until there is no call. Returns `Abandoned` when it is cancelled while
-    /// there still is one. Without a session manager there are no calls. For one thread at a time.
+    /// there still is one. Without a session manager there are no calls. Only one thread may wait at a time.
     WaitResult wait() const override;
     /// May be called from any thread. It has no effect on a later `wait`.
     void cancel_wait() const override;

@@ -46,7 +46,8 @@ To translate(const std::pair<From, To> (&table)[Size], From value, To otherwise)
     return row != std::end(table) ? row->second : otherwise;
 }
 
-/// Has the other services leave the devices alone while a firmware job executes.
+/// While it lives, the other services leave the devices alone. It does nothing for a job that is no firmware
+/// update.
 class UpdateTypeNotifier {
 public:
     UpdateTypeNotifier(INotificationManagerInt* manager, UpdateType type)

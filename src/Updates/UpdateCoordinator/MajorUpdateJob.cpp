@@ -25,10 +25,10 @@ namespace {
 
 constexpr unsigned kBootstrapperAttempts = 30;
 constexpr const char* kInstallerKinds[] = {"msi", "exe", "dmg"};
-/// Keeps the update id the file's second word.
+/// Is written in place of an unknown version, so that the update id stays the file's second word.
 constexpr char kUnknownVersion[] = "0";
 
-/// Empty when it cannot be read.
+/// Returns an empty text when the version cannot be read.
 std::string runningVersion() {
     std::string version;
     Corvex::SystemInfo::getTesselVersion(version, "");
@@ -51,7 +51,8 @@ bool doUpdate(const UpdateServiceServices& services, const std::string& installe
     return true;
 }
 
-/// The name of the rules' only file; nothing when they name others too, or it is no installer.
+/// Returns the name of the only file that the rules name, or nothing when they name several or it is no
+/// installer.
 std::optional<std::string> installerOf(const std::vector<Rules::Component>& components) {
     if (components.size() != 1 || components[0].files.size() != 1) return {};
     const auto& [kind, name] = components[0].files[0];

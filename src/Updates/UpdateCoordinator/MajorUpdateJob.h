@@ -45,7 +45,7 @@ private:
 /// when another version runs now.
 class SWcheckJob final : public UpdateJob {
 public:
-    /// Reads and deletes the file "currentversion". Null when there is none.
+    /// Reads and deletes the file "currentversion". Returns null when there is none.
     static std::shared_ptr<SWcheckJob> fromCurrentVersionFile();
 
     /// `emptyFile` stands in for a package, and is deleted with the job.

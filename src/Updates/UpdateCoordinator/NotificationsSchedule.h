@@ -35,14 +35,16 @@ public:
     void ClearClientData();
 
     bool empty() const;
-    /// The reminder of an update that was never seen is due at once. An update's interval replaces the
-    /// user's, but for the usual one of a day, which leaves reminders off that the user has turned off.
+    /// Replaces the list of updates. The reminder of an update that was never seen is due at once. An
+    /// update's interval replaces the one that the user has set, with one exception: the usual interval of a
+    /// day does not turn on reminders that the user has turned off.
     void SetUpdates(const std::vector<Info>& updates);
     std::vector<Info> GetUpdates() const;
     void SetNotifyInterval(const std::string& updateId, uint64_t minutes);
     /// The updates whose reminder is due.
     std::vector<Info> GetPastNotifications() const;
-    /// Moves those reminders on by their interval. One that is later than that starts anew from now.
+    /// Moves the due reminders on by their interval. A reminder that would still be due is set to one
+    /// interval from now.
     void Reschedule();
 
 private:
@@ -57,5 +59,5 @@ private:
     mutable std::mutex m_mutex;
     std::vector<Info> m_updates;
     ClientData m_clientData;            ///< by update id; it outlasts the update
-    std::set<std::string> m_touchedIds; ///< the entries that this object has a say in
+    std::set<std::string> m_touchedIds; ///< the entries that a save writes over the stored ones
 };

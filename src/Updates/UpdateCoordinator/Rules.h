@@ -71,7 +71,7 @@ struct Products<DeviceComponent> {
 template <>
 struct Products<DFUComponent> : Products<DeviceComponent> {};
 
-/// `T` is one of the five kinds of component above.
+/// `T` is `Component` or one of the structures derived from it.
 template <typename T>
 struct RulesFile : RulesFileBase, Products<T> {
     std::vector<T> components;

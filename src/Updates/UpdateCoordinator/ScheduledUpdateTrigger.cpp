@@ -20,7 +20,7 @@ using Corvex::SystemUtils::Owned;
 
 namespace {
 
-/// These take no firmware over the air.
+/// These products take no firmware over the air.
 constexpr ProductRange kKeltra[] = {{0x0127}, {ProductId::kDellHeadset}};
 
 bool getServiceExitedFlagInScheduledUpdatesJson(const std::string& path) {

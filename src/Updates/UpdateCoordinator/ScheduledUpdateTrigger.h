@@ -19,8 +19,8 @@ public:
     ScheduledUpdateTrigger(IDeviceManager* deviceManager, std::function<bool()> hasPendingJobs);
     ~ScheduledUpdateTrigger() { stop(); }
 
-    /// Returns when the thread has ended. That uses the runtime's accessors, so never call it under their
-    /// lock.
+    /// Returns when the thread has ended. The thread uses the runtime's accessors, so never call this under
+    /// their lock.
     void stop();
 
 private:

@@ -11,7 +11,8 @@
 /// The result of each setting as a text, by the setting's name.
 std::map<std::string, std::string> UpdFailReasonInfo(const std::map<NDevSettingId, SetReturnCode>& results);
 
-/// Describes the first attached device of this product for the event log. Empty when there is none.
+/// Describes the first attached device of this product for the event log. Returns an empty text when there is
+/// none.
 std::wstring GetDeviceSettingEventData(Corvex::EventLogData& data, unsigned productId);
 
 /// Writes and locks an administrator's settings on one device, once there is no call. When only some of them

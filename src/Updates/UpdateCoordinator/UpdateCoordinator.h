@@ -23,12 +23,13 @@ class ScheduledUpdateTrigger;
 
 /// Where updates of every kind meet. It turns each into a job, lists the job or queues it, and runs the
 /// queued jobs one at a time on a thread of its own. The runtime owns it. All operations may be called from
-/// any thread, but those that end the job thread not from a listener or the status sink.
+/// any thread, except that a listener or the status sink must not call those that wait for the end of the job
+/// thread.
 ///
 /// A listed job stays listed after its run, until its state `Done` has been read, an offer of the same kind
 /// for the same product replaces it, or its source withdraws it. An offer that is repeated refreshes its job,
-/// unless that is queued or runs; such a job is listed again if it had been withdrawn. The one call that is
-/// made under the lock is the sink's for `Phase::NotStarted`.
+/// unless that is queued or runs; such a job is listed again if it had been withdrawn. The only callback that
+/// is made under the lock is the report of `Phase::NotStarted` to the status sink.
 class UpdateCoordinator final : public IUpdateCoordinator, public IUpdateHandler {
 public:
     /// Each service may be null; they outlive this object. Calls none of the runtime's accessors.
@@ -59,10 +60,11 @@ public:
     void PreprocessUpdate(DeployMode mode, const std::shared_ptr<UpdateJob>& job);
 
     int StartUpdate(UpdateID id);
-    /// A listed update in any state, valid or not. Both return an empty `Info` when there is none.
+    /// Returns a listed update in any state, valid or not. Both overloads return an empty `Info` when there
+    /// is none.
     Info GetInfo(UpdateID id);
-    Info GetInfo(int pid); ///< one with dmAdvertise
-    /// The progress of a listed update. Reading the state `Done` takes the update off the list.
+    Info GetInfo(int pid); ///< finds only an update whose mode is dmAdvertise
+    /// Returns the progress of a listed update. Reading the state `Done` takes the update off the list.
     std::optional<UpdateExecutionInfo> GetUpdateStatus(UpdateID id);
     /// Whether a job is queued or runs.
     bool HasPendingJobs() const;
@@ -70,10 +72,12 @@ public:
     /// Replaces the status sink, which must live until the coordinator has stopped. Null discards the
     /// reports.
     void SetUpdateStatusReported(IUpdateStatus* sink);
-    /// Lets a due scheduled update end the program, until the coordinator stops. Only for the desktop role:
-    /// an unattended run would end itself. Call it once, before another thread can stop the coordinator.
+    /// Lets a due scheduled update end the program, until the coordinator stops. Use it only in the desktop
+    /// role, because an unattended run would end itself. Call it once, before another thread can stop the
+    /// coordinator.
     void StartScheduledUpdateTrigger();
-    /// Like `Stop`, but the queued jobs run first. Only those that meet a call are abandoned.
+    /// Like `Stop`, but the queued jobs run first. Only those that would have to wait for the end of a phone
+    /// call are abandoned.
     void FinishAllJobsAndExit();
     /// Drops the queued jobs and returns at once. The job thread ends after the job that it runs.
     void ClearPendingJobs();

@@ -18,7 +18,7 @@ using Corvex::ArchiveUtils;
 namespace UpdateCoordinatorUtils {
 namespace {
 
-/// A temporary folder that goes with this object.
+/// A temporary folder that is removed when this object is destroyed.
 class Extraction {
 public:
     Extraction() {

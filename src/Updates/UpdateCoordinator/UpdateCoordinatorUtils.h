@@ -11,7 +11,7 @@
 /// `RulesT` is the `Rules::RulesFile` of `Rules::FWComponent` or of `Rules::Component`.
 namespace UpdateCoordinatorUtils {
 
-/// The text of the archive's rules file; empty when it cannot be had.
+/// Returns the text of the archive's rules file, or an empty text when it cannot be extracted.
 std::string read_rules_text(const std::string& archive);
 
 /// Returns whether the rules could be read, a record that is empty or tells the failure, and the rules as far
@@ -19,11 +19,12 @@ std::string read_rules_text(const std::string& archive);
 template <typename RulesT>
 std::tuple<bool, UpdateExecutionInfo, RulesT> ParseRules(const std::string& archive);
 
-/// Whether every file of the rules is an entry of the archive. Whole names are compared, in any case.
+/// Whether every file of the rules is an entry of the archive. Whole names are compared, without regard to
+/// letter case.
 template <typename RulesT>
 bool has_component_files(const RulesT& rules, const std::string& archive);
 
-/// All bytes; empty when the file cannot be opened.
+/// Returns the whole content, or an empty text when the file cannot be opened.
 std::string read_file(const std::string& path);
 
 /// Makes `target` a copy of `source`, and its folder if need be. On failure the old target may be gone.

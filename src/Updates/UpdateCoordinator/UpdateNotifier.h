@@ -18,7 +18,7 @@ public:
     /// The coordinator outlives it. With null there are never any updates.
     explicit UpdateNotifier(IUpdateCoordinator* coordinator);
 
-    /// Start and end the timer and the listening to the coordinator.
+    /// `Init` starts the timer and begins to listen to the coordinator; `Exit` ends both.
     void Init();
     void Exit();
 

@@ -21,7 +21,7 @@ namespace {
 constexpr char kRequestFile[] = "MajorUpgrade.config";
 constexpr char kPidFile[] = "BSPID";
 
-/// Empty without a common data folder.
+/// Returns an empty path without a common data folder.
 std::string markerPath(const char* name) {
     std::string folder;
     return Corvex::PathUtils::getCommonAppDataDirectory(folder) == 0 ? folder + "/Corvex/" + name : "";

@@ -22,8 +22,8 @@ public:
     /// has started, and -1 otherwise.
     std::future<int> StartUpdate(const std::string& installer, const std::string& sha512) const;
 
-    // The other way leaves the upgrade to a bootstrapper outside the product. This platform cannot open a
-    // process by its id, so here that bootstrapper is never found.
+    // The operations below are a second way, which leaves the upgrade to a bootstrapper outside the product.
+    // This platform cannot open a process by its id, so here that bootstrapper is never found.
 
     /// Returns true and a handle that is signalled when the bootstrapper has ended. `exitCode` is written
     /// then, and must live that long.

@@ -14,24 +14,25 @@ class IHostCommand;
 class OwnedDeviceDecorator;
 
 /// Reads the versions of one second-generation product, which is attached itself or is the child of an
-/// attached base or adapter. It keeps that device attached while it lives. For one thread at a time, and not
-/// for one that delivers device events: every question waits for the device.
+/// attached base or adapter. It keeps that device attached while it lives. Only one thread may use it at a
+/// time, and never one that delivers device events, because every call waits for the device.
 class WQCommandWrapper {
 public:
     /// The components that `getBootloaderOrTuningVersion` knows.
     static constexpr uint8_t kBootloader = 2;
     static constexpr uint8_t kTuningPackage = 5;
 
-    /// Null when the product is not found within 5 seconds, or cannot be opened.
+    /// Returns null when the product is not found within 5 seconds, or cannot be opened.
     static std::unique_ptr<WQCommandWrapper> create(int productId);
     /// Throws std::invalid_argument where `create` gives null.
     explicit WQCommandWrapper(int productId);
     ~WQCommandWrapper();
 
-    /// Empty when it cannot be read. A child answers every kind with its USB version.
+    /// Returns an empty text when the version cannot be read. A child answers every kind with its USB
+    /// version.
     std::string GetVersion(VersionType kind);
-    /// The version of the partition that holds the language. Fails, and leaves `version` alone, when none
-    /// does.
+    /// Reads the version of the partition that holds the language. Fails, and leaves `version` alone, when no
+    /// partition holds it.
     DMResult GetLangVersion(uint16_t languageId, unsigned int& version);
     /// Takes the partition's index, and overwrites it with the one that the device answers.
     DMResult getPartitionInfo(uint16_t& partition, uint16_t& languageId, uint16_t& version, uint16_t& fourth);

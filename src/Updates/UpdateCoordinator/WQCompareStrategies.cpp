@@ -21,7 +21,7 @@ using Components = std::vector<FWUComponent>;
 using enum IFWCompareStrategy::eCompareResult;
 
 // clang-format off
-/// In the order in which they are compared.
+/// The component types and their versions, in the order in which they are compared.
 constexpr std::pair<std::string_view, VersionType> typeMap[] = {
     {"usb",    VERSION_TYPE_USB},
     {"base",   VERSION_TYPE_BASE},
@@ -47,7 +47,7 @@ const FWUComponent* firstOf(const Components& components, std::string_view type)
     return found == components.end() ? nullptr : &*found;
 }
 
-/// The first verdict other than CR_SAME that `judge` gives for a component of the type.
+/// Returns the first verdict other than CR_SAME that `judge` gives for a component of the type.
 template <typename Judge>
 Verdict firstDifference(const Components& components, std::string_view type, Judge judge) {
     for (const FWUComponent& component : components)

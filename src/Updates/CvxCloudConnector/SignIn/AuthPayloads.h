@@ -23,7 +23,7 @@ constexpr char CLIENT_ID[] = "3f9c2b71-68de-4a05-b7e2-0d4c19a8f563";
 namespace AuthCommon {
 
 UrlQueryParams GetClientTokenRequestParams();
-/// Has no "username" when none is given.
+/// The result has no "username" parameter when none is given.
 UrlQueryParams GetPasswordTokenRequestParams(const std::optional<std::string>& username);
 UrlQueryParams GetRefreshTokenRequestParams(const std::string& refreshToken);
 /// The two header lines of every grant. The client's secret is "cloudClientSecret" of "Tessel.prop".
@@ -60,7 +60,7 @@ struct AuthenticationResponsePayload {
     static AuthenticationResponsePayload deserialize(const std::string& text);
 };
 
-/// Whether it has an access token and all three endpoints; logs an error if not.
+/// Returns whether the answer has an access token and all three endpoints, and logs an error if not.
 bool CheckAuthResponse(const AuthenticationResponsePayload& payload);
 
 struct SerializableVDIInfo {

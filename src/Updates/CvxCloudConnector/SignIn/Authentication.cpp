@@ -32,7 +32,7 @@ constexpr int kRefusalsWithoutPause = 2;
 constexpr minutes kPauseAfterRefusals{1};
 constexpr minutes kLongestGapInARow{5};
 
-/// Keeps a number from a server or a file where no calculation with it overflows.
+/// Clamps a number from a server or a file, so that no calculation with it overflows.
 seconds boundedSeconds(int64_t count) {
     return seconds(std::clamp<int64_t>(count, 0, std::numeric_limits<int32_t>::max()));
 }
@@ -72,7 +72,7 @@ std::string describe(const UrlQueryParams& parameters) {
     return hideSecrets(text);
 }
 
-/// Servers like to quote the token that they refuse.
+/// Hides the token in the response's body, because servers often quote the token that they refuse.
 ServerResponse withoutToken(ServerResponse response, const std::string& token) {
     boost::replace_all(response.body, token, "***");
     boost::replace_all(response.body, Corvex::UriTools::UriEncode(token), "***");
@@ -276,7 +276,8 @@ void Authentication::onUserToken(const ServerResponse& response) {
     LOG_INFO("Successfully authenticated");
     const bool hasLifetime = AuthenticationResponsePayload::deserialize(response.body).expires_in > 0;
     HandleSuccessfulAuthentication(*info, response.url);
-    if (hasLifetime) SetRefreshTokenTimer(); // Any other token would be refreshed without end.
+    // A token without a lifetime would be refreshed without end.
+    if (hasLifetime) SetRefreshTokenTimer();
 }
 
 // --- What the steps share
@@ -367,7 +368,8 @@ void Authentication::HandleSuccessfulAuthentication(const AuthInfo& info, const 
     m_signedIn = true;
     m_errorHandler.Subscribe(RETURN_AUTH_ERROR, this);
     m_webRequester->SetEndpoints(info.endUserEndpoint, info.loggingEndpoint, info.apiEndpoint);
-    // Cleared first, since a change of the desktop while the listeners run would find no chain to restart.
+    // The flag is cleared before the listeners run. Otherwise a change of the virtual desktop during their
+    // calls would be left to a chain of requests that has already ended.
     m_authInProgress = false;
     m_notifier.NotifyListeners(&IAuthEventListener::OnClientAuthenticated,
                                AuthArgs{info.authToken, info.refreshToken, info.endUserEndpoint,

@@ -46,7 +46,7 @@ public:
 
     static std::string GetClientId(IConfigurationManager* configManager, const std::wstring& userId,
                                    bool retBothBitLengthClId);
-    /// The text of an `AuthenticationRequestPayload`. It needs the configuration manager.
+    /// Returns a serialized `AuthenticationRequestPayload`. The configuration manager must not be null.
     std::string GetSystemProfile() const;
 
     void OnServerError(const ServerResponse& response) override;
@@ -54,7 +54,8 @@ public:
 
 private:
     using Step = std::function<void()>;
-    /// What the next attempt without internet does: wait briefly, tell the listeners and wait, or just wait.
+    /// What the next attempt does when there is no internet. `Initial` waits briefly, `RegularFirstTime`
+    /// tells the listeners and waits the regular time, and `Regular` only waits.
     enum class Delay { Initial, RegularFirstTime, Regular };
 
     void useStoredTokens();

@@ -96,7 +96,8 @@ void CloudUpdateDispatcher::pollDevices() {
         query(DEVICE_SETTINGS_UPDATES, parameters,
               [&](const auto& answer) { m_receiver.receiveDeviceSettings(answer, device); });
     }
-    // Of two devices of one product, only one may be up to date.
+    // An offer is withdrawn only when no device of the product needs it: of two such devices, one may be up
+    // to date and the other not.
     for (const int32_t productId : withoutFirmware)
         if (!withFirmware.contains(productId)) m_receiver.withdrawFirmware(productId);
 }
@@ -148,7 +149,7 @@ bool CloudUpdateDispatcher::query(SERVER_REQUEST_TYPE type, const UrlQueryParams
     return false;
 }
 
-/// Empty for a request that was refused or dropped.
+/// Sends the request and waits for its answer. Returns nothing for a request that was refused or dropped.
 std::optional<ServerResponse> CloudUpdateDispatcher::exchange(SERVER_REQUEST_TYPE type,
                                                               const UrlQueryParams& parameters) {
     const auto response = std::make_shared<std::optional<ServerResponse>>();

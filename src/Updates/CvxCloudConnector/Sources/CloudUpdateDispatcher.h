@@ -15,8 +15,8 @@ namespace Cloud {
 class Authentication;
 
 /// Asks the cloud for updates, also after each authentication and when the network has changed. A poll fails
-/// unsent while the client is not signed in. The requester must have exited before `Exit`, which may else
-/// wait for an answer.
+/// unsent while the client is not signed in. The requester must have exited before `Exit`, which might
+/// otherwise wait for an answer.
 class CloudUpdateDispatcher final : public UpdateSource,
                                     private IAuthEventListener,
                                     private corvex::INetworkChangeListener {
@@ -33,7 +33,7 @@ public:
 
 private:
     using Receive = std::function<void(const Json::Value& answer)>;
-    /// How the poll stands. From `Unreachable` on it sends nothing more.
+    /// The state of the running poll. In `Unreachable` and `Ending` the poll sends nothing more.
     enum class Health { Sound, Faulty, Unreachable, Ending };
 
     void OnClientAuthenticated(const AuthArgs&) override;

@@ -28,7 +28,7 @@ namespace {
 
 constexpr std::string_view kPackagePrefix = "cvxpem";
 constexpr size_t kLargestDescription = 1 << 20;
-/// How long an answer of the directory, or its silence, is believed.
+/// How long the directory's answer about a membership, or its failure to answer, is cached.
 constexpr std::chrono::minutes kMembershipLifetime{60};
 
 /// The folder in which a share can be read while this object lives.
@@ -48,9 +48,9 @@ public:
         m_mounter->exit();
     }
 
-    /// Empty when it could not be mounted.
+    /// The path is empty when the share could not be mounted.
     const std::string& folder() const { return m_folder; }
-    /// Under which a job can fetch the file later.
+    /// Returns the address under which a job can fetch the file later.
     std::string addressOf(const std::string& name) const { return fs::path(m_share) / name; }
 
 private:
@@ -59,7 +59,7 @@ private:
     std::unique_ptr<IShareMounter> m_mounter;
 };
 
-/// Empty without such an entry, and null when it holds no JSON object.
+/// Returns nothing when there is no such entry, and a null value when the entry holds no JSON object.
 std::optional<Json::Value> readEntry(const fs::path& archive, std::string_view name) {
     Corvex::Unzipper zip(archive);
     for (bool more = zip.first(); more; more = zip.next()) {

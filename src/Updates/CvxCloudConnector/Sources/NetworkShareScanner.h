@@ -11,8 +11,8 @@
 
 namespace Cloud {
 
-/// Takes updates from the packages "cvxpem*" of the configured share or folder, at its start too. It does
-/// nothing while no share is configured. A broken package is logged and stops no other.
+/// Takes updates from the packages "cvxpem*" of the configured share or folder. The first poll comes right
+/// after `Init`. It does nothing while no share is configured. A broken package is logged and stops no other.
 class NetworkShareScanner final : public UpdateSource {
 public:
     explicit NetworkShareScanner(const SourceServices& services)
@@ -21,7 +21,7 @@ public:
 
     void Init();
     void Exit() { stopPolling(); }
-    /// It reports to the log.
+    /// This handler sends no reports; it writes them to the log.
     UpdateStatusHandler& GetUpdateStatusHandler() { return m_statusHandler; }
 
 private:
@@ -33,10 +33,10 @@ private:
     };
 
     Outcome poll(bool userAsked) override;
-    /// Empty when the share cannot be read.
+    /// Returns nothing when the share cannot be read.
     std::optional<Packages> readShare(const std::string& share) const;
     void receiveForDevices(const Packages& packages);
-    /// The descriptor with the highest version among those that are meant for this user, or null.
+    /// Returns the descriptor with the highest version among those that are meant for this user, or null.
     const Json::Value* choose(const Packages& packages, std::string_view type, int32_t productId = 0);
     bool isMember(const LdapGroupUpdateResponsePayload& group);
 

@@ -12,7 +12,8 @@
 namespace Cloud {
 namespace {
 
-/// The definition's own text, which outlives the answer. Null when the setting has no such symbol.
+/// Returns the symbol's text from the setting's definition, which outlives the answer, or null when the
+/// setting has no such symbol.
 const char* findSymbol(NDevSettingId id, const std::string& text) {
     const char* const* symbol = nullptr;
     DeviceSettingsDefs_GetSymbols(id, &symbol);

@@ -16,12 +16,13 @@ std::vector<DevSettingDataLockable> readDeviceSettings(const Json::Value& list);
 std::vector<AnyUserPref> readPreferences(const Json::Value& list);
 std::vector<PluginConfig> readPluginSettings(const Json::Value& list);
 
-/// These take any value. A member that is missing or of another type is null, empty or false.
+/// These three accept a JSON value of any type. For a member that is missing or of another type they return
+/// null, an empty text or false.
 const Json::Value& memberOf(const Json::Value& object, const char* key);
 std::string textOf(const Json::Value& object, const char* key);
 bool flagOf(const Json::Value& object, const char* key);
 
-/// Null unless the text is a JSON object.
+/// Returns a null value unless the text is a JSON object.
 Json::Value parseObject(const std::string& text);
 
 } // namespace Cloud

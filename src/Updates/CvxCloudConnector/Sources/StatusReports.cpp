@@ -74,7 +74,7 @@ std::wstring cachedSerialNumber(int32_t productId) {
     return {};
 }
 
-/// Empty when the product is not attached itself.
+/// All versions are empty when the product is not attached directly.
 FirmwareVersionPayload versionsOf(int32_t productId) try {
     const OwnedDeviceDecorator device(static_cast<eProductID>(productId));
     device.device()->attach();
@@ -157,7 +157,7 @@ void CloudUpdateStatusHandler::post(const std::string& body) {
 
 void UpdateStatusReporter::OnClientAuthenticated(const AuthArgs&) {
     if (m_isPosting.exchange(true)) return;
-    // It ends with the request, also with one that is dropped and never answered.
+    // This guard clears `m_isPosting` when the request ends, also when it is dropped and never answered.
     const std::shared_ptr<void> posting(nullptr, [this](void*) { m_isPosting = false; });
     const std::vector<ScheduledUpdateStatusPayload> records = UpdatesStatusFile::read();
     if (records.empty()) return;

@@ -10,7 +10,8 @@
 
 struct ScheduledUpdateStatusPayload;
 
-/// How updates went. All may be used from any thread, and own nothing that they are given.
+/// These classes report how updates went. They may be used from any thread, and own nothing that they are
+/// given.
 namespace Cloud {
 
 class IWebRequester;

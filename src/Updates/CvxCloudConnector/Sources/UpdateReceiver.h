@@ -46,8 +46,8 @@ struct DirectoryFacts {
 };
 
 /// Turns the answers of the cloud and the descriptors of a share into updates for the coordinator. It takes
-/// each id once for each device, so that a silent update which fails is not tried at every poll. For one
-/// thread at a time; it asks devices and the directory, and waits for them.
+/// each id once for each device, so that a silent update which fails is not tried at every poll. Only one
+/// thread may use it at a time. It asks devices and the directory, and waits for them.
 class UpdateReceiver {
 public:
     explicit UpdateReceiver(const SourceServices& services) : m_services(services) {}
@@ -65,7 +65,7 @@ public:
     void withdrawFirmware(int32_t productId);
     std::set<int32_t> productsWithFirmware() const { return m_productsWithFirmware; }
 
-    /// Let updates be taken again.
+    /// `forgetAll` and `forgetFirmware` allow updates that were taken before to be taken again.
     void forgetAll() { m_taken.clear(); }
     void forgetFirmware(int32_t productId);
 
@@ -83,7 +83,7 @@ private:
         auto operator<=>(const Taken&) const = default;
     };
 
-    /// False for an update that has been taken before, or has no id.
+    /// Notes the update as taken. Returns false for one that has been taken before or has no id.
     bool take(const Taken& update);
     void announce(const std::string& id);
     void applySettings(const TennantConfigSettingsResponsePayload& settings);
@@ -95,7 +95,8 @@ private:
     int32_t m_handedOver = 0;
 };
 
-/// False for plain http to another host than this one, where anybody on the way could exchange the package.
+/// Returns false for plain http to another host than this one, where anybody on the way could exchange the
+/// package.
 bool isSafeForSoftware(const std::string& address);
 
 } // namespace Cloud

@@ -81,7 +81,7 @@ void UpdateSource::run() {
 std::optional<UpdateSource::UserChecks> UpdateSource::waitForTurn() {
     const Platform::TimePoint begin = Platform::now();
     for (;;) {
-        // It is read every minute, since a settings update may shorten it.
+        // The delay is read every minute, since a settings update may shorten it.
         const int64_t pollDelay = CloudCommon::GetPollDelay(m_services.configuration);
         std::unique_lock lock(m_mutex);
         if (m_ending) return {};

@@ -21,8 +21,8 @@ namespace Cloud {
 /// polling before it is destroyed.
 class UpdateSource {
 public:
-    /// The user's checks, after which updates that were taken before are taken again. They return at once;
-    /// while the source is stopped the poll waits for its start.
+    /// These two start a poll at the user's request, in which updates that were taken before are taken again.
+    /// They return at once. While the source is stopped, the poll waits for its start.
     void CheckForUpdates();
     void CheckForFWUpdate(const std::string& productId); ///< hexadecimal
 
@@ -44,12 +44,13 @@ protected:
     void stopPolling();
     void requestPoll(Platform::Duration after = {});
 
-    /// These run on the polling thread.
+    /// The operations from here on run on the polling thread.
     virtual Outcome poll(bool userAsked) = 0;
     bool isEnding() const { return m_ending; }
     /// Asks each device for its version.
     std::vector<UpdateTarget> findTargets();
-    /// Until it is plugged in again, an updated device still tells its old version.
+    /// Returns whether an updated device still has to be plugged in again. Until then it reports its old
+    /// version.
     static bool isReconnectDue();
 
     const SourceServices m_services;
@@ -62,7 +63,8 @@ private:
     };
 
     void run();
-    /// Empty when the source is ending.
+    /// Waits until the next poll is due and returns the user's pending checks. Returns nothing when the
+    /// source is ending.
     std::optional<UserChecks> waitForTurn();
     void pollAndTell(const UserChecks& checks);
     void addChildren(int32_t originProductId, std::vector<UpdateTarget>& targets);

@@ -66,7 +66,8 @@ void appendRows(std::string& trace, std::string_view data) {
     }
 }
 
-/// One request on a handle. At its end it resets the handle, which points into it until then.
+/// One request on a handle. The destructor resets the handle, which holds pointers into this object until
+/// then.
 class Exchange {
 public:
     Exchange(CURL* curl, const ServerRequest& request, bool wait)

@@ -45,7 +45,7 @@ enum SERVER_REQUEST_TYPE : int32_t {
     SOUNDSCAPE_THEME_UPDATES = 32,
 };
 
-/// They go into the address as they are: encode the values with `UriTools::UriEncode`.
+/// The parameters go into the address as they are, so encode the values with `UriTools::UriEncode`.
 using UrlQueryParams = std::map<std::string, std::string>;
 
 struct WebRequesterOptions {
@@ -58,8 +58,8 @@ struct WebRequesterOptions {
 /// Runs on a worker of the requester, beside other callbacks. It must not wait for another request.
 using ResponseCallback = std::function<void(const ServerResponse&)>;
 
-/// The one door to the cloud's REST API. Requests may be sent from any thread; `Init` and `Exit` are called
-/// by one thread at a time, and never from a callback.
+/// The only access to the cloud's REST API. Requests may be sent from any thread; `Init` and `Exit` are
+/// called by one thread at a time, and never from a callback.
 ///
 /// `SendRequest` only queues. Its future is ready once the callback has returned. The callback never runs
 /// - before `Init` and from the beginning of `Exit`: the future then has no state (`valid()` is false);
@@ -71,14 +71,14 @@ public:
     /// Returns when the queued requests have been dealt with.
     virtual void Exit() = 0;
 
-    /// A GET with the bearer token.
+    /// Sends a GET request with the bearer token.
     virtual std::future<void> SendRequest(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters,
                                           ResponseCallback callback, WebRequesterOptions options) = 0;
-    /// With the bearer token.
+    /// Sends a request with the bearer token.
     virtual std::future<void> SendRequest(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters,
                                           const std::string& body, HTTP_METHOD method,
                                           ResponseCallback callback, WebRequesterOptions options) = 0;
-    /// With exactly these header lines.
+    /// Sends a request with these header lines in place of the bearer token's.
     virtual std::future<void> SendRequest(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters,
                                           const std::string& body, const std::vector<std::string>& headers,
                                           HTTP_METHOD method, ResponseCallback callback,

@@ -10,7 +10,7 @@
 namespace Cloud {
 
 /// Keeps requests that failed for want of an authentication, also across `Exit` and `Init`, and runs each
-/// once after the next one. May be used from any thread.
+/// once after the next authentication. May be used from any thread.
 class RequestRepeater final : public IAuthEventListener {
 public:
     explicit RequestRepeater(Registrator<IAuthEventListener> registrator) : m_registrator(registrator) {}
@@ -18,11 +18,11 @@ public:
     void Init() { m_registrator.RegisterListener(this); }
     void Exit() { m_registrator.UnregisterListener(this); }
 
-    /// `request` runs inside the authentication event, so it only queues.
+    /// `request` runs inside the authentication event, so it must do no more than queue the request.
     void AddRequest(std::function<void()> request);
     /// Hands over all stored requests, oldest first.
     std::vector<std::function<void()>> GetRequestFunctions();
-    /// Runs them on this thread.
+    /// Runs the stored requests on the calling thread, and forgets them.
     void RepeatRequests();
 
     void OnClientAuthenticated(const AuthArgs&) override { RepeatRequests(); }

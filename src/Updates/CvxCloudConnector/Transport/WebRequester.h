@@ -46,7 +46,7 @@ public:
     void OnClientAuthenticated(const AuthArgs& args) override;
     void OnAuthenticationError(const AuthError& error) override;
 
-    /// Has no base and no path for a type whose endpoint is not known yet.
+    /// For a type whose endpoint is not known yet, the result holds only the suffix and the parameters.
     std::string CreateRequestUrl(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters,
                                  const std::string& suffix) const;
 
@@ -68,7 +68,8 @@ private:
     IHTTPAdapterFactory* const m_adapterFactory;
     IConfigurationManager* const m_configManager;
 
-    /// Guards the four below. It is also held while a request is queued, so that none misses `Exit`.
+    /// Guards `m_initialized`, `m_terminating`, `m_giveUpTime` and `m_requestUrls`. It is also held while a
+    /// request is queued, so that none misses `Exit`.
     mutable std::mutex m_mutex;
     bool m_initialized = false;
     bool m_terminating = false;
