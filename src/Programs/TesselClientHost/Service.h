@@ -2,7 +2,7 @@
 
 namespace ClientHost {
 
-/// What an accessor of the runtime hands out, or null.
+/// Calls an accessor of the runtime and returns its service, or null when the accessor fails.
 template <typename Result, typename Service>
 Service* service(Result (*accessor)(Service**)) {
     Service* found = nullptr;

@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kLookInterval = 1min;
 constexpr auto kRunPollInterval = 1s;
-/// Without it, an update that fails would be flashed every minute.
+/// Without this interval, an update that fails would be flashed every minute.
 constexpr auto kRetryInterval = 1h;
 
 void tellProgram() {
@@ -88,7 +88,7 @@ void ScheduleWatcher::runUpdates(const std::string& path, const ScheduledUpdates
     const auto updater = start(m_program, {"-scheduled", "-installevent"});
     while (updater && updater->isRunning())
         if (!pause(kRunPollInterval)) return;
-    // The program has ended itself, not its user, who expects it back.
+    // The program ended itself for the update. Its user did not quit it, and expects it back.
     if (schedule.serviceExited) start(m_program, {"-min"});
 }
 

@@ -12,10 +12,11 @@ namespace Vigilo {
 
 /// Sees to it that the user's scheduled updates run in their windows. A running desktop program is only told
 /// that one is due, and ends itself when it can be spared. Without one, the watcher starts the unattended
-/// run. For one thread.
+/// run. Only one thread may use it.
 class ScheduleWatcher {
 public:
-    /// Waits that long. Returns false when the watcher is to end, which leaves a running update alone.
+    /// Waits for the given time. Returns false when the watcher is to end, which leaves a running update
+    /// alone.
     using Pause = std::function<bool(Platform::Duration)>;
 
     ScheduleWatcher(std::filesystem::path desktopProgram, Pause pause)
@@ -34,7 +35,7 @@ private:
     const std::filesystem::path m_program;
     const Pause m_pause;
     bool m_isEnding = false;
-    std::map<std::string, Platform::TimePoint> m_lastRuns; ///< of the last hour, by update id
+    std::map<std::string, Platform::TimePoint> m_lastRuns; ///< the runs of the last hour, by update id
 };
 
 } // namespace Vigilo

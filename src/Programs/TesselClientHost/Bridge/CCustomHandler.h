@@ -24,9 +24,10 @@ public:
     explicit TesselPostData(const PageRequest& request) : m_elements(request.bodyElements) {}
 
     std::size_t GetElementCount() override { return m_elements.size(); }
-    /// Cuts the element at `size`. Fails for an empty element.
+    /// Copies at most `size` bytes of the element, and sets `size` to the number copied. Fails for an empty
+    /// element.
     bool GetElement(std::size_t index, std::size_t& size, char* buffer) override;
-    /// This object, or null when there is no element.
+    /// Returns this object, or null when there is no element.
     ITesselPostData* GetPostData() { return m_elements.empty() ? nullptr : this; }
 
 private:
@@ -39,10 +40,11 @@ class CCustomHandler {
 public:
     virtual ~CCustomHandler() = default;
 
-    /// Returns the JSON answer, which reaches the page with status 200. Without one the request fails there.
+    /// Returns the JSON answer, which reaches the page with status 200. Returning nothing makes the page's
+    /// request fail.
     virtual std::optional<std::string> ProcessRequest(const PageRequest& request) = 0;
 
-    /// The first 128 KiB of a body that has exactly one element; nothing for any other body.
+    /// Returns the first 128 KiB of a body that has exactly one element, and nothing for any other body.
     static std::optional<std::string> singleElement(const PageRequest& request);
     /// Reads the text member `key` of the JSON object in the body. Logs why when it returns false.
     static bool getPostDataValueString(const PageRequest& request, const std::string& key,

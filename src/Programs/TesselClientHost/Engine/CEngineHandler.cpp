@@ -64,7 +64,7 @@ std::string formField(const PageRequest& request, const std::wstring& name) {
     return {value.begin(), value.end()};
 }
 
-/// The page names the report, so nothing but a report of ours may pass.
+/// The path comes from the page, so only a validation report that this program has written may pass.
 bool isValidationReport(const fs::path& file) {
     std::error_code error;
     const fs::path temporary = fs::canonical(Corvex::getAppTemporaryFolderUrl(), error);
@@ -145,7 +145,8 @@ std::string CEngineHandler::BrowseLocalPlayGreeting(const PageRequest&) {
 
 std::string CEngineHandler::saveCloudValidationResults(const PageRequest& request) {
     FUNCLOG;
-    // Blanks first, so that an encoded "+" in the name of the home folder stays one.
+    // Each "+" becomes a blank before the decoding, so that an encoded "+" in the name of the home folder is
+    // kept.
     const fs::path report =
         UriTools::UriDecode(boost::replace_all_copy(formField(request, L"TempCSVFilePath"), "+", " "));
     if (!isValidationReport(report)) {
@@ -186,9 +187,11 @@ bool CEngineHandler::makeLogArchive(const std::string& path, bool full) {
         m_logMakerThRunning = false;
     }};
 
-    // This throws when an old archive stays, which would pass for the new one.
+    // `remove` throws when an old archive cannot be deleted. That archive would otherwise pass for the new
+    // one.
     fs::remove(path);
-    // A question would disturb the device whose firmware is being written.
+    // The devices are left out during a firmware update, because asking would disturb the one that is being
+    // written.
     IDeviceManager* const devices = m_menus.IsAnyDFUongoing() ? nullptr : service(getDeviceManager);
     const FullTesselProfile profile(devices, service(getSessionManager), service(getConfigManager));
     Corvex::TesselLogUtils::createLogArchive(Converter::ConvertToWString(path),

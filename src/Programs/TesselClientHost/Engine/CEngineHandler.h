@@ -21,7 +21,8 @@ public:
     CEngineHandler(MenuHandler& menus, IDesktopServices& desktop, std::string language,
                    std::function<void(bool)> enableQuitMenuItem);
 
-    /// There is no answer for an unknown command. One that has nothing to tell answers "canceled".
+    /// Returns nothing for an unknown command. A command that has no result answers with the status
+    /// "canceled".
     std::optional<std::string> ProcessRequest(const PageRequest& request) override;
 
 private:

@@ -16,7 +16,7 @@ public:
                       IConfigurationManager* configuration)
         : m_devices(devices), m_sessions(sessions), m_configuration(configuration) {}
 
-    /// UTF-8. It asks every attached device, which takes time.
+    /// Returns the text in UTF-8. It asks every attached device, which takes time.
     std::string GetProfile() const;
 
 private:

@@ -68,7 +68,7 @@ Browser::Browser(Kind kind, QWebEngineProfile& profile, PageBridge& bridge, QWid
     setAttribute(Qt::WA_DeleteOnClose);
     resize(kPopUpSize);
     setMaximumWidth(width());
-    // An empty pop-up, which its opener fills, asks for no navigation.
+    // An empty pop-up that its opener fills asks for no navigation, so it is shown when it has loaded.
     connect(this, &QWebEngineView::loadFinished, [this](bool isLoaded) {
         if (isLoaded) show();
     });
@@ -80,7 +80,8 @@ bool Browser::mayLoad(const QUrl& url, bool isMainFrame, bool isClicked) {
     if (const std::optional<std::string> external = externalAddress(address)) {
         m_bridge.openOutside(*external);
     } else if (url.isLocalFile()) {
-        // Also in frames and pop-ups: any local page could reach into the main page and use its bridge.
+        // This holds in frames and pop-ups too, because any local page could reach into the main page and use
+        // its bridge.
         isAllowed = isShippedFile(url.toLocalFile().toStdString());
     } else if (isWebScheme(url.scheme())) {
         isAllowed = !isMainFrame || m_kind == Kind::PopUp;

@@ -19,7 +19,8 @@ public:
     /// closed.
     Browser(Kind kind, QWebEngineProfile& profile, PageBridge& bridge, QWidget& owner);
 
-    /// Decides about a navigation. Addresses for other programs are opened there and refused here.
+    /// Decides about a navigation. An address that is meant for another program is opened in that program and
+    /// refused in this view.
     bool mayLoad(const QUrl& url, bool isMainFrame, bool isClicked);
 
 private:

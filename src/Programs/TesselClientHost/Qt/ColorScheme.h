@@ -10,7 +10,7 @@ namespace ClientHost {
 
 /// Gives the root element of a page the class "dark" while the desktop prefers dark colours; the browser of
 /// Qt 6.4 does not pass that on by itself. The desktop portal's setting holds, and where it has none, the
-/// window's palette. It belongs to the page, and to the main thread.
+/// window's palette. The page owns the object, which lives on the main thread.
 class ColorScheme final : public QObject {
     Q_OBJECT
 

@@ -7,7 +7,8 @@
 
 namespace ClientHost {
 
-// These two are the `Desktop` of the roles. Each makes the Qt application for as long as it runs.
+// `showAlert` and `runDesktopSession` make up the `Desktop` that `runRoles` takes. Each creates the Qt
+// application for as long as it runs.
 
 void showAlert(const CommandLine& commandLine, const std::string& text);
 void runDesktopSession(const CommandLine& commandLine, const sigset_t& endSignals);

@@ -81,7 +81,7 @@ void MainWindow::setMainMenu(const QString& about, const QString& quit, MenuHand
     menu->addAction(about, [&handler] { handler.ShowAboutAtriumPage(); });
     menu->addSeparator();
     menu->addAction(quit, QKeySequence("Ctrl+Q"), [&handler] { handler.OnQuit(); });
-    // The page keeps its size.
+    // The window grows by the height of the menu bar, so that the page keeps its size.
     if (!menuBar()->isNativeMenuBar()) setMinimumHeight(minimumHeight() + menuBar()->sizeHint().height());
 }
 

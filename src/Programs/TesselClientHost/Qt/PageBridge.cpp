@@ -49,7 +49,7 @@ void PageBridge::attachTo(QWebEnginePage& page) {
     channel->registerObject("host", this);
     page.setWebChannel(channel);
 
-    // Inside a function, so that the page sees none of their names.
+    // The scripts run inside a function, so that the page sees none of their names.
     QWebEngineScript script;
     script.setSourceCode("(() => {\n" + readScript(":/qtwebchannel/qwebchannel.js") +
                          readScript(QString::fromStdString(pageFolder().parent_path() / "bridge.js")) +

@@ -111,7 +111,8 @@ void SystemTray::PopupBalloon(const std::wstring& text, const std::wstring& titl
                               std::function<void()> action, std::optional<BalloonIcon> icon,
                               unsigned long timeoutMs) {
     post([=, this] {
-        // A balloon about the headset's state replaces the one before and is not kept; a reminder is.
+        // A balloon without an action, which is about the headset's state, replaces the previous one and is
+        // transient. The desktop keeps a reminder, which has an action.
         const QStringList actions = action ? QStringList{"default", ""} : QStringList();
         const QVariantMap hints{{"desktop-entry", QApplication::desktopFileName()}, {"transient", !action}};
         const QString image = imageFile(icon ? static_cast<int>(*icon) : kProgramImage);

@@ -16,8 +16,8 @@ namespace ClientHost {
 /// The program's icon, in all the sizes that a desktop asks for.
 QIcon programIcon();
 
-/// The tray item on Qt, with the session's notification service for the balloons. Make and end it on the main
-/// thread.
+/// The tray item on Qt, with the session's notification service for the balloons. Create and destroy it on
+/// the main thread.
 class SystemTray final : public QObject, public ISystemTray {
     Q_OBJECT
 

@@ -12,7 +12,7 @@ public:
     CommandLine(int argc, const char* const* argv);
 
     bool HasSwitch(const std::string& name) const { return m_switches.contains(name); }
-    /// Empty for a switch that is missing or has no value.
+    /// Returns an empty text for a switch that is missing or has no value.
     std::string GetSwitchValue(const std::string& name) const;
 
     /// The language for the page: the switch "language", or else the user's locale, such as "en-US".

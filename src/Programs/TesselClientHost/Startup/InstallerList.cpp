@@ -44,14 +44,16 @@ bool setEverywhere(Json::Value& value, const char* name, bool choice) {
     return isFound;
 }
 
-/// Without the preference the user's file follows the default file, and that one counts as a yes.
+/// What to do with a file that lacks the statistics preference. The user's file can be left, because it then
+/// follows the default file. The default file needs the preference added, because its absence there counts as
+/// consent.
 enum class WhenMissing { Leave, Add };
 
 void storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing whenMissing) {
     const fs::path path = Converter::ConvertAnyToUTF8String(file);
     std::error_code error;
     if (!fs::exists(path, error)) return;
-    // Made first, so that nobody replaces the file between reading and writing.
+    // The replacement is opened first, so that nobody replaces the file between reading and writing.
     Corvex::FileReplacement replacement(path);
     std::ifstream text(path);
     Json::Value configuration;
@@ -70,8 +72,8 @@ void storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing
     }
 }
 
-/// A path as one argument of a desktop entry's "Exec". The entry's own escapes lie over those of the
-/// argument.
+/// Quotes a path as one argument of a desktop entry's "Exec" line. Characters are escaped twice: for the
+/// argument, and then for the entry's value.
 std::string quotedForExec(const std::string& path) {
     std::string quoted = "\"";
     for (const char letter : path) {

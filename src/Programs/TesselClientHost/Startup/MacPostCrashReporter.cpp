@@ -24,8 +24,8 @@ constexpr int kFatalSignals[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT, SIGTR
 /// All that the handler needs, because it can neither allocate nor take a lock.
 struct PreparedReport {
     int folder = -1;
-    /// Has no name until a crash, so that no other end leaves it behind. -1 where the file system has no such
-    /// files.
+    /// This file has no name until a crash, so that no other exit leaves it behind. It is -1 where the file
+    /// system does not support O_TMPFILE.
     int file = -1;
     char fileLink[32] = {};
     char name[256] = {};
@@ -76,7 +76,7 @@ bool prepareReport(const std::string& processName) {
     report.file = openat(report.folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
     std::snprintf(report.fileLink, sizeof report.fileLink, "/proc/self/fd/%d", report.file);
     report.prefixLength = (processName + "_").copy(report.name, 200);
-    // The first call loads a library.
+    // The first call of `backtrace` loads a library, which the signal handler could not do safely.
     void* frame = nullptr;
     backtrace(&frame, 1);
     return true;

@@ -23,7 +23,7 @@ struct Desktop {
 /// display. Call it before any other thread exists.
 int runRoles(const CommandLine& commandLine, const Desktop& desktop);
 
-/// The update from the folder that "archive" names, with the separate log that "logdfu" asks for.
+/// Runs the update from the folder that "archive" names, with the separate log that "logdfu" asks for.
 void updateFromArchive(ISilentUpdater& updater, const CommandLine& commandLine);
 
 } // namespace ClientHost

@@ -71,7 +71,8 @@ SysTrayMenu::~SysTrayMenu() {
 }
 
 void SysTrayMenu::Init(const Services& services) {
-    // The wait for the texts is the caller's: a firmware update may need the worker meanwhile.
+    // The caller waits for the texts, not the worker, because a firmware update may need the worker
+    // meanwhile.
     m_menus.GetString("menuBattery");
     m_worker.post([this, services] {
         if (std::exchange(m_isInitialized, true)) return;
@@ -131,7 +132,7 @@ void SysTrayMenu::onFirmwareUpdateStarting() {
         m_isUpdating = true;
         Exit();
     });
-    // An arrival that was queued meanwhile still holds its device.
+    // An arrival that was queued meanwhile still holds its device, so the queue is drained once more.
     m_worker.runAndWait([] {});
 }
 
@@ -170,7 +171,7 @@ void SysTrayMenu::followDevices() {
     refresh();
 }
 
-/// Attaches those that are not followed yet; with `wanted`, only the products that it accepts.
+/// Attaches the devices that are not followed yet; with `wanted`, only the products that it accepts.
 void SysTrayMenu::attachDevices(bool (*wanted)(int)) {
     IDeviceGroup* found = nullptr;
     if (m_isRunning && m_hasCallControl && m_services.devices)
@@ -209,7 +210,8 @@ void SysTrayMenu::onDeviceAdded(IDevice* arrived, const wchar_t*) {
 
 void SysTrayMenu::onDeviceRemoved(const wchar_t* path) {
     postFor(path, [this](TrayDevice& device) {
-        // The adapter's headset may be on its cable, where it was passed over.
+        // The adapter's headset may also be attached by its cable. It was skipped there while the adapter
+        // showed it.
         if (device.isAdapter()) {
             m_afterASecond.post([this] {
                 attachDevices(DeviceTest::IsConnectedDeviceSupport);
@@ -217,7 +219,7 @@ void SysTrayMenu::onDeviceRemoved(const wchar_t* path) {
                 refresh();
             });
         }
-        // Its call and its voice notes end with the plug.
+        // Unplugging the agent audio processor ends its call and its voice notes.
         if (device.path() == m_agentPath) m_agent = {};
         internalDeviceRemoved(device.path());
     });
@@ -226,7 +228,7 @@ void SysTrayMenu::onDeviceRemoved(const wchar_t* path) {
 void SysTrayMenu::internalDeviceRemoved(const std::wstring& path) {
     if (m_primary && m_primary->path() == path) ResetPrimaryDeviceProperties();
     if (path == m_agentPath) m_agentPath.clear();
-    // `path` may belong to the device.
+    // `path` may be the device's own member, so the entry is erased by its iterator.
     m_devices.erase(m_devices.find(path));
     refreshLater();
 }
@@ -538,7 +540,8 @@ TrayState::Primary SysTrayMenu::primaryState() const {
     return primary;
 }
 
-/// The primary device's battery or, when there is no primary device, that of the first device that has one.
+/// Returns the primary device's battery or, when there is no primary device, that of the first device that
+/// has one.
 std::optional<BatteryWatcherData> SysTrayMenu::QueryBatteryInfo() {
     if (!m_services.batteries) return {};
     if (m_primary && m_primary->isAdapter() && !m_primary->child) ScanForConnectedDevices();

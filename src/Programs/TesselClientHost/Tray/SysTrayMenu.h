@@ -35,7 +35,7 @@ class SysTrayMenu final : ISessionManagerEvents,
                           IConfigurationChangedListener,
                           TrayDevice::Events {
 public:
-    /// They outlive this object. Any of them may be null.
+    /// The services outlive this object. Any of them may be null.
     struct Services {
         IDeviceManager* devices = nullptr;
         ISessionManager* sessions = nullptr;
@@ -102,8 +102,8 @@ private:
     void OnGeneralPreferencesChanged(const GeneralPreferences&) override {}
     void OnPluginConfigChanged(const std::map<int32_t, PluginInfo>&) override {}
 
-    /// Queue a task that is dropped unless the menu is running, and that device is followed, when its turn
-    /// comes.
+    /// `post` queues a task that is dropped unless the menu is running when its turn comes. `postFor` also
+    /// drops it unless the device at `path` is followed then.
     void post(Task task);
     void postFor(const std::wstring& path, std::function<void(TrayDevice&)> task);
 

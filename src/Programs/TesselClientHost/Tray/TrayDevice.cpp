@@ -30,7 +30,7 @@ using Owned = std::unique_ptr<Object, IDisposableDeleter>;
 
 constexpr ProductRange kAgentAudioProcessors[] = {{0x4302, 0x4303}};
 // clang-format off
-/// Their own name is shown, whichever headset they have.
+/// For these bases the tray shows their own name, whichever headset they have.
 constexpr ProductRange kWithoutHeadsetModel[] = {
     {0xAC20, 0xAC22},
     {0xAC24, 0xAC26},

@@ -16,8 +16,8 @@ class IDeviceExt;
 namespace ClientHost {
 
 /// An attached device as the tray follows it, with the headset that may be connected behind it. It is
-/// attached and listened to for as long as this object lives. For one thread; operations may wait for the
-/// device.
+/// attached and listened to for as long as this object lives. Only one thread may use it, and operations may
+/// wait for the device.
 class TrayDevice final : IDeviceEventsCallback, IDeviceEventsExtCallback, IDeviceListenerCallback {
 public:
     using Address = std::shared_ptr<IConnectedDeviceAddress>;
@@ -51,9 +51,10 @@ public:
     bool isAgentAudioProcessor() const;
     bool isAttached() const;
     std::wstring productName() const;
-    /// The name that the headset of a base reports. These two are empty when there is none.
+    /// Returns the name that the headset of a base reports, or an empty text when there is none.
     std::wstring headsetName() const;
-    /// The model of that headset. It asks the device for up to a second.
+    /// Returns the model of the base's headset, or an empty text when there is none. It asks the device for
+    /// up to a second.
     std::wstring headsetModel() const;
 
     bool readMute() const;
@@ -61,13 +62,13 @@ public:
     bool setHeadsetMute(bool mute);
     /// Whether the user wants to see a reminder when speaking while muted.
     bool showsMuteReminder() const;
-    /// These two are for an agent audio processor.
+    /// `setVoiceNotes` and `endVoiceNotes` are for an agent audio processor.
     void setVoiceNotes(bool on);
     void endVoiceNotes();
 
-    /// From now on `onChildLink` comes, also for those that are connected already.
+    /// Starts the `onChildLink` events, which also come for the children that are connected already.
     void followChildren();
-    /// Ends that and forgets the child.
+    /// Stops the `onChildLink` events and forgets the child.
     void leaveChildren();
     void askForChildren();
     /// These return whether `child` has changed.
@@ -113,7 +114,7 @@ private:
         TrayDevice& m_owner;
     };
 
-    /// That interface of the host command, or null.
+    /// Returns the host command as this interface, or null.
     template <typename Interface>
     Interface* command() const;
     void registerCommand(RegistrationType type);

@@ -28,7 +28,7 @@ struct HeadsetModel {
     const wchar_t* second;
 };
 
-/// The icon at `index`, or the one that shows no level.
+/// Returns the icon at `index`, or `Disconnected` for an index outside the list.
 TrayIcon pick(std::initializer_list<TrayIcon> icons, int index) {
     return index >= 0 && index < std::ssize(icons) ? icons.begin()[index] : Disconnected;
 }
@@ -49,7 +49,8 @@ TrayIcon getBatteryIcon(const BatteryWatcherData& data, int productId) {
                 data.btFromInfo ? data.batteryStatus - BT_BATTERY_STATUS_CRITICAL : data.batteryLevel);
 }
 
-/// Rounded down to a multiple of 10. Nothing when the device has no scale.
+/// Returns the battery level in percent, rounded down to a multiple of 10, or nothing when the device has no
+/// scale.
 std::optional<int> percentOfSteps(const BatteryWatcherData& data) {
     if (data.levelCount == data.levelIndex + 1) return 100;
     if (data.levelCount < 2) return {};

@@ -45,8 +45,8 @@ struct TrayState {
     AgentAudio agent;
 };
 
-/// Turns a `TrayState` into icon, tool tip, menu and the charging balloon. For one thread, and only once the
-/// page's texts are there: it would wait for them.
+/// Turns a `TrayState` into icon, tool tip, menu and the charging balloon. Only one thread may use it, and
+/// only once the page has handed in its texts, because it would otherwise wait for them.
 class TrayView {
 public:
     /// What the menu's items do, beside those that lead to the page.
@@ -91,11 +91,11 @@ private:
     bool m_wasCharging = false;
 };
 
-/// Adapters that stay attached without their headset. They count as out of range until it reports, and the
-/// menu cannot mute it.
+/// Returns whether the product is an adapter that stays attached without its headset. Such an adapter counts
+/// as out of range until the headset reports, and the menu cannot mute it.
 bool isInBlackList(int productId);
 
-/// The model of the headset that belongs to this base; empty for an unknown type.
+/// Returns the model name of the headset that belongs to this base, or an empty text for an unknown type.
 std::wstring HeadsetTypeToCorvexString(HeadsetType type, int productId);
 
 } // namespace ClientHost

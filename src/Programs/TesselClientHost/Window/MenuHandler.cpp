@@ -12,7 +12,7 @@ namespace ClientHost {
 namespace {
 
 // clang-format off
-/// The default text of each is the key itself.
+/// The keys of the menu texts. The default text of each is the key itself.
 constexpr const char* kMenuKeys[] = {
     "menuOpenClient", "menuAbout", "menuQuit", "menuAboutApp", "menuQuitApp", "helpLink", "supportTitle",
     "menuMute", "menuUnMute", "menuBattery", "menuMUTEON", "menuMUTEOFF", "menuNoHeadset",

@@ -54,8 +54,8 @@ private:
     bool m_hasStrings = false;
 };
 
-/// The program's own texts, in the user's language. The English text is the key, and the result where there
-/// is no translation.
+/// Returns one of the program's own texts in the user's language. The English text is the key, and is
+/// returned where there is no translation.
 std::string localizedText(const std::string& english, const std::string& language);
 
 } // namespace ClientHost

@@ -27,7 +27,7 @@ export class View extends HTMLElement {
     this.#stopFollowing();
   }
 
-  /** Hears every change, for those that are news in themselves. */
+  /** Is called for every change. A view overrides it to react to a change itself, as with a notice. */
   changed() {}
 
   async refresh() {

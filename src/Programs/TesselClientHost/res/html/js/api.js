@@ -1,4 +1,4 @@
-// The two doors to the program: the local REST API (docs/local-api.md) and the engine commands.
+// The two ways to reach the program: the local REST API (docs/local-api.md) and the engine commands.
 
 const HOST = 'http://localhost';
 

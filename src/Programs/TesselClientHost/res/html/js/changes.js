@@ -32,7 +32,7 @@ async function poll(since) {
   }
 }
 
-/** Resolves when the present is marked: every later change reaches the listeners. */
+/** Resolves once polling has started: every later change reaches the listeners. */
 export async function startPolling() {
   poll((await api('changes/poll')).next);
 }

@@ -6,7 +6,7 @@ import { text } from '../js/texts.js';
 import { View } from '../js/View.js';
 
 const REMINDER_MINUTES = { inAnHour: 60, tomorrow: 24 * 60, nextWeek: 7 * 24 * 60, never: 0 };
-/** A device in its bootloader is announced by no change. */
+/** The view also reads at this interval, because no change announces a device in its bootloader. */
 const LOOK_AGAIN_MS = 2000;
 
 /** The language that the user picked for each update. It outlives the view, so that a retry keeps it. */
