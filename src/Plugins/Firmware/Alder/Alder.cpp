@@ -48,7 +48,7 @@ bool isInHidMode(const xj::DfuEngine::DeviceInfo& module) {
     return !module.runMode && !module.dfuMode;
 }
 
-/// Null unless `keys` hold a value for the setting.
+/// Returns the setting's value, or null when `keys` hold none.
 const wchar_t* valueIn(const BTSettingsUtils::Records& keys, std::wstring_view name) {
     const auto found = std::ranges::find_if(keys, [&](const BTDeviceSettingParams& record) {
         return record.psKeyName == name && BTSettingsUtils::wasRead(record);
@@ -61,7 +61,7 @@ void setValue(BTDeviceSettingParams& record, const std::wstring& value) {
     record.psKeyValSize = 0;
 }
 
-/// A release's hexadecimal digits are read as decimal ones, up to the first letter.
+/// Reads the release's hexadecimal digits as a decimal number, up to the first letter: 0x0215 gives 215.
 int32_t keyMapVersion(int32_t release) {
     return ConvertTo<int32_t>::From(longtostr(release, 16), base::dec);
 }
@@ -274,7 +274,7 @@ DfuResult Alder::findModule(DeviceInfo& info) {
     if (info.dfuMode) LOG_WARN("Warning: device was discovered in DFU-Update state");
     if (info.runMode) LOG_WARN("Warning: device was discovered in DFU-Run state");
     if (!m_module || m_module->dfuMode) m_module = info;
-    // A module may show other ids in other modes, but in the same mode they mean another device.
+    // A module may show other ids in other modes. Another product id in HID mode means another device.
     m_isRefused = isInHidMode(info) && isInHidMode(*m_module) && info.productId != m_module->productId;
     if (!m_isRefused) return kDfuResultOk;
     LOG_ERROR("Product %04x has taken the place of the module", info.productId);
@@ -309,7 +309,8 @@ bool Alder::readFromChip() {
     return false;
 }
 
-/// After a download, of this run or of an interrupted one, the chip has only the new firmware's defaults.
+/// Gets the keys that are to be restored. The backup takes precedence after a download, also an interrupted
+/// one, because the chip then holds only the new firmware's defaults.
 bool Alder::readKeys() {
     if (m_hasDownloaded) return true;
     m_hasKeys = (KeyBackup::isOnlyCopy(m_module->productId, m_moduleLocation) && KeyBackup::load(m_psmap)) ||

@@ -15,19 +15,21 @@
 #include <vector>
 
 /// Updates a USB Bluetooth module and keeps its settings across the update; it also reads and writes them.
-/// One handler serves one update or one such request, for the module at the location of `devicePath`. All but
-/// the device manager's callbacks runs on one thread at a time.
+/// One handler serves one update or one such request, for the module at the location of `devicePath`. Apart
+/// from the device manager's callbacks, only one thread at a time uses it.
 class Alder : public BaseDFU, public IHCISettings, public xj::DfuEngine, public AlderPrivate {
 public:
     /// Loads the key map of the module's product and version. `fileName` may be null.
     Alder(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
           IDeviceManagerInternal*, const AdditionalFWParams*);
 
-    /// Adds to the key map's records. An update without any record fails. A recovery has no key map, and
-    /// passes that test only because its request's parameters are added here.
+    /// Appends the settings to the key map's records. An update fails when there is no record at all. A
+    /// recovery has no key map, and gets past that check only because its request's parameters are added
+    /// here.
     void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override;
-    /// Drops the components of other languages than the requested one, else the module's, else English.
-    /// After an interrupted update the module's language is the one in the backup.
+    /// Keeps the components of one language and those without a language. That is the requested language, or
+    /// else the module's, or else English. After an interrupted update the module's language is the one in
+    /// the backup.
     void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                  const std::vector<BTDeviceSettingParams>& settings) override;
 
@@ -59,8 +61,8 @@ private:
     /// The text for the error report; null for success.
     using Failure = const wchar_t*;
 
-    /// Runs `steps` on the open engine, three times at most. `announce` comes before each attempt. When all
-    /// fail before a download, the module is brought back to HID mode.
+    /// Opens the engine and runs `steps`, in up to three attempts. `announce` runs before each attempt. When
+    /// all fail before a download has begun, the module is brought back to HID mode.
     Failure attempt(const std::function<Failure()>& steps, const std::function<void()>& announce = {});
     Failure updateOnce();
     bool getNewFirmware();
@@ -75,8 +77,9 @@ private:
     bool readKeys();
     bool writeKeys();
 
-    /// One settings request: runs `work` on the module in HCI mode, restarts it, and waits for its HID
-    /// device. A module in DFU mode is only restarted. True when `work` has succeeded and the device is back.
+    /// Serves one settings request: runs `work` on the module in HCI mode, restarts it, and waits for its HID
+    /// device. A module in DFU mode is only restarted. Returns true when `work` has succeeded and the device
+    /// is back.
     bool visitModule(const char* step, Failure failure, const std::function<bool()>& work);
     bool updateKeys(std::span<const HCISetting> settings);
     std::wstring languageOfModule();
@@ -92,7 +95,8 @@ private:
     BTSettingsUtils::Records m_psmap;
     OptionNameValueMap m_optionMap;
 
-    /// The first probe outside DFU mode, where the module shows its own ids; until then, the last probe.
+    /// The result of the first probe outside DFU mode, where the module shows its own ids. Until there is
+    /// one, it holds the latest probe.
     std::optional<DeviceInfo> m_module;
     bool m_isRefused = false;     ///< the firmware, or the device at the location, is another product's
     bool m_hasSwitched = false;   ///< the module was asked to leave HID mode

@@ -111,7 +111,7 @@ constexpr struct Format {
     std::wstring_view name;
     std::wstring (*text)(const Record&, const Words&);
     void (*put)(const Record&, Words&);
-    bool isBitField = false; ///< `put` then gets the words that the key has
+    bool isBitField = false; ///< `put` needs the key's current words
 } kFormats[] = {
     {L"word",                     wordText,     putWord},
     {L"bitField",                 bitFieldText, putBitField, true},
@@ -121,7 +121,7 @@ constexpr struct Format {
 };
 // clang-format on
 
-/// Null for a record that must not reach the chip.
+/// Returns null for an unknown format or an invalid bit field. Such a record must not reach the chip.
 const Format* formatOf(const Record& record) {
     const Format* const format =
         std::ranges::find(kFormats, std::wstring_view(record.psKeyFormat), &Format::name);
@@ -157,7 +157,7 @@ private:
     xj::BlueCorePsKey m_key;
 };
 
-/// A record that is skipped is no failure.
+/// Returns true also for a record that it skips.
 bool writeRecord(Chip& chip, const Record& record) {
     if (record.psKeyValSize != 0) {
         LOG_ERROR("Failed: PSKey BTDeviceSettingParams keyValSize value: %d is not 0 for write",

@@ -30,7 +30,7 @@ public:
     using Records = std::vector<BTDeviceSettingParams>;
 
     /// Replaces `records` by those of the product's key map, without values, and adds its options. Fails when
-    /// there is no map; a broken one succeeds and changes nothing.
+    /// there is no map. With a malformed map it succeeds and changes nothing.
     static DMResult LoadPstoreConfig(uint32_t productId, int32_t version, Records& records,
                                      OptionNameValueMap& options);
 

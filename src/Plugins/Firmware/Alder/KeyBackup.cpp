@@ -14,7 +14,7 @@ namespace {
 constexpr const char* kKeysFile = "usersettings.xml";
 constexpr const char* kNoteFile = "usersettings.owner";
 
-/// Empty without a folder for it.
+/// Returns an empty path when the folder cannot be determined.
 std::string pathOf(const char* name) {
     std::string folder;
     return Corvex::PathUtils::getPstorePath(folder) == 0 ? folder + name : "";

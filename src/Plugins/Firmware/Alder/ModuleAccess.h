@@ -7,6 +7,6 @@
 /// user's answer and 30 seconds more; it never does with the built-in shield. Failures are only logged.
 void install_kext(xj::DriverShield& shield);
 
-/// Asks a module in HID mode to come back in HCI mode, by the usage of either generation. Only a probe tells
-/// whether it has obeyed.
+/// Asks a module in HID mode to come back in HCI mode. It tries the second generation's usage, then the
+/// first's. Only a probe tells whether the module has switched.
 void requestHciMode(const xj::DfuEngine::DeviceInfo& module);

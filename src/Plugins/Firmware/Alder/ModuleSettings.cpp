@@ -29,7 +29,8 @@ constexpr struct {
 constexpr std::string_view NonConvertableSettings[] = {"language", "SetMuteOnFrequency", "muteReminderTimeout"};
 // clang-format on
 
-/// `translate` gets an option's id and value, and answers null when it is not the one.
+/// `translate` gets each option's id and value. It returns the translation, or null when the option does not
+/// match.
 template <typename Translate>
 std::string throughOptions(const OptionNameValueMap& options, const std::string& name,
                            const std::string& text, Translate translate) {

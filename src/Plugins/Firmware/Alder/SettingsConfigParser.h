@@ -29,8 +29,8 @@ struct PStoreSetting {
     std::map<std::string, std::string> idValues; ///< the options
 };
 
-/// Reads a key map; README.md shows one. The end of "PSKeys" gives the settings before it their keys, and
-/// drops those whose key is not described.
+/// Reads a key map; README.md shows one. When the element "PSKeys" ends, the settings read so far are linked
+/// to their keys, and those whose key is not described are dropped.
 class SettingsConfigParser {
 public:
     /// Returns nothing for a document that is not well-formed.

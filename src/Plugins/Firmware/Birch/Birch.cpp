@@ -44,7 +44,7 @@ constexpr std::pair<const wchar_t*, uint8_t> kComponentNumbers[] = {
 };
 // clang-format on
 
-/// Attaches the device. Logs why the result is null.
+/// Attaches the device and returns its extended information, or logs the reason and returns null.
 IDeviceExtendedInfo* extendedInfoOf(IDevice& device) {
     device.attach();
     IHostCommand* command = nullptr;
@@ -54,7 +54,8 @@ IDeviceExtendedInfo* extendedInfoOf(IDevice& device) {
     return info;
 }
 
-/// Four hexadecimal numbers of 16 bits with full stops between them; empty for any other text.
+/// Parses four 16-bit hexadecimal numbers that are separated by full stops. Returns an empty list for any
+/// other text.
 std::vector<uint16_t> parseSetId(const std::string& text) {
     std::vector<uint16_t> numbers;
     for (const std::string& part : Tokenize(text, ".")) {

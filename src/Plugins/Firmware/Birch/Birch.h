@@ -21,10 +21,10 @@ public:
                                  const std::vector<BTDeviceSettingParams>& settings) override;
     void onDataReceived(const ReportDataEventArgs& report) override { m_pipe.onDataReceived(report); }
 
-    // An update calls none of these three.
+    // An update calls none of `verify_firmware`, `save_settings` and `restore_settings`.
     /// Reads the image back from a device that is in update mode.
     bool verify_firmware();
-    /// These two go through the file of `SequinSettings`.
+    /// These save the device's settings in the file of `SequinSettings`, and restore them from it.
     bool save_settings();
     bool restore_settings();
 

@@ -18,7 +18,7 @@
 class UpdatePipe {
 public:
     using Image = std::span<const uint8_t>;
-    /// Hears after each block how many bytes are done.
+    /// Called after each block with the number of bytes that are done.
     using Progress = std::function<void(size_t done)>;
 
     /// Finds the pipe and puts the device into update mode. The device is borrowed for the other operations;

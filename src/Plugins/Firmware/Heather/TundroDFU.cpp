@@ -179,7 +179,8 @@ std::wstring TundroDFU::FindMatchingDevicePathByPID(int pid) const {
     return {};
 }
 
-/// Returns 0 when the product is attached itself, or is not there at all.
+/// Returns the product id of the base or adapter behind which the product is connected. Returns 0 when the
+/// product is attached itself, or is not there at all.
 int TundroDFU::getConnectedDeviceParent(int pid) const {
     IDeviceGroup* group = nullptr;
     if (!m_manager || m_manager->getDevices(&group) != DM_RESULT_SUCCESS) return 0;
@@ -254,7 +255,7 @@ bool TundroDFU::waitForRestart(const std::wstring& serial) {
     return true;
 }
 
-/// The headset can open the file only when it has taken it.
+/// Checks that the headset has accepted the file: only then can it open the file for reading.
 bool TundroDFU::checkFile() {
     const auto opens = [this] {
         char noName[] = "";

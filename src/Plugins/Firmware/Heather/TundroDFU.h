@@ -28,7 +28,7 @@ private:
     std::wstring FindMatchingDevicePathByPID(int pid) const;
     int getConnectedDeviceParent(int pid) const;
 
-    /// The headset knows its one file by its size, so this stands where other calls have a handle.
+    /// The headset identifies its one file by its size, so the size is passed in place of a file handle.
     uint32_t size() const { return static_cast<uint32_t>(m_image.size()); }
     bool TransferFile(uint32_t blockSize);
     bool openForWrite();

@@ -91,8 +91,8 @@ void OTADFU::keepRequestedPack(Plan& plan, uint16_t language, bool hasFirmware) 
         std::erase_if(plan, std::not_fn(isPack));
         LOG_INFO("Only language change requested. Removed KAP file, descriptor size =  %zu", plan.size());
     }
-    // A run that was cut after the mount has left the pack installed but not selected. The pack's own run
-    // selects it, and so does the run of an image.
+    // A run that was cut off after the mount leaves the pack installed but not selected. So an installed pack
+    // is dropped only when it is selected already, or when an image's run will select it.
     if (isSpoken || std::ranges::count(plan, DFU_FILE_HEADSET_OTA, &DFUFileDescriptor::type) != 0)
         dropInstalledPack(plan);
 }
@@ -202,7 +202,7 @@ bool OTADFU::TransferFile(uint32_t blockSize, uint32_t ackEvery) {
         if (deviceSum != sum) LOG_ERROR("Device checksum %udoes not match checksum %u", deviceSum, sum);
         return deviceSum == sum;
     };
-    checkSums(); // a spoilt file is closed too
+    checkSums(); // This only logs a mismatch: a corrupt file must be closed too.
     LOG_INFO("Closing file with CRC = %u", crc);
     if (m_operations->CloseFileWithCRC(*handle, crc)) {
         LOG_ERROR("close file failed.");

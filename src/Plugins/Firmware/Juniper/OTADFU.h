@@ -28,7 +28,7 @@ private:
     bool isImage() const { return m_component.fileType == DFU_FILE_HEADSET_OTA; }
     uint16_t language() const { return static_cast<uint16_t>(m_component.languageId); }
 
-    /// Ends the run with `failure` when there are too few.
+    /// Ends the run with `failure` when the headset has fewer than three partitions.
     Partitions EnumeratePartitions(const char* failure);
     std::optional<GlimraPartitionInfo> FindSuitablePartition(const Partitions& partitions) const;
     /// Returns the number of the partition to write, which it frees first where that is needed.

@@ -28,7 +28,7 @@ struct Obstacle : std::runtime_error {
     throw Obstacle(reason);
 }
 
-/// "1.2" is 0x0102. Of more than two parts the last two count.
+/// Converts "1.2" to 0x0102. When there are more than two parts, only the last two count.
 uint16_t versionNumber(const std::wstring& version) {
     std::istringstream parts(Converter::ConvertToString(version));
     uint16_t number = 0;

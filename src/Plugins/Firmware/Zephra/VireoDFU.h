@@ -18,6 +18,7 @@ public:
 
 protected:
     void DoUpdateThread() override;
-    /// Throws when it cannot tell or the battery is low; the two operations above catch that.
+    /// Throws when it cannot tell or the battery is low. `DFUFileDescriptorFilter` and `DoUpdateThread` catch
+    /// that.
     bool is_update_acceptable(IDevice* device, unsigned int languageId, std::wstring version) override;
 };

@@ -27,7 +27,8 @@ constexpr std::pair kOnAndOff<AudioBandwidth>{AUDIO_BANDWIDTH_WIDE_BAND, AUDIO_B
 template <>
 constexpr std::pair kOnAndOff<SensorControl>{SENSOR_CONTROL_ENABLED, SENSOR_CONTROL_DISABLED};
 
-/// Null when the host command does not offer the interface. The WQ commands are those of its settings.
+/// Returns null when the host command does not offer the interface. `IWQCommands` is reached through the
+/// command's WQ settings.
 template <typename Interface>
 Interface* as(IHostCommand* command) {
     if constexpr (std::is_same_v<Interface, IWQCommands>)

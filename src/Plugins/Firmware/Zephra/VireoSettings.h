@@ -15,17 +15,18 @@ class TESSEL_API VireoSettings {
 public:
     VireoSettings();
 
-    /// These two stop at the first setting that fails. The device must be attached.
+    /// `get` and `set` stop at the first setting that fails. The device must be attached.
     virtual DMResult get(IDevice* device);
-    /// The device must have the serial number of the document, so `Serialize` or a load comes first. An empty
-    /// one never matches.
+    /// The device must have the serial number that the document holds, so call `Serialize` or load the file
+    /// first. An empty serial number never matches.
     virtual DMResult set(IDevice* device);
-    /// `Serialize` and `Deserialize` through the file, with the results of `SettingsFile`.
+    /// These save the values to the file and load them from it. They return the results of `SettingsFile`.
     virtual DMResult serializeToFile();
     virtual DMResult deserializeFromFile();
     virtual ~VireoSettings() = default;
 
-    /// From the values to the document, and back. What is missing or of the wrong type becomes false or 0.
+    /// These copy the values to the document and back. What is missing or of the wrong type becomes false or
+    /// 0.
     void Serialize();
     void Deserialize();
 
@@ -42,7 +43,7 @@ private:
     std::vector<uint16_t> m_values; ///< in the order of the family's table; a flag is 0 or 1
 };
 
-/// The same for a Selvane device, in "SelvaneSettings.json". Its language is saved but not written back.
+/// The settings of a Selvane device, in "SelvaneSettings.json". Its language is saved but not written back.
 class TESSEL_API SelvaneSettings : public VireoSettings {
 public:
     SelvaneSettings();

@@ -77,10 +77,11 @@ void readArguments(const Http::Request& request, const CallCommand& command, Arg
     arguments.muted = isTrue(formDecoded(request, "muted"));
 }
 
-/// `blank` stands before the name in the error text: clients know some commands without it.
+/// Returns the client that the request names, or fails the request. `blank` goes before the name in the error
+/// text, because clients expect no space there for some commands.
 CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
     const std::string name = formDecoded(request, "name");
-    // First as registration reads it: that keeps the "+" that many clients write for a blank.
+    // Try the name first as registration decodes it, which keeps the "+" that many clients write for a space.
     for (const std::string& each : {percentDecoded(request, "name"), name})
         if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(each)))
             return client;
@@ -94,8 +95,8 @@ TextSerializablePtr runCallCommand(const CallCommand& command, const Http::Reque
     const std::string label = command.label;
     if (!callCommand) {
         const std::string text = "Internal Error(CallCommand): CallCommand is NULL";
-        const bool isMute =
-            command.name == std::string_view("MuteCall"); // clients know its text with a letter less
+        // Clients expect the misspelt text for this command.
+        const bool isMute = command.name == std::string_view("MuteCall");
         failRequest(CRestError::REST_ERROR_COMMAND,
                     isMute ? "Internal Error(CallCommand): CallComand is NULL" : text, -1,
                     label + ": " + text);

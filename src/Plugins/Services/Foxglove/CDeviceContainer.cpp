@@ -63,7 +63,7 @@ constexpr Kind kKinds[] = {
 };
 // clang-format on
 
-/// More than that are not kept, whatever the client asks for: it may never poll.
+/// The most events that one queue keeps, whatever the client asks for, because the client may never poll.
 constexpr size_t kMostKept = 4096;
 
 size_t queueIndex(EventLogType type) {
@@ -87,7 +87,7 @@ public:
     }
 
     int getOrder() const { return m_order; }
-    /// Answers the age in milliseconds and keeps it for the client.
+    /// Stores the event's age in milliseconds for the client, and returns it.
     int setAge(Platform::TimePoint now) {
         m_age = static_cast<int>((now - m_time) / 1ms);
         return m_age;
@@ -204,7 +204,7 @@ ListTextSerializable CDeviceContainer::takeEvents(int mask) {
         int count = 0;
         for (auto event = queue.events.rbegin(); event != queue.events.rend() && count < queue.maxCount;
              ++event) {
-            // A negative time to live is none.
+            // A negative time to live means that events never expire.
             if ((*event)->setAge(now) > queue.timeToLive && queue.timeToLive >= 0) break;
             taken.push_back(*event);
             ++count;
@@ -232,7 +232,7 @@ void CDeviceContainer::changeQueues(int mask, Change change) {
     }
 }
 
-/// Null when the device's command has no such interface.
+/// Returns null when the device's host command does not have this interface.
 template <typename Interface>
 std::shared_ptr<Interface> CDeviceContainer::hostCommand() {
     const std::lock_guard lock(m_mutex);

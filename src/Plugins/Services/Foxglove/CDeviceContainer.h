@@ -32,7 +32,7 @@ class CDeviceContainer : public IDeviceListenerCallback {
 public:
     static constexpr int kAllQueues = 0xFFFF;
 
-    /// `findDevice` answers an object of its own for the device that is active now, or null.
+    /// `findDevice` returns a new object for the device that is active now, or null.
     explicit CDeviceContainer(std::function<DevicePtr()> findDevice);
     /// Detaches.
     ~CDeviceContainer();
@@ -50,7 +50,7 @@ public:
     void onBaseStateChanged(const DeviceListenerEventArgs& args) override;
     void onATDStateChanged(const DeviceListenerEventArgs& args) override;
 
-    /// The newest events of the kinds in `mask`, newest first. Empties the queues of these kinds.
+    /// Returns the newest events of the kinds in `mask`, newest first, and empties the queues of these kinds.
     ListTextSerializable takeEvents(int mask);
     /// How old events may be when they are taken, and how many of a kind are handed out.
     void updateEventTTL(int mask, int milliseconds);
@@ -73,15 +73,15 @@ public:
 private:
     class CDeviceEvent;
 
-    /// What the container was attached to; either may be missing. Each keeps a device object of its own,
-    /// which is never asked again: it could reach another device then, and what it handed out before would
-    /// end.
+    /// What the container is attached to; either may be null. Each keeps a device proxy of its own alive.
+    /// That proxy is never called again: it could reach another device then, which would end the object that
+    /// it handed out.
     struct Source {
         std::shared_ptr<IDeviceListener> listener;
         std::shared_ptr<IHostCommand> command;
     };
 
-    /// The sixteen kinds; only five of them have events.
+    /// The events of one kind. There is a queue for each of the sixteen mask bits, but only five get events.
     struct Queue {
         int timeToLive = 30'000;
         int maxCount = 64;
@@ -98,7 +98,7 @@ private:
     const std::function<DevicePtr()> m_findDevice;
     std::atomic<int> m_registry{kAllQueues};
     std::atomic<Platform::TimePoint> m_lastActivity{Platform::now()};
-    /// What the device is told again when the headset comes back in range.
+    /// The proximity setting, which is sent again when the headset comes back in range.
     std::atomic<bool> m_proximity{true};
 
     std::mutex m_attachMutex; ///< one attach or detach at a time
@@ -107,5 +107,6 @@ private:
     std::array<Queue, 16> m_queues;
     int m_order = 0;
 
-    ActiveObjExt m_requests; ///< stands last, so that its request ends before what it uses
+    /// Declared last, so that a running request ends before the members that it uses.
+    ActiveObjExt m_requests;
 };

@@ -19,7 +19,7 @@ std::wstring text(IDevice& device, TextGetter get) {
     return buffer;
 }
 
-/// Asked anew each time, because the device may leave in between.
+/// Callers fetch the command anew for each use, because the device may leave in between.
 IHostCommand* hostCommand(IDevice& device) {
     IHostCommand* command = nullptr;
     if (!device.isAttached() || device.getHostCommand(&command) != DM_RESULT_SUCCESS) return nullptr;
@@ -37,7 +37,8 @@ std::wstring version(const IHostCommand& command, VersionType type) {
     return buffer;
 }
 
-/// The device answers the request for its number some time later; `tries` is what is left of the waiting.
+/// Polls for the serial number, which arrives some time after the request. `tries` counts down the polls that
+/// are left.
 std::string serialNumber(IDevice& device, SerNumDevType type, int& tries) {
     uint8_t bytes[16] = {};
     while (const IHostCommandExt* const command = hostCommandExt(device)) {

@@ -9,14 +9,15 @@
 
 namespace {
 
-/// One command: its numbers and what they do to the session's container, which gives the answer.
+/// One command: its numeric parameters, and the operation on the session's container whose result is the
+/// answer.
 struct RegistryCommand {
     const char* name;
     const char* label;
     const char* description;
     bool hasQueue;
     const char* number; ///< a further parameter of at least 1, or null
-    // What the log calls a parameter that is no number, and a number that is too small.
+    // These begin the log line for a parameter that is not a number, and for a number that is too small.
     const char* malformed;
     const char* tooSmall;
     int (*run)(CDeviceContainer& container, int queue, int number);

@@ -7,7 +7,7 @@
 
 class CJSONSerializer;
 
-/// What can stand in an answer: it writes its own members.
+/// An object that can be part of an answer. It writes its own members.
 class ITextSerializable {
 public:
     virtual ~ITextSerializable() = default;

@@ -51,7 +51,7 @@ std::unique_ptr<Http::Server> makeServer(const Http::Server::Endpoint& endpoint,
     return server;
 }
 
-/// Stops the server and takes its services away; false when it goes on.
+/// Stops the server and removes its services. Returns false when it could not be stopped.
 bool clear(Http::Server& server) {
     try {
         server.clear();
@@ -97,7 +97,7 @@ void CPluginInterface::registerAtTessel() {
     m_sessionManager->registerCallback(&m_events);
 }
 
-/// Whatever fails, the steps after it are done: the library is closed afterwards.
+/// Every step runs even when an earlier one fails, because the library is closed afterwards.
 int32_t CPluginInterface::exit() {
     FUNCLOG;
     LOG_DEBUG("Stop Timer_CPluginInterface_DeadSessions.");
@@ -172,7 +172,7 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
         return CS_RESULT_SUCCESS;
     } catch (const std::exception& error) {
         LOG_ERROR("Failed to restart the RESTful server with given settings: " + std::string(error.what()));
-        // One that never ran may lack its certificate: the next attempt makes a new one.
+        // A server that never ran may lack its certificate, so drop it. The next attempt makes a new one.
         const auto failed = m_servers.find(protocol);
         if (failed != m_servers.end() && failed->second.path.empty()) m_servers.erase(failed);
         return CS_RESULT_NOT_STARTED;

@@ -33,13 +33,14 @@ public:
     CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize,
                          int32_t addressSize, int32_t portSize, Protocol protocol) const override;
 
-    /// Null outside `init` and `exit`: other programs may start a server by `setSettings` alone.
+    /// Returns null before `init` and after `exit`. Commands must expect that, because other programs may
+    /// start a server by `setSettings` alone.
     ISessionManager* sessionManager() { return m_sessionManager; }
     ISessionManagerInt& sessionManagerInt() { return *m_sessionManagerInt; }
-    /// A device that stands for the active one; null while none is attached. All threads share it, so ask it
-    /// only for values: what it hands out ends when it comes to stand for another device.
+    /// Returns a proxy for the active device, or null while none is attached. All threads share it, so ask it
+    /// only for values: the objects that it hands out end when another device becomes active.
     DevicePtr getActiveDevice();
-    /// An object of the caller's own for the device that is active now, or null.
+    /// Returns a new object, for the caller alone, for the device that is active now, or null.
     DevicePtr findActiveDevice();
     bool hasActiveDevice();
     /// The state of every call, for whichever program polls first.
@@ -55,10 +56,12 @@ public:
 
     // Device sessions, by session id or client name.
 
-    /// The id of a new session, or an empty text when no device is attached or there are too many.
+    /// Makes a session and returns its id. Returns an empty text when no device is attached or there are too
+    /// many sessions.
     std::wstring internalAttach();
     bool internalRelease(const std::wstring& id);
-    /// Null when there is none; a registered client gets one while a device is attached.
+    /// Returns null when there is no such session. For a registered client it makes one, provided that a
+    /// device is attached.
     std::shared_ptr<CDeviceContainer> getDeviceContainerBySession(const std::wstring& id);
 
 private:
@@ -83,8 +86,8 @@ private:
 
     void attachToDevice();
     void detachFromDevice(const std::wstring& path);
-    /// Makes a session under that id. False when the id is taken, no device is attached or there are too
-    /// many.
+    /// Makes a session with this id. Returns false when the id is taken, no device is attached or there are
+    /// too many sessions.
     bool internalAttach(const std::wstring& id);
     CDeviceContainerPtr findContainer(const std::wstring& id);
     /// Drops device sessions that no client has used for a minute.
@@ -94,7 +97,8 @@ private:
     ISessionManagerInt* m_sessionManagerInt = nullptr;
     ISession* m_session = nullptr;
     SMEvents m_events{*this};
-    /// Device changes are handled here: the framework tells them while it holds its call-control lock.
+    /// Device changes are handled on this queue, because the framework reports them while it holds its
+    /// call-control lock.
     std::unique_ptr<Platform::SerialQueue> m_deviceChanges;
     std::map<Protocol, ServerInfo> m_servers;
     Corvex::Timer m_deadSessionsTimer{"Timer_CPluginInterface_DeadSessions"};

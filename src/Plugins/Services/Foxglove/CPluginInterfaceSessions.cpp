@@ -14,10 +14,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Of clients, and of device sessions: anybody may ask for one.
+/// The most clients, and the most device sessions. They are limited because any program may ask for one.
 constexpr size_t kMostRecords = 1024;
 
-/// Opens the text from which session ids are made; new at each start, so that nobody can foretell an id.
+/// Makes the start of the text that is hashed into session ids. It is new at each start, so that nobody can
+/// predict an id.
 std::string randomPrefix() {
     std::random_device random;
     std::string prefix;
@@ -81,7 +82,8 @@ bool CPluginInterface::hasActiveDevice() {
     return device && device->isAttached();
 }
 
-/// After the computer slept the device is a new one, and nothing told that the old one had gone.
+/// Attaches all device sessions to the active device again. After the computer has slept the device is a new
+/// one, although no event reported that the old one left.
 void CPluginInterface::attachToDevice() {
     if (const DevicePtr device = getActiveDevice()) {
         std::wstring path = pathOf(*device);
@@ -122,7 +124,7 @@ void CPluginInterface::detachFromDevice(const std::wstring& path) {
 
 CPluginInterface::Registration CPluginInterface::addPlugin(const std::wstring& name) {
     if (!m_sessionManager) throw std::runtime_error("there is no session manager");
-    // The name of another program's session would end that session.
+    // Registering under the name of another program's session would end that session.
     int32_t pluginId = 0;
     bool isActive = false;
     if (m_sessionManagerInt->GetPluginId(pluginId, name) == SM_RESULT_SUCCESS && pluginId > 0 &&
@@ -130,7 +132,7 @@ CPluginInterface::Registration CPluginInterface::addPlugin(const std::wstring& n
         return Registration::NameTaken;
     {
         const std::lock_guard lock(m_clientsMutex);
-        // The framework takes names that differ in letter case only for one.
+        // The framework treats names that differ only in letter case as the same name.
         for (const auto& [other, client] : m_clients)
             if (wcscasecmp(other.c_str(), name.c_str()) == 0) return Registration::NameTaken;
         if (m_clients.size() >= kMostRecords) return Registration::TooMany;
@@ -180,7 +182,7 @@ void CPluginInterface::shutdownSystem() {
         clients.swap(m_clients);
         containers.swap(m_containers);
     }
-    // All of them end here.
+    // The clients and the sessions are destroyed here, outside the locks.
 }
 
 // Device sessions
@@ -215,7 +217,8 @@ bool CPluginInterface::internalAttach(const std::wstring& id) {
             return false;
         }
     }
-    // In the table already, so that a device that arrives or leaves now reaches it.
+    // Attach only now that the container is in the table, so that it hears of a device that arrives or leaves
+    // meanwhile.
     container->attach();
     return true;
 }

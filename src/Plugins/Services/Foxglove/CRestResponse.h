@@ -29,7 +29,7 @@ private:
 
 using RestErrorPtr = std::shared_ptr<CRestError>;
 
-/// Clients know lists of integers as lists of texts.
+/// The "Type" of an answer. Lists of integers are sent as REST_TYPE_STRING_ARRAY, which clients expect.
 enum RestResponseType : int32_t {
     REST_TYPE_UNKNOWN,
     REST_TYPE_ERROR,
@@ -49,7 +49,7 @@ enum RestResponseType : int32_t {
 /// The "Type_Name" of an answer.
 const char* restTypeName(RestResponseType type);
 
-/// The envelope of every answer: the payload under "Result"; with an error the error alone, under "Err".
+/// The envelope of every answer. It holds either the payload under "Result" or the error under "Err".
 template <typename T>
 class CRestResponse : public ITextSerializable {
 public:

@@ -16,7 +16,8 @@ class CUserPlugin {
 public:
     using CallCommandPtr = std::shared_ptr<ICallCommand>;
 
-    /// `isRegistered` tells whether the framework took it; without that its commands and polls fail.
+    /// Registers a session. When the framework refuses, `isRegistered` is false and the client's commands and
+    /// polls fail.
     CUserPlugin(const std::wstring& name, ISessionManager& sessionManager);
     /// Ends the session and its calls.
     ~CUserPlugin();

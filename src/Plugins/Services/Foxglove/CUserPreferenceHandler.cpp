@@ -15,7 +15,8 @@ IUserPreference& preferences() {
     return *preference;
 }
 
-/// One preference of each kind: how it is read, and the parameter by which it is set.
+/// Each of the three row types describes a preference: the command that reads it and the command that sets
+/// it.
 struct TextPreference {
     const char* getName;
     const char* getDescription;
@@ -62,7 +63,7 @@ constexpr SoftphonePreference kSoftphones[] = {
 };
 // clang-format on
 
-/// Missing is an error, empty is a value.
+/// Returns the parameter, which may be empty. Fails the request when it is missing.
 std::string required(const Http::Request& request, const char* name) {
     if (!request.parameters.contains(name))
         failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid Parameters");

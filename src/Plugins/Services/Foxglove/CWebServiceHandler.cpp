@@ -23,7 +23,8 @@ void answer(const SubHandlers& command, const Http::Request& request, Http::Conn
     CWebServiceHandler::sendResponse(request, connection, serializer.write());
 }
 
-/// Browsers let any page lead to a loopback address, also where they block its `fetch`.
+/// Whether a page of another site navigated here. Browsers let any page navigate to a loopback address, even
+/// where they block its `fetch`.
 bool isLinkOfAnotherSite(const Http::Request& request) {
     return request.header("Sec-Fetch-Mode") == "navigate" && request.header("Sec-Fetch-Site") == "cross-site";
 }

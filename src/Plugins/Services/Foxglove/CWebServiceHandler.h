@@ -20,23 +20,24 @@ struct RestFailure {
     RestErrorPtr error;
 };
 
-/// Logs the failure and throws it. `logText` stands in the log in place of `description`.
+/// Logs the failure and throws a `RestFailure`. A `logText` that is not empty is logged in place of
+/// `description`.
 [[noreturn]] void failRequest(CRestError::RestErrorType type, const std::string& description,
                               int errorCode = 0, const std::string& logText = "");
 
 void logSuccess(const std::string& label);
 
-/// The answer of a command that tells the log of its success.
+/// Logs the command's success and makes its answer.
 template <typename T>
 TextSerializablePtr succeed(RestResponseType type, T result, const char* description) {
     logSuccess(description);
     return makeResponse(type, std::move(result), description);
 }
 
-// Parameters; a missing one reads as empty. Services differ in what a "+" stands for.
-std::string percentDecoded(const Http::Request& request, const char* name); ///< itself
-std::string formDecoded(const Http::Request& request, const char* name);    ///< a blank
-/// "true" in any letter case.
+// These return a decoded parameter, or an empty text when it is missing.
+std::string percentDecoded(const Http::Request& request, const char* name); ///< keeps a "+"
+std::string formDecoded(const Http::Request& request, const char* name);    ///< reads "+" as a space
+/// Whether the text is "true", in any letter case.
 bool isTrue(const std::string& text);
 
 /// A service of the web server: its path and its commands. Commands run on several server threads at once, so

@@ -6,7 +6,8 @@
 #include <utility>
 #include <vector>
 
-/// Events that wait until a client polls for them. When nobody polls, the oldest go. For any threads.
+/// Events that wait until a client polls for them. When nobody polls, the oldest are dropped. May be used
+/// from any thread.
 template <typename T>
 class EventQueue {
 public:
@@ -16,7 +17,7 @@ public:
         if (m_events.size() > kMost) m_events.pop_front();
     }
 
-    /// All of them, in the order of their arrival; the queue is empty afterwards.
+    /// Returns all events in the order of their arrival, and empties the queue.
     std::vector<T> takeAll() {
         const std::lock_guard lock(m_mutex);
         std::vector<T> events(std::make_move_iterator(m_events.begin()),

@@ -18,7 +18,7 @@ public:
     /// Starts, or restarts, the server of that protocol. The address is a numeric one.
     virtual CSResult setSettings(const wchar_t* path, const wchar_t* address, const wchar_t* port,
                                  Protocol protocol) = 0;
-    /// Sizes in characters, with the terminator.
+    /// The sizes count characters and include the terminator.
     virtual CSResult getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize,
                                  int32_t addressSize, int32_t portSize, Protocol protocol) const = 0;
 

@@ -17,7 +17,8 @@ namespace {
 
 constexpr int kInvalid = 2;
 
-/// The members are texts; older clients write booleans bare. Anything else ends the request.
+/// Returns a member as a text. Older clients write booleans without quotes, so those are converted. Any other
+/// type throws, which ends the request.
 std::string textMember(const JsonDeSerializer& object, const char* key) {
     std::string text;
     bool flag = false;
@@ -26,7 +27,8 @@ std::string textMember(const JsonDeSerializer& object, const char* key) {
     throw std::runtime_error("Type is not convertible to string");
 }
 
-/// Stores the number that the member holds as a text; false when it holds another text.
+/// Stores the number that the member holds as a text. Returns false when the text is not a number, and true
+/// when the member is missing.
 bool readNumber(const JsonDeSerializer& object, const char* key, const std::function<void(int32_t)>& store) {
     if (!object.hasValue(key)) return true;
     const std::string text = textMember(object, key);

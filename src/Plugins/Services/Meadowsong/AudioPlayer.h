@@ -9,15 +9,15 @@
 
 namespace Meadowsong {
 
-/// Plays one file in a loop on the default output. A fade holds up the caller for 2.5 seconds. For one
-/// thread, but for `endFades`.
+/// Plays one file in a loop on the default output. A fade blocks the caller for 2.5 seconds. Only one thread
+/// may use it, except that any thread may call `endFades`.
 class AudioPlayer {
 public:
     /// After a failure, which is logged, there is nothing to play.
     void setPlaybackFile(const std::string& path);
     /// Starts and fades in. Returns whether it plays.
     bool Play();
-    /// Fades out and stops. Both keep the position.
+    /// `Pause` fades out and stops, `Stop` stops at once. Both keep the position.
     void Pause();
     void Stop();
     /// Ends the running fade, and all later ones, at once.

@@ -144,7 +144,7 @@ bool CSoundScapePlugin::OnCallStateChanged(const CallStateEventArgs& args) {
         LOG_DEBUG("Received call ended event.");
         queue(Event::ResumeOnlyIfPaused);
         break;
-    case MOBILE_CALL_IN_PROGRESS: // one that the user places has not rung
+    case MOBILE_CALL_IN_PROGRESS: // An outgoing mobile call begins here, without ringing.
         if (!opensMobileCall) break;
         [[fallthrough]];
     case CALL_IN_PROGRESS:
@@ -293,7 +293,8 @@ void CSoundScapePlugin::act(Event event) {
         LOG_INFO("Stoping playback, ignoring Soundscape events");
         m_ignoring = true;
         m_player->Stop();
-        setMenuState(Busy); // a fade that was under way has reported its end since the device left
+        // Set it again: a fade that was running when the device left has changed the menu state since.
+        setMenuState(Busy);
         m_playing = false;
         break;
     case Event::StartProcessing:
@@ -312,7 +313,7 @@ void CSoundScapePlugin::resetActiveDevicePath() {
     const std::lock_guard lock(m_mutex);
     if (m_isDeviceGone) return;
     if (m_activeDevicePath.empty())
-        m_activeDevicePath = *path; // else a device event has told it, maybe later
+        m_activeDevicePath = *path; // A path from a device event may be newer, so it is kept.
     m_deviceReady = true;
 }
 

@@ -27,7 +27,7 @@ public:
     CSoundScapePlugin& operator=(const CSoundScapePlugin&) = delete;
 
     int32_t init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) override;
-    /// Waits for no fade, and leaves silence.
+    /// Stops the sound without waiting for a fade.
     int32_t exit() override;
     /// Writes nothing.
     int32_t getPluginName(wchar_t*, int32_t) override { return 0; }
@@ -36,7 +36,7 @@ public:
     bool OnDeviceStateChanged(const DeviceStateEventArgs& args) override;
     void onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) override;
     void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) override;
-    /// These two are the plug-in's own reports.
+    /// The plug-in itself causes these two events, so it ignores them.
     void onSoundscapeChangeMenuState(const SoundScaping::MenuState&) override {}
     void onSoundscapeThemePaused(const double&) override {}
 
@@ -84,7 +84,7 @@ private:
     std::atomic<bool> m_deviceReady = false; ///< the player has the theme, and there is an active device
 
     std::mutex m_mutex;              ///< guards the state below, and keeps the thread alive during a post
-    std::wstring m_activeDevicePath; ///< cut as in a device event
+    std::wstring m_activeDevicePath; ///< cut to the length that a device event carries
     bool m_isDeviceGone = false;     ///< what `m_ignoring` will be when the thread has caught up
     std::string m_themePath;
     std::set<std::wstring> m_devicesInMobileCall;

@@ -6,8 +6,8 @@ class ISessionManager;
 
 namespace Meadowsong {
 
-/// The file of the theme that the user has chosen. Empty, with a line in the log, unless the list of themes
-/// has that name and it is a bare file name.
+/// Returns the path of the theme that the user has chosen. Logs an error and returns an empty path when the
+/// name is not in the list of themes or is not a bare file name.
 std::string getThemeFilePath(ISessionManager& sessionManager);
 
 } // namespace Meadowsong

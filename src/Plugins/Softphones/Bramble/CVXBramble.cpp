@@ -89,7 +89,8 @@ bool CVXBramble::initializeJabberPoints(accessoryAPIEntryPoint_t entryPoint) {
     m_jabber.WriteLog(ACCESSORY_LOG_TRACE,
                       "Logger API is initialized successfully. Registering callbacks...");
 
-    // The device comes before the callbacks: a call that connects at once must not count as another maker's.
+    // Take the host's device before registering the callbacks, or a call that connects at once would count as
+    // being on another maker's device.
     const std::string path = m_host->getTesselActiveDevicePath();
     m_bridge.takeHostDevice(path);
 

@@ -11,8 +11,9 @@ namespace Jabber {
 /// worker handles them, and the host's requests, in the order of their arrival.
 class CVXBramble {
 public:
-    /// Returns 0, also when the plug-in runs already. After -1 nothing is left running or registered. Neither
-    /// this nor `uninitialize` throws; one thread at a time calls them, and not from a callback.
+    /// Returns 0 on success, also when the plug-in runs already. Returns -1 on failure, and then leaves
+    /// nothing running or registered. Neither this nor `uninitialize` throws; one thread at a time calls
+    /// them, and not from a callback.
     static int initialize(accessoryAPIEntryPoint_t entryPoint) noexcept;
     /// Reports the remaining calls as ended. Afterwards the library has no thread, and may be unloaded.
     static void uninitialize() noexcept;
@@ -25,7 +26,8 @@ private:
     static Accessory_CallControlCallback_v1_0_t* callbacks();
     template <typename Work>
     static short withInstance(Work work) noexcept;
-    /// A callback that lists the call in `State`, unless that is JabberCallNone, and queues `Event`.
+    /// A callback that adds the call to the list in `State`, unless that is JabberCallNone, and queues
+    /// `Event`. With `OnlyWhenNew` it queues nothing for a call that was listed already.
     template <CVXJabberEventType Event, CVXJabberCallState State = JabberCallNone, bool OnlyWhenNew = false>
     static short onCall(Accessory_CallInfo_v1_0_t* info, Accessory_CallInfo_v1_0_t**, int);
     template <CVXJabberEventType Event>

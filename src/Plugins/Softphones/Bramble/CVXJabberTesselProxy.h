@@ -56,9 +56,10 @@ public:
     void performResumeCall(ICall& call) const;
     void performMuteCall(bool muted) const;
 
-    /// Asks the host to make the product of a text such as "pid_c01e" active, and then which device is.
+    /// Asks the host to make the product named by a text such as "pid_c01e" active, and then asks which
+    /// device is active.
     void setActiveDevice(const std::string& product) const;
-    /// Empty when the host has named none, or has removed it.
+    /// Returns an empty path when the host has named no device, or has removed it.
     std::string getTesselActiveDevicePath() const;
 
 private:

@@ -43,7 +43,8 @@ constexpr std::pair<CVXJabberEventType, const char*> kTracedEvents[] = {
 };
 // clang-format on
 
-/// What follows the first "&", or else the start of the text.
+/// Returns the product part of a path: the eight characters after the first "&", or the first eight when it
+/// has none.
 std::string productSlice(const std::string& path) {
     const size_t mark = path.find('&');
     return path.substr(mark == std::string::npos ? 0 : mark + 1, kProductLength);
@@ -259,8 +260,8 @@ void CallBridge::endCall(const CVXJabberEvent& event) {
                           "CALL_STATE_TERMINATE_CALL is ignored as the call is hadled by other vendor");
         return;
     }
-    // The host follows its request with the notice of the end. Jabber's operation names no call, so a second
-    // use would end another one.
+    // The host sends CallEnded after its TerminateCall request. Jabber's `endCall` names no call, so calling
+    // it a second time would end another one.
     const std::optional<CVXJabberCall> call = GetCallById(event.callId);
     if (event.state == CallEnded && call && call->getState() == JabberCallEnded) return;
     if (m_muted) {

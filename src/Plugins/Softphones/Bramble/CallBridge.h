@@ -24,12 +24,12 @@ public:
     /// Returns false, and changes nothing, when a call with this id is listed.
     bool addCall(CVXJabberCall call);
     void handle(const CVXJabberEvent& event);
-    /// Reports all calls and the mute state anew; nothing when there is no call.
+    /// Reports all calls and the mute state to the host again. Does nothing when there is no call.
     void insertCallIntoCM();
 
     /// Jabber has chosen another device.
     void changeTesselActiveDevice(const std::string& device);
-    /// The host has. An empty path keeps the one that is known.
+    /// The host has chosen another device. An empty path keeps the one that is known.
     void takeHostDevice(const std::string& path);
 
 private:
@@ -67,7 +67,7 @@ private:
     CVXJabberTesselProxy::EventQueue& m_events;
     std::atomic<bool> m_muted = false; ///< as last reported to the host
 
-    mutable std::mutex m_mutex;         ///< guards the two below
+    mutable std::mutex m_mutex;         ///< guards m_calls and m_device
     std::vector<CVXJabberCall> m_calls; ///< in the order of their first report
     activeDevice m_device;
 };

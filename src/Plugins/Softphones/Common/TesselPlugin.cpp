@@ -12,7 +12,7 @@
 
 namespace {
 
-/// What fails in a plug-in's own code ends there.
+/// Logs and swallows any exception of a plug-in's own code.
 void guarded(const std::function<void()>& work) {
     try {
         work();
@@ -51,7 +51,7 @@ int32_t TesselPlugin::exit() {
         m_sessionManagerInt->RemoveProcWatch(executable.c_str(), m_processCallback);
     m_queue.Enqueue({});
     m_worker.join();
-    m_queue.Clear(); // what came after the end is not for the next start
+    m_queue.Clear(); // Tasks that were queued after the end must not run at the next start.
     m_attachCount = 0;
     return 0;
 }
@@ -90,7 +90,7 @@ bool TesselPlugin::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
     return true;
 }
 
-// True always: false would hide the event from all others.
+// These always return true, because false would hide the event from all other listeners.
 
 bool TesselPlugin::SessionCallbacks::OnCallStateChanged(const CallStateEventArgs& args) {
     m_plugin.PostPluginMessage([this, args] { m_plugin.OnSessionCallStateChanged(args); });
@@ -171,7 +171,8 @@ void TesselPlugin::closeSession() {
     if (!m_session) return;
     m_session->unregisterCallback(&m_sessionCallbacks);
 
-    // The commands go first: they use the session, and a late report would make a call that nobody ends.
+    // Release the call command first. It uses the session, and a late report would make a call that nobody
+    // ends.
     std::shared_ptr<ICallCommand> command;
     {
         const std::lock_guard lock(m_callCommandMutex);

@@ -21,9 +21,9 @@
 /// Base of the softphone plug-ins. It watches for the softphone's programs, keeps a session with the session
 /// manager while one of them runs, and calls the derived class back to link up with the softphone.
 ///
-/// All hooks run on one worker thread, one at a time and in the order of what they tell; nobody waits for
-/// them. The worker runs from `init` to `exit`, so no hook may call either. The host destroys the object only
-/// after `exit`.
+/// All hooks run on one worker thread, one at a time and in the order of their events; nobody waits for them.
+/// The worker runs from `init` to `exit`, so no hook may call either. The host destroys the object only after
+/// `exit`.
 ///
 /// A derived class is a `Singleton` and passes its own form of `ProcWatcher_Callback`:
 ///
@@ -48,7 +48,7 @@ public:
 
     int32_t init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) final;
     int32_t exit() final;
-    /// Writes nothing when the name does not fit with its terminator. Always 0.
+    /// Writes nothing when the name does not fit with its terminator. Always returns 0.
     int32_t getPluginName(wchar_t* buffer, int32_t capacity) final;
 
     bool OnCallStateChanged(const CallStateEventArgs& args) final;
@@ -67,24 +67,24 @@ protected:
         Singleton<T>::GetInstance()->processChanged(args.ntf);
     }
 
-    // Hooks. Of the first two kinds the plug-in hears only while it is attached.
+    // Hooks. Those for calls and devices run only while the plug-in is attached.
 
-    /// Any call and any device of the system.
+    /// These report every call of the system, and every change of the active device.
     virtual void OnTesselCallStateChanged(const CallStateEventArgs&) {}
     virtual void OnActiveDeviceChanged(const DeviceStateEventArgs&) {}
-    /// A command for a call of this plug-in's session, and a request to dial.
+    /// These bring a command for a call of this plug-in's session, and a request to dial.
     virtual void OnSessionCallStateChanged(const CallStateEventArgs&) {}
     virtual void OnSessionCallRequested(const CallRequestEventArgs&) {}
-    /// Links up with the softphone; true when the link is up. After false it is called again in
+    /// Links up with the softphone and returns true when the link is up. After false it is called again in
     /// `retryInterval` milliseconds, or never when that stays below 1.
     virtual bool OnSoftphoneAttach(int32_t& /*retryInterval*/) { return true; }
     /// Afterwards the plug-in reports no calls until it is attached again.
     virtual void OnSoftphoneDetach() {}
-    /// Count the softphone's programs: whether the one that started is the first, or the one that stopped the
-    /// last.
+    /// These count the softphone's running programs. They return whether the program that started is the
+    /// first, and whether the one that stopped was the last.
     virtual bool shouldAttachToProcess() { return m_attachCount++ <= 0; }
     virtual bool shouldDetachFromProcess() { return m_attachCount-- < 2; }
-    /// First and last on the worker thread.
+    /// The worker thread runs `ThreadMainLoopInit` first, and `OnExit` and `ThreadMainLoopExit` last.
     virtual void ThreadMainLoopInit() {}
     virtual void OnExit() {}
     virtual void ThreadMainLoopExit() {}
@@ -93,15 +93,16 @@ protected:
 
     /// Runs the task on the worker thread, after everything queued before.
     void PostPluginMessage(std::function<void()> task);
-    /// The link to the softphone is lost: `OnSoftphoneAttach` is called again until it is up.
+    /// Call it when the link to the softphone is lost. `OnSoftphoneAttach` is then called again until the
+    /// link is up.
     void LinkAgain();
-    /// For reports of the softphone's calls; null while the plug-in is detached. Keep it for one report only:
-    /// the plug-in detaches when nobody has it any more.
+    /// Returns the command through which the softphone's calls are reported, or null while the plug-in is
+    /// detached. Keep it for one report only, because detaching waits until nobody holds it.
     std::shared_ptr<ICallCommand> callCommand() const;
     /// Whether the user chose this softphone as the default one.
     bool isDefaultSP() const;
-    /// Forwards to whichever device is active; without one its operations fail. Null while the plug-in is
-    /// detached.
+    /// Returns a proxy for whichever device is active; its operations fail while there is none. Returns null
+    /// while the plug-in is detached.
     std::shared_ptr<IDevice> activeDevice() const;
     /// The attached devices.
     std::vector<std::shared_ptr<IDevice>> getDevices() const;
@@ -109,7 +110,7 @@ protected:
     void SetActiveDevice(int32_t productId);
 
 private:
-    /// Queues what the session's calls are told.
+    /// Queues the events of the session's calls for the worker thread.
     class SessionCallbacks : public ICallEvents {
     public:
         explicit SessionCallbacks(TesselPlugin& plugin) : m_plugin(plugin) {}
@@ -144,7 +145,7 @@ private:
 
     // Used by the worker thread only.
     int32_t m_attachCount = 0;  ///< of the softphone's programs
-    int32_t m_attachNumber = 0; ///< a new one after each detach, so that late retries are known
+    int32_t m_attachNumber = 0; ///< rises with each detach, so that late retries can be dropped
     ISession* m_session = nullptr;
     SessionCallbacks m_sessionCallbacks{*this};
     /// The device whose listener has this plug-in as a callback; kept, because the listener goes with it.

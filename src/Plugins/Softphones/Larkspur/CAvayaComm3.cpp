@@ -18,7 +18,7 @@ CAvayaComm3::CAvayaComm3(int32_t pluginId, const wchar_t* name, const wchar_t* e
 
 // --- Softphone ---------------------------------------------------------------------------------------------
 
-/// The answer to the request comes later: the next attempt finds it.
+/// The answer to the register request comes later, so only a later attempt returns true.
 bool CAvayaComm3::OnSoftphoneAttach(int32_t& retryInterval) {
     FUNCLOG;
     m_pipeClient.StartPipe();
@@ -82,7 +82,8 @@ void CAvayaComm3::OnSessionCallRequested(const CallRequestEventArgs& args) {
 void CAvayaComm3::HandleAvayaCommand(const AvayaArgs& args) {
     FUNCLOG;
     if (args.type == AVAYA_PIPE_CONNECTED) {
-        if (m_registered.exchange(false)) LinkAgain(); // else it is still being asked
+        // A new connection must register again. If we were not registered, the retries are still running.
+        if (m_registered.exchange(false)) LinkAgain();
     } else if (args.type == AVAYA_REGISTERED) {
         m_registered = true;
         LOG_DEBUG("Avaya Equinox successfuly registered.");

@@ -44,7 +44,7 @@ public:
 
     /// An existing call keeps its state.
     void insertCall(const std::string& callId);
-    /// Answers whether there was such a call.
+    /// Returns whether there was such a call.
     bool removeCall(const std::string& callId);
     void updateHoldState(const std::string& callId, bool held);
     void updateMuteState(const std::string& callId, bool muted);

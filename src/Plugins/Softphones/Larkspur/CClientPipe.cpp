@@ -89,7 +89,8 @@ void CClientPipe::PipeConnect() {
         } catch (const std::exception& error) {
             LOG_ERROR("The connection to the Avaya client failed: %s", error.what());
         }
-        // So the next attempt follows at once, unless the client only ever hangs up.
+        // The interval counts from the start of the attempt. So a connection that lasted is retried at once,
+        // but a client that hangs up immediately is not.
     } while (waitUntil(start + m_retryInterval));
 }
 
@@ -117,7 +118,7 @@ CClientPipe::Socket CClientPipe::connect() {
     const timeval atMost{.tv_sec = 1, .tv_usec = 0}; // for connecting and sending to a client that hangs
     ::setsockopt(socket->get(), SOL_SOCKET, SO_SNDTIMEO, &atMost, sizeof(atMost));
 
-    // The whole path may be longer than an address can be.
+    // The full path may be too long for a socket address, so reach the folder through a descriptor.
     const Platform::File folder(::open(path.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     const std::string shortPath =
         "/proc/self/fd/" + std::to_string(folder.get()) + "/" + path.filename().string();

@@ -20,8 +20,8 @@ class File;
 /// The Unix stream socket on which the Avaya clients accept other programs: waits until the socket is there,
 /// connects, and connects again whenever the connection has ended. It knows nothing of the messages.
 ///
-/// `StartPipe` and `StopPipe` are the owner's, one at a time; `Send` may be called from any thread, also from
-/// the callbacks.
+/// Only the owner calls `StartPipe` and `StopPipe`, one call at a time. `Send` may be called from any thread,
+/// also from the callbacks.
 class CClientPipe {
 public:
     /// Both callbacks run on one thread of the pipe, in the order in which things happened: `connected` after
@@ -36,8 +36,8 @@ public:
     void StartPipe();
     /// Ends the connection and waits for the pipe's threads, so never call it from a callback.
     void StopPipe();
-    /// Sends everything before it returns, or loses it: without a connection, and when the client does not
-    /// take it within a second. That ends the connection.
+    /// Sends all bytes before it returns. They are lost when there is no connection, or when the client does
+    /// not take them within a second, which also ends the connection.
     void Send(std::string_view bytes);
 
     /// Where the client of this user has its socket.
@@ -49,7 +49,7 @@ private:
     void PipeConnect();
     Socket connect(); ///< null when there is no client
     void Receive(const Socket& socket);
-    // These answer false when the pipe is to stop.
+    // These return false when the pipe is to stop.
     bool waitUntil(Platform::TimePoint time);
     bool setSocket(const Socket& socket);
 

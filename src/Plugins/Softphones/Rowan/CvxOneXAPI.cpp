@@ -52,7 +52,7 @@ int32_t integerValue(const std::string& text) {
     return static_cast<int32_t>(std::strtol(text.c_str(), nullptr, 10));
 }
 
-/// Nothing without a call id, which may be a number or its text.
+/// Returns nothing when the dictionary has no call id. The id may be a number or a text.
 std::optional<CvxOneXCall> callFrom(const Platform::BusPeer::Dictionary& dictionary) {
     const auto text = [&](const char* key) {
         const auto found = dictionary.find(key);

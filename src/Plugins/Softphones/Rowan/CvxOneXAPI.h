@@ -73,7 +73,7 @@ private:
 
     CvxOneXNotificationListener& m_delegate;
     bool m_oneXMuted = false; ///< as last seen or requested
-    Platform::BusPeer m_peer; ///< last, for its thread uses the others
+    Platform::BusPeer m_peer; ///< last, because its thread uses the other members
 };
 
 } // namespace OneX

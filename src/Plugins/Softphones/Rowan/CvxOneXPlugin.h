@@ -31,10 +31,10 @@ public:
     /// Succeeds without one-X and without a session bus. Returns -1 when its threads cannot start.
     int32_t init(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt) override;
     int32_t exit() override;
-    /// Writes nothing when the name does not fit with its terminator. Always 0.
+    /// Writes nothing when the name does not fit with its terminator. Always returns 0.
     int32_t getPluginName(wchar_t* buffer, int32_t capacity) override;
 
-    /// These answer false only before `init` and from the start of `exit` on.
+    /// These return false only before `init` and from the start of `exit` on.
     bool OnCallStateChanged(const CallStateEventArgs& args) override;
     bool OnCallRequest(const CallRequestEventArgs& args) override;
 

@@ -15,14 +15,14 @@ namespace {
 
 using enum JabberCallState;
 
-/// A call state that Jabber is told.
+/// A call state that is sent to Jabber.
 struct Notice {
     eCallState state;
     JabberCallState sent;
     const char* logText;
 };
 
-/// A call state of which Jabber tells.
+/// A call state that Jabber reports.
 struct Report {
     JabberCallState state;
     const char* logText;
@@ -43,7 +43,7 @@ constexpr Notice kSessionNotices[] = {
     {REJECT_CALL,    RejectCall,    "Reject call sent to Jabber... line:"},
 };
 
-/// Only for the default softphone.
+/// These are sent only while Jabber is the default softphone.
 constexpr Notice kHookNotices[] = {
     {TALK_PRESS,    Hook,         "Hook sent to Jabber... "},
     {IDLE_AUDIO_ON, HookIdle,     "Hook idle sent to Jabber... "},
@@ -76,7 +76,7 @@ std::wstring decoded(const std::wstring& text) {
     return Converter::ConvertUTF8ToWString(Converter::ConvertAnyToUTF8String(text));
 }
 
-/// Empty when it cannot be read.
+/// Returns an empty text when it cannot be read.
 template <int Capacity>
 std::wstring textOf(IDevice& device, DMResult (IDevice::*read)(wchar_t*, int)) {
     wchar_t text[Capacity] = {};

@@ -9,7 +9,7 @@ namespace Zoom {
 namespace {
 
 constexpr int32_t kCallId = 1;
-/// Between two looks for the SDK, and between loading it and attaching to it.
+/// The wait between two searches for the SDK, and between loading it and attaching to it.
 constexpr int32_t kWaitMilliseconds = 5000;
 
 // clang-format off

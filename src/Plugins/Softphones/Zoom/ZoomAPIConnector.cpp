@@ -15,12 +15,12 @@ constexpr char kDeviceIndex[] = "0";
 constexpr char kVendorText[] = "047f";
 constexpr int32_t kResolveAtOnce = 2;
 
-/// Null when it cannot be loaded.
+/// Returns null when the SDK cannot be loaded.
 SharedLibrary* loadSdk() {
     constexpr std::string_view kResources = "Resources";
     std::string folder;
     Corvex::PathUtils::getCommonAppDataDirectory(folder);
-    // The last one, because a folder above the program may have that name too.
+    // Replace the last "Resources", because a folder above the program may have that name too.
     if (const size_t at = folder.rfind(kResources); at != std::string::npos)
         folder.replace(at, kResources.size(), "Versions/A/Frameworks");
     const std::filesystem::path file = folder + "/ZoomClientSdk.framework/ZoomClientSdk";

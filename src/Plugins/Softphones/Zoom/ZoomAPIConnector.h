@@ -20,15 +20,15 @@ protected:
 /// The loaded Zoom SDK. One thread uses it.
 class ZoomAPIConnector {
 public:
-    /// Loads the SDK from "Versions/A/Frameworks/ZoomClientSdk.framework" in the product's framework. Null,
-    /// after a line in the log, when it is not there or lacks a function.
+    /// Loads the SDK from "Versions/A/Frameworks/ZoomClientSdk.framework" in the product's framework. Logs a
+    /// line and returns null when it is not there or lacks a function.
     static std::unique_ptr<ZoomAPIConnector> setup(ZoomAPIConnectorListener& delegate);
     /// Withdraws the devices, waits for a running callback and unloads the SDK.
     ~ZoomAPIConnector();
     ZoomAPIConnector(const ZoomAPIConnector&) = delete;
     ZoomAPIConnector& operator=(const ZoomAPIConnector&) = delete;
 
-    /// Starts the callbacks. Before it, the two operations below do nothing.
+    /// Starts the callbacks. Until then `setDevice` and `sendCommand` do nothing.
     void attach();
     /// Returns whether Zoom took the device.
     bool setDevice(const std::wstring& name, const std::string& productId);

@@ -15,7 +15,7 @@ struct CsrFamily {
 
     std::span<const ProductRange> products = {}; ///< those that it accepts; empty for all
     Filter* filter = nullptr;                    ///< null leaves the plan alone
-    bool switchesOnVendorPage = false;           ///< it leaves HID mode at a usage of the first generation
+    bool switchesOnVendorPage = false;           ///< a first-generation usage takes it out of HID mode
 };
 
 // clang-format off

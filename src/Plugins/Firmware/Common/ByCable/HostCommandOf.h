@@ -3,7 +3,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IHostCommand.h"
 
-/// The device's host command, which belongs to it. Null when it has none, or none with this interface.
+/// Returns the device's host command, which the device owns, or null when it has none with this interface.
 template <typename Interface = IHostCommand>
 Interface* hostCommandOf(IDevice& device) {
     IHostCommand* command = nullptr;

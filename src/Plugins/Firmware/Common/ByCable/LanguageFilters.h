@@ -11,6 +11,6 @@
 /// `language` remain, which may be none; without a choice, only the first component.
 void keepOnlyLanguage(std::vector<DFUFileDescriptor>& plan, std::optional<int32_t> language);
 
-/// For archives with language packs beside the firmware. The packs of other languages go; without a choice,
-/// all packs behind the second component.
+/// For archives with language packs beside the firmware. Drops the packs of other languages. Without a choice
+/// it drops all packs after the second component.
 void dropOtherLanguagePacks(std::vector<DFUFileDescriptor>& plan, std::optional<int32_t> language);

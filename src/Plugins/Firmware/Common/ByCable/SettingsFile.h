@@ -10,15 +10,15 @@
 /// data directory. Both operations return DM_RESULT_FAIL when there is no such directory.
 namespace SettingsFile {
 
-/// Makes the folder and replaces the file at once. When that fails it logs `failure` and returns
+/// Creates the folder and replaces the file atomically. When that fails it logs `failure` and returns
 /// DM_RESULT_FAIL.
 DMResult save(const char* name, const Json::Value& document, const char* failure);
 /// A file that is missing or holds no JSON object is no failure; the document is then null. One that is
 /// nested too deeply logs `failure` and returns DM_RESULT_FAIL.
 DMResult load(const char* name, Json::Value& document, const char* failure);
 
-/// The member as a flag, a number or a text. One that is missing or of another type is false, 0 or empty, and
-/// a number keeps its low bits.
+/// Returns the member as a flag, a number or a text. One that is missing or of another type gives false, 0 or
+/// an empty text. A number that is too large for `T` keeps its low bits.
 template <typename T>
 T member(const Json::Value& document, const char* key) {
     const Json::Value& value = document[key];

@@ -7,7 +7,7 @@
 #include <vector>
 
 /// What the two handlers for devices with a TI chip share: the file, the device that they hold, and their
-/// reports. All but the callbacks runs on the worker.
+/// reports. Everything except the callbacks runs on the worker.
 class TiHandler : public BaseDFU {
 public:
     /// Releases the device.
@@ -30,15 +30,15 @@ protected:
     virtual void detach_device() = 0;
     void stopThreads() override { detach_device(); }
 
-    /// Null when there is no such device. It is not attached.
+    /// Returns the device without attaching it, or null when there is no such device.
     OwnedDevice lookUp(const std::wstring& path) const;
     bool fileExists() const;
     /// Returns no bytes when the file cannot be read.
     Bytes readFile() const;
 
-    /// Names `m_device`.
+    /// Reports the start, with the ids and the name of `m_device`.
     void report_start();
-    /// Reports the share, rounded up, when it differs from the last one.
+    /// Reports the percentage, rounded up, when it differs from the last one.
     void report_progress(size_t done, size_t total, DFUPhase phase = DFU_PHASE_WRITING);
     void report_success();
     void report_error(const wchar_t* reason);

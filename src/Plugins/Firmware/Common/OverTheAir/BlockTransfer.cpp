@@ -55,7 +55,8 @@ bool BlockTransfer::sendBlock(uint32_t length) {
     return pendingNAK().has_value();
 }
 
-/// The block that it resends only tries the device: the transfer goes on with that block once more.
+/// After a NAK, goes back to the offset that the device asks for and resends that block until it is accepted.
+/// This only probes the device: the transfer then goes on with the same block once more.
 bool BlockTransfer::recover(uint32_t length) {
     bool hasRetryFailed = false;
     for (int paused = kPauseSeconds;; paused += kPauseSeconds) {

@@ -12,7 +12,7 @@ namespace HandleFile {
 DMResult GetMarkerFileLocation(std::string& path);
 /// A failure is only logged: the transfer can go on without the file.
 void SaveHandle(uint32_t fileHandle, uint32_t crc);
-/// Fails without a file, and for a member that is no 32-bit number. One that is missing reads as 0.
+/// Fails when there is no file or a member is not a 32-bit number. A missing member reads as 0.
 DMResult RestoreHandle(uint32_t& fileHandle, uint32_t& crc);
 /// Fails also when there is no file.
 DMResult RemoveHandle();

@@ -14,9 +14,9 @@ struct OTAFamily;
 /// headset return DM_RESULT_FAIL. Nothing is retried here.
 class IOTADFUOperations {
 public:
-    /// Gives back what an earlier call took, and opens the attached device at this path. Over the air it
-    /// then waits up to `timeout` milliseconds for a headset of the family behind that device. It keeps to
-    /// that headset until `Release`; once that has left, no block is sent any more.
+    /// Releases what an earlier call opened, and opens the attached device at this path. Over the air it then
+    /// waits up to `timeout` milliseconds for a headset of the family behind that device. It stays with that
+    /// headset until `Release`, and sends no more blocks once the headset has left.
     virtual DMResult Prepare(const wchar_t* devicePath, unsigned int timeout) = 0;
     /// Always succeeds. The destructor calls it.
     virtual DMResult Release() = 0;
@@ -49,14 +49,14 @@ public:
     virtual DMResult SetSetIdWriteMode(bool enable) = 0;
     virtual DMResult SetSetId(uint16_t first, uint16_t second, uint16_t third, uint16_t fourth) = 0;
 
-    /// The offset of the first write error that the device has reported since `ClearNAK`, or
-    /// DM_RESULT_NOT_FOUND.
+    /// Gives the offset of the first write error that the device has reported since `ClearNAK`. Returns
+    /// DM_RESULT_NOT_FOUND when there was none.
     virtual DMResult GetNAKOffset(uint32_t& offset) = 0;
     virtual void ClearNAK() = 0;
 
     /// The headset's firmware version. Throws DevMgrExc when the attached device gives no host command.
     virtual DMResult getVersion(int& version) = 0;
-    /// By cable the USB serial number, over the air 32 hexadecimal digits.
+    /// Gives the USB serial number by cable, and 32 hexadecimal digits over the air.
     virtual DMResult GetSerialNumber(std::wstring& serial) = 0;
     /// Keeps the base from taking another headset. By cable it does nothing and succeeds.
     virtual DMResult SetSingleRemoteLock(const bool& lock) = 0;
@@ -69,10 +69,11 @@ public:
     virtual ~IOTADFUOperations() = default;
 };
 
-/// For a headset that is attached itself, and for one behind a base or an adapter. Neither contacts a device.
-/// The manager, which may be null, and the family must outlive the result.
+/// These make the operations for a headset on a cable (USB) and for one behind a base or an adapter (BT).
+/// Neither contacts a device. The manager, which may be null, and the family must outlive the result.
 std::unique_ptr<IOTADFUOperations> makeUSBOperations(IDeviceManager* manager, const OTAFamily& family);
 std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family);
 
-/// The decimal number that a text begins with. Returns false, and leaves `number` as it is, without one.
+/// Reads the decimal number at the start of a text. Returns false and leaves `number` as it is when there is
+/// none.
 bool readDecimal(const wchar_t* text, int& number);

@@ -233,8 +233,8 @@ bool OTAHandler::RebootDevice(uint8_t powerState) {
         LOG_ERROR("Failed to find USB device after reboot.");
         return false;
     }
-    // A headset that has yet to leave would count as returned. A base may keep quiet about a short absence,
-    // so the search follows in any case.
+    // Wait until the headset has left, or the search would find it before its restart. A base may not report
+    // a short absence, so the search follows in any case.
     if (!m_operations->waitForDeparture(static_cast<unsigned>(m_family.disconnectPasses) * 100))
         LOG_WARN("The headset was not seen to leave for its restart.");
     LOG_INFO("Searching for BT connected Glimra device");

@@ -18,13 +18,14 @@ struct GlimraPartitionInfo {
     bool holdsLanguage() const { return contentId != kFree && contentId != kFirmware; }
 
     uint16_t index = 0;
-    uint16_t contentId = kFree; ///< any other value than the two above is the id of a language
+    uint16_t contentId = kFree; ///< kFree, kFirmware, or else the id of a language
     uint16_t version = 0;
     uint16_t partitionNumber = 0; ///< by which it is written and mounted
 };
 
-/// What the handlers share that write a file into a second-generation headset: the frame of a run, the choice
-/// between cable and air, finding the headset again after a restart, and what the plan filters ask it.
+/// The base of the handlers that write a file into a second-generation headset. It frames a run, chooses
+/// between cable and air, finds the headset again after a restart, and asks it what the plan filters need to
+/// know.
 ///
 /// A run ends with one report, and cannot be cancelled. The filter runs before `Start`, so nothing is locked.
 class OTAHandler : public BaseDFU {
@@ -55,15 +56,16 @@ protected:
         require(result == DM_RESULT_SUCCESS, failure);
     }
 
-    /// The number under which a headset knows a version. Each piece between dots is hexadecimal and counts as
-    /// a byte, and the last two remain. The empty text gives 0. Returns false for a piece that is no number.
+    /// Converts a version text to the number that a headset uses. Each piece between dots is one hexadecimal
+    /// byte, and only the last two count. The empty text gives 0. Returns false for a piece that is not a
+    /// number.
     static bool getIntVersion(uint16_t& version, const std::wstring& text);
 
     void openDevice();
     /// A headset that does not tell counts as ready.
     bool isReady();
-    /// Makes sure of the headset and of the image, and has `closeStaleFile` clean up after a run that was
-    /// cut.
+    /// Checks that the headset is ready and reads the image, or ends the run. Calls `closeStaleFile` when an
+    /// earlier run was cut off with its file open.
     void prepareTransfer(const std::function<void(uint32_t handle)>& closeStaleFile);
     bool sendImage(const BlockTransfer::Form& form);
 
@@ -79,7 +81,7 @@ protected:
     std::vector<OwnedDevice> devices() const;
     static std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
 
-    // --- Questions to the headset. Each opens it for itself. ---
+    // --- Questions to the headset. Each opens a connection of its own. ---
 
     /// The language that the request names, or else the headset's, or else US English.
     uint16_t languageInEffect(DFUParam::Settings settings);

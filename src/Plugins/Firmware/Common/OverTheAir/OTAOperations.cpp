@@ -96,7 +96,8 @@ private:
     std::optional<uint32_t> m_nakOffset;
 };
 
-/// What both ways share. The two kinds of `Settings` have no common base, but the same operations.
+/// What the operations by cable and over the air share. The two kinds of `Settings` have no common base, but
+/// the same operations.
 template <typename Settings>
 class Operations : public IOTADFUOperations {
 public:
@@ -192,7 +193,7 @@ protected:
         m_device.reset();
     }
 
-    /// Null unless the attached device is of the second generation.
+    /// Returns null unless the attached device is of the second generation.
     IWQSettings* attachedSettings() const {
         IHostCommand* command = nullptr;
         IWQCommandInternal* wqCommand = nullptr;
@@ -223,7 +224,8 @@ private:
         return m_settings ? (m_settings->*operation)(arguments...) : DM_RESULT_FAIL;
     }
 
-    /// A NAK ends the write first, and reaches the listeners of raw reports a moment later.
+    /// Waits briefly for the NAK after a failed write. A NAK ends the write first, and reaches the listeners
+    /// of raw reports only a moment later.
     DMResult withNAK(DMResult written) {
         if (written != DM_RESULT_SUCCESS && m_settings) m_naks.waitBriefly();
         return written;
@@ -376,8 +378,8 @@ private:
     void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
 
     IDeviceExt* m_extension = nullptr;
-    /// Held throughout `onConnected`, which a silent child can keep for longer than unregistering waits. Only
-    /// `Release` takes it besides.
+    /// Held throughout `onConnected` and taken by `Release`. A silent child can keep `onConnected` busy for
+    /// longer than unregistering waits for it.
     std::mutex m_announcing;
 
     mutable std::mutex m_connectLock; ///< guards what follows

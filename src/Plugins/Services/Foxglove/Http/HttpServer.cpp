@@ -77,13 +77,14 @@ const std::string& firstValue(const Fields& fields, const std::string& name) {
     return found != fields.end() && !CaseInsensitiveLess()(name, found->first) ? found->second : none;
 }
 
-/// The connections that wait for their clients, oldest first: all but those whose handler runs. Dropping one
-/// shuts its socket down, which ends the operation that waits. For any threads.
+/// The connections that wait for their clients, oldest first. These are all but those whose handler is
+/// running. Dropping one shuts its socket down, which ends its pending operation. May be used from any
+/// thread.
 class WaitingConnections {
     using Clock = std::chrono::steady_clock;
 
 public:
-    /// The place of one connection. It must end before the socket is closed.
+    /// One connection's entry in the list. It must be destroyed before the socket is closed.
     class Place {
     public:
         Place(WaitingConnections& all, int socket) : m_all(all), m_socket(socket) { enter(); }
@@ -97,7 +98,7 @@ public:
             m_position = m_all.m_places.insert(m_all.m_places.end(), this);
             if (m_all.m_places.size() > kMostWaiting) m_all.dropOldest();
         }
-        /// False when the connection has been dropped.
+        /// Returns false when the connection has been dropped.
         bool leave() {
             const std::lock_guard lock(m_all.m_mutex);
             if (!m_position) return false;
@@ -132,8 +133,8 @@ private:
     std::list<Place*> m_places;
 };
 
-/// One connection: handshake, one request, one answer, end. It lives by the operation that waits for it, and
-/// there is only one at a time, so it needs no strand.
+/// Serves one connection: the handshake, one request and one answer. Its pending asynchronous operation keeps
+/// it alive. There is only one such operation at a time, so it needs no strand.
 template <typename Stream>
 class Exchange : public std::enable_shared_from_this<Exchange<Stream>> {
 public:
@@ -207,7 +208,7 @@ private:
         m_answer.content_length(response.body.size());
         if (m_parser.get().method() != beast::http::verb::head) m_answer.body() = std::move(response.body);
 
-        m_place.enter(); // the client may take its time again, however long the handler took
+        m_place.enter(); // The client gets a fresh time-out, however long the handler took.
         beast::http::async_write(m_stream, m_answer,
                                  [self = this->shared_from_this()](beast::error_code error, size_t) {
                                      if (!error) self->close();

@@ -55,8 +55,8 @@ private:
 /// What it throws drops the connection.
 using RequestHandler = std::function<void(const Request&, Connection&)>;
 
-/// Configure, start, stop: one thread at a time, never a request handler. All of these throw
-/// `std::runtime_error` (a system error among them) when they fail.
+/// Only one thread at a time may configure, start or stop the server, and never a request handler. These
+/// operations throw `std::runtime_error`, or a system error derived from it, when they fail.
 class Server {
 public:
     using Endpoint = boost::asio::ip::tcp::endpoint;
@@ -71,14 +71,16 @@ public:
     void setEndpoint(const Endpoint& endpoint);
     /// Turns TLS on; the PEM file holds both the certificate and its private key.
     void setSSLKeyFile(const std::string& path);
-    /// Serves `path` and all below it; the longest path wins. Only while the server is stopped.
+    /// Serves `path` and everything below it; the longest matching path wins. Call it only while the server
+    /// is stopped.
     void addResource(const std::string& path, RequestHandler handler);
     /// For requests that no resource serves.
     void setNotFoundHandler(RequestHandler handler);
 
     void start();
     bool isListening() const { return m_running != nullptr; }
-    /// Only while it listens. Tells which port the system chose for port 0.
+    /// Returns the port, which is the one that the system chose when the endpoint has port 0. Call it only
+    /// while the server listens.
     unsigned short port() const;
     /// Closes the port and all connections, waits for the request handlers that run, and returns.
     void stop();
