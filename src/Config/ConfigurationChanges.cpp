@@ -5,12 +5,13 @@
 
 namespace {
 
-/// They only make sense together, so those of two runs are never mixed.
+/// These keys only make sense together, so the values of two runs are never mixed.
 constexpr const char* kTokenKeys[] = {"authToken",   "refreshToken",    "accessTokenExpiration",
                                       "tenantId",    "endUserEndpoint", "loggingEndpoint",
                                       "apiEndpoint", "apiVersion",      "vdiAuth"};
 
-/// A plug-in is known by its id, and a preference by its member beside "locked".
+/// A plug-in's entry is identified by its id, and a preference's by the name of its member other than
+/// "locked".
 bool isSameEntry(const Json::Value& entry, const Json::Value& other) {
     if (!other.isObject()) return false;
     if (entry.isMember("pluginId")) return entry["pluginId"] == other["pluginId"];

@@ -18,14 +18,15 @@ namespace {
 
 constexpr int64_t kMicrosecondsPerSecond = 1'000'000;
 
-/// The two directions of one key, so that `keysOf…` below name each key once.
+/// `Reader` and `Writer` are called alike, so that the `keysOf…` functions name each key once for both
+/// directions.
 struct Reader {
     const JsonDeSerializer& file;
 
     template <typename T>
     bool operator()(const char* key, T& value) const {
-        if constexpr (std::is_same_v<T,
-                                     int64_t>) { // these take no larger numbers from a file than the others
+        // 64-bit fields accept only the range of an int from a file.
+        if constexpr (std::is_same_v<T, int64_t>) {
             int number = 0;
             if (!file.tryGetValue(key, number)) return false;
             value = number;

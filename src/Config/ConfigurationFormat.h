@@ -23,7 +23,7 @@ void CreateRawUserConfig(const Configuration& configuration, JsonSerializer& fil
 
 const char* GetClientModeStr(ClientMode mode);
 const char* GetTenantTypeStr(TenantType type);
-/// TesselLogLevelUnknown for any text but the five of the `logLevel` preference.
+/// Returns TesselLogLevelUnknown for any text other than "off", "low", "medium", "high" and "verbose".
 TesselLogLevel GetTesselLogLevel(const std::string& level);
 
 /// The configuration for the log, without its secrets.

@@ -1,4 +1,4 @@
-// The configuration's life: where its files are, how they are read, merged and written, and who may copy it.
+// Where the configuration's files are, how they are read, merged and written, and the getters.
 #include "Config/ConfigurationManager.h"
 
 #include "Base/JsonDeSerializer.h"
@@ -30,7 +30,7 @@ fs::path defaultFile() {
     return path;
 }
 
-/// The user's file holds the cloud's tokens, so it and its folder are nobody else's to read.
+/// The user's file holds the cloud's tokens, so only the user may read it and its folder.
 fs::path GetUserCfgPath() {
     FUNCLOG;
     std::string userData;
@@ -72,7 +72,8 @@ std::optional<JsonDeSerializer> GetRawConfigurationFromFile(const fs::path& path
     return document;
 }
 
-/// Neither a slip of the pen in a file nor another owner may cost its writer all the rest.
+/// Keeps a file that is about to be replaced but cannot be read as "<name>.broken", so that a typing error or
+/// wrong access rights do not lose its content.
 void keepUnreadableFile(const fs::path& path) {
     std::error_code failed;
     std::ifstream file(path);
@@ -84,7 +85,7 @@ void keepUnreadableFile(const fs::path& path) {
         LOG_WARN("The configuration file cannot be read and is replaced. It is kept as " + copy.string());
 }
 
-/// Null for a text that is no JSON object.
+/// Returns null for a text that is not a JSON object.
 Json::Value parseObject(std::istream&& text) {
     Json::Value object;
     const bool isSound = Json::parseFromStream(Json::CharReaderBuilder(), text, &object, nullptr);
@@ -142,7 +143,7 @@ bool GetUserConfiguration(Configuration& configuration, const fs::path& path) {
     return true;
 }
 
-/// What the administrator decides, whatever the user's file says.
+/// Copies the settings that the administrator controls over those of the user's file.
 void overrideWithDefaults(Configuration& user, const Configuration& defaults) {
     user.clientMode = defaults.clientMode;
     user.ldapRecord = defaults.ldapRecord;

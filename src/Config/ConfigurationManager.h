@@ -16,8 +16,8 @@
 /// Merges the administrator's default file and the user's file into the configuration that the system runs
 /// with, keeps both files, and carries changes to the session manager and the listeners.
 ///
-/// The runtime makes one: constructor, `LoadConfiguration`, `Activate`, and deletes it before the session
-/// manager. Whoever only wants to read the files makes an own one and does not activate it.
+/// The runtime constructs one, calls `LoadConfiguration` and `Activate`, and deletes it before the session
+/// manager. Code that only wants to read the files makes an instance of its own and does not activate it.
 ///
 /// No lock is held while the session manager or a listener is called.
 class ConfigurationManager final : public IConfigurationManager, public ISessionManagerEventsExt {
@@ -101,7 +101,7 @@ private:
     /// The two configurations as they were last loaded or saved. A file only gets what has changed since.
     Json::Value m_savedUser, m_savedDefault;
 
-    mutable std::mutex m_mutex; ///< guards all below but the listeners
+    mutable std::mutex m_mutex; ///< guards all members below except the listeners
     Configuration m_user;       ///< what the system runs with
     Configuration m_default;
     /// Configured plug-ins that the session manager does not know right now: only the file has them.

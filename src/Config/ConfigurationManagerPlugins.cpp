@@ -165,7 +165,8 @@ void ConfigurationManager::onPluginStateChanged(const PluginEventArgs& args) {
     if (state == PLUGIN_STATE_ACTIVE || state == PLUGIN_STATE_PROCESSED)
         facts = GetMetadataForPlugin(copyOf(m_sessions).sessionManagerInt, args.pluginId);
 
-    bool isBack = false; // its library was not there, or paused for a firmware update
+    // The plug-in was absent: its library was missing, or it was paused for a firmware update.
+    bool isBack = false;
     const bool isKnown = [&] {
         const std::lock_guard lock(m_mutex);
         if (facts) isBack = m_user.plugins.insert(m_absentPlugins.extract(args.pluginId)).inserted;
@@ -180,7 +181,7 @@ void ConfigurationManager::onPluginStateChanged(const PluginEventArgs& args) {
         return;
     }
 
-    // Services become active before any softphone, already while they are loaded.
+    // A service must not become the default softphone, although it is active before any softphone.
     const bool isService = facts && std::string_view(facts->metadata.type) == "service";
     if (state == PLUGIN_STATE_ACTIVE && !isService) CorrectDefaultSP(args.pluginId);
     if (isBack || (state >= PLUGIN_STATE_ACTIVE && state <= PLUGIN_STATE_INACTIVE))

@@ -20,8 +20,7 @@ void setValue(SingleUserPref<T>& preference, const AnyUserPref& request) {
         LOG_WARN("Malformed user pref request, id: %d", request.id);
 }
 
-/// Locking sets the value. Unlocking sets it only when the user has not chosen another one than the
-/// administrator's default.
+/// Locking sets the value. Unlocking sets it only when the preference still has the administrator's default.
 template <typename T>
 void setUserPref(SingleUserPref<T>& preference, const AnyUserPref& request, const T& defaultValue) {
     preference.locked = request.action == USER_PREF_LOCK;
@@ -48,7 +47,8 @@ bool ConfigurationManager::SetUserPreferences(const UserPreferenceConfig& prefer
     if (!force && copyOf(m_sessions).HasActiveCalls()) return false;
     {
         const std::lock_guard lock(m_mutex);
-        // The stored id may be one that only became the default because it ran first.
+        // Check the id only when it changes: the stored one may be unsupported, and have become the default
+        // only because its softphone ran first.
         const int32_t softphone = preferences.defaultSoftPhone.value;
         if (softphone != m_user.userPreferences.defaultSoftPhone.value &&
             !TesselUtils::isPluginSupported(softphone))
@@ -87,7 +87,7 @@ bool ConfigurationManager::applyChangedPreferences() {
     OnConfigChanged();
     UserPreferenceConfig preferences;
     bool applied = false;
-    do { // ending plug-ins takes time: others may have changed and applied them meanwhile
+    do { // Ending plug-ins takes time, so repeat if another thread changed the preferences meanwhile.
         preferences = GetUserPreferences();
         applied = ApplyConfiguration();
         if (!EnablePlugin(PluginId::SoundScape, preferences.enableSoundscaping.value)) {
@@ -144,7 +144,7 @@ bool ConfigurationManager::PluginUpdated(const PluginUpdateInfo& info) {
     bool isEnabled = false;
     {
         const std::lock_guard lock(m_mutex);
-        m_user.plugins.insert(m_absentPlugins.extract(info.pluginId)); // with the user's choice for it
+        m_user.plugins.insert(m_absentPlugins.extract(info.pluginId)); // keeps the user's choice
         const auto [record, isNew] = m_user.plugins.try_emplace(info.pluginId);
         if (isNew)
             record->second = {
