@@ -31,7 +31,8 @@ public:
 
     /// Notes that the user has asked for a check, whose end then becomes the change "checked".
     void expectCheck();
-    /// A check that takes too long, such as one that waits for a sign-in, ends here as failed.
+    /// Whether the user's check is still running. One that takes too long, for example because it waits for a
+    /// sign-in, is ended here as failed.
     bool isChecking();
 
 private:

@@ -13,7 +13,7 @@ namespace LocalApi {
 namespace {
 
 constexpr int32_t kLargestNumber = std::numeric_limits<int32_t>::max();
-constexpr size_t kLongestText = 4096; ///< as JSON, so that all preferences fit into one answer
+constexpr size_t kLongestText = 4096; ///< measured as JSON; all preferences must fit into one answer
 constexpr const char* kLocked = "An administrator has locked this setting.";
 
 template <typename T>

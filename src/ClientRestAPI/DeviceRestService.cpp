@@ -344,8 +344,8 @@ Json::Value DeviceRestService::setModuleSetting(const Fields& fields) {
     });
 }
 
-/// Queues a write, or a read when there is nothing to write. Each restarts the device, so a write is not read
-/// back.
+/// Queues a write, or a read when there is nothing to write. Each access restarts the device, so a write is
+/// not read back.
 Json::Value DeviceRestService::visitModule(const DeviceFacts& device, const ModuleSettings& toWrite) {
     using State = KnownModuleSettings::State;
     if (std::exchange(moduleOf(device).state, State::Reading) == State::Reading) return done();

@@ -20,8 +20,8 @@ constexpr const char* kReminderMode = "vMutePromptInternalParent";
 constexpr const char* kReminderSeconds = "vMutePromptInternalValue";
 constexpr int kUsualReminderSeconds = 900;
 
-/// Both halves of the reminder as the module will hold them. It keeps only whole minutes, of which 0 means
-/// off.
+/// Returns both halves of the reminder as the module will hold them. The module keeps only whole minutes, and
+/// 0 means off.
 std::map<std::string, std::string> reminderEvery(int seconds) {
     const int minutes = seconds > 0 ? std::max(seconds / 60, 1) : 0;
     return {{kReminderMode, minutes > 0 ? "timed" : "off"}, {kReminderSeconds, std::to_string(minutes * 60)}};

@@ -76,7 +76,8 @@ std::vector<Json::Value> rowsOf(const TestEnvironmentResults& results) {
     return rows;
 }
 
-/// A server chooses some of the texts, and a spreadsheet would run one that looks like a formula.
+/// Quotes a cell. A text that looks like a formula gets a leading apostrophe: some texts come from a server,
+/// and a spreadsheet would run them.
 std::string csvCell(const std::string& text) {
     const bool isFormula =
         text.size() > 1 && std::string_view("=+-@").find(text[0]) != std::string_view::npos;

@@ -9,7 +9,7 @@
 namespace LocalApi {
 namespace {
 
-/// By `UpdateState`. A partly applied update counts as done.
+/// Indexed by `UpdateState`. A partly applied update counts as done.
 constexpr const char* kStateNames[] = {"unknown", "available", "downloading", "preparing", "executing",
                                        "failed",  "done",      "retry",       "done"};
 
@@ -18,7 +18,8 @@ bool hasEnded(const UpdateExecutionInfo& progress) {
            progress.state == UpdateState::Partial;
 }
 
-/// The firmware handlers give no reason, and the coordinator's text for that helps nobody.
+/// Returns the reason of a failure for the user. The firmware handlers give none, so the coordinator's
+/// general text is replaced with advice.
 std::string reasonOf(const UpdateExecutionInfo& progress) {
     if (progress.state != UpdateState::Failed) return {};
     const std::wstring reason = GetUpdateFailReason(progress);
@@ -91,7 +92,7 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
         return;
     }
     m_progress = info;
-    // With its archive at hand the job waits for the end of a call, and reports nothing meanwhile.
+    // Once the archive is downloaded, the job may wait for a call to end, and reports nothing meanwhile.
     if (info.state == UpdateState::Downloading && info.progress == 100)
         m_progress.state = UpdateState::Available;
     m_changes.add("updateStatus");

@@ -27,7 +27,8 @@ public:
     bool beginDownload(const std::string& themeName);
     bool isDownloading(const std::string& themeName) const;
 
-    /// Closes the open request to plug the device in again, and returns who waits for the answer, or null.
+    /// Closes the open request to plug the device in again. Returns the receiver that waits for the answer,
+    /// or null when no request is open.
     IDFU_UI_EventReceiver* takeQuestion();
 
     void UpdateStatusChange(const UpdateExecutionInfo& info) override;

@@ -31,7 +31,7 @@ using Corvex::PathUtils;
 namespace LocalApi {
 namespace {
 
-/// By `IUpdateHandler::DeployMode`.
+/// Indexed by `IUpdateHandler::DeployMode`.
 constexpr const char* kModeNames[] = {"dmInvalid", "dmSilent", "dmAdvertise",
                                       "dmLocal",   "dmForced", "dmScheduled"};
 constexpr const char* kManualUpdatesOff = "An administrator has switched off updates by the user.";
@@ -273,7 +273,7 @@ void UpdateRestService::run(const Info& update, IUpdateCoordinator::UpdateParamM
     m_observer->beginRun(update);
     m_worker.post([this, update, parameters]() mutable {
         if (update.updateType == utFirmware) {
-            // A silent update puts a handler of its own in this place.
+            // Register for each run, because a silent update replaces the handler with its own.
             if (m_framework.requester) m_framework.requester->RegisterUIHandlerDFU(m_observer.get());
             // A second try may find the device in its bootloader, where the first one has left it.
             if (!DFUHelper::DFUDevice::GetNonopDevPath(update.objId).empty())

@@ -63,9 +63,9 @@ private:
     std::map<std::string, std::vector<int32_t>> m_languagesOfLocalArchives; ///< by update id
     std::map<std::string, uint64_t> m_chosenReminders;                      ///< minutes, by update id
 
-    std::mutex m_mutex; ///< guards the next one
-    /// The devices in their bootloaders. A record without a file stands for one whose update is not kept
-    /// here.
+    std::mutex m_mutex; ///< guards m_interrupted
+    /// The devices that an interrupted update has left in their bootloaders. A record has no file when the
+    /// update's archive is not kept on this computer.
     Recoveries m_interrupted;
     std::atomic<bool> m_searchQueued{false};
     Platform::SerialQueue m_worker{"PageUpdates"};

@@ -65,7 +65,8 @@ const char* kindOf(int productId, const IHostCommand& command) {
     return isWireless ? "wireless" : "headset";
 }
 
-/// The battery watcher follows only the headsets behind Bluetooth adapters, so a child is asked itself.
+/// Asks a child for its battery directly, because the battery watcher follows only the headsets behind
+/// Bluetooth adapters.
 std::optional<BatteryWatcherData> askChildBattery(IConnectedDevice& child) {
     ConnectedDeviceDecorator decorator(&child);
     IConnectedDeviceSettings* const settings = decorator.getDeviceSettings();
@@ -129,7 +130,7 @@ void WatchedDevice::post(std::function<void()> task) {
     });
 }
 
-/// A burst of events asks the device once.
+/// Queues the task unless it is queued already, so that a burst of events asks the device only once.
 void WatchedDevice::postOnce(std::atomic<bool>& isQueued, Task task) {
     if (isQueued.exchange(true)) return;
     post([this, &isQueued, task] {
@@ -215,7 +216,8 @@ void WatchedDevice::onConnected(IConnectedDeviceAddress* const& address) {
 }
 
 void WatchedDevice::onDisconnected(IConnectedDeviceAddress* const& address) {
-    // The queue may be reading the child's settings, and each would wait for its time-out until the release.
+    // Release the child at once. The worker may be reading its settings, and until the release each read
+    // would wait for its time-out.
     for (const DeviceFacts& device : facts())
         if (device.child && address->isEqual(device.address.get())) device.child->Release();
     post([this, copy = std::shared_ptr<IConnectedDeviceAddress>(address->clone(), IDisposableDeleter())] {
