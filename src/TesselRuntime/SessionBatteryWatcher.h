@@ -13,7 +13,7 @@ public:
                           ISessionManagerInt* sessionManager, IConfigurationManager* configurationManager);
     ~SessionBatteryWatcher() override;
 
-    /// Starts watching; once, after the construction.
+    /// Starts watching. Call it once, after the construction.
     void Init();
     void Exit();
 

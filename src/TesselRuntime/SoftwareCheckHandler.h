@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-/// Has the coordinator report on a finished upgrade as soon as the cloud can hear it: after the first
-/// authentication that succeeds, and only then.
+/// Makes the update coordinator report on a finished upgrade as soon as the cloud can be told. That happens
+/// once, after the first successful authentication.
 class SoftwareCheckHandler final : public IConnectionInfoListener {
 public:
     /// With a null manager it never acts. Otherwise the manager must outlive it.

@@ -53,7 +53,7 @@ struct Services {
     std::unique_ptr<NotificationManager> notificationManager;
     std::unique_ptr<ConfigurationManager> configurationManager;
     std::unique_ptr<SessionManager> sessionManager;
-    // The second step
+    // `InitTesselSupportModules` or `InitTesselUpdateModules` makes the services from here on.
     bool hasSupportModules = false;
     std::unique_ptr<DeviceSettingsCoordinator> devSettCoordinator;
     std::unique_ptr<DeviceCache> deviceCache;
@@ -71,11 +71,12 @@ std::atomic<Role> runtimeMode = Role::None;
 
 /// Held for the whole of a start and of the shut-down, so that there is one at a time.
 std::mutex startStopMutex;
-/// Guards the services, and is all that the accessors take. A start holds it to its end. Nothing is ended
-/// under it: what ends may wait for a thread that is just in an accessor.
+/// Guards the services, and is the only lock that the accessors take. `startOnce` holds it for the whole
+/// start. No service is ended under it, because an ending service may wait for a thread that is in an
+/// accessor.
 std::mutex m_initMutex;
 
-/// Never destroyed: a host that skips the shut-down must still be able to leave.
+/// The services are never destroyed at exit, so that a host that skips the shut-down can still end.
 Services& services() {
     static Services& made = *new Services;
     return made;
@@ -146,7 +147,7 @@ void logClientInfo(const Services& made) {
     LogWriter_info(line.c_str(), "void logClientInfo()", "<>");
 }
 
-/// Hands a service of the second step to the accessors.
+/// Makes a service of `InitTesselSupportModules` visible to the accessors.
 template <typename Service>
 void publish(std::unique_ptr<Service>& place, std::unique_ptr<Service> service) {
     const std::lock_guard lock(m_initMutex);
@@ -193,23 +194,26 @@ void startDesktopServices(Services& running) {
     running.updateCoordinator->StartScheduledUpdateTrigger();
 }
 
-/// Ends all services, in the order that `Services` defines, when it returns.
+/// Stops the services. When it returns, `ending` destroys them in the reverse order of their declaration.
 void end(Services ending) {
     if (ending.updateCoordinator) ending.updateCoordinator->Stop();
-    // The page's API waits for a validation that runs, which only this cuts short.
+    // The page's API waits for a running cloud validation, and only the connector's `Exit` cuts that short.
     if (ending.connector) ending.connector->Exit();
     if (ending.updateNotifier) ending.updateNotifier->Exit();
-    // The observers of a running update belong to the services that end before the requester.
+    // Stop a running update now, because its observers belong to services that are destroyed before the
+    // requester.
     if (ending.updateRequester) ending.updateRequester->stop();
     hidal_set_patient(false); // Nothing that ends may wait for a device that is known to be silent.
     if (ending.cvxTaskManager) ending.cvxTaskManager->ExecuteTasks({TaskType::ShutDown});
     if (!ending.configurationManager) return;
-    // Plug-ins may ask it for settings until they have ended, but it must not call them any more.
+    // Plug-ins may ask the configuration manager for settings until they have ended, but it must not call
+    // them any more.
     ending.configurationManager->Exit();
     ending.configurationManager->Activate(nullptr, nullptr);
 }
 
-/// Runs a start step once. What a failed one has made is ended again.
+/// Runs `start` unless the runtime is running already, and returns 0. When it throws, what it has made is
+/// ended again and -1 is returned.
 int startOnce(const char* origin, void (*start)(Services& made)) {
     const std::lock_guard oneAtATime(startStopMutex);
     Services made;
@@ -233,7 +237,7 @@ int startOnce(const char* origin, void (*start)(Services& made)) {
 
 // --- Accessors ---------------------------------------------------------------------------------------------
 
-/// Answers whether there is such a service; `*out` stays untouched when there is none.
+/// Returns whether there is such a service. `*out` stays untouched when there is none.
 template <typename Service, typename Interface>
 bool handOut(std::unique_ptr<Service> Services::*member, Interface** out) {
     const std::lock_guard lock(m_initMutex);
@@ -297,7 +301,7 @@ void InitTesselSupportModules() {
 void ShutDownTesselRuntime() {
     FUNCLOG;
     const std::lock_guard oneAtATime(startStopMutex);
-    // First, since a job that finds no session manager believes that there is no call.
+    // Stop the update jobs first: a job that finds no session manager would assume that there is no call.
     if (services().updateCoordinator) services().updateCoordinator->Stop();
     Services ending;
     {
