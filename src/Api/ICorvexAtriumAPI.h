@@ -11,11 +11,11 @@ class ICorvexAtriumAPI {
 public:
     virtual bool IsAnyDFUOngoing() = 0;
     virtual IBatteryWatcher* getBatteryWatcher() = 0;
-    /// Null when there is no notifier.
+    /// Returns null when there is no notifier.
     virtual IUpdateNotifier* getUpdateNotifier() = 0;
     virtual ~ICorvexAtriumAPI() = default;
 };
 
-/// Returns null before the second start step, in other roles than the desktop's, and once a shutdown has
-/// begun.
+/// Returns null before `InitTesselSupportModules`, in any running mode but the desktop program's, and once a
+/// shutdown has begun.
 extern "C" TESSEL_API ICorvexAtriumAPI* getCorvexAtriumAPI();

@@ -35,5 +35,6 @@ public:
                              int answerSize) = 0;
 };
 
-/// Returns null before the second start step, in other roles than the desktop's, and after the shut-down.
+/// Returns null before `InitTesselSupportModules`, in any running mode but the desktop program's, and after
+/// the shut-down.
 extern "C" TESSEL_API ITesselRestAPI* getTesselRestAPI();

@@ -29,8 +29,8 @@ TESSEL_API int InitTesselRuntime();
 TESSEL_API void InitTesselSupportModules();
 /// Replaces both steps for unattended updates, and starts only the device services.
 TESSEL_API void InitTesselUpdateModules();
-/// Lets an update that executes finish first. Returns when all threads of the framework have ended. The
-/// framework can be started again.
+/// Stops the framework, after letting a running update finish. Returns when all threads of the framework have
+/// ended. The framework can be started again.
 TESSEL_API void ShutDownTesselRuntime();
 
 // The accessors may be called from any thread. While `InitTesselRuntime` runs they wait for it to finish.

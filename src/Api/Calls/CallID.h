@@ -4,10 +4,14 @@
 
 namespace Corvex {
 
-/// Conference ids with a meaning of their own in call control.
-inline constexpr int32_t kOwnConference = 171;       ///< joined by call control itself
-inline constexpr int32_t kConferenceToJoin = 43981;  ///< of a call that was opened to join a conference
-inline constexpr int32_t kHeldWithoutLine = 1043198; ///< not a conference: holding it leaves the line alone
+// Conference ids with a meaning of their own in call control.
+
+/// Marks the calls that call control itself has joined into a conference.
+inline constexpr int32_t kOwnConference = 171;
+/// Marks a call that was opened in order to join a conference.
+inline constexpr int32_t kConferenceToJoin = 43981;
+/// Marks a call that is in no conference, and whose hold leaves the device's line as it is.
+inline constexpr int32_t kHeldWithoutLine = 1043198;
 
 /// The call id that softphone plug-ins pass; copied by value.
 class CallID : public ICall {

@@ -6,7 +6,7 @@
 
 namespace {
 
-/// By value; null where a state has no name.
+/// The index is the state's value. A state without a name has a null entry.
 constexpr const char* kStateNames[] = {
     "UNKNOWN",
     "ACCEPT_CALL",

@@ -7,10 +7,10 @@
 /// The change that a call-state event reports, or the request that it makes.
 enum eCallState : int32_t {
     UNKNOWN = 0,
-    ACCEPT_CALL = 1,    ///< request to the softphone: answer
-    TERMINATE_CALL = 2, ///< request: end
-    HOLD_CALL = 3,      ///< request: hold
-    RESUME_CALL = 4,    ///< request: resume
+    ACCEPT_CALL = 1,    ///< asks the softphone to answer the call
+    TERMINATE_CALL = 2, ///< asks the softphone to end the call
+    HOLD_CALL = 3,      ///< asks the softphone to hold the call
+    RESUME_CALL = 4,    ///< asks the softphone to resume the call
     FLASH = 5,
     CALL_IN_PROGRESS = 6,
     CALL_RINGING = 7,
@@ -29,7 +29,7 @@ enum eCallState : int32_t {
     PAUSE = 20,
     STOP = 21,
     DTMF_KEY = 22,
-    REJECT_CALL = 23, ///< request: reject the ringing call
+    REJECT_CALL = 23, ///< asks the softphone to reject the ringing call
     MAKE_CALL = 24,
     TALK_PRESS = 25,
     IDLE_AUDIO_ON = 26, ///< the talk button opened the headset's audio without a call
@@ -72,7 +72,8 @@ inline constexpr char UNKNOWN[] = "Unknown";
 inline constexpr char INBOUND[] = "Inbound";
 inline constexpr char OUTBOUND[] = "Outbound";
 } // namespace Corvex::Direction
-/// Not named LineType, so that the enumeration of that name stays usable inside `Corvex`.
+/// The values of the option LINETYPE. The namespace is not named LineType, so that the enumeration of that
+/// name stays usable inside `Corvex`.
 namespace Corvex::LineTypeText {
 inline constexpr char PSTN[] = "LINE_TYPE_PSTN";
 inline constexpr char VOIP[] = "LINE_TYPE_VOIP";
@@ -90,17 +91,19 @@ struct CallStateEventArgs {
 
     eCallState callState = UNKNOWN;
     int32_t actionSource = 0; ///< eActionSource
-    int32_t optionCount = 0;  ///< filled entries of `options`, from the first on
+    int32_t optionCount = 0;  ///< the number of filled entries at the start of `options`
     Option options[kMaxOptions] = {};
     int32_t callId =
-        0; ///< the softphone's own id for its session, the local id for others, -1 without a call
+        /// The session that owns the call gets the softphone's own id, and all other receivers get the call
+        /// manager's local id. It is -1 for an event without a call.
+        0;
     int32_t conferenceId = 0;
     bool inConference = false;
     void* context = nullptr; ///< always null
     wchar_t pluginName[128] = {};
     wchar_t contactName[128] = {};
     wchar_t devicePath[256] = {};
-    double duration = 0; ///< seconds; of CALL_ENDED
+    double duration = 0; ///< the length of the call in seconds, set with CALL_ENDED
 };
 
 /// Fills one option; each text is cut to 63 bytes. An index above 31 changes nothing. Leaves `optionCount` to
@@ -109,6 +112,5 @@ void setEventArgsOption(CallStateEventArgs& args, size_t index, const std::strin
                         const std::string& value);
 
 /// Returns the name of a state up to REJECT_CALL, of ANSWERED_AND_ENDED and of UNANSWERED_AND_ENDED. For any
-/// other it returns
-/// "<undefined>=" followed by the number.
+/// other state it returns "<undefined>=" followed by the number.
 std::string CallState2String(eCallState state);

@@ -22,5 +22,5 @@ enum eAudioRoute : int32_t {
     ToHandset = 2, ///< only mobile calls that went to the phone itself
 };
 
-/// Taken by `incomingCall` and not used; softphones pass 0.
+/// `incomingCall` takes a ring tone but does not use it. Softphones pass RING_TONE_UNKNOWN.
 enum RingTone : int32_t { RING_TONE_UNKNOWN = 0 };

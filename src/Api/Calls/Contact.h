@@ -11,7 +11,7 @@ namespace Corvex {
 class Contact : public IContact {
 public:
     Contact() = default;
-    /// Copies everything through the interface.
+    /// Copies the id and all texts of `source`.
     explicit Contact(IContact* source);
 
     // clang-format off

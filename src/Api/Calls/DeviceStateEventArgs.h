@@ -4,7 +4,7 @@
 
 enum eDeviceState : int32_t {
     DEVICE_STATE_ACTIVE = 1,   ///< the device became the active device
-    DEVICE_STATE_INACTIVE = 2, ///< it stopped being that, or left
+    DEVICE_STATE_INACTIVE = 2, ///< the device is no longer the active one, or was removed
 };
 
 struct DeviceStateEventArgs {

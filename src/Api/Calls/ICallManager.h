@@ -30,7 +30,7 @@ public:
     virtual CMResult answeredCall(ISession* session, ICall* call) = 0;
     virtual CMResult holdCall(ISession* session, ICall* call) = 0;
     virtual CMResult resumeCall(ISession* session, ICall* call) = 0;
-    /// A call that was in progress before the softphone began to report.
+    /// Reports a call that was already in progress when the softphone began to report.
     virtual CMResult insertCall(ISession* session, ICall* call, IContact* contact) = 0;
     virtual CMResult muteCall(ISession* session, bool mute) = 0;
     virtual CMResult setAudioRoute(ISession* session, ICall* call, eAudioRoute route) = 0;
@@ -39,10 +39,12 @@ public:
     /// Asks the user's default softphone to dial.
     virtual CMResult makeCall(ISession* session, IContact* contact) = 0;
     virtual CMResult setConferenceId(ISession* session, ICall* call) = 0;
-    /// The softphone could not do what the headset asked for: the last hold or resume is undone.
+    /// Reports that the softphone could not do what the headset asked for, and undoes the last hold or
+    /// resume.
     virtual CMResult eventActionFailed(ISession* session, ICall* call) = 0;
 
-    /// Never call these two from inside an event of a device or of the call manager: they wait for its end.
+    /// Never call `setCallControl` or `setActiveDevice` from inside an event of a device or of the call
+    /// manager: they wait for that event to end.
     virtual CMResult setCallControl(bool enable) = 0;
     virtual CMResult setActiveDevice(const wchar_t* path) = 0;
 
@@ -50,8 +52,8 @@ public:
     virtual bool registerCallback(ICallManagerCallback* callback) = 0;
     virtual bool unregisterCallback(ICallManagerCallback* callback) = 0;
 
-    /// The active device, or the one with this path. Not owned by the caller and possibly destroyed at any
-    /// moment when it is unplugged: to use a device take a share of it (IDeviceSource).
+    /// Stores the active device, or the one with this path. The caller does not own it, and an unplug may
+    /// destroy it at any moment. To use a device safely, get a shared pointer to it from `IDeviceSource`.
     virtual bool getDevice(IDevice** out) = 0;
     virtual bool getDevice(const wchar_t* path, IDevice** out) = 0;
 

@@ -11,13 +11,13 @@ public:
     /// Writes the session's GUID as text. Returns false and writes nothing when the text and its terminator
     /// do not fit.
     virtual bool getSessionId(char* buffer, int32_t length) = 0;
-    /// The plug-in name of the session, cut to `length` - 1 characters.
+    /// Writes the plug-in name of the session, cut to `length` - 1 characters.
     virtual bool getSource(wchar_t* buffer, int32_t length) = 0;
     virtual bool isActive() = 0; ///< it is the active call or shares that call's conference
     virtual ~ICallInfo() = default;
 };
 
-/// Also implemented by every `ICallInfo`; reached by a dynamic cast.
+/// Further facts about a call. Every `ICallInfo` implements it too; reach it by a `dynamic_cast`.
 class ICallInfoExt {
 public:
     virtual bool getRingingDuration(double* seconds) = 0;

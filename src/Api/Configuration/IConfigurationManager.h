@@ -55,7 +55,7 @@ template <typename T>
 struct SingleUserPref {
     T value{};
     bool locked = false;   ///< the administrator fixed the value
-    bool wireless = false; ///< only reported; in no file
+    bool wireless = false; ///< is reported to the page, but not stored in any file
 
     bool operator==(const SingleUserPref&) const = default;
 };
@@ -122,12 +122,13 @@ struct Configuration {
     std::string systemId;
 };
 
-/// The preference that an `AnyUserPref` names, with the type its value must have.
+/// The preference that an `AnyUserPref` names. The comment beside each gives the type that its value must
+/// have.
 enum UserPrefId : int32_t {
     USER_PREF_AUTO_PRESENCE = 1,             // bool
     USER_PREF_RING_PC_AND_HEADSET = 2,       // bool
     USER_PREF_KEEP_LINK_UP = 3,              // bool
-    USER_PREF_CALL_CONTROL = 4,              // bool; ignored
+    USER_PREF_CALL_CONTROL = 4,              // bool; a request to change it is ignored
     USER_PREF_DISABLE_MANUAL_UPDATE = 5,     // bool
     USER_PREF_DEFAULT_SOFTPHONE = 6,         // int32_t
     USER_PREF_ETV_SOFTPHONE = 7,             // int32_t
@@ -179,7 +180,7 @@ enum UpdatePolicyType : int32_t {
     UPDATE_POLICY_TYPE_3 = 3, ///< one name per key
 };
 
-/// Names of the update policies in force; in memory only.
+/// The names of the update policies in force. They are kept in memory only.
 struct ActivePoliciesNames {
     std::string type0;
     std::string type1;
@@ -200,11 +201,11 @@ public:
 /// Changes are in force when an operation returns, also when the file could not be written.
 class IConfigurationManager {
 public:
-    /// Starts and ends listening to the plug-ins' states; called by the host.
+    /// The host calls `Init` to start listening to the plug-ins' states, and `Exit` to stop.
     virtual void Init() = 0;
     virtual void Exit() = 0;
     virtual void LoadConfiguration() = 0;
-    /// Pushes the configuration into the session manager; once, after the plug-ins were loaded.
+    /// Pushes the configuration into the session manager. Call it once, after the plug-ins have been loaded.
     virtual void Apply() = 0;
 
     virtual ClientMode GetClientMode() = 0;
@@ -220,7 +221,8 @@ public:
 
     virtual void SetAuthInfo(const AuthInfo& info) = 0;
     virtual bool SetGeneralPreferences(const GeneralPreferences& preferences) = 0;
-    /// Refused during a call unless `force` is set.
+    /// Returns false and changes nothing during a call, unless `force` is set, and when the default softphone
+    /// would change to one that is not supported.
     virtual bool SetUserPreferences(const UserPreferenceConfig& preferences, bool force) = 0;
     virtual bool SetPluginConfig(const std::vector<PluginConfig>& settings) = 0;
     virtual bool SetLDAPInfo(LDAPInfo info) = 0;

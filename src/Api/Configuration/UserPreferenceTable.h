@@ -15,7 +15,7 @@ struct UserPreferenceRow {
     std::variant<Member<bool>, Member<int32_t>, Member<int64_t>, Member<std::string>> member;
 };
 
-/// In the order of the files.
+/// All preferences, in the order in which the configuration files list them.
 // clang-format off
 inline constexpr UserPreferenceRow kUserPreferences[] = {
     {"autoPresence",           USER_PREF_AUTO_PRESENCE,            &UserPreferenceConfig::autoPresence},

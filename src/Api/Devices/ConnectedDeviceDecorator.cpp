@@ -49,7 +49,7 @@ std::future<std::set<unsigned>> ConnectedDeviceDecorator::GetFeatureLock() {
     return m_locks.ask({SETTING_NONE}, [this] {
         IConnectedDeviceSettings* const settings = getDeviceSettings();
         if (!settings) return false;
-        m_device->registerCallback(&m_receiver); // once is enough; a repetition is refused
+        m_device->registerCallback(&m_receiver); // a second registration is refused and does no harm
         return settings->getData(CUSTOM_DATA_FEATURE_LOCK) == DM_RESULT_SUCCESS;
     });
 }

@@ -28,7 +28,7 @@ public:
     /// The path of the attached device through which it is reached.
     std::wstring getOriginDevicePath() const;
 
-    /// Belongs to this object; null when the device has none.
+    /// Returns the device's settings, which this object owns, or null when the device has none.
     IConnectedDeviceSettings* getDeviceSettings();
 
     /// Asks for the neutral ids of the locked settings. The future holds {SETTING_NONE} at once when the
@@ -37,7 +37,8 @@ public:
     DMResult SetFeatureLock(const std::set<unsigned>& ids);
 
     void LockedReceived(const FeatureLock* entries, size_t count);
-    /// Without the desk-phone settings when the device has no such line.
+    /// Returns `ids`, without the ring tone, ring volume and tone control of the desk-phone line when the
+    /// device is one of ProductSet::kReportConnectedDevices, which have no such line.
     std::set<unsigned> filterFeatureLock(const std::set<unsigned>& ids) const;
 
 private:

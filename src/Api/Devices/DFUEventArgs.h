@@ -21,7 +21,8 @@ public:
         : m_type(type), m_report(data, data + length) {}
 
     DFUEventType getEventType() const { return m_type; }
-    /// Status and state bytes of the report; 0 when the report is too short to hold them.
+    /// These return the report's status byte and its state byte, or 0 when the report is too short to hold
+    /// that byte.
     uint32_t getEventStatus() const { return byteAt(2); }
     uint32_t getEventState() const { return byteAt(6); }
     std::vector<uint8_t> getReport() const { return m_report; }

@@ -18,9 +18,9 @@ public:
         return change(listener, [&] { return Base::subscribe(listener); });
     }
 
-    /// DM_RESULT_NOT_FOUND when the listener is not subscribed, DM_RESULT_ILLEGAL_ARGUMENT for null. Waits
-    /// for a call of the listener that runs on another thread, so never call it under a lock that the
-    /// listener takes.
+    /// Returns DM_RESULT_NOT_FOUND when the listener is not subscribed, and DM_RESULT_ILLEGAL_ARGUMENT for
+    /// null. Waits for a call of the listener that runs on another thread, so never call it under a lock that
+    /// the listener takes.
     DMResult cancel_subscription(T* listener) {
         return change(listener, [&] { return Base::cancel_subscription(listener); });
     }

@@ -22,8 +22,8 @@ public:
     std::wstring getProductName() const;
     std::wstring getManufacturerName() const;
     std::wstring getSerialNumber() const; ///< of its USB interface
-    /// The quell serial number of the base or the headset, 32 lower-case digits; empty when there is none.
-    /// Asks the device and waits up to 300 ms.
+    /// Returns the 16-byte ("quell") serial number of the base or the headset as 32 lower-case hexadecimal
+    /// digits, or an empty text when there is none. It asks the device and waits up to 300 ms.
     std::wstring getSerialNumberExt(SerNumDevType type) const;
 
     /// The device owns these objects. The getters throw DevMgrExc when it does not hand them out.
@@ -33,7 +33,8 @@ public:
     IDeviceAttributes* getDeviceAttributes() const;
 
     BatteryLevel getBatteryLevel() const; ///< BATTERY_LEVEL_EMPTY when unknown
-    /// DM_RESULT_DATA_NOT_AVAILABLE when the device has no battery information. `talkTime` is in minutes.
+    /// Returns DM_RESULT_DATA_NOT_AVAILABLE when the device has no battery information. `talkTime` is in
+    /// minutes.
     DMResult getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging) const;
     DMResult getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging,
                             BatteryLevel* level, int* levelIndex, int* levelCount) const;

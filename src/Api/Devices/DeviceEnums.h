@@ -479,7 +479,7 @@ enum AncTimeout : int32_t {
     ANC_TIMEOUT_4 = 4,
 };
 
-/// Only the device interprets the values of these two enumerations.
+/// Only the device interprets the values of ConnectivityModeType and PowerChangeModeType.
 enum ConnectivityModeType : int32_t {
     CONNECTIVITY_MODE_0 = 0,
     CONNECTIVITY_MODE_1 = 1,
@@ -632,7 +632,7 @@ TESSEL_API const char* DMResultName(DMResult value);
 TESSEL_API std::string MobileCallStateToString(MobileCallState value);
 TESSEL_API std::string VolumeControlOrientationToString(VolumeControlOrientation value);
 
-/// The value with this name; HS_STATE_CHANGE_UNKNOWN for any other text.
+/// Returns the value with this name, or HS_STATE_CHANGE_UNKNOWN for any other text.
 TESSEL_API HeadsetStateChange HeadsetStateChangeFromString(const std::string& text);
 
 /// Converts a number that came from a device. Returns false and leaves `out` unchanged when the enumeration

@@ -75,7 +75,7 @@ constexpr int32_t kFeatureLockCount = 32;
 
 struct BaseEventArgs {
     /// The length of the whole report, even when it does not fit into `report`. Feature-lock events carry
-    /// their entry count, 32, here.
+    /// their entry count, kFeatureLockCount, here.
     int32_t length = 0;
     uint8_t report[64] = {};       ///< the input report, when it has 1 to 64 bytes
     uint8_t password[30] = {};     ///< in password events
@@ -125,7 +125,9 @@ enum MOCState : uint32_t {
 
 struct MOCEventArgs {
     int32_t on = 0;
-    uint32_t mocState = 0; ///< the device's whole mask in state and hook events, else one bit or 0
+    /// Bits of MOCState. State and hook events carry the device's whole mask; other events carry one bit, or
+    /// 0.
+    uint32_t mocState = 0;
 };
 
 enum AudioSenseKind : int32_t {
@@ -144,7 +146,7 @@ enum HIDPipeEventType : int32_t {
 
 /// The first input report of a HID-pipe message.
 struct HIDPipeEventArgs {
-    int32_t length = 0;    ///< of the report, also when `data` could not take it
+    int32_t length = 0;    ///< the report's length, even when it does not fit into `data`
     uint8_t data[64] = {}; ///< the report, id first, when it has 1 to 64 bytes
     HIDPipeEventType type{};
 };

@@ -14,7 +14,7 @@ public:
     virtual ~FWUConfig() = default;
 
     const std::wstring& getProductId() const { return ProductID; }
-    uint16_t getPID() const; ///< the same as a number
+    uint16_t getPID() const; ///< returns `ProductID` as a number
     const std::wstring& getProductName() const { return ProductName; }
     const std::wstring& getFilename() const { return Filename; }
     const std::wstring& getSerialNumber() const { return SerialNumber; }
@@ -28,11 +28,12 @@ public:
     std::wstring UpdateID;
     std::wstring LastFirmwareVersion;
     uint16_t LangId = 0;
-    int32_t nextComponent = 0; ///< where the update goes on
+    int32_t nextComponent = 0; ///< index of the component at which the update resumes
 };
 
-/// Stores the folder of the recovery store, which holds the records and the firmware archives, and returns 0.
-/// Returns 1 and leaves `path` unchanged when the user's data folder is not available.
+/// Both functions store the path of the recovery store's folder, which holds the records and the firmware
+/// archives, and return 0. They return 1 and leave `path` unchanged when the user's data folder is not
+/// available.
 class FWUHelper {
 public:
     static int getFWUpgradeCfgPath(std::wstring& path);

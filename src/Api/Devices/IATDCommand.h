@@ -9,7 +9,8 @@ public:
     virtual DMResult EndMobileCall() = 0;
     virtual DMResult Redial() = 0;
     virtual DMResult MakeMobileCall(const wchar_t* number, int length) = 0;
-    virtual DMResult GetMobileCallStatus() = 0; ///< asks; the answer is a mobile presence event
+    /// Only sends the request. The answer comes as a mobile presence event.
+    virtual DMResult GetMobileCallStatus() = 0;
     /// Returns the caller id that the phone reported last, or an empty text. The text lives as long as the
     /// host command.
     virtual const wchar_t* getCallerId() const = 0;

@@ -10,8 +10,9 @@
 /// from any thread. Without a successful `attach` the operations log a warning and do nothing.
 class IAudioMixer : public IDisposable {
 public:
-    /// `name` is the product name under which the sound system lists the headset. False when it lists none.
-    /// On an attached mixer it changes nothing and answers true.
+    /// `name` is the product name under which the sound system lists the headset. Returns false when the
+    /// sound system lists no such device. On a mixer that is attached already it changes nothing and returns
+    /// true.
     virtual bool attach(const wchar_t* name) = 0;
     virtual void detach() = 0;
     virtual void setMicrophoneMute(bool mute) = 0;
@@ -20,12 +21,12 @@ public:
     virtual void incrementVolume() = 0;
 };
 
-/// Reached by a `dynamic_cast` from IAudioMixer.
+/// Further operations of a mixer. Reach them by a `dynamic_cast` from `IAudioMixer`.
 class IAudioMixerExt {
 public:
     virtual bool getAtriumModifiedMuteState() = 0;
-    /// Sets the output volume to the headset's own level: a signed 16-bit value, whole decibels in its high
-    /// byte.
+    /// Sets the output volume to the headset's own level. `level` holds a signed 16-bit value whose high byte
+    /// is the volume in whole decibels.
     virtual bool setVolumeLevel(float level) = 0;
 
 protected:

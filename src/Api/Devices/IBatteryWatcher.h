@@ -21,7 +21,7 @@ struct BatteryWatcherData {
     bool isCharging = false;
     BatteryLevel batteryLevel = {};
     int32_t levelIndex = 0;           ///< the level step that the device reports, from 0
-    int32_t levelCount = 1;           ///< its number of steps
+    int32_t levelCount = 1;           ///< the number of level steps that the device has
     int32_t batteryLevelSpecific = 0; ///< `batteryLevel` in steps of 25, 0 to 100
     int32_t batteryPercent = 0;       ///< 0 to 100
     int32_t talkTimeH = 0;            ///< `batteryLife` in hours and minutes
@@ -47,8 +47,8 @@ protected:
 /// Keeps the battery state of the attached devices. All operations may be called from any thread.
 class IBatteryWatcher {
 public:
-    /// The battery of the device at `path`, or with a non-null `child` that of the headset behind the
-    /// Bluetooth adapter at `path`. May ask the device when the last data is old.
+    /// Stores the battery data of the device at `path`. With a non-null `child` it stores that of the headset
+    /// behind the Bluetooth adapter at `path`. It may ask the device when the last data is old.
     virtual eBatteryWatcherStatus GetDeviceWatcherData(const wchar_t* path, BatteryWatcherData& out,
                                                        IConnectedDeviceAddress* child) = 0;
     virtual void RegisterListener(IBatteryWatcherListener* listener) = 0;

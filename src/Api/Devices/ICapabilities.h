@@ -11,7 +11,8 @@ class ICapabilities : public IDisposable {
 public:
     virtual void AddButtonCap(const ButtonCap& cap) = 0;
     virtual void AddValueCap(const ValueCap& cap) = 0;
-    /// The first capability of this usage, null when there is none. Value ranges are never found.
+    /// These return the first capability of this usage, or null when there is none. `GetValueUsage` skips
+    /// capabilities that describe a range of usages.
     virtual const ButtonCap* GetButtonUsage(uint16_t page, uint16_t usage) const = 0;
     virtual const ValueCap* GetValueUsage(uint16_t page, uint16_t usage) const = 0;
     virtual DMResult GetButtonCaps(const ButtonCap** out, unsigned int* count) const = 0;

@@ -10,14 +10,15 @@
 
 /// A headset, a phone or a further adapter that is reached through an attached base or adapter. It belongs to
 /// the extension of the attached device (`IDeviceExt`), which ends it when the device goes away; `Release`
-/// ends it before. Questions that are not answered yet ask the device and wait for it. They may be asked from
-/// any thread.
+/// ends it earlier. A getter whose value is not known yet asks the device and waits for the answer. The
+/// getters may be called from any thread.
 class IConnectedDevice : public IDisposable {
 public:
     /// Returns 0 for a device without a product id, such as a phone.
     virtual int32_t getProductID() = 0;
     virtual int32_t getVendorID() = 0;
-    /// Texts are terminated; DM_RESULT_BUFFER_TOO_SMALL when they do not fit.
+    /// Texts are written with a terminator. The getters return DM_RESULT_BUFFER_TOO_SMALL when a text does
+    /// not fit.
     virtual DMResult getProductName(wchar_t* buffer, int length) = 0;
     virtual DMResult getSerialNumber(unsigned char* buffer, int length) = 0; ///< 16 raw bytes
     virtual DMResult getVersion(VersionType type, wchar_t* buffer, unsigned int length) = 0;
@@ -34,7 +35,7 @@ public:
     virtual bool IsMobilePhone() = 0;
     virtual bool IsHeadset() = 0;
 
-    /// A new object on every call; the caller ends it with `Release`.
+    /// Returns a new object on every call, which the caller ends with `Release`.
     virtual IConnectedDeviceAddress* getAddress() = 0;
     /// The listeners of this device, for whoever decodes its events.
     virtual DMEvent<IConnectedDeviceCallback>& getConnectedDeviceEvents() = 0;
@@ -47,6 +48,6 @@ public:
     /// `stillInUse` the object stays alive for now, because its settings are in use. It does nothing when
     /// `device` is not its own attached device.
     virtual DMResult ReleaseInternal(IDevice* device, bool& stillInUse) = 0;
-    /// Whether nothing that matters here can be connected to this port.
+    /// Returns true when the port's technology cannot lead to a headset, a phone or an adapter.
     virtual bool ignorablePort(uint8_t port) = 0;
 };

@@ -13,12 +13,13 @@ class IConnectedDeviceAddress : public IDisposable {
 public:
     /// Compares the routes only, and ignores the attached device.
     virtual bool isEqual(IConnectedDeviceAddress* other) = 0;
-    /// Whether `other` lies at or behind this one.
+    /// Returns whether `other` is this address or lies behind it.
     virtual bool contains(IConnectedDeviceAddress* other) = 0;
     virtual IConnectedDeviceAddress* clone() = 0;
-    /// Found while asking for the devices that were connected already.
+    /// Returns whether the device was found by a search for the devices that were connected already.
     virtual bool fromEnumeration() = 0;
-    /// The attached device through which it is reached (the using device when one is set); not owned.
+    /// Returns the attached device through which this address is reached: the one given to `setUsingDevice`,
+    /// or else the one that found it. The caller does not own it.
     virtual IDevice* getOriginDevice() = 0;
     virtual IDevice* getUsingDevice() = 0;
     virtual void setUsingDevice(IDevice* device) = 0;
@@ -27,8 +28,8 @@ public:
 /// The operations that only the attached device's extension calls.
 class IConnectedDeviceExternalAddress : public IConnectedDeviceAddress {
 public:
-    /// A new device object, owned by the caller. It opens the connection first, which takes seconds; null
-    /// when that fails.
+    /// Opens the connection, which takes seconds, and returns a new device object that the caller owns.
+    /// Returns null when the connection fails.
     virtual IConnectedDeviceInternal* createConnectedDevice() = 0;
     /// The port of the parent to which the device is connected.
     virtual uint8_t getUpStreamPort() = 0;

@@ -10,8 +10,8 @@ struct HeadsetStateEventArgs;
 /// EventRecords.h.
 class IConnectedDeviceCallback {
 public:
-    /// These run one at a time, on one thread for the whole process. The event owns the address: clone it to
-    /// keep it.
+    /// `onConnected` and `onDisconnected` run one at a time, on one thread for the whole process. The event
+    /// owns the address: clone it to keep it.
     virtual void onConnected(IConnectedDeviceAddress* const& address) = 0;
     virtual void onDisconnected(IConnectedDeviceAddress* const& address) = 0;
     /// Runs on the thread that reads the attached device's reports, so it must not wait for an answer from

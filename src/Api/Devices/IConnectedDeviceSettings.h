@@ -8,10 +8,10 @@
 /// The settings, commands and files of one device connected behind a base or an adapter. It comes from
 /// `IConnectedDevice::getDeviceSettings`, and whoever asked gives it back with `Release`.
 ///
-/// Every operation asks the device and waits for its answer, 5 seconds at most, so none belongs on a thread
-/// that delivers device events. DM_RESULT_NOT_SUPPORTED when the device has no such setting, DM_RESULT_FAIL
-/// when it does not answer, refuses or is gone. A failed getter leaves `value` as it was unless the setting
-/// has a neutral value. They may be called from any thread.
+/// Every operation asks the device and waits for its answer, 5 seconds at most, so never call one on a thread
+/// that delivers device events; any other thread may call them. They return DM_RESULT_NOT_SUPPORTED when the
+/// device has no such setting, and DM_RESULT_FAIL when it does not answer, refuses or is gone. A failed
+/// getter leaves `value` as it was unless the setting has a neutral value.
 class IConnectedDeviceSettings : public IDisposable {
 public:
     virtual bool isSupported(FeatureType feature) = 0;
@@ -53,8 +53,8 @@ public:
     virtual DMResult setActiveCallRing(ActiveCallRing value) = 0;
     virtual DMResult getDialTone(bool& value) = 0;
     virtual DMResult setDialTone(bool value) = 0;
-    /// For CUSTOM_DATA_FEATURE_LOCK only, which comes as a BASE_EVENT_TYPE_FEATURE_LOCK to the listeners of
-    /// the connected device.
+    /// `getData` supports only CUSTOM_DATA_FEATURE_LOCK. The answer reaches the listeners of the connected
+    /// device as a BASE_EVENT_TYPE_FEATURE_LOCK event.
     virtual DMResult getData(CustomData kind) = 0;
     virtual DMResult setData(CustomData kind, const uint8_t* data, int length) = 0;
     virtual DMResult getMuteToneVolume(VolumeLevel& value) = 0;
@@ -92,7 +92,7 @@ public:
                                     BatteryLevel* level) = 0;
     virtual DMResult getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging) = 0;
     virtual DMResult getBatteryLevel(BatteryLevel& value) = 0;
-    /// Asks only; the status comes as an event.
+    /// Only sends the request. The status comes as an event.
     virtual DMResult getHeadsetCallStatus() = 0;
     virtual DMResult getAcousticsReporting(AcousticsReportType kind, bool& value) = 0;
     virtual DMResult setAcousticsReporting(AcousticsReportType kind, bool value) = 0;

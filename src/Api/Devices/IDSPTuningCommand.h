@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-/// Tuning of a second-generation device's signal processor. Reached by a `dynamic_cast` from `IHostCommand`,
-/// whose rules for threads hold.
+/// Tuning of a second-generation device's signal processor. Reach it by a `dynamic_cast` from `IHostCommand`,
+/// whose thread rules apply here too.
 class IDSPTuningCommand {
 public:
     /// Sends the request and waits for the answer that begins with the same two bytes. `answerLength` is the

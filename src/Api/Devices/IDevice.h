@@ -41,10 +41,11 @@ public:
     virtual DMResult getSerialNumber(wchar_t* buffer, int length) = 0;
 
     virtual bool isAttached() = 0;
-    /// Starts the delivery of input reports. False when that fails, and also when the device is attached
-    /// already.
+    /// Starts the delivery of input reports. Returns false when that fails, and also when the device is
+    /// attached already.
     virtual bool attach() = 0;
-    /// Stops the delivery and waits for a running one, so never call it under a lock that a listener takes.
+    /// Stops the delivery of input reports and waits for a listener that is running, so never call it under a
+    /// lock that a listener takes.
     virtual bool detach() = 0;
 
     /// Whether the device declares this usage on its own vendor page (0xFFA0 or 0xFFA2).
@@ -61,15 +62,15 @@ public:
     virtual DMResult setOption(DeviceOption option, int value) = 0;
     virtual DMResult getOption(DeviceOption option, int* value, short size, short* count) = 0;
 
-    /// Raw input reports. The listener is not owned. DM_RESULT_FAIL when it is registered already,
-    /// DM_RESULT_ILLEGAL_ARGUMENT for null.
+    /// Adds a listener for raw input reports, which the device does not own. Returns DM_RESULT_FAIL when it
+    /// is registered already, and DM_RESULT_ILLEGAL_ARGUMENT for null.
     virtual DMResult registerCallback(IDeviceCallback* listener) = 0;
-    /// DM_RESULT_NOT_FOUND when it is not registered. Waits for a running call of the listener on another
-    /// thread.
+    /// Returns DM_RESULT_NOT_FOUND when the listener is not registered. Waits for a running call of the
+    /// listener on another thread.
     virtual DMResult unregisterCallback(IDeviceCallback* listener) = 0;
 
-    /// Writes the types that apply into `types`, which has room for `*count`; DM_RESULT_BUFFER_TOO_SMALL when
-    /// they do not fit. Entries that are not needed keep what they held.
+    /// Writes the types that apply into `types`, which has room for `*count`. Returns
+    /// DM_RESULT_BUFFER_TOO_SMALL when they do not fit. Entries that are not needed keep what they held.
     virtual DMResult getDeviceType(unsigned int* count, DeviceType* types) = 0;
 
     virtual IDeviceManager* getDeviceManager() = 0;

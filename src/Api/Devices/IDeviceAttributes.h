@@ -8,7 +8,7 @@
 class IDeviceUsage;
 
 /// What the report descriptor of a device declares. Belongs to the device and lives as long as it; may be
-/// read from any thread. Questions without a page ask for the vendor page 0xFFA0.
+/// read from any thread. Operations without a page argument use `kVendorPage`, unless noted otherwise.
 class IDeviceAttributes {
 public:
     virtual const DeviceCaps* GetDeviceCaps() const = 0;
@@ -16,7 +16,8 @@ public:
     virtual ICapabilities* GetOutputCaps() = 0;
     virtual ICapabilities* GetFeatureCaps() = 0;
 
-    /// Milliseconds that the device needs after a report; taken over by every `IDeviceUsage` made afterwards.
+    /// The pause in milliseconds that the device needs after a report. Every `IDeviceUsage` uses the value
+    /// that was set when it was made.
     virtual int GetDelayTime() const = 0;
     virtual void SetDelayTime(int milliseconds) = 0;
 
@@ -29,12 +30,14 @@ public:
     virtual bool HasBtnUsage(uint16_t page, uint16_t usage, ReportType type) const = 0;
     virtual bool HasValUsage(uint16_t page, uint16_t usage, ReportType type) const = 0;
 
-    /// A new object that the caller ends with `Release`, before the device goes; null when it cannot be made.
+    /// Returns a new object, or null when it cannot be made. The caller ends it with `Release` before the
+    /// device is destroyed.
     virtual IDeviceUsage* GetDeviceUsage(ReportType type) = 0;
 
     /// Whether the device declares this feature usage as unchangeable.
     virtual bool IsConstant(uint16_t usage) const = 0;
-    /// The bytes of a report that holds this value array, report id included; 0xFFFF when there is none.
+    /// Returns the size in bytes of the report that holds this value array, report id included, or 0xFFFF
+    /// when there is no such report.
     virtual uint16_t GetReportBufferSizeForUsage(uint16_t page, uint16_t usage, ReportType type) const = 0;
 
 protected:

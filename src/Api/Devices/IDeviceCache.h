@@ -36,7 +36,7 @@ struct CachedDeviceInfo : BaseDeviceInfo<DeviceFirmwareVersions> {
 };
 
 /// Names, serial numbers and versions of the attached devices, for services that must not wait for a busy
-/// device. All operations may be called from any thread; they answer copies and never fail.
+/// device. All operations may be called from any thread; they return copies and never fail.
 class IDeviceCache {
 public:
     virtual std::vector<CachedDeviceInfo> GetCachedDevicesInfo() const = 0;

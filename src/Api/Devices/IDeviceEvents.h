@@ -16,8 +16,8 @@
 /// All callbacks come on the thread that reads the device's input reports, in the order of the reports. They
 /// must not block for long nor wait for an answer of the same device. Listeners are not owned: unregister
 /// them before they end. Unregistering waits while that listener is being called on another thread.
-/// Registration answers DM_RESULT_ILLEGAL_ARGUMENT for null, DM_RESULT_FAIL for a listener that is registered
-/// already; unregistration DM_RESULT_NOT_FOUND for one that is not.
+/// Registering returns DM_RESULT_ILLEGAL_ARGUMENT for null, and DM_RESULT_FAIL for a listener that is
+/// registered already. Unregistering returns DM_RESULT_NOT_FOUND for a listener that is not registered.
 
 // ---- Callbacks
 
@@ -133,7 +133,8 @@ public:
     virtual DMResult regCbDeviceEvents(IDeviceEventsCallback* callback) = 0;
     virtual DMResult unregCbDeviceEvents(IDeviceEventsCallback* callback) = 0;
     /// Decodes one input report, its report id in byte 0, and fires its events before it returns.
-    /// For the device object only. DM_RESULT_FAIL when the report cannot be read; never throws.
+    /// Only the device object calls it. Returns DM_RESULT_FAIL when the report cannot be read, and never
+    /// throws.
     virtual DMResult setInputReport(const uint8_t* report, int32_t length) = 0;
 
 protected:
@@ -233,8 +234,8 @@ protected:
     virtual ~ILinkQualityEvents() = default;
 };
 
-/// Hands out the interfaces of one events object. Each form writes the interface, or null when the object
-/// does not implement it, and answers whether it wrote one.
+/// Hands out the interfaces of one events object. Each overload stores the interface and returns true, or
+/// stores null and returns false when the object does not implement it.
 class IDeviceEventsQuery {
 public:
     virtual bool query(IDeviceEvents** out) = 0;

@@ -20,13 +20,14 @@ struct ConnectedDeviceSettingsChangedEventArgs;
 /// device's extension; only the group is the caller's.
 class IConnectedDeviceGroup : public IDisposable {
 public:
-    /// The next device; null after the last.
+    /// Returns the next device, or null after the last.
     virtual IConnectedDevice* getConnectedDevice() = 0;
     /// How many are still to be handed out.
     virtual int numDevices() = 0;
 };
 
-/// Root of what `IDeviceManager::getDeviceExtension` answers; cast it to one of the interfaces below.
+/// The base class of what `IDeviceManager::getDeviceExtension` returns. Cast it to one of the interfaces
+/// below.
 class IDeviceBaseExt {
 public:
     virtual ~IDeviceBaseExt() = default;
@@ -41,7 +42,8 @@ public:
     /// Hands out a group of the devices known so far. Stores null and returns DM_RESULT_NOT_FOUND when there
     /// are none.
     virtual DMResult getConnectedDevices(IConnectedDeviceGroup** out) = 0;
-    /// The device of this address, made on first request. It stays owned by the extension.
+    /// Stores the device at this address, whose object is made on the first request. It stays owned by the
+    /// extension.
     virtual DMResult getConnectedDevice(IConnectedDeviceAddress* address, IConnectedDevice** out) = 0;
     /// `onConnected` and `onDisconnected` come one at a time on one thread for the whole process. The event
     /// owns the address: clone it to keep it.
@@ -60,9 +62,9 @@ public:
     virtual bool Release() = 0;
     virtual DMResult getConnectedDeviceFromExternalAddress(IConnectedDeviceExternalAddress* address,
                                                            IConnectedDeviceInternal** out) = 0;
-    /// Queues the event; on success it owns the address from then on, otherwise the address stays the
-    /// caller's. DM_RESULT_FAIL after `PreRelease`, DM_RESULT_ILLEGAL_ARGUMENT for a null address,
-    /// DM_RESULT_NOT_FOUND for a disconnect of an unknown device.
+    /// Queues a connect or disconnect event. On success the event owns the address; otherwise the caller
+    /// keeps it. Returns DM_RESULT_FAIL after `PreRelease`, DM_RESULT_ILLEGAL_ARGUMENT for a null address,
+    /// and DM_RESULT_NOT_FOUND for the disconnect of an unknown device.
     virtual DMResult ConnectedDisconnectedDeviceEvent(IConnectedDeviceExternalAddress* address,
                                                       bool connected) = 0;
     /// Takes the device out of the list without releasing it.
@@ -80,6 +82,6 @@ public:
 
 using BorrowedConnectedDevice = std::unique_ptr<IConnectedDevice, IDisposableNoOpDeleter>;
 
-/// The devices connected behind `device`: asks for them and waits up to 5 seconds for the first. Empty when
-/// there are none. They stay owned by the device's extension.
+/// Asks for the devices connected behind `device`, waits up to 5 seconds for the first, and returns them. The
+/// list is empty when there are none. They stay owned by the device's extension.
 TESSEL_API std::vector<BorrowedConnectedDevice> GetConnectedDevices(IDevice* device);

@@ -20,7 +20,8 @@ public:
     virtual DMResult setBootloaderVersion(uint16_t major, uint16_t minor) = 0;
     virtual DMResult getBootloaderVersion(uint16_t& major, uint16_t& minor) const = 0;
     virtual DMResult getLanguageVersion(uint16_t& language, uint16_t& version) const = 0;
-    /// `component`: 1 USB, 2 bootloader, 3 tuning, 5 tuning package, 6 language; may be overwritten.
+    /// `component` selects the part: 1 is the USB firmware, 2 the bootloader, 3 the tuning, 5 the tuning
+    /// package and 6 the language. The device's answer may overwrite it.
     virtual DMResult getComponentVersion(uint8_t& component, uint16_t& version, uint16_t& second) const = 0;
     virtual DMResult getTeamsSKU(bool& value) const = 0;
     virtual DMResult getUSBTypeC(bool& value) const = 0;

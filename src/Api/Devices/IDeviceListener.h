@@ -24,7 +24,7 @@ protected:
 class IDeviceListenerQuery;
 
 /// The call-control view of one device: what calls do to it, and what its buttons do to calls.
-/// May be used from any thread. An operation that the device does not offer answers DM_RESULT_NOT_SUPPORTED.
+/// May be used from any thread. An operation that the device does not offer returns DM_RESULT_NOT_SUPPORTED.
 class IDeviceListener {
 public:
     virtual IDeviceListenerQuery* getQuery() = 0; ///< lives as long as the listener
@@ -80,8 +80,8 @@ public:
     virtual DMResult setSoftphoneName(DDSoftphoneID softphone, const wchar_t* name) = 0;
     /// Shows the calls in this order. The caller keeps them.
     virtual DMResult setMultiCallState(int32_t count, IDisplayDeviceCall** calls) = 0;
-    /// Softphone and name (or number) that the user picked in the device's call log. To be read when
-    /// BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG arrives; the text lives as long as the listener.
+    /// These return the softphone and the name (or number) that the user picked in the device's call log.
+    /// Read them when BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG arrives. The text lives as long as the listener.
     virtual DDSoftphoneID getSoftphoneID() = 0;
     virtual const wchar_t* getMakeCallName() = 0;
 
@@ -108,8 +108,8 @@ protected:
     virtual ~ISequinListener() = default;
 };
 
-/// Hands out the interfaces of one listener. Each form writes the interface, or null when the listener does
-/// not implement it, and answers whether it wrote one.
+/// Hands out the interfaces of one listener. Each overload stores the interface and returns true, or stores
+/// null and returns false when the listener does not implement it.
 class IDeviceListenerQuery {
 public:
     virtual bool query(IDeviceListener** out) = 0;

@@ -35,7 +35,7 @@ using OwnedDevice = std::unique_ptr<IDevice, IDisposableDeleter>;
 /// Devices found by one look-up, handed out one by one. Not for use by several threads.
 class IDeviceGroup : public IDisposable {
 public:
-    /// The next device, which the caller then owns (`IDevice::Release`); null when all are handed out.
+    /// Returns the next device, which the caller then owns and ends with `Release`, or null after the last.
     virtual IDevice* getDevice() = 0;
     /// How many are still to be handed out. `Release` of the group releases these.
     virtual int32_t numDevices() = 0;
@@ -48,7 +48,7 @@ class IDeviceManagerCallback {
 public:
     /// The receiver owns `device` and ends it with `Release`; every listener gets an object of its own.
     virtual void onDeviceAdded(IDevice* device, const wchar_t* path) = 0;
-    /// Comes for every HID path that leaves, also for one that was never announced.
+    /// Is called for every HID device that is removed, even one whose arrival was never announced.
     virtual void onDeviceRemoved(const wchar_t* path) = 0;
     virtual void onSystemSuspending() = 0;
     virtual void onSystemResuming() = 0;
@@ -84,21 +84,22 @@ public:
     /// DM_RESULT_ILLEGAL_ARGUMENT for a null argument.
     virtual DMResult getDevice(const wchar_t* path, IDevice** out) = 0;
 
-    /// The devices of all served vendors.
+    /// Finds the devices of all served vendors.
     virtual DMResult getDevices(IDeviceGroup** out) = 0;
-    /// The devices whose top-level usage page is this one, whatever their vendor and support.
+    /// Finds the devices with this top-level usage page, of any vendor and whether they are supported or not.
     virtual DMResult getHIDDevices(uint16_t usagePage, IDeviceGroup** out) = 0;
-    /// The devices of this vendor; those of Orvanecom and Dell always come with them.
+    /// Finds the devices of this vendor. Those of Orvanecom and Dell are always included.
     virtual DMResult getDevices(eVendorID vendorId, IDeviceGroup** out) = 0;
     virtual DMResult getDevices(eVendorID vendorId, eProductID productId, IDeviceGroup** out) = 0;
 
     virtual DMResult setOption(DMOption option, int32_t value) = 0;
     virtual DMResult getOption(DMOption option, int32_t* value, int16_t size, int16_t* count) = 0;
 
-    /// DM_RESULT_FAIL for a null listener or one that is registered already. The listener is not owned.
+    /// Returns DM_RESULT_FAIL for a null listener or one that is registered already. The listener is not
+    /// owned.
     virtual DMResult registerCallback(IDeviceManagerCallback* listener) = 0;
-    /// DM_RESULT_FAIL for a listener that is not registered. Returns after a running call of the listener on
-    /// another thread has ended, so never call it under a lock that the listener takes.
+    /// Returns DM_RESULT_FAIL for a listener that is not registered. It waits for a call of the listener that
+    /// runs on another thread, so never call it under a lock that the listener takes.
     virtual DMResult unregisterCallback(IDeviceManagerCallback* listener) = 0;
     virtual DMResult registerCallback(IGenericDeviceCallback* listener) = 0;
     virtual DMResult unregisterCallback(IGenericDeviceCallback* listener) = 0;
@@ -108,12 +109,14 @@ public:
     virtual DMResult setDeviceFilterEnabled(bool enabled) = 0;
     virtual bool getDeviceFilterEnabled() = 0;
 
-    /// What keeps the devices connected behind this one: an `IDeviceExt` and `IDeviceExtInternal`. It belongs
-    /// to the device and is made on first request, whatever `create` says. Null for a null device.
+    /// Returns the object that keeps the devices connected behind `device`; it implements `IDeviceExt` and
+    /// `IDeviceExtInternal`. It belongs to the device and is made on the first request, whatever `create`
+    /// says. Returns null for a null device.
     virtual IDeviceBaseExt* getDeviceExtension(IDevice* device, bool create) = 0;
 };
 
-/// What firmware updates and the framework itself need beyond `IDeviceManager`; the same object.
+/// What firmware updates and the framework itself need beyond `IDeviceManager`. The same object implements
+/// both.
 class IDeviceManagerInternal {
 public:
     /// An attached device in its bootloader, with the products whose firmware may bring it back.
@@ -126,14 +129,16 @@ public:
         uint16_t candidateProductIds[65] = {};
     };
 
-    /// Writes at most `maxCount` records to `devices` and their number to `count`; DM_RESULT_ILLEGAL_ARGUMENT
-    /// when one of them is null.
+    /// Writes at most `maxCount` records to `devices` and their number to `count`. Returns
+    /// DM_RESULT_ILLEGAL_ARGUMENT when either pointer is null.
     virtual DMResult getNonOperDeviceInfo(int32_t maxCount, int32_t* count, NonOperDevice* devices) = 0;
 
-    /// The version text of the library that holds the product's handlers; "0" when it has none,
-    /// DM_RESULT_NOT_FOUND for a product without an installed-devices entry.
+    /// Writes the version of the library that holds the product's handlers, or "0" when there is no such
+    /// library or it carries no version. Returns DM_RESULT_NOT_FOUND for a product without an entry in the
+    /// installed-devices file.
     virtual DMResult GetHandlerVersion(eProductID productId, int32_t size, char* version) = 0;
-    /// DM_RESULT_FAIL while objects of that library are alive.
+    /// Unloads the library that holds the product's handlers. Returns DM_RESULT_FAIL while objects of that
+    /// library are alive.
     virtual DMResult UnloadHandler(eProductID productId) = 0;
 
     /// From now on arrivals of this device are kept back instead of announced. An empty or null serial number
@@ -143,15 +148,16 @@ public:
     /// thread. It always succeeds.
     virtual DMResult cancelAPB(int32_t productId, const wchar_t* serialNumber) = 0;
 
-    /// The other makers' audio devices, as an array that the caller frees with `delete[]`; `devices` stays
-    /// untouched when there are none. DM_RESULT_FAIL when they cannot be listed.
+    /// Stores the other makers' audio devices as an array that the caller frees with `delete[]`. `devices`
+    /// stays untouched when there are none. Returns DM_RESULT_FAIL when they cannot be listed.
     virtual DMResult getNonCvxDevices(NonCvxDeviceArgs** devices, int32_t& count) = 0;
 
 protected:
     virtual ~IDeviceManagerInternal() = default;
 };
 
-/// The device manager, made on first use. DM_RESULT_FAIL and null when it cannot be made or is just ending.
-/// It lives until its `Release`; only the runtime's shut-down calls that.
+/// Stores the device manager, which is made on first use. Stores null and returns DM_RESULT_FAIL when it
+/// cannot be made or is being destroyed. It lives until its `Release`; only the runtime's shut-down calls
+/// that.
 TESSEL_API DMResult getDeviceManager(IDeviceManager** out);
 TESSEL_API DMResult getDeviceManagerInternal(IDeviceManagerInternal** out);

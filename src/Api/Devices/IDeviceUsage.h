@@ -10,7 +10,8 @@ using USAGE = uint16_t;
 struct Usage {
     uint16_t UsagePage = 0;
     uint16_t Usage = 0;
-    uint64_t value = 0; ///< of a button: set or clear; of a value: its low 32 bits are written
+    /// For a button it tells whether the button is set or cleared. For a value its low 32 bits are written.
+    uint64_t value = 0;
 };
 
 /// Reports of one kind (input, output or feature) of one device, in terms of HID usages: it keeps a report
@@ -18,23 +19,23 @@ struct Usage {
 /// one thread at a time; whoever asked for it ends it with `Release`, before the device goes.
 ///
 /// The first usage of the list decides which report id the buffer is for, once and for all. Every `report`
-/// has its id in the first byte. Without an answer from the device, or without a fitting report, operations
-/// answer a failure: DM_RESULT_USAGE_NOT_FOUND when no report of this kind carries the first usage.
+/// has its id in the first byte. An operation fails when the device does not answer or has no fitting report.
+/// It returns DM_RESULT_USAGE_NOT_FOUND when no report of this kind carries the first usage.
 class IDeviceUsage : public IDisposable {
 public:
     virtual DMResult AddUsage(const Usage& usage) = 0;
     virtual DMResult AddUsage(uint16_t page, uint16_t usage) = 0;
     virtual DMResult AddUsage(uint16_t page, uint16_t usage, unsigned long value) = 0;
-    /// The first listed record of this usage, on whatever page; null when there is none.
+    /// Returns the first record of this usage in the list, on any page, or null when there is none.
     virtual const Usage* FindUsage(uint16_t usage) = 0;
 
-    /// These change the buffer only; a write operation sends it.
-    /// Every listed usage, in order.
+    /// The `Set…` operations change only the buffer; a `WriteReport…` operation sends it. `SetUsage` applies
+    /// every listed usage, in order.
     virtual DMResult SetUsage() = 0;
     virtual DMResult SetOutputUsage(const Usage& usage) = 0;
-    virtual DMResult SetOutputUsage(uint16_t page, uint16_t usage) = 0; ///< clears it
+    virtual DMResult SetOutputUsage(uint16_t page, uint16_t usage) = 0; ///< clears the usage
     virtual DMResult SetOutputUsage(uint16_t page, uint16_t usage, unsigned long value) = 0;
-    /// Prepares a buffer that is still without a report id for this one first.
+    /// Sets the usage. A buffer that has no report id yet is first initialised for `reportId`.
     virtual DMResult SetOutputUsage(unsigned char reportId, uint16_t page, uint16_t usage,
                                     unsigned long value) = 0;
     virtual DMResult SetValue(int value) = 0; ///< of the first listed usage
@@ -48,8 +49,8 @@ public:
     virtual DMResult GetReportID(uint16_t page, uint16_t usage, unsigned char& id) = 0;
     virtual DMResult GetReportID(uint16_t usage, unsigned char& id) = 0;
 
-    /// Lists the buttons of a page that are on. `count` is the room in `usages` on entry, and the number
-    /// found on return.
+    /// `GetUsages` lists the buttons of a page that are on. `count` is the room in `usages` on entry, and the
+    /// number found on return.
     virtual unsigned GetMaxUsageListLength(uint16_t page) = 0;
     virtual DMResult GetUsages(uint16_t page, USAGE* usages, unsigned& count) = 0;
     virtual DMResult GetUsages(uint16_t page, USAGE* usages, unsigned& count, const uint8_t* report,
@@ -69,20 +70,21 @@ public:
     virtual DMResult GetData(uint16_t page, uint16_t usage, const uint8_t* report, int length,
                              unsigned& value) = 0;
 
-    /// What went on (`make`) and off (`brk`) between two usage lists; every list has `length` entries and
-    /// ends at its first 0.
+    /// These compare two usage lists, and write the usages that went on to `make` and those that went off to
+    /// `brk`. Every list has `length` entries and ends at its first 0.
     virtual DMResult GetMakeList(USAGE* previous, USAGE* current, USAGE* make, int length) = 0;
     virtual DMResult GetBreakList(USAGE* previous, USAGE* current, USAGE* brk, int length) = 0;
     virtual DMResult GetMakeBreakList(USAGE* previous, USAGE* current, USAGE* make, USAGE* brk,
                                       unsigned length) = 0;
 
-    /// Output and feature kind only. The forms with a report write the caller's bytes.
+    /// Only output and feature reports can be written. The overloads with a `report` argument send the
+    /// caller's bytes instead of the buffer.
     virtual DMResult WriteReport() = 0;
     virtual DMResult WriteReport(const uint8_t* report, int length) = 0;
     virtual DMResult WriteReportRaw(const uint8_t* report, int length) = 0;
     virtual DMResult WriteReportCT(const uint8_t* report, int length) = 0; ///< output by control transfer
-    /// Writes the buffer and then gives the device its time (`IDeviceAttributes::GetDelayTime`), whatever the
-    /// result.
+    /// Writes the buffer and then pauses for the device's delay (`IDeviceAttributes::GetDelayTime`), whatever
+    /// the result.
     virtual DMResult WriteReportWithDelay() = 0;
 
     /// Returns the prepared buffer, which this object owns.

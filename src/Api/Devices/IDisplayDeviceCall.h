@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-/// 16 bytes in memory order.
+/// A GUID, as its 16 bytes in memory order.
 struct DM_GUID {
     uint8_t bytes[16] = {};
 

@@ -25,7 +25,8 @@ public:
     virtual DMResult getAudioState(AudioState& state) const = 0;
     virtual DMResult setAudioState(AudioState state) = 0; ///< AUDIO_STATE_MONOON and AUDIO_STATE_MONOOFF
     virtual DMResult getMute(bool& muted) const = 0;
-    /// Signs the host on at the device or off. DM_RESULT_FAIL for a type that is no registration of its own.
+    /// Signs the host on or off at the device. Returns DM_RESULT_FAIL for a type that the device's family
+    /// does not accept by itself, such as REGISTRATION_CALLMANAGER.
     virtual DMResult registerCommand(RegistrationType type) = 0;
     /// Writes the version text with a terminator. Returns DM_RESULT_BUFFER_TOO_SMALL when it does not fit
     /// into `length` characters, and DM_RESULT_DATA_NOT_AVAILABLE until the device has reported it.

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// State of a device, its headset and its lines. Threads and results as with `IHostCommand`.
+/// State of a device, its headset and its lines. For threads and results see `IHostCommand`.
 class IHostCommandExt {
 public:
     virtual DMResult getBatteryLevel(BatteryLevel& level) const = 0;
@@ -22,7 +22,8 @@ public:
     virtual DMResult isHeadsetDocked(bool& docked) const = 0;
     virtual DMResult getHeadsetProductName(wchar_t* name, int length) const = 0;
     virtual DMResult getAudioLocation(AudioLocation& location) const = 0;
-    /// Null pointers are skipped. `talkTime` is in minutes; `levelIndex` of `levelCount` steps is the charge.
+    /// Null pointers are skipped. `talkTime` is in minutes. The charge is step `levelIndex` out of
+    /// `levelCount` steps.
     virtual DMResult getBatteryInfo(BTBatteryStatus* status, int* talkTime,
                                     BTChargingStatus* charging) const = 0;
     virtual DMResult getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging,
@@ -33,7 +34,8 @@ public:
     virtual DMResult sendSerialNumberReq(SerNumDevType type) = 0;
     virtual DMResult getSerialNumber(SerNumDevType type, uint8_t* buffer, int32_t length) const = 0;
     virtual bool isConstant(uint16_t usage) const = 0; ///< a setting that the device does not let change
-    virtual DMResult getProximity() = 0;               ///< asks; the answer is a headset event
+    /// Only sends the request. The answer comes as a headset event.
+    virtual DMResult getProximity() = 0;
     virtual DMResult enableProximity(bool on) = 0;
     virtual DMResult getHeadsetState(HeadsetState& state) const = 0; ///< worn or not
     virtual DMResult HeadsetPairing(bool on) = 0;

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 
-/// For the device's own events object and listener: what the device reports is stored here, and the
-/// operations of the other interfaces answer from it.
+/// The device's own events object and listener store here what the device reports. The operations of the
+/// other interfaces answer from these values.
 ///
 /// The version getters write the text, terminated, and its length with the terminator.
-/// DM_RESULT_ILLEGAL_ARGUMENT for a null text or one that does not fit, DM_RESULT_DATA_NOT_AVAILABLE while
-/// there is none. The setters ignore null.
+/// They return DM_RESULT_ILLEGAL_ARGUMENT for a null buffer or one that is too small, and
+/// DM_RESULT_DATA_NOT_AVAILABLE until the device has reported the version. The setters ignore null.
 class IHostCommandInternal {
 public:
     virtual bool isExclusive() const = 0; ///< signed on as call manager

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// What a second-generation device says that it is in its version report. Other values may occur.
+/// The kind of device, as a second-generation device gives it in its version report. Other values may occur.
 enum DeviceType : int32_t {
     DEVICE_TYPE_NOT_REPORTED = 0,
     DEVICE_TYPE_HEADSET_WITHOUT_CALL_CONTROL = 3,

@@ -8,11 +8,12 @@ enum CommandOption : int32_t {
     /// Setting it starts a search for connected devices, which arrive as connect events. Getting it returns
     /// their number.
     COMMAND_OPTION_CONNECTED_DEVICES = 1,
-    COMMAND_OPTION_REMOVE_CONNECTED_DEVICES = 2, ///< set only
-    COMMAND_OPTION_BUSY = 3,                     ///< get only: 1 while the device has not answered
+    COMMAND_OPTION_REMOVE_CONNECTED_DEVICES = 2, ///< can only be set
+    /// It can only be read, and is 1 while the device has not answered.
+    COMMAND_OPTION_BUSY = 3,
 };
 
-/// Devices connected behind the attached one. The unnamed arguments are not used.
+/// Options for the devices that are connected behind the attached one. The unnamed arguments are not used.
 class IHostCommandOption {
 public:
     virtual DMResult setOption(CommandOption option, int value) = 0;

@@ -18,8 +18,8 @@ class IOstrelCommand;
 class IVOIPCall;
 class IWQCommandInternal;
 
-/// Hands out the interfaces of one host command. Each form writes the interface, or null when the object does
-/// not implement it, and answers whether it wrote one.
+/// Hands out the interfaces of one host command. Each overload stores the interface and returns true, or
+/// stores null and returns false when the object does not implement it.
 class IHostCommandQuery {
 public:
     virtual bool query(IHostCommand** out) = 0;

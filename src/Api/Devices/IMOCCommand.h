@@ -3,7 +3,7 @@
 #include "Api/Devices/DMResult.h"
 
 /// Call commands and call-state flags that the device and the computer's own phone program share.
-/// The getters ask the device; false also when it does not answer.
+/// The getters ask the device, and return false when it does not answer.
 class IMOCCommand {
 public:
     virtual DMResult Hook(bool offHook) = 0; ///< not for devices that handle their hook themselves

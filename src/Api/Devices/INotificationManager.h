@@ -13,12 +13,14 @@ protected:
     virtual ~INotificationManagerIntEvents() = default;
 };
 
-/// Spreads the start and the end of firmware updates. All operations may be called from any thread.
+/// Tells its listeners of the start and the end of firmware updates. All operations may be called from any
+/// thread.
 class INotificationManagerInt {
 public:
-    /// DM_RESULT_FAIL for a null listener or one that is registered already. The listener is not owned.
+    /// Returns DM_RESULT_FAIL for a null listener or one that is registered already. The listener is not
+    /// owned.
     virtual DMResult registerForNotificationEvents(INotificationManagerIntEvents* listener) = 0;
-    /// DM_RESULT_FAIL for a listener that is not registered.
+    /// Returns DM_RESULT_FAIL for a listener that is not registered.
     virtual DMResult unregisterForNotificationEvents(INotificationManagerIntEvents* listener) = 0;
     /// Both return when every listener has returned, and never throw.
     virtual void firmwareUpdateStarting() = 0;

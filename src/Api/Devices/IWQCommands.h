@@ -118,7 +118,7 @@ public:
     virtual DMResult setConversationDynamicsReportingEnable(bool on) = 0;
     virtual DMResult getConversationDynamicsReportingTimePeriod(uint16_t& value) const = 0;
     virtual DMResult setConversationDynamicsReportingTimePeriod(uint16_t value) = 0;
-    /// The mask lists the ids that can be locked, and the lock those that are.
+    /// `getFeatureLockMask` lists the ids that can be locked, and `getFeatureLock` those that are locked.
     virtual DMResult getFeatureLockMask(uint16_t* ids, int& count) const = 0;
     virtual DMResult setFeatureLock(const uint16_t* ids, int count) = 0;
     virtual DMResult getFeatureLock(uint16_t* ids, int& count) const = 0;

@@ -35,7 +35,7 @@ class IWQRequest : public IDisposable {
 public:
     /// Sends a command and waits until the device confirms it.
     virtual DMResult Request(WQPacket packet) const = 0;
-    /// Makes the waiting exchanges look for their answers.
+    /// Wakes the exchanges that wait, so that each checks whether its answer has come.
     virtual void responseIsReceived() = 0;
 };
 
@@ -83,7 +83,8 @@ public:
     virtual DMResult FileTransferResponse(WQPacket& packet) const = 0;
     virtual DMResult FileTransferNoResponse(WQPacket& packet) const = 0;
     virtual DMResult TuningRequest(WQPacket& packet, uint32_t timeoutMs) const = 0;
-    /// Takes the bytes of one packet: CUSTOM_DATA_WQ_SEND for the device, CUSTOM_DATA_WQ_RECEIVED from it.
+    /// Takes the bytes of one packet. `kind` is CUSTOM_DATA_WQ_SEND for a packet to the device, and
+    /// CUSTOM_DATA_WQ_RECEIVED for one that came from it.
     virtual DMResult setWQData(CustomData kind, const uint8_t* data, int32_t length) = 0;
 
     /// Returns one decimal number, whatever the type, or an empty text when the device does not tell it.

@@ -2,7 +2,7 @@
 
 #include "Api/Devices/IDevice.h"
 
-/// Stands in where a device is required and there is none: every question fails, and out-parameters stay as
+/// Stands in where a device is required and there is none: every operation fails, and out-parameters stay as
 /// they were.
 class NullDevice : public IDevice {
 public:

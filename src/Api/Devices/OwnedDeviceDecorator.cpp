@@ -57,7 +57,7 @@ bool OwnedDeviceDecorator::request(CustomData kind) {
     auto* const settings = dynamic_cast<IDeviceSettings*>(getHostCommand());
     auto* const events = settings ? dynamic_cast<IBaseEvents*>(getDeviceEvents()) : nullptr;
     if (!events) return false;
-    events->regCbBaseEvents(&m_receiver); // once is enough; a repetition is refused
+    events->regCbBaseEvents(&m_receiver); // a second registration is refused and does no harm
     return settings->getData(kind) == DM_RESULT_SUCCESS;
 }
 

@@ -14,25 +14,27 @@
 /// A wrapper that owns its device, and adds the requests that a device answers with an event: the settings
 /// password and the feature lock.
 ///
-/// A question that cannot be sent is answered at once: "" for the password, 0 for a first-generation lock,
-/// {SETTING_NONE} for a second-generation one. Otherwise wait with a time limit, as the device may never
-/// answer; when this object goes, the future throws. The device must be attached, or no event comes.
-/// Questions and writes throw DevMgrExc when the device hands out no host command.
+/// When a request cannot be sent, its future is ready at once: it holds "" for the password, 0 for a
+/// first-generation lock and {SETTING_NONE} for a second-generation one. Otherwise wait with a time limit, as
+/// the device may never answer. A future that still waits when this object is destroyed throws. The device
+/// must be attached, or no event comes. Requests and writes throw DevMgrExc when the device hands out no host
+/// command.
 class OwnedDeviceDecorator : public DeviceDecorator {
 public:
     explicit OwnedDeviceDecorator(IDevice* device); ///< takes ownership
-    /// Throw DevMgrExc when there is no such device.
+    /// These look the device up, and throw DevMgrExc when there is no such device.
     explicit OwnedDeviceDecorator(eProductID productId);
     explicit OwnedDeviceDecorator(const std::wstring& path);
     ~OwnedDeviceDecorator() override;
     OwnedDeviceDecorator(const OwnedDeviceDecorator&) = delete;
     OwnedDeviceDecorator& operator=(const OwnedDeviceDecorator&) = delete;
 
-    /// All 30 bytes of the device's answer, zeros after the password included.
+    /// The future holds all 30 bytes of the device's answer, including the zeros after the password.
     std::future<std::string> GetPassword();
     DMResult SetPassword(const char* text);
 
-    /// First generation: a mask of lock bits. Second generation: neutral setting ids.
+    /// The `HID1_` operations are for first-generation devices, whose lock is a mask of bits. The `HID2_`
+    /// operations are for second-generation devices, and use neutral setting ids.
     std::future<unsigned> HID1_GetFeatureLock();
     DMResult HID1_SetFeatureLock(unsigned mask);
     std::future<std::set<unsigned>> HID2_GetFeatureLock();

@@ -8,7 +8,7 @@
 #include <vector>
 
 /// Callers that wait for something a device sends later as an event. One event answers them all, in the order
-/// in which they asked. Any thread.
+/// in which they asked. It may be used from any thread.
 template <typename T>
 class PendingAnswers {
 public:

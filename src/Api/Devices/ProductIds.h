@@ -80,7 +80,7 @@ constexpr ProductRange kBluetoothHeadsets[] = {
     {0xCA03},
 };
 
-/// First-generation products whose host command calls them a dongle.
+/// First-generation products whose host command reports FEATURE_TYPE_DONGLE.
 constexpr ProductRange kDongles[] = {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}};
 
 /// They count as corded whatever they report.
@@ -98,7 +98,7 @@ constexpr ProductRange kUnsupported[] = {{0x0620}, {0x4254}, {0xAE00}, {0xC030},
 /// The device manager keeps a handle of its own open on them.
 constexpr ProductRange kMustStayOpen[] = {{0x4303}, {0xAD02, 0xAD03}, {0xAD05}};
 
-/// They take the registration that they got while they started only when it is repeated.
+/// They ignore a registration that arrives while they are starting up, so it is sent a second time.
 constexpr ProductRange kNeedSecondRegistration[] = {{0xAE01, 0xAE02}, {0xAE04}, {0xAE11}};
 
 /// They bring the audio link up by themselves.
@@ -117,7 +117,8 @@ constexpr ProductRange kReportBatteryInformation[] = {
     {0xA511, 0xA512}, {0xB01A},
 };
 
-/// Their data comes from the battery information although their full talk time is not known.
+/// Their battery data counts as coming from the device's battery information (`btFromInfo`), although their
+/// full talk time is not known.
 constexpr ProductRange kBatteryFromInformation[] = {{0x015C, 0x0161}, {0x0163, 0x0166}, {0x016D}};
 
 /// Their battery level counts in steps of 50 percent.

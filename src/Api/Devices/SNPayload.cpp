@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr int kHeadsetWithoutTattoo = 16; ///< its headset type; the numbers it tells are not its own
+/// The HeadsetType of a headset that reports a tattoo number and a build code which are not its own.
+constexpr int kHeadsetWithoutTattoo = 16;
 
 std::string upperCase(std::string text) {
     for (char& character : text)
@@ -26,7 +27,7 @@ std::string upperCase(const std::wstring& text) {
     return upperCase(Converter::ConvertToString(text));
 }
 
-/// What `read` writes into a buffer; empty when it fails.
+/// Returns what `read` writes into a buffer, in upper case, or an empty text when it fails.
 template <typename Read>
 std::string readText(Read read) {
     uint8_t buffer[513] = {};

@@ -10,8 +10,8 @@ class IConnectedDevice;
 class IHostCommand;
 
 /// The serial numbers of a device, in upper case. A text is empty when the device has none or does not
-/// answer. A quell number has 32 digits. Tattoo numbers and build codes are texts, which only
-/// second-generation devices report.
+/// answer. A quell number is the 16-byte serial number, written as 32 hexadecimal digits. Tattoo numbers and
+/// build codes are texts, which only second-generation devices report.
 struct SNPayload {
     std::string baseQuellSN;
     std::string headsetQuellSN;

@@ -241,7 +241,7 @@ constexpr uint16_t kHostDFUMode     = 0x3C; ///< output button
 constexpr uint16_t kHostVersion     = 0x3D;
 constexpr uint16_t kVOIPAudioToPSTN = 0x51;
 constexpr uint16_t kAnswerOnDon     = 0x76;
-constexpr uint16_t kSignOn          = 0x8F; ///< the device adds up the values written
+constexpr uint16_t kSignOn          = 0x8F; ///< a counter: writing 1 signs on, and -1 signs off
 constexpr uint16_t kProtocol        = 0x8F; ///< declared by every device that speaks the second generation's protocol
 constexpr uint16_t kWirelessLink    = 0xA0; ///< input button
 constexpr uint16_t kDSPFeatures     = 0xA1;
@@ -289,7 +289,7 @@ constexpr uint16_t kVolumeLevel      = 0x3B;
 constexpr uint16_t kHeadsetPlugged   = 0x78;
 constexpr uint16_t kVolumeSyncNeeded = 0xEF;
 
-// Settings that are more than a row.
+// Settings that need more code than a row of UsageSettingList.inc.
 constexpr uint16_t kVolumeControlSwapped = 0x56;
 constexpr uint16_t kDECTDensity          = 0x5E;
 constexpr uint16_t kTWAReporting         = 0xC5;

@@ -31,14 +31,15 @@ constexpr const wchar_t* kRecovery = L"dfuparamRecovery"; ///< "true" when the d
 constexpr const wchar_t* kVersion = L"dfuparamVersion";   ///< the version that the archive installs
 constexpr const wchar_t* kLanguageName = L"language";     ///< selects one component by its "language" text
 
-/// Longer texts are cut.
+/// Makes a parameter record. Texts that are too long for its fields are cut.
 BTDeviceSettingParams make(std::wstring_view name, std::wstring_view value);
 
-/// The value of the first entry of this name, which points into `settings`. Null when there is none.
+/// Returns the value of the first entry of this name, which points into `settings`, or null when there is
+/// none.
 const wchar_t* find(Settings settings, std::wstring_view name);
 
-/// The value of `kLanguageId`: hexadecimal after "0x", octal after "0", otherwise decimal. A value that does
-/// not begin with a number, or does not fit 32 bits, counts as absent.
+/// Returns the value of `kLanguageId`, which is read as hexadecimal after "0x", octal after "0", otherwise
+/// decimal. A value that does not begin with a number, or does not fit 32 bits, counts as absent.
 std::optional<int32_t> languageId(Settings settings);
 
 bool isRecovery(Settings settings);

@@ -37,11 +37,11 @@ protected:
 
     /// Hands the report to the observers, on the calling thread. Never throws.
     virtual void OnProgress(const FWUEventArgs& report);
-    /// The whole update of one component, on the worker. When it throws, or returns without having reported
-    /// a completion or a failure, FWU_STATUS_ERROR is reported for it.
+    /// Runs the whole update of one component, on the worker thread. When it throws, or returns without
+    /// having reported a completion or a failure, FWU_STATUS_ERROR is reported for it.
     virtual void DoUpdateThread() = 0;
     /// Ends whatever else could still call into the handler: further threads, timers, report readers and
-    /// attached devices. The worker has ended and the handler is still whole.
+    /// attached devices. It is called after the worker has ended and before any destructor runs.
     virtual void stopThreads() {}
 
     /// Registers with the device manager until `Release`. A handler that needs its callbacks outside an

@@ -22,7 +22,7 @@ public:
 
     /// Whether the library is loaded and has all its functions.
     bool isThirdPartyOK() const;
-    /// Every pause takes `scale` microseconds for each millisecond. With another scale than 1000, the waits
+    /// Every pause takes `scale` microseconds for each millisecond. With a scale other than 1000, the waits
     /// for a device give up after `scale` milliseconds, rounded up to whole seconds. Call it before `Start`.
     void setTimeCompression(int scale) { m_timeScale = scale; }
 
@@ -39,16 +39,19 @@ protected:
 
     void DoUpdateThread() override;
 
-    /// Whether the command was written. False for null.
+    /// Sends the command that enters driverless DFU mode. Returns whether it was written, and false for a
+    /// null device.
     virtual bool switch_to_driverless_dfu(IDevice* device);
     /// Lets the device that has come back finish its update. `progress` is the percentage reported so far.
     virtual bool post_process(HID_VIDPID found, int& progress);
-    /// With false the component counts as completed, and the device stays untouched. True here. The device is
-    /// not attached.
+    /// Decides whether the device needs the update; the base class always returns true. On false the device
+    /// stays untouched and the component counts as completed. `device` is not attached during the call.
     virtual bool is_update_acceptable(IDevice* device, unsigned int languageId, std::wstring version);
-    /// Waits for the device after the download and after its reset. Always false here.
+    /// Waits for the device after the download and after its reset. The base class only logs an error and
+    /// returns false.
     virtual bool wait_for_any_target_device(HID_VIDPID& found);
-    /// False for less than two hours of talk time. A battery that cannot be read passes.
+    /// Returns false when less than two hours of talk time are left, or when the device has no
+    /// `IHostCommandExt`. A battery that cannot be read passes the check.
     virtual bool check_battery(IDevice* device);
 
     /// Waits up to ten minutes for one of these products, of Corvex or of Dell. After ten seconds it also
@@ -59,12 +62,14 @@ protected:
     static bool find_device(int vid, int pid);
     void do_scalable_sleep(int milliseconds) const;
 
-    /// Writes an output report in which this usage is 1. False for null.
+    /// Writes an output report in which this usage is 1. Returns false for a null device and when the write
+    /// fails.
     static bool write_usage(IDevice* device, uint16_t page, uint16_t usage);
     static bool reset_device(IDevice* device);
-    /// Whether the file exists.
+    /// Only checks that the firmware file exists.
     bool process_firmware_file() const;
-    /// The download. It reports its own failure.
+    /// Has the library download the file into the device. On failure it reports the error itself and returns
+    /// false.
     bool perform_update(int vid, int pid, int& progress);
     /// Sends the failure that ends the run.
     void report_error(const wchar_t* text);
@@ -79,7 +84,8 @@ protected:
 private:
     struct ThirdPartyLib;
 
-    /// Reports the start and switches the device. False when it has reported the run's end.
+    /// Reports the start and switches the device into driverless DFU mode. Returns false when it has already
+    /// reported the end of the run: a failure, or the completion of an update that is not needed.
     bool leave_firmware(int vid);
     bool follow_download(int& progress);
     bool is_download_failed(int pass);

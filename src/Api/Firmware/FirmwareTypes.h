@@ -34,7 +34,9 @@ enum DFUFileType : int32_t {
 
 /// The stage of an update that a report belongs to.
 enum DFUPhase : int32_t {
-    DFU_PHASE_NONE = 0, ///< of status reports; progress in this phase does not reach the run's observers
+    /// The phase of reports that only carry a status. Progress in this phase does not reach the run's
+    /// observers.
+    DFU_PHASE_NONE = 0,
     DFU_PHASE_WRITING = 2,
     DFU_PHASE_VERIFYING = 4,
     DFU_PHASE_REPLUG = 5, ///< a component is written, and the user must re-plug the device
@@ -60,7 +62,7 @@ enum FWUpdateStatus : int32_t {
 bool isStarted(FWUpdateStatus status);
 bool isCompleted(FWUpdateStatus status);
 bool isFailure(FWUpdateStatus status);
-/// The name for the log, or `otherwise` for a value that has none.
+/// Returns the name for the log, or `otherwise` for a value that has none.
 const char* GetFWUStatusStr(FWUpdateStatus status, const char* otherwise = "unknown");
 
 /// Why an update did or did not start.
@@ -73,7 +75,8 @@ enum DFUStartStatus : int32_t {
     DFU_START_LOW_BATTERY = 5,
     DFU_START_HEADSET_NOT_FOUND = 6,
     DFU_START_INTERNAL_ERROR = 7,
-    DFU_START_FAILED = 8, ///< also stands beside every `RequestResult` that needs no reason
+    /// It is also the status of every `RequestResult` that needs no reason.
+    DFU_START_FAILED = 8,
     DFU_START_OK = 9,
     DFU_START_NO_DEVICES = 10,
     DFU_START_UP_TO_DATE = 11,
@@ -100,14 +103,14 @@ struct FWUEventArgs {
     /// Three terminated texts, `kTextSize` apart: the message, the product name and the firmware file's name.
     wchar_t message[3 * kTextSize] = {};
 
-    /// Longer texts are cut.
+    /// Fills the three texts of `message`. Texts that are too long are cut.
     void setTexts(std::wstring_view text, std::wstring_view productName = {},
                   std::wstring_view fileName = {});
     const wchar_t* productName() const { return message + kTextSize; }
     const wchar_t* fileName() const { return message + 2 * kTextSize; }
 };
 
-/// A report with FWU_STATUS_IN_PROGRESS. `percentage` is 100 at most.
+/// Makes a report with FWU_STATUS_IN_PROGRESS. `percentage` is 100 at most.
 FWUEventArgs makeFWUEventArgs(int32_t percentage, const wchar_t* message, DFUPhase phase);
 
 /// One component of an update, as the archive's rules file describes it. A plan is a vector of them.

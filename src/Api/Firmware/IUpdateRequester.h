@@ -14,7 +14,7 @@ public:
         uint32_t percentage = 0; ///< of the whole update; it falls back when a component is repeated
     };
 
-    /// Comes for each component whose handler announces its start.
+    /// Is called for each component whose handler announces its start.
     virtual void DFUstarted(const PID_T& pid, const DFUFileType& type) = 0;
     virtual void DFUprogress(const ProgressArg& progress) = 0;
     virtual void DFUfailed(const DFUPhase& phase) = 0;
@@ -40,8 +40,8 @@ protected:
 /// it without a time limit.
 class IDFU_UI_Handler {
 public:
-    virtual void AskToPlugIn(PID_T pid, IDFU_UI_EventReceiver* receiver) = 0; ///< no update asks this so far
-    /// Comes after a component that needs it, and before a failed one is tried again.
+    virtual void AskToPlugIn(PID_T pid, IDFU_UI_EventReceiver* receiver) = 0; ///< no update calls this yet
+    /// Is called after a component that requires a re-plug, and before a failed component is tried again.
     virtual void AskToRePlug(IDFU_UI_EventReceiver* receiver) = 0;
 
 protected:
@@ -64,7 +64,8 @@ public:
 
     struct ReqResult {
         RequestResult result;
-        DFUStartStatus status; ///< DFU_START_FAILED where `result` says all, even beside `Accepted`
+        /// It is DFU_START_FAILED whenever `result` needs no further reason, even when that is `Accepted`.
+        DFUStartStatus status;
 
         bool operator==(const ReqResult&) const = default;
     };
@@ -99,27 +100,27 @@ public:
     /// throws. The observer is called only when the result is `Accepted` without DFU_START_UP_TO_DATE.
     ///
     /// `settings` holds the parameters of `DFUParam`. `restoreMode` is a decimal number for the handlers.
-    /// `updateId` and `lastFirmwareVersion` are kept for a recovery. These four may be null. The update
-    /// begins at the component `nextComponent`, and gives up at its `maxAttempts`-th failure; 0 sets no
-    /// limit.
+    /// `updateId` and `lastFirmwareVersion` are kept for a recovery. `settings`, `restoreMode`, `updateId`
+    /// and `lastFirmwareVersion` may be null. The update begins at the component `nextComponent`, and gives
+    /// up at its `maxAttempts`-th failure; 0 sets no limit.
     virtual ReqResult RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer,
                                  uint32_t options, const BTDeviceSettingParams* settings,
                                  uint32_t settingsCount, const char* restoreMode, const char* updateId,
                                  const int& nextComponent, const size_t& maxAttempts,
                                  const char* lastFirmwareVersion) = 0;
-    /// Whether an update could start now: `Accepted`, or `NotStarted` with the reason.
+    /// Checks whether an update could start now. Returns `Accepted`, or `NotStarted` with the reason.
     virtual ReqResult CheckPrereq(const PID_T& pid, bool recovery) = 0;
-    /// The interrupted updates that fit the one attached device that sits in its bootloader. `*count` is the
-    /// room in `records`; with `RecoveryFound` it becomes the number written.
+    /// Lists the interrupted updates that fit the one attached device that sits in its bootloader. `*count`
+    /// is the room in `records`; with `RecoveryFound` it becomes the number written.
     virtual RecoveryCheckResult GetRecoveriesFromLocalStore(uint32_t* count, DeviceRecoveryData* records) = 0;
 
-    /// For all later updates. Returns 0, or -1 for null. Without a handler every question counts as
-    /// cancelled.
+    /// Sets the handler that all later updates ask for the user's help. Returns 0, or -1 for null. Without a
+    /// handler every question counts as cancelled.
     virtual int RegisterUIHandlerDFU(IDFU_UI_Handler* handler) = 0;
     virtual IDFU_UI_Handler* GetUIHandlerDFU() = 0;
     /// Answers an open question as cancelled, for a program that ends and has no user to ask any more.
     virtual void CancelOpenQuestion() = 0;
-    /// A second observer for all later updates; null removes it. Returns 0.
+    /// Sets a second observer for all later updates; null removes it. Always returns 0.
     virtual int RegisterUIObserverDFU(IDFUObserver* observer) = 0;
     /// The options of the last request whose archive could be read.
     virtual uint32_t GetOptions() const = 0;

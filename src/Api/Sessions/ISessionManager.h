@@ -70,8 +70,8 @@ public:
     virtual SMResult getCallManagerState(ICallManagerState** state) = 0;
     /// Creates an object that always forwards to whichever device is active. The caller owns it.
     virtual SMResult getActiveDevice(IDevice** device) = 0;
-    /// Creates such an object for the device with this path. When that device is not attached yet, it still
-    /// hands out the object but returns SM_RESULT_FAIL.
+    /// Creates an object that forwards to the device with this path. When that device is not attached yet, it
+    /// still hands out the object but returns SM_RESULT_FAIL.
     virtual SMResult getDeviceForPath(const wchar_t* path, IDevice** device) = 0;
 
 protected:

@@ -33,7 +33,7 @@ struct ThirdPartyAppPluginEventArgs {
     ThirdPartyAppPluginState state{};
 };
 
-/// The virtual-desktop session, as its side hands it over. All texts are terminated.
+/// The virtual-desktop session, as the virtual desktop describes it. All texts are terminated.
 struct VDIInfo {
     char clientType[256];
     char user[256];
@@ -59,7 +59,8 @@ struct DownloadState {
 };
 } // namespace SoundScaping
 
-// Listeners. Calls come on the thread of the change; the session manager holds none of its locks then.
+// The listeners below are called on the thread that made the change, while the session manager holds none of
+// its locks.
 
 class ISessionManagerEventsExt {
 public:
@@ -106,7 +107,7 @@ protected:
 /// listeners changed, and SM_RESULT_FAIL otherwise.
 class TESSEL_API ISessionManagerInt {
 public:
-    /// A session that has this name already is unregistered first.
+    /// Registers a session under this plug-in id. An existing session of the same name is unregistered first.
     virtual SMResult registerSession(const wchar_t* name, int32_t pluginId, ISession** session) = 0;
     virtual SMResult regCbPluginEvents(ISessionManagerEventsExt* events) = 0;
     virtual SMResult unregCbPluginEvents(ISessionManagerEventsExt* events) = 0;

@@ -68,7 +68,8 @@ inline PluginProperties propertiesOf(const PluginEntry& entry) {
 
 /// How a library's exports read its table.
 struct PluginLookup {
-    /// So many rows at the end are left out of the count. The loader skips them, but they can be asked for.
+    /// The number of rows at the end of the table that `getPluginCount` leaves out. The loader skips them,
+    /// but they can be asked for.
     int32_t uncountedRows = 0;
     /// An index without a row gets the first row's record instead of an empty one.
     bool otherIndexesGetFirst = false;

@@ -10,7 +10,7 @@ uint32_t SessionManagerDecorator::NumOfActiveCalls() const {
     uint32_t count = 0;
     ICallManagerState* state = nullptr;
     if (sessionManager->getCallManagerState(&state) == SM_RESULT_SUCCESS && state) {
-        ICallInfoGroup* calls = nullptr; // the state's own
+        ICallInfoGroup* calls = nullptr; // owned by `state`
         if (state->getCalls(&calls) && calls) count = calls->numCalls();
         state->Release();
     }

@@ -5,8 +5,8 @@
 class ISessionManager;
 class ISessionManagerInt;
 
-/// The session manager as the configuration sees it. A value; owns nothing. Without a session manager there
-/// are no calls.
+/// The session manager as the configuration sees it. It is copied by value and owns nothing. Without a
+/// session manager it counts no calls.
 struct SessionManagerDecorator {
     ISessionManager* sessionManager = nullptr;
     ISessionManagerInt* sessionManagerInt = nullptr;

@@ -1,8 +1,8 @@
 #pragma once
 
 /// The one object of a plug-in class: made on the first request, on the thread that loads the plug-in, and
-/// destroyed with its library. Every module has instances of its own. There is no lock: `GetInstance` may be
-/// called from other threads between these two moments.
+/// destroyed with its library. Every module has instances of its own. There is no lock, so other threads may
+/// call `GetInstance` only after the object was made and before it is released.
 template <typename T>
 class Singleton {
 public:
@@ -10,7 +10,7 @@ public:
         if (!s_instance) s_instance = new T;
         return s_instance;
     }
-    /// The next request makes a new one.
+    /// Destroys the object. The next `GetInstance` makes a new one.
     static void ReleaseInstance() {
         delete s_instance;
         s_instance = nullptr;

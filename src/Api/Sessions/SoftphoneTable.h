@@ -13,7 +13,7 @@ inline constexpr wchar_t Media[] = L"Media";
 inline constexpr wchar_t Service[] = L"Service";
 } // namespace PluginType
 
-/// Ids of the plug-ins with rules of their own. Each has the name of its display name.
+/// Ids of the plug-ins with rules of their own. Each constant is named like its counterpart in PluginName.
 namespace PluginId {
 // clang-format off
 inline constexpr int32_t MicrosoftSkypeForBusiness = 2100;
@@ -69,7 +69,7 @@ inline constexpr wchar_t SoundScape[]                = L"Verdant SoundScape";
 // clang-format on
 } // namespace PluginName
 
-/// Process names; compared with case.
+/// Process names. They are compared case-sensitively.
 namespace PluginExecutable {
 // clang-format off
 inline constexpr wchar_t AvayaOneXCommunicator[]       = L"Avaya one-X Communicator";
@@ -109,12 +109,12 @@ inline constexpr wchar_t BroadsoftUCOneWeb[]           = L"Communicator";
 // clang-format on
 } // namespace PluginExecutable
 
-/// Plug-in ids to display names. Read-only.
+/// Maps plug-in ids to display names.
 extern const std::map<int32_t, std::wstring> corvexPlugins;
-/// Process names to plug-in ids. Read-only.
+/// Maps process names to plug-in ids.
 extern const std::map<std::wstring, int32_t> pluginExecutables;
-/// The versions seen of the softphones of `corvexPlugins`; empty until one was seen. The process watch writes
-/// it on its own thread: the session manager guards it with a lock.
+/// The version of each softphone of `corvexPlugins`, which is empty until its process has been seen. The
+/// process watch writes it on its own thread: the session manager guards it with a lock.
 extern std::map<int32_t, std::wstring> softphoneVersions;
 /// `defaultTenantId` of the system tenant.
 inline constexpr char SYSTEM_TENANT_ID[] = "system";

@@ -120,7 +120,8 @@ constexpr Definition kDefinitions[] = {
 static_assert(std::size(kDefinitions) == SETTING_NONE);
 
 // clang-format off
-/// In ascending order of the parents: a setting with two parents answers the last one.
+/// The rows are in ascending order of the parents. For a setting with two parents,
+/// `DeviceSettingsDefs_GetParent` returns the later one.
 const struct {
     NDevSettingId parent;
     std::vector<NDevSettingId> children;

@@ -109,7 +109,7 @@ enum NDevSettingId : int32_t {
     SETTING_NONE = 100,
 };
 
-/// Which arm of `DevSettingData::value` a setting uses.
+/// Which member of `DevSettingData::value` a setting uses.
 enum DevSettingDataType : int32_t {
     DST_BOOL = 0,
     DST_INT = 1,
@@ -123,8 +123,8 @@ using PID_T = uint16_t; ///< USB product id
 /// The value of one setting. Copied by value; owns nothing.
 struct DevSettingData {
     NDevSettingId id = SETTING_NONE;
-    bool isConstant = false; ///< read: the device does not let it change
-    bool isWireless = false; ///< read: true for SETTING_LYNC_DIAL_TONE only
+    bool isConstant = false; ///< set by a read when the device does not let it change
+    bool isWireless = false; ///< set by a read, for SETTING_LYNC_DIAL_TONE only
     union Value {
         char text[40] = {}; ///< terminated
         bool boolValue;
@@ -134,9 +134,12 @@ struct DevSettingData {
 };
 
 enum LockState : int32_t {
-    LOCK_STATE_LOCKED = 0, ///< read: an administrator locked it; written: set the value and lock it
+    /// After a read it means that an administrator has locked the setting. A write sets the value and locks
+    /// it.
+    LOCK_STATE_LOCKED = 0,
     LOCK_STATE_UNLOCKED = 1,
-    LOCK_STATE_UNDETERMINED = 3, ///< nothing was read; written: as unlocked
+    /// No lock state was read. A write treats it like LOCK_STATE_UNLOCKED.
+    LOCK_STATE_UNDETERMINED = 3,
 };
 
 struct DevSettingDataLockable : DevSettingData {
@@ -160,6 +163,6 @@ const char* DeviceSettingsDefs_GetName(NDevSettingId id);
 /// types, and null for an unknown id.
 void DeviceSettingsDefs_GetSymbols(NDevSettingId id, const char* const** out);
 NDevSettingId DeviceSettingDefs_GetId(const char* name); ///< SETTING_NONE for an unknown name
-/// Settings that belong together: a parent and what it governs, in display order.
+/// Returns the settings that the setting `id` governs, in display order.
 std::vector<NDevSettingId> DeviceSettingsDefs_GetChildren(NDevSettingId id);
 NDevSettingId DeviceSettingsDefs_GetParent(NDevSettingId id); ///< SETTING_NONE without a parent

@@ -8,7 +8,7 @@
 /// These pure functions convert the settings that an administrator has locked between the devices' own
 /// formats and sets of `NDevSettingId`.
 
-/// The locked settings of a second-generation device's report; codes that are not known are skipped.
+/// Returns the locked settings that a second-generation device's report lists. Unknown codes are skipped.
 std::set<unsigned int> hid2_feature_lock_data_to_settings(const FeatureLock* entries, int count);
 
 /// Writes the settings as 16-bit codes into `data`, which has room for `length` bytes, and their size into

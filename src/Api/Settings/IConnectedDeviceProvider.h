@@ -20,7 +20,8 @@ protected:
     virtual ~IConnectedDeviceProviderListener() = default;
 };
 
-/// Knows the children that are connected behind the attached bases and adapters. Any thread.
+/// Knows the children that are connected behind the attached bases and adapters. It may be used from any
+/// thread.
 class IConnectedDeviceProvider {
 public:
     struct IConnectedDeviceData {

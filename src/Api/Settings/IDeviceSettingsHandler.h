@@ -19,12 +19,12 @@ protected:
     ~IDeviceSettingsStatusListener() = default;
 };
 
-/// What the cloud connectors need of the settings coordinator. Any thread but one that delivers device
-/// events.
+/// What the cloud connectors need of the settings coordinator. It may be called from any thread except one
+/// that delivers device events.
 class IDeviceSettingsHandler {
 public:
-    /// Reads all settings that the device has. Without `device`, it is the child with this product id if one
-    /// is known, or else the attached device. The list is empty when there is no such device.
+    /// Reads all settings that the device has. When `device` is null, it reads the child with this product id
+    /// if one is known, or else the attached device. The list is empty when there is no such device.
     virtual std::vector<DevSettingDataLockable>
     GetDeviceSettings(PID_T productId, std::shared_ptr<IConnectedDevice> device) = 0;
 

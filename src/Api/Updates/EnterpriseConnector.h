@@ -17,7 +17,7 @@ struct UpdateNtfArgs {
 /// What the page's API asks of the cloud connector.
 class IEnterpriseConnectorRequester {
 public:
-    /// Null for a client that gets its updates from a network share.
+    /// Returns null for a client that gets its updates from a network share.
     virtual ICloudValidation* getCloudValidator() = 0;
     virtual void SetConnectedDeviceProvider(IConnectedDeviceProvider* provider) = 0;
     virtual void SetUpdateNotificationStatus(const UpdateNtfArgs& args) = 0;

@@ -47,7 +47,7 @@ public:
     /// Runs the whole test on the caller's thread. Stopping the connector cuts it short.
     virtual void validate() = 0;
     virtual TestEnvironmentResults getResults() = 0;
-    /// Observers are not owned. Both return the result of `Observable`.
+    /// Observers are not owned. Both return an `Observable::Result`, which is RESULT_DONE on success.
     virtual int registerObserver(ICloudValidationCallbacks* observer) = 0;
     virtual int unregisterObserver(ICloudValidationCallbacks* observer) = 0;
 };

@@ -3,8 +3,8 @@
 /// Runs firmware updates without a user. Call `Init`, `Execute` and `Exit` in this order, from one thread.
 class ISilentUpdater {
 public:
-    /// Null selects the scheduled updates and loads them. An empty text does nothing. Any other text opens a
-    /// separate update log there.
+    /// With a null `logPath` it loads the scheduled updates, and with an empty one it does nothing. Any other
+    /// text names the folder in which it opens a separate update log.
     virtual void Init(const char* logPath) = 0;
     /// Waits, without a time limit, until all queued updates have run. Then closes the separate log.
     virtual void Exit() = 0;

@@ -9,7 +9,8 @@
 
 class UpdateCoordinatorListener;
 
-/// The listed updates, as those see them who offer them to the user. May be called from any thread.
+/// Gives access to the listed updates, for the components that offer them to the user. May be called from any
+/// thread.
 class IUpdateCoordinator {
 public:
     /// Describes a listed update. An empty one stands for no update.
@@ -53,9 +54,9 @@ public:
 class UpdateCoordinatorListener {
 public:
     virtual ~UpdateCoordinatorListener() = default;
-    /// The progress of the listed update that runs. It comes on the job thread.
+    /// Reports the progress of the listed update that is running. It is called on the job thread.
     virtual void UpdateStatusChange(const UpdateExecutionInfo& info) = 0;
-    /// An update has been listed or, with an empty `info`, the list may have changed. It comes on the thread
-    /// of the update's source.
+    /// An update has been listed or, with an empty `info`, the list may have changed. It is called on the
+    /// thread of the update's source.
     virtual void UpdateReceived(const IUpdateCoordinator::Info& info) = 0;
 };

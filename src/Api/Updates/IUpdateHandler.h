@@ -17,8 +17,8 @@ public:
         dmInvalid = 0,
         dmSilent = 1,    ///< queued at once; never listed, and the coordinator's listeners see no progress
         dmAdvertise = 2, ///< listed until somebody starts it
-        dmLocal = 3,     ///< listed too
-        dmForced = 4,    ///< listed too
+        dmLocal = 3,     ///< listed like dmAdvertise; the update comes from a local file
+        dmForced = 4,    ///< listed like dmAdvertise; the page shows it as required
         dmScheduled = 5, ///< handled like dmSilent
     };
 
@@ -113,7 +113,7 @@ protected:
     ~IUpdateHandler() = default;
 };
 
-/// A text of one of the records above as a value.
+/// Copies a text of one of the records above into a string. Null gives an empty string.
 template <typename Char>
 std::basic_string<Char> textOrEmpty(const Char* text) {
     return text ? text : std::basic_string<Char>();

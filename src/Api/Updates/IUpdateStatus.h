@@ -24,7 +24,7 @@ public:
     };
 
     enum class ErrorID : int32_t {
-        Unknown = 0, ///< also stands in reports without an error
+        Unknown = 0, ///< also the value in reports without an error
         InvalidUpdateData = 1,
         Busy = 2,
         ConnectError = 3,

@@ -15,11 +15,12 @@ struct ScheduledUpdatePayload {
     std::string archivePath;
     std::string updateID;
     std::string clientInstanceId;
-    std::string startDate;    ///< the first day, such as "2019-05-17"; there is no last one
-    std::string startTime;    ///< such as "21:30:00"
-    std::string endTime;      ///< not after `startTime` for a window over midnight
+    std::string startDate; ///< the first day, such as "2019-05-17"; there is no last one
+    std::string startTime; ///< such as "21:30:00"
+    /// When it is not later than `startTime`, the window runs over midnight.
+    std::string endTime;
     std::string serialNumber; ///< empty until a run has looked for the device
-    std::string pid = "0";    ///< hexadecimal; "0" until then
+    std::string pid = "0";    ///< hexadecimal; "0" until a run has looked for the device
 
     bool operator==(const ScheduledUpdatePayload&) const = default;
     static void serialize(JsonSerializer& writer, const ScheduledUpdatePayload& entry);
@@ -35,7 +36,7 @@ struct ScheduledUpdates {
 
     enum class Change { Existing, Create, RemoveWhenEmpty };
 
-    /// Nothing when the file cannot be opened. A damaged file reads as far as it is sound.
+    /// Returns nothing when the file cannot be opened. A damaged file is read up to the damage.
     static std::optional<ScheduledUpdates> read(const std::string& path);
     /// Reads, edits and replaces the file while all other writers in its folder wait, so `edit` must be
     /// short and write no file. Only `Change::Create` makes a missing file. On failure the file is as it was,
@@ -44,7 +45,7 @@ struct ScheduledUpdates {
                        const std::function<void(ScheduledUpdates&)>& edit);
 };
 
-/// Carries the news that an update is due to the desktop program.
+/// The name of the event that tells the desktop program that an update is due.
 constexpr char kScheduledEvent[] = "Tessel_Scheduled_Event";
 
 using WallTime = std::chrono::system_clock::time_point;
@@ -53,11 +54,13 @@ using WallTime = std::chrono::system_clock::time_point;
 bool ShouldPerformUpdate(const ScheduledUpdatePayload& entry,
                          WallTime now = std::chrono::system_clock::now());
 
-/// "2019-05-17" and "21:30:00"; empty for a time that the calendar cannot hold.
+/// These return the UTC date, such as "2019-05-17", and the UTC time, such as "21:30:00". The text is empty
+/// for a time that the calendar cannot hold.
 std::string ConvertLocalDateToUTC(WallTime now = std::chrono::system_clock::now());
 std::string ConvertLocalTimeToUTC(WallTime now = std::chrono::system_clock::now());
-/// The text's digits as one number; nothing without digits or with too many.
+/// Returns the text's digits as one number, or nothing when it has no digits or the number does not fit.
 std::optional<int32_t> ConvertDateTimeToInt(std::string text);
-/// The window is closed at both of its edges.
+/// Returns whether `now` lies in the daily window, on or after `startDate`. `startTime` and `endTime`
+/// themselves are outside the window.
 bool IsCurrentTimeInInterval(int32_t today, int32_t now, int32_t startDate, int32_t startTime,
                              int32_t endTime);

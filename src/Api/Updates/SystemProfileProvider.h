@@ -15,15 +15,16 @@ enum DataType : int32_t {
     LDAP_ATTRIBUTES = 7,
 };
 
-/// An enterprise tenant gets them all. Any other gets only PROCESSOR_INFO, and that only while the user's
-/// preference "kmtp" is on. False when the runtime has no configuration manager.
+/// Returns whether this fact may be sent. An enterprise tenant gets all of them. Any other tenant gets only
+/// PROCESSOR_INFO, and that only while the user's preference "kmtp" is on. Returns false when the runtime has
+/// no configuration manager.
 bool ShouldSendDataType(DataType type);
 
 struct HostNamePolicy {
     bool anonymize = false;
-    std::string key; ///< is digested in front of the host name
+    std::string key; ///< the salt for the host name's digest
 
-    /// The preference "anonymizeHostName", with the tenant token as the key.
+    /// Makes the policy from the preference "anonymizeHostName", with the tenant token as the key.
     static HostNamePolicy of(IConfigurationManager& configuration);
 };
 
@@ -41,7 +42,8 @@ struct SystemProfile {
     std::string defaultCommDevice;  ///< always empty
     int64_t lastReboot = 0;         ///< milliseconds since 1970 UTC
 
-    /// One line of JSON with a newline at its end, without what `ShouldSendDataType` refuses.
+    /// Returns one line of JSON that ends with a newline. Facts that `ShouldSendDataType` refuses are left
+    /// out.
     static std::string serialize(const SystemProfile& profile);
     static void serialize(JsonSerializer& json, const SystemProfile& profile);
 };

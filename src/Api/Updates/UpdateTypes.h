@@ -61,7 +61,7 @@ struct UpdateExecutionInfo {
     static UpdateExecutionInfo failure(UpdFailReason reason) { return {UpdateState::Failed, 0, reason}; }
 };
 
-/// The text for the user.
+/// Returns the text that explains `info.failReason` to the user.
 std::wstring GetUpdateFailReason(const UpdateExecutionInfo& info);
-/// The enumerator's name.
+/// Returns the enumerator's name, such as "utFirmware".
 const char* GetUpdateTypeName(UpdateType type);
