@@ -10,8 +10,8 @@ class ActiveObj {
 public:
     ActiveObj();
     /// Waits until everything posted before has run; what is posted later is dropped. Never destroy it under
-    /// a lock that a posted function takes. Destroyed by a function of its own, it drops what is still queued
-    /// and does not wait.
+    /// a lock that a posted function takes. When one of its own posted functions destroys it, it drops what
+    /// is still queued and does not wait.
     ~ActiveObj();
     ActiveObj(const ActiveObj&) = delete;
     ActiveObj& operator=(const ActiveObj&) = delete;
@@ -37,7 +37,7 @@ public:
     ActiveObjExt& operator=(const ActiveObjExt&) = delete;
 
     void Enqueue(const std::function<void()>& work);
-    /// The running function ends, nothing that is queued runs any more. Does not wait; may be called
+    /// Lets the running function finish, and runs nothing that is queued. It does not wait, and may be called
     /// repeatedly.
     void Exit();
     /// With true, drops what is queued and all that is posted from now on. With false, runs new work again.

@@ -14,7 +14,7 @@ public:
     Alarm(const Alarm&) = delete;
     Alarm& operator=(const Alarm&) = delete;
 
-    /// Sets the alarm, anew when it was set already. Nothing or less rings at once.
+    /// Sets the alarm, replacing an earlier setting. With a delay of zero or less it rings at once.
     void set(Duration delay);
     /// Returns when the alarm rings; each setting rings once.
     void wait();

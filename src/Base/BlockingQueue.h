@@ -36,7 +36,7 @@ public:
         takeFront(lock, out);
     }
 
-    /// Answers false at once, and leaves `out` alone, when the queue is empty.
+    /// Returns false at once, and leaves `out` alone, when the queue is empty.
     bool DequeueNonblocking(T& out) {
         FUNCLOG;
         std::unique_lock lock(m_mutex);

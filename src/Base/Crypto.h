@@ -6,7 +6,7 @@
 
 namespace Crypto {
 
-/// 128 lower-case hexadecimal digits.
+/// Returns the digest as 128 lower-case hexadecimal digits.
 std::string sha512(const void* bytes, std::size_t length);
 /// Returns the digest of the rest of the stream, or an empty text when the stream cannot be read.
 std::string sha512(std::istream& stream);

@@ -7,8 +7,8 @@
 #include <vector>
 
 /// Runs every block at once: on the first worker that is idle, or on a new one. The workers stay until
-/// `waitTillComplete`. All operations may be called from any thread, the waiting ones not from inside a
-/// block.
+/// `waitTillComplete`. All operations may be called from any thread, but never call `waitTillComplete` or the
+/// destructor from inside a block.
 class CvxRLConcurrentQueue {
 public:
     ~CvxRLConcurrentQueue() { waitTillComplete(); }

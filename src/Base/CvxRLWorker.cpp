@@ -4,7 +4,8 @@ bool CvxRLWorker::scheduleBlock(CvxRLThread::Block block) {
     State expected = State::Idle;
     if (!m_state.compare_exchange_strong(expected, State::Busy)) return false;
     const auto run = [this, block = std::move(block)] {
-        // Also when the block throws; a worker that was stopped meanwhile stays so.
+        // The worker becomes idle again even when the block throws. One that was stopped meanwhile stays
+        // stopped.
         struct End {
             ~End() {
                 State busy = State::Busy;

@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-// Exported, but a module's own calls always reach its own copy, also when the framework has exported the same
-// names before.
+// The functions are exported, but a module's own calls always reach its own copy, even when the framework has
+// exported the same names before.
 #define COUNTER_API __attribute__((visibility("protected")))
 
 namespace {

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <utility>
 
-/// How many of the objects that a loadable module has handed out are alive; the module may be unloaded while
-/// there are none. From any thread.
+/// These count the living objects that a loadable module has handed out. The module may be unloaded while
+/// there are none. They may be called from any thread.
 ///
 /// A module that links only `Tesselkit` counts together with the framework. One that has `DLLwrap.cpp` among
 /// its own sources counts for itself.

@@ -49,7 +49,7 @@ public:
     explicit EventLogger(const std::wstring& source);
     virtual ~EventLogger() = default;
 
-    /// Answers 4. `data` may be null.
+    /// Records nothing and always returns 4, which callers ignore. `data` may be null.
     virtual std::int32_t LogEvent(EventLogType type, const std::wstring& message,
                                   const std::wstring& description, const EventLogData* data);
     virtual std::vector<EventLogData> GetEvents(std::optional<EventLogCategory> category = {},

@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-/// One worker of an executor: a thread that takes tasks from the queue until one of them answers true.
+/// One worker of an executor: a thread that takes tasks from the queue until one of them returns true.
 class ExecutorTask {
 public:
     /// Queue and flag outlive the thread.
@@ -31,7 +31,8 @@ public:
     Executor(const Executor&) = delete;
     Executor& operator=(const Executor&) = delete;
 
-    /// Runs what is queued already, too. Restarts a running executor.
+    /// Starts the workers, which also run the tasks that were queued before. A running executor is stopped
+    /// first.
     void Start();
     /// Waits until everything queued so far has run and all workers have ended. Never call it from a task.
     void Stop();

@@ -30,5 +30,7 @@ void FairRecursiveMutex::unlock() {
     m_waiters.pop_front();
     m_owner = next.thread;
     m_depth = 1;
-    next.served.notify_one(); // before unlocking: the waiter ends as soon as it has the lock
+    // It is notified before `m_mutex` is unlocked, because the Waiter is destroyed as soon as its thread gets
+    // that mutex.
+    next.served.notify_one();
 }

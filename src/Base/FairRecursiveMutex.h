@@ -5,11 +5,11 @@
 #include <mutex>
 #include <thread>
 
-/// A recursive mutex that serves the waiting threads in the order in which they came. Of a
-/// std::recursive_mutex a thread that takes it again and again can keep all others out for seconds.
+/// A recursive mutex that serves the waiting threads in the order in which they came. With a
+/// std::recursive_mutex, a thread that takes it again and again can keep all others out for seconds.
 ///
-/// For locks that are held long or asked for often from many sides; when threads wait, each change of hands
-/// costs a switch of threads.
+/// Use it for locks that are held long or that many threads ask for often. While threads are waiting, each
+/// change of owner costs a thread switch.
 class FairRecursiveMutex {
 public:
     FairRecursiveMutex() = default;
@@ -26,9 +26,9 @@ private:
         std::condition_variable served;
     };
 
-    bool takeNow(); ///< with `m_mutex` held
+    bool takeNow(); ///< is called with `m_mutex` held
 
-    std::mutex m_mutex; ///< guards the others, for moments only
+    std::mutex m_mutex; ///< guards the members below, and is held only briefly
     std::thread::id m_owner;
     int m_depth = 0;
     std::deque<Waiter*> m_waiters; ///< on their threads' stacks; empty while nobody owns the mutex

@@ -22,7 +22,8 @@ bool parse(const std::string& text, Json::Value& root) {
     }
 }
 
-/// What can be read of it: a buffer that fails, such as that of a folder, throws.
+/// Returns what can be read of the stream. A buffer that fails, such as that of a folder, throws;
+/// `operator<<` catches that.
 std::string restOf(std::istream& stream) {
     std::ostringstream text;
     text << stream.rdbuf();

@@ -9,10 +9,10 @@
 #include <vector>
 
 /// A forgiving reader of JSON documents: a member that is missing or of the wrong kind gives the type's
-/// default and one debug line, never a failure. A text that cannot be parsed reads as far as it was sound.
+/// default and one debug line, never a failure. A text that cannot be parsed is read up to the error.
 ///
 /// A record type `T` supplies `static T deserialize(JsonDeSerializer&)` and reads its own members there; or a
-/// class `D` reads it with `static void deserialize(JsonDeSerializer&, T&)`. For one thread.
+/// class `D` reads it with `static void deserialize(JsonDeSerializer&, T&)`. Use it from one thread only.
 class JsonDeSerializer {
 public:
     explicit JsonDeSerializer(const std::string& text);
@@ -23,9 +23,9 @@ public:
 
     /// Reads bool, int, unsigned int, float, double, long long, unsigned long long or std::string.
     ///
-    /// The kinds are narrow, as the files and servers of the product expect: `int` takes no 5.0, `double`
-    /// takes no 5 but `float` does, `unsigned int` takes only numbers above the largest `int`, and the 64-bit
-    /// integers take true as 1.
+    /// The JSON value must match the type closely, as the product's files and servers expect: `int` refuses
+    /// 5.0, `double` refuses 5 while `float` accepts it, `unsigned int` accepts only numbers above the
+    /// largest `int`, and the 64-bit integers read true as 1.
     template <typename T>
     requires exists<T, PrimitiveTypes>
     void getValue(const char* key, T& out) const {
@@ -97,7 +97,7 @@ private:
     const Json::Value* find(const char* key) const;
 
     enum class Kind { Exact, Any };
-    /// Answers false, and leaves `out` alone, when the value has another kind than the type or does not fit
+    /// Returns false, and leaves `out` alone, when the value has another kind than the type or does not fit
     /// into it. Defined for the eight types that `getValue` names.
     template <typename T>
     static bool read(const Json::Value& value, T& out, Kind kind);

@@ -14,7 +14,7 @@
 /// their keys; setting a key again replaces its member.
 ///
 /// A record type `T` supplies `static void serialize(JsonSerializer&, const T&)`, which writes its members
-/// into the writer it is given. For one thread.
+/// into the writer it is given. Use it from one thread only.
 class JsonSerializer {
 public:
     JsonSerializer() : m_root(Json::objectValue) {}
@@ -44,14 +44,14 @@ public:
 
     static Json::Value getMapObject(const std::map<std::string, boost::any>& map);
     static Json::Value getStringArrayObject(const std::vector<std::string>& items);
-    /// An int, bool or std::string; anything else gives an empty object.
+    /// Converts an int, a bool or a std::string. Anything else gives an empty object.
     static Json::Value getValueFromAny(const boost::any& value);
 
-    /// The document on one line, with a newline at its end.
+    /// Returns the document on one line, with a newline at its end.
     std::string serialize() const { return toText(m_root); }
-    /// Any JSON value in that form.
+    /// Returns any JSON value on one line, with a newline at its end.
     static std::string toText(const Json::Value& value);
-    /// The document with a tab for each level. The caller opens and closes the stream.
+    /// Writes the document, indented by a tab for each level. The caller opens and closes the stream.
     void serializeToFile(std::ostream& out) const;
 
 private:

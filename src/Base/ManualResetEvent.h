@@ -15,7 +15,7 @@ public:
     void Set();
     void Reset();
     void WaitOne();
-    /// Answers false when the event was not set in time.
+    /// Returns false when the event was not set in time.
     bool WaitOne(int milliseconds);
 
 private:

@@ -26,7 +26,8 @@ bool ListenerCalls::anyRunning() {
 }
 
 void ListenerCalls::waitForEnd() {
-    // Only guards against a deadlock, so it is real time also where a test lets the clock run faster.
+    // The limit only guards against a deadlock, so it is in real time even when a test lets the clock run
+    // faster.
     constexpr std::chrono::seconds kLongestWait{2};
 
     std::unique_lock lock(m_mutex);

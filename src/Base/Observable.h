@@ -16,11 +16,11 @@ namespace detail {
 /// The calls of one listener that run right now, on any thread.
 class ListenerCalls {
 public:
-    /// Marks a call of this thread as running, or answers false when the subscription has been cancelled.
+    /// Marks a call of this thread as running, or returns false when the subscription has been cancelled.
     bool begin(const std::atomic<bool>& cancelled);
     void end();
     bool anyRunning();
-    /// After a cancellation: waits for the running calls, 2 seconds at most. Returns at once when one of them
+    /// Waits for the running calls after a cancellation, 2 seconds at most. Returns at once when one of them
     /// runs on this thread.
     void waitForEnd();
 
@@ -130,7 +130,7 @@ public:
         });
     }
 
-    /// The same, but a listener that throws is logged and the next one called.
+    /// Works like `fire`, but a listener that throws is logged and the next one is called.
     template <typename U, typename Interface, typename... Args, typename... Values>
     void fire_to_all(U (Interface::*operation)(Args...), Values&&... values) {
         FUNCLOG;
@@ -146,7 +146,7 @@ public:
         });
     }
 
-    /// The same as `fire`, with a trace line of its own.
+    /// Works like `fire`, with a trace line of its own.
     template <typename U, typename Interface, typename... Args, typename... Values>
     void stable_fire(U (Interface::*operation)(Args...), Values&&... values) {
         FUNCLOG;

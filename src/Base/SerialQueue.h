@@ -24,10 +24,10 @@ public:
     SerialQueue& operator=(const SerialQueue&) = delete;
 
     /// Queues the task and returns at once. A task that throws is logged and the next one runs.
-    /// Answers false, and drops the task, once the queue is ending.
+    /// Returns false, and drops the task, once the queue is ending.
     bool post(Task task);
     /// Runs the task after all earlier ones and waits for its end; exceptions reach the caller.
-    /// On the queue's own thread it runs at once. Answers false when the queue is ending.
+    /// On the queue's own thread it runs at once. Returns false when the queue is ending.
     bool runAndWait(const Task& task);
     /// Ends the queue after the tasks queued so far and joins its thread; later posts are refused.
     /// From inside a task it only marks the end.
@@ -45,7 +45,8 @@ private:
     std::thread m_thread;
 };
 
-/// Ends a queue that may be the caller's own: then it goes away after the running task.
+/// Destroys a queue, and may be called from one of that queue's own tasks. In that case it returns at once,
+/// and the queue is destroyed after its remaining tasks.
 void endQueue(std::unique_ptr<SerialQueue> queue);
 
 /// Names the calling thread, cut to what Linux takes.

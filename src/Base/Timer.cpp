@@ -107,8 +107,8 @@ Timer::Timer(std::string name) : m_state(std::make_shared<State>(std::move(name)
 Timer::~Timer() {
     FUNCLOG;
     Stop();
-    // Left over only when the callback itself destroys the timer: the worker ends on its own, with the shared
-    // state.
+    // A worker is left only when the callback itself destroys the timer. It then ends on its own, and keeps
+    // the shared state alive until then.
     if (m_state->worker.joinable()) m_state->worker.detach();
 }
 

@@ -30,18 +30,18 @@ public:
     /// Does nothing when `milliseconds` is negative. Throws std::system_error when the system has no thread
     /// or timer left.
     void StartOnce(std::function<void()> callback, duration_int milliseconds);
-    /// Each period is measured from the callback's return. `next` gets the current period and answers the
+    /// Each period is measured from the callback's return. `next` gets the current period and returns the
     /// next one.
     void
     StartPeriodically(std::function<void()> callback, duration_int milliseconds,
                       std::function<duration_int(duration_int)> next = periodic_timer_function::identity);
-    /// After it no call of the callback begins, and none runs, unless it is called from the callback. Never
-    /// call it under a lock that the callback takes.
+    /// Stops the timer and waits for a running callback, unless it is called from that callback. No call of
+    /// the callback begins afterwards. Never call it under a lock that the callback takes.
     void Stop();
     /// True until the last callback has returned; also while another thread is inside `Stop`.
     bool IsRunning() const;
-    /// From inside a one-shot callback: calls it once more, after `milliseconds` or, for 0, after the old
-    /// delay. Has no effect anywhere else.
+    /// When a one-shot callback calls this, it is called once more, after `milliseconds` or, for 0, after the
+    /// old delay. Has no effect anywhere else.
     void Reset(duration_int milliseconds);
 
 private:

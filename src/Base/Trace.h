@@ -26,7 +26,7 @@ private:
     static void logEntry(const char* signature);
     static void logExit(const char* signature) noexcept;
 
-    /// Null when the entry was not logged: then the exit is not, either.
+    /// It is null when the entry was not logged, and then the exit is not logged either.
     const char* m_signature = nullptr;
 };
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-/// Upper-case digits; none for 0.
+/// Returns the value in upper-case digits, or an empty text for 0.
 std::string digitsOf(std::int64_t value, int numberBase) {
     if (value == 0) return {};
     char buffer[1 + 64]; // a sign and the digits in base 2

@@ -15,16 +15,17 @@ public:
     /// Widens byte by byte with the sign, so that `ConvertToString` gives back every byte. For UTF-8 use
     /// `ConvertUTF8ToWString`.
     static std::wstring ConvertToWString(const std::string& text);
-    /// Skips what is no code point.
+    /// Skips characters that are not valid code points.
     static std::string ConvertToUTF8String(const std::wstring& text);
-    /// For a text that may hold code points or the widened bytes of UTF-8, as `ConvertToWString` leaves them.
+    /// Converts to UTF-8 a text that may hold code points or the widened bytes of UTF-8, as
+    /// `ConvertToWString` leaves them.
     static std::string ConvertAnyToUTF8String(const std::wstring& text);
     /// Skips invalid and incomplete sequences.
     static std::wstring ConvertUTF8ToWString(const std::string& text);
 
     static std::string ConvertToHexFormattedStr(std::int32_t value);
     static std::string ConvertToFormattedStr(std::int32_t value);
-    /// Empty for 0.
+    /// Returns an empty text for 0.
     static std::wstring ConvertToHexFormattedWStr(std::int32_t value);
     static bool ToBoolean(const unsigned char* bytes, std::uint32_t position) { return bytes[position] != 0; }
 };
@@ -37,20 +38,21 @@ public:
     static bool ToBoolean(const unsigned char* bytes, std::uint32_t position) { return bytes[position] != 0; }
 };
 
-/// Upper-case digits in a base from 2 to 16; a negative value gets a "-". 0 is an empty text in `longtoa` and
-/// `longtowstr`, and "0" in `longtostr`. `longtoa` answers -1 when digits and terminator do not fit.
+/// These write a number in upper-case digits, in a base from 2 to 16; a negative value gets a "-". For 0,
+/// `longtoa` and `longtowstr` give an empty text, and `longtostr` gives "0". `longtoa` returns 0, or -1 when
+/// the digits and the terminator do not fit.
 std::int32_t longtoa(std::int64_t value, char* buffer, std::uint32_t length, int base);
 std::int32_t longtoa(std::int64_t value, wchar_t* buffer, std::uint32_t length, int base);
 std::string longtostr(std::int64_t value, int base);
 std::wstring longtowstr(std::int64_t value, int base);
 
-/// Packed digits, the high half of each byte first, as lower-case hexadecimal. `count` counts digits, not
-/// bytes. `bcdtoa` writes at most `maximum` digits and a terminator, and answers 0.
+/// These write packed digits as lower-case hexadecimal, the high half of each byte first. `count` counts
+/// digits, not bytes. `bcdtoa` writes at most `maximum` digits and a terminator, and always returns 0.
 std::int32_t bcdtoa(const unsigned char* bytes, std::uint32_t count, char* buffer, std::uint32_t maximum);
 std::int32_t bcdtoa(const unsigned char* bytes, std::uint32_t count, wchar_t* buffer, std::uint32_t maximum);
 std::string bcdtostr(const unsigned char* bytes, std::uint32_t count);
 std::wstring bcdtowstr(const unsigned char* bytes, std::uint32_t count);
-/// With a blank after each whole byte: "12 34 ".
+/// Works like `bcdtostr`, with a blank after each whole byte: "12 34 ".
 std::string bcdtostr_spaced(const unsigned char* bytes, std::uint32_t count);
 
 /// The display devices' date and time patterns; the locale does not matter.
@@ -58,7 +60,8 @@ std::wstring GetShortDateFormat(std::uint32_t localeId = 0);
 std::wstring GetShortTimeFormat(std::uint32_t localeId = 0);
 
 enum class base : std::int32_t { dec, hex, oct, none };
-/// text: the characters are read as a number; raw: the text's bytes in memory are the number's bytes.
+/// With `text` the characters are read as a number. With `raw` the text's bytes in memory are copied into the
+/// number.
 enum class conversion : std::int32_t { text, raw };
 
 namespace detail {
@@ -72,7 +75,7 @@ inline std::wstring toWide(const wchar_t* text) {
     return text;
 }
 
-/// For (unsigned) 16-bit and 32-bit integers.
+/// These are defined for signed and unsigned integers of 16 and 32 bits.
 template <typename Number>
 Number parseNumber(const std::wstring& text, base numberBase);
 template <typename Number>
@@ -80,11 +83,12 @@ std::wstring formatNumber(Number value, base numberBase);
 
 } // namespace detail
 
-/// `ConvertTo<T>::From(source)`: a number out of a text, or a text out of a number or another text.
+/// `ConvertTo<T>::From(source)` makes a number out of a text, or a text out of a number or another text.
 ///
-/// To a number: leading blanks and, in base 16, "0x" are skipped; reading ends at the first other character;
-/// no number gives 0, one that is too large the type's limit. To a text: lower-case digits without prefix; of
-/// a text source only the first line.
+/// When it reads a number, it skips leading blanks and, in base 16, "0x", and stops at the first character
+/// that is no digit. A text without a number gives 0, and a number that is too large gives the type's limit.
+/// When it makes a text, a number gets lower-case digits without a prefix, and a text is cut after its first
+/// line.
 template <typename T>
 class ConvertTo {
 public:

@@ -62,7 +62,8 @@ std::map<std::wstring, std::wstring> UriTools::ParseQuery(std::wstring uri, std:
 std::string UriTools::HideUserInfo(std::string uri, const std::string& replacement) {
     const size_t slashes = uri.find("//");
     const size_t begin = slashes == std::string::npos ? 0 : slashes + 2;
-    const size_t end = uri.rfind('@'); // behind the first "/", too: people put passwords in as they are
+    // The "@" may come after a "/", because people put passwords into addresses without escaping them.
+    const size_t end = uri.rfind('@');
     if (end != std::string::npos && end >= begin) uri.replace(begin, end + 1 - begin, replacement);
     return uri;
 }

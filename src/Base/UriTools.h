@@ -16,12 +16,12 @@ public:
     static std::string UriDecode(const std::string& text);
     static std::wstring UriDecode(const std::wstring& text);
 
-    /// The names and values after the first "?", not decoded; the last value of a name counts. `beforeQuery`
-    /// gets the text before the "?", or all of it.
+    /// Returns the names and values after the first "?", without decoding them. When a name occurs twice, its
+    /// last value counts. `beforeQuery` gets the text before the "?", or all of it.
     static std::map<std::wstring, std::wstring> ParseQuery(std::wstring uri, std::wstring& beforeQuery);
 
-    /// For logs: the address with `replacement` in place of the "user:password@" before its host. An "@"
-    /// further on hides the host as well.
+    /// Returns the address for the log, with `replacement` in place of the "user:password@" before its host.
+    /// When there is another "@" further on, everything up to it is replaced, the host too.
     static std::string HideUserInfo(std::string uri, const std::string& replacement);
 
     /// Replaces every "%20" in `text` itself, and returns a copy of it.
