@@ -6,8 +6,8 @@
 
 namespace Corvex {
 
-/// One value of the bundle's information file, ".../Corvex Atrium/Contents/Info.txt"; empty when there is
-/// none. Its lines are "key=value":
+/// Returns one value of the bundle's information file, ".../Corvex Atrium/Contents/Info.txt", or an empty
+/// text when there is none. The file's lines are "key=value":
 ///
 ///     CFBundleName=Corvex Atrium
 ///     CFBundleVersion=3.25.0.0         the file version: four numbers

@@ -10,7 +10,7 @@ namespace Platform {
 namespace {
 
 std::atomic<int> factor{1};
-/// What fast times before added, so that the clock never goes back.
+/// The time that earlier faster clocks have gained. It is kept so that the clock never goes back.
 std::atomic<Duration::rep> gained{0};
 std::atomic<Duration::rep> fasterSince{0};
 std::atomic<bool> isPatient{false};
@@ -38,7 +38,7 @@ TimePoint deadlineAfter(Duration timeout) {
 }
 
 void sleepFor(Duration duration) {
-    // Below that a faster clock's waits would still cost the system's shortest sleep, about 0.1 ms.
+    // Shorter sleeps are skipped, because each would still cost the system's shortest sleep, about 0.1 ms.
     constexpr Duration kWorthASleep = std::chrono::microseconds(1);
     constexpr Duration kLongestPatientSleep = std::chrono::milliseconds(100);
     Duration real = duration / factor.load();

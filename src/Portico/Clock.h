@@ -18,20 +18,23 @@ using TimePoint = std::chrono::steady_clock::time_point;
 TESSEL_API TimePoint now();
 TESSEL_API void sleepFor(Duration duration);
 
-/// How long `duration` really lasts now: for waits that the operating system does, such as poll().
+/// Returns how long `duration` lasts in real time at the clock's present speed. Use it for waits that the
+/// operating system does, such as poll().
 TESSEL_API Duration realDuration(Duration duration);
 
-/// When a time-out that begins now ends. It lasts as long as `waitFor` would wait.
+/// Returns the time at which a time-out that begins now ends. The time-out lasts as long as `waitFor` would
+/// wait.
 TESSEL_API TimePoint deadlineAfter(Duration timeout);
 
-/// Waits until `predicate` holds, `duration` at most; answers the predicate's last value.
+/// Waits until `predicate` holds, for `duration` at most, and returns the predicate's last value.
 template <typename Predicate>
 bool waitFor(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, Duration duration,
              Predicate predicate) {
     return changed.wait_for(lock, realDuration(duration), predicate);
 }
 
-/// For tests: time runs `factor` times faster while this object lives. One at a time.
+/// For tests: time runs `factor` times faster while this object lives. Only one such object may exist at a
+/// time.
 class TESSEL_API FasterClock {
 public:
     explicit FasterClock(int factor);

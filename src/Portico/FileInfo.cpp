@@ -10,7 +10,7 @@
 
 namespace {
 
-/// What lies at `offset` of the file; zeros where it has ended before.
+/// Reads the record at `offset`. The bytes that lie past the end of the file are zero.
 template <typename Record>
 Record readAt(std::ifstream& file, std::uint64_t offset) {
     Record record{};
@@ -28,7 +28,7 @@ std::string textAt(std::ifstream& file, std::uint64_t offset) {
     return std::string(text.bytes, strnlen(text.bytes, sizeof text.bytes));
 }
 
-/// The text of the module's section for its version.
+/// Returns the text in the ELF section ".corvex_version", or an empty text when the file has none.
 std::string moduleVersion(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     const auto header = readAt<Elf64_Ehdr>(file, 0);

@@ -14,8 +14,8 @@ namespace Corvex {
 
 class FileInfo {
 public:
-    /// The version of a program or module file, or of the bundle that a folder holds. The file is not loaded.
-    /// `fallback` when it carries no version or cannot be read.
+    /// Returns the version of a program or module file, or of the bundle that a folder holds, without loading
+    /// the file. Returns `fallback` when the file carries no version or cannot be read.
     TESSEL_API static std::string getFileVersion(const std::string& path, const std::string& fallback);
 };
 

@@ -105,7 +105,9 @@ void LogFile::openFile() {
     }
     fs::create_directories(directory);
     const fs::path path = directory / (m_settings.name + ".log");
-    if (!std::ofstream(path, std::ios::app)) // log4cxx would tell of the descriptor instead of the path
+    // The file is tried first, because log4cxx's own error message would name the descriptor instead of the
+    // path.
+    if (!std::ofstream(path, std::ios::app))
         throw std::system_error(errno, std::generic_category(), "cannot write " + path.string());
     m_appender = std::make_shared<log4cxx::FileAppender>();
     m_appender->setLayout(std::make_shared<CountingLayout>(m_settings.layout, m_size));

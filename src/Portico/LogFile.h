@@ -6,8 +6,8 @@
 #include <log4cxx/hierarchy.h>
 #include <string>
 
-/// One log over log4cxx, apart from all other logs of the process. For one thread at a time. When its file
-/// cannot be opened, nothing is written.
+/// One log, written through log4cxx and independent of all other logs of the process. Use it from one thread
+/// at a time. When its file cannot be opened, nothing is written.
 class LogFile {
 public:
     struct Settings {
@@ -23,7 +23,8 @@ public:
     LogFile(const LogFile&) = delete;
     LogFile& operator=(const LogFile&) = delete;
 
-    /// A file that has grown too large becomes an older part first.
+    /// Writes one line. A file that has grown too large is first renamed to "<name>.log.1", and a new one is
+    /// begun.
     void write(LogLevel level, const std::string& line);
 
 private:

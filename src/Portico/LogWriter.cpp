@@ -17,7 +17,7 @@ constexpr const char* kLineLayout = "%d{yyyy-MM-dd HH:mm:ss.SSS} %-5p [%t] %m%n"
 constexpr const char* kUpdateLineLayout = "%d{yyyy-MM-dd HH:mm:ss.SSS}\t%m%n";
 constexpr size_t kLongestMessage = 16 * 1024;
 
-// Plain pointers: other modules still log while the statics of the process are destroyed.
+// These are plain pointers, because other modules still log while the statics of the process are destroyed.
 constinit std::mutex g_mutex;
 constinit LogFile* g_log = nullptr;
 constinit LogFile* g_updateLog = nullptr;
@@ -120,7 +120,7 @@ void Portico_write(LogLevel level, const char* message, const char* origin, cons
 }
 
 void LogWriter_Proxy(LogLevel level, const char* message, const char* origin, const char* component) {
-    // Not through this module's own LogWriter_write: that may have been told to call the proxy.
+    // This bypasses the module's own LogWriter_write, which may have been set up to call this proxy.
     if (level >= LogLevelFatal && level < LogLevelAll && LogWriter_enabled(level))
         Portico_write(level, message, origin, component);
 }

@@ -11,8 +11,8 @@
 /// The writer itself lives once per process, in libPortico. The `LogWriter_<level>` calls below are compiled
 /// into each module, so that a loadable module can be told by its host where its lines go
 /// (`LogWriterStub_Init`). All of it may be called from any thread and at any time: from static initialisers,
-/// before `LogWriter_init` and after `LogWriter_stop` (lines are then dropped). Nothing here throws unless
-/// said.
+/// before `LogWriter_init` and after `LogWriter_stop` (lines are then dropped). Nothing here throws, unless
+/// its comment says so.
 
 enum LogLevel : int {
     LogLevelOff = 0,
@@ -37,26 +37,28 @@ TESSEL_API void LogWriter_init(const char* configurationFile, const char* logDir
                                const char* extraText, bool append);
 TESSEL_API void LogWriter_stop();
 TESSEL_API bool LogWriter_running();
-/// 0 is off, 8 is everything; throws std::invalid_argument for any other number. Also counts for later
-/// starts.
+/// Takes a level from LogLevelOff to LogLevelAll, and throws std::invalid_argument for any other number. The
+/// level also applies to later starts of the writer.
 TESSEL_API void LogWriter_setLogLevel(int level);
 TESSEL_API int LogWriter_getLogLevel();
 
-/// The most detailed level that is written now; read before a line is built. 0 while the writer is stopped.
+/// The most detailed level that is written now. It is read before a line is built, and is LogLevelOff while
+/// the writer is stopped.
 extern TESSEL_API std::atomic<int> Portico_activeLevel;
 TESSEL_API void Portico_write(LogLevel level, const char* message, const char* origin, const char* component);
 
-/// The process's own writer as a function that can be handed to loadable modules. Drops levels outside 1
-/// to 7.
+/// The process's own writer as a function that can be handed to loadable modules. It drops a line whose level
+/// is below LogLevelFatal, or is LogLevelAll or above.
 TESSEL_API void LogWriter_Proxy(LogLevel level, const char* message, const char* origin,
                                 const char* component);
 
-/// The update log, which tells an administrator how unattended firmware updates went: "<logName>.log" in
-/// `logDirectory`, continued when it exists. It does not depend on the writer above. The two other texts are
-/// not used.
+/// Opens the update log, which tells an administrator how unattended firmware updates went: "<logName>.log"
+/// in `logDirectory`, continued when it exists. It does not depend on the writer above. `configurationFile`
+/// and `extraText` are not used.
 TESSEL_API void InitCustomLogger(const char* configurationFile, const char* logDirectory, const char* logName,
                                  const char* extraText);
-/// One line: the time and the six texts, separated by tabs. Dropped while no update log is open.
+/// Writes one line to the update log: the time and the six texts, separated by tabs. The line is dropped
+/// while no update log is open.
 TESSEL_API void CustomLogWriter_info(const char* message, const char* productId, const char* detail,
                                      const char* event, const char* error, const char* errorFlag);
 TESSEL_API void StopCustomLogger();

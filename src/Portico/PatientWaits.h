@@ -5,9 +5,9 @@
 namespace Platform {
 
 /// For tests whose `FasterClock` must bridge minutes, and would leave a busy computer no time to answer.
-/// While this object lives, that clock shortens no time-out to less than 3 real seconds, and none that is
-/// shorter anyway. A sleep keeps a quarter of its length, up to 100 ms, because loops that poll a device
-/// count their sleeps. One at a time.
+/// While this object lives, that clock leaves every time-out at least 3 real seconds, or its full length when
+/// that is less. A sleep keeps a quarter of its length, up to 100 ms, because loops that poll a device count
+/// their sleeps. Only one such object may exist at a time.
 class TESSEL_API PatientWaits {
 public:
     PatientWaits();
