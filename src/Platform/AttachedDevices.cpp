@@ -43,8 +43,8 @@ AttachedDevice readUsbDevice(const fs::path& folder) {
             .version = number("bcdDevice")};
 }
 
-/// The USB device that a HID interface belongs to; empty for one on Bluetooth, whose adapter may itself be a
-/// USB device.
+/// Returns the USB device that a HID interface belongs to. The path is empty for an interface on Bluetooth,
+/// whose adapter may itself be a USB device.
 fs::path usbDeviceOf(const fs::path& hid) {
     constexpr std::string_view kUsbBus = "0003:";
     if (!hid.filename().string().starts_with(kUsbBus)) return {};
@@ -54,7 +54,7 @@ fs::path usbDeviceOf(const fs::path& hid) {
     return device.has_relative_path() ? device : fs::path();
 }
 
-/// Of a device that is no USB device.
+/// Describes a HID device that is not on USB.
 AttachedDevice readHidDevice(const fs::path& folder) {
     AttachedDevice device;
     std::ifstream properties(folder / "uevent");

@@ -21,7 +21,7 @@ struct AttachedDevice {
 
 /// All USB devices, hubs too.
 std::vector<AttachedDevice> attachedUsbDevices(const std::filesystem::path& root = "/");
-/// A device is there once for each of its HID interfaces.
+/// Lists a device once for each of its HID interfaces.
 std::vector<AttachedDevice> attachedHidDevices(const std::filesystem::path& root = "/");
 
 } // namespace Platform

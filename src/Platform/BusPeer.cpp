@@ -40,13 +40,14 @@ int handler(sd_bus_message* message, void* peer, sd_bus_error*) {
     return 0;
 }
 
-/// The bus itself fills in the sender. Its filters do not help: a signal that is sent to us passes them by.
+/// The sender can be trusted, as the bus itself fills it in. The bus's match rules are not enough, because a
+/// signal that is addressed to us bypasses them.
 bool isFrom(sd_bus_message* message, const std::string& sender) {
     const char* const actual = sd_bus_message_get_sender(message);
     return actual && actual == sender;
 }
 
-/// False when no dictionary comes next.
+/// Reads the message's next dictionary. Returns false when none comes next.
 bool read(sd_bus_message* message, BusPeer::Dictionary& dictionary) {
     if (sd_bus_message_enter_container(message, 'a', "{sv}") <= 0) return false;
     while (sd_bus_message_enter_container(message, 'e', "sv") > 0) {

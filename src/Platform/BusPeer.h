@@ -29,9 +29,9 @@ public:
     using Dictionary = std::map<std::string, Value>;
 
     struct Listener {
-        /// The name got an owner, or lost it. A change of the owner is a loss and then a find.
+        /// The name got an owner, or lost it. When the owner changes, `lost` is called and then `found`.
         std::function<void()> found, lost;
-        /// A signal of the owner; those of other programs are dropped.
+        /// Receives the signals of the name's owner. Those of other programs are dropped.
         std::function<void(const std::string& name, const Dictionary&)> signalled;
     };
 
@@ -49,7 +49,8 @@ public:
 
     /// Calls a method and asks for no reply. Does nothing while the name has no owner.
     void send(const char* method, const std::vector<Value>& arguments = {});
-    /// Calls a method that answers `aa{sv}`. Empty without an owner, or without such an answer in time.
+    /// Calls a method that answers `aa{sv}`. Returns an empty list when the name has no owner, or when no
+    /// such answer comes in time.
     std::vector<Dictionary> ask(const char* method, Duration limit);
 
 private:

@@ -8,7 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// glibc 2.36 forgets to say that its functions are C.
+// In glibc 2.36 this header lacks its own `extern "C"`.
 extern "C" {
 #include <sys/pidfd.h>
 }
@@ -59,8 +59,8 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
-/// Children get our input and outputs only. A browser that kept the web service's sockets would keep the next
-/// start of the product from its ports.
+/// Children inherit only standard input, output and error. A browser that kept the web service's sockets
+/// would keep the product from binding its ports at the next start.
 class SpawnFiles {
 public:
     SpawnFiles() {

@@ -15,8 +15,8 @@ namespace Platform {
 class ChildProcess {
 public:
     /// `program` is looked for in PATH when it has no "/"; `arguments` are those behind the program's name.
-    /// Its output and its errors go to new files where paths are given. Null when it cannot be started, or
-    /// such a file exists.
+    /// Its standard output and standard error go to new files when paths are given for them. Returns null
+    /// when the program cannot be started, or when such a file exists already.
     static std::unique_ptr<ChildProcess> start(const std::string& program,
                                                const std::vector<std::string>& arguments,
                                                const std::string& outputPath = {},
@@ -32,7 +32,7 @@ public:
     /// These wait for the child's end, without limit or for `atMost`. They return true when it has ended.
     bool wait();
     bool wait(Duration atMost);
-    /// The exit code, or the number of the signal that ended it; 0 while it runs.
+    /// Returns the exit code, or the number of the signal that ended the child. Returns 0 while it runs.
     int exitCode();
 
 private:

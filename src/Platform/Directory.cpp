@@ -24,7 +24,7 @@ struct Free {
 template <typename T>
 using Owned = std::unique_ptr<T, Free>;
 
-/// No character of the name may change the filter.
+/// Escapes the characters that have a meaning in an LDAP filter, so that the name cannot change the filter.
 std::string escaped(const std::string& name) {
     std::string text;
     for (const char character : name) {
@@ -92,7 +92,8 @@ public:
         return records;
     }
 
-    /// The part of the directory that ldap.conf names, otherwise the server's main part.
+    /// Returns the base of the search: for the default server the one that ldap.conf names, if any, and
+    /// otherwise the server's default or first naming context.
     std::string base(bool isDefaultServer) {
         char* configured = nullptr;
         if (isDefaultServer) ldap_get_option(m_connection.get(), LDAP_OPT_DEFBASE, &configured);
@@ -105,8 +106,8 @@ public:
     }
 
 private:
-    /// Whatever ldap.conf says of that. It needs a new context, which must be told anew which authorities
-    /// ldap.conf trusts.
+    /// Requires a valid server certificate, whatever ldap.conf says. That needs a new TLS context, which must
+    /// be told again which authorities ldap.conf trusts.
     void demandCertificate() {
         for (const int authorities : {LDAP_OPT_X_TLS_CACERTFILE, LDAP_OPT_X_TLS_CACERTDIR}) {
             char* path = nullptr;
@@ -116,7 +117,7 @@ private:
         }
         const int demand = LDAP_OPT_X_TLS_DEMAND, isServer = 0;
         check(ldap_set_option(m_connection.get(), LDAP_OPT_X_TLS_REQUIRE_CERT, &demand));
-        check(ldap_set_option(m_connection.get(), LDAP_OPT_X_TLS_NEWCTX, &isServer)); // puts it in force
+        check(ldap_set_option(m_connection.get(), LDAP_OPT_X_TLS_NEWCTX, &isServer)); // applies the options
     }
 
     Owned<LDAPMessage> wait(int id) {
@@ -130,7 +131,8 @@ private:
             if (type > 0)
                 check(ldap_parse_result(m_connection.get(), message, &result, nullptr, nullptr, nullptr,
                                         nullptr, 0));
-            if (result != LDAP_SIZELIMIT_EXCEEDED) check(result); // then there are entries all the same
+            // An answer that exceeds the size limit still holds entries.
+            if (result != LDAP_SIZELIMIT_EXCEEDED) check(result);
             return answer;
         }
         throw std::runtime_error("nobody waits for the answer");

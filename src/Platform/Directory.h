@@ -20,9 +20,9 @@ using DirectoryRecords = std::vector<DirectoryRecord>;
 /// Looks up the users whose login or full name is `name`, on the LDAP server at `url` ("ldap://host:port",
 /// "ldaps://…" with a checked certificate) or, when that is empty, on the servers of ldap.conf.
 ///
-/// Blocks until the server has answered or `isWanted`, which it asks several times a second, says no. Only
-/// while it connects it cannot ask; that ends after 4 seconds. Throws std::runtime_error when the server
-/// cannot be reached or refuses.
+/// Blocks until the server has answered or `isWanted`, which it asks several times a second, says no.
+/// `isWanted` is not asked while the connection is being made, which is limited to 4 seconds. Throws
+/// std::runtime_error when the server cannot be reached or refuses.
 DirectoryRecords findUsers(const std::string& url, const std::string& name,
                            const std::function<bool()>& isWanted);
 

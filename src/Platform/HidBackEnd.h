@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-/// Between the HID bus and its back ends.
+/// The interfaces between the HID bus and its back ends.
 namespace Platform {
 
 /// One attached device of a back end.
@@ -18,7 +18,7 @@ public:
     virtual std::shared_ptr<HidDevice> open() = 0;
 };
 
-/// The bus as a back end sees it; outlives it.
+/// The bus as a back end sees it. It outlives the back end.
 class HidBackEndHost {
 public:
     virtual ~HidBackEndHost() = default;

@@ -28,7 +28,7 @@ struct HidDeviceInfo {
     std::vector<uint8_t> descriptor; ///< the report descriptor
     bool hasReportIds = false;
 
-    /// Fills the four fields that the descriptor tells.
+    /// Derives `primaryUsagePage`, `primaryUsage`, `maxInputReportSize` and `hasReportIds` from `descriptor`.
     void readDescriptor();
 };
 
@@ -47,18 +47,18 @@ public:
 
     virtual int setOutputReport(const uint8_t* report, size_t length) = 0;
     virtual int setFeatureReport(const uint8_t* report, size_t length) = 0;
-    /// Read the report whose id is in the buffer's first byte; `received` is its length.
+    /// These read the report whose id is in the buffer's first byte, and store its length in `received`.
     virtual int getFeatureReport(uint8_t* buffer, size_t length, size_t& received) = 0;
     virtual int getInputReport(uint8_t* buffer, size_t length, size_t& received) = 0;
     /// Asks the device itself for its report descriptor, for a system that does not know it.
-    /// ENODEV: the device is not ready to be asked yet.
+    /// Returns ENODEV when the device is not ready to be asked yet.
     virtual int requestDescriptor(std::vector<uint8_t>& descriptor);
     /// Makes the device leave and arrive anew.
     virtual int reset();
 
     /// Receives all later input reports, in order, on the thread that reads them for the whole bus: so it
-    /// must be quick, and must ask nothing of a device. Null ends that, without waiting for a running call,
-    /// which may end after this.
+    /// must be quick, and must ask nothing of a device. A null callback ends the delivery. That does not wait
+    /// for a running call, which may still finish later.
     void setInputCallback(InputCallback callback) { m_input->set(std::move(callback)); }
 
     /// Where the back end delivers the reports; it outlives the device while one is on its way.
@@ -99,8 +99,8 @@ public:
     using EventCallback = std::function<void(Event event, const HidDeviceInfo& device)>;
 
     /// Devices that are attached already are listed and not reported. The callbacks come one at a time and in
-    /// order on one thread of that name, a removal after the last input report of that device. They may take
-    /// their time: no input report waits for them.
+    /// order on one thread named `threadName`. A removal comes after the last input report of that device.
+    /// They may take their time: no input report waits for them.
     HidBus(const std::string& threadName, std::vector<HidMatch> matches, EventCallback callback);
     ~HidBus();
     HidBus(const HidBus&) = delete;

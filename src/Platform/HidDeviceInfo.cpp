@@ -32,8 +32,8 @@ struct Item {
     bool isMain() const { return (kind & 0x0C) == 0; }
 };
 
-/// The item at `at`, which moves behind it. Long items tell nothing and are passed over. Nothing at the end,
-/// and for an item that was cut off.
+/// Returns the item at `at` and moves `at` past it. Long items hold nothing of interest and are skipped.
+/// Returns nothing at the end of the descriptor, and for an item that is cut off.
 std::optional<Item> nextItem(const std::vector<uint8_t>& descriptor, size_t& at) {
     while (at < descriptor.size() && descriptor[at] == kLongItem)
         at += at + 1 < descriptor.size() ? size_t{3} + descriptor[at + 1] : 1;

@@ -74,7 +74,8 @@ public:
         if (m_usb.deviceNode.empty()) return ENOTSUP;
         const File usb(::open(m_usb.deviceNode.c_str(), O_WRONLY | O_CLOEXEC));
         if (usb.get() < 0) return errno;
-        // The HID driver would stay bound through the reset, and the device neither leave nor arrive.
+        // The HID driver is unbound first. Otherwise it would stay bound through the reset, and the device
+        // would neither leave nor arrive.
         if (const int error = tellDriver(usb, USBDEVFS_DISCONNECT)) return error;
         const int resetError = ::ioctl(usb.get(), USBDEVFS_RESET, nullptr) < 0 ? errno : 0;
         const int connectError = tellDriver(usb, USBDEVFS_CONNECT);
@@ -88,7 +89,8 @@ private:
         return ::ioctl(usb.get(), USBDEVFS_IOCTL, &command) < 0 ? errno : 0;
     }
 
-    /// The error of the request that has just failed. To the kernel an unplug is a broken transfer at first.
+    /// Returns the error of the request that has just failed. The kernel first reports an unplug as a broken
+    /// transfer, so after such an error this waits briefly, and returns ENODEV when the device has gone.
     int failure() const {
         const int error = errno;
         if (error != EPROTO && error != EIO && error != EILSEQ && error != ESHUTDOWN) return error;
@@ -151,7 +153,8 @@ public:
 private:
     void onEvent(const std::string& action, udev_device* device) {
         const std::string systemPath = textOf(udev_device_get_syspath(device));
-        // Nobody could open it so far, so it leaves and arrives anew.
+        // A device that has only now become accessible is reported as removed and arrived, as nobody could
+        // open it before.
         const bool isRenewed = (action == "add" || action == "change") && hasGainedAccess(systemPath);
         if (action == "remove" || isRenewed) remove(systemPath);
         if (action == "add" || isRenewed) add(device, true);
@@ -185,8 +188,8 @@ private:
         return std::ranges::find(m_nodes, systemPath, [](const auto& node) { return node->systemPath; });
     }
 
-    /// Takes all from what the system publishes, so that nobody else's device is ever opened and a device
-    /// without access is listed all the same. False for devices that the bus does not serve.
+    /// Fills in the node from what udev and sysfs publish, so that nobody else's device is ever opened and a
+    /// device without access is listed all the same. Returns false for devices that the bus does not serve.
     bool describe(HidRawNode& node, udev_device* device) {
         udev_device* const hid = udev_device_get_parent_with_subsystem_devtype(device, "hid", nullptr);
         if (!hid) return false;
@@ -239,7 +242,8 @@ private:
 
     const std::shared_ptr<HidBackEndHost> m_host;
     UdevMonitor m_monitor{"hidraw", nullptr};
-    std::vector<std::shared_ptr<HidRawNode>> m_nodes; ///< on the loop's thread, once it watches
+    /// Only the loop's thread uses it once the monitor is watched.
+    std::vector<std::shared_ptr<HidRawNode>> m_nodes;
 };
 
 } // namespace

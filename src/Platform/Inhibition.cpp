@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint64_t kAnswerMicroseconds = 5'000'000;
 
-/// The descriptor that logind answers, or a negative error number.
+/// Returns the file descriptor that logind hands out, or a negative error number.
 int inhibit(const char* what, const std::string& program, const std::string& reason, sd_bus_error* error) {
     sd_bus* bus = nullptr;
     sd_bus_message* answer = nullptr;
@@ -24,7 +24,7 @@ int inhibit(const char* what, const std::string& program, const std::string& rea
                                     program.c_str(), reason.c_str(), "block");
     if (result >= 0) result = sd_bus_message_read(answer, "h", &descriptor);
     if (result >= 0) {
-        // The answer closes its own descriptor.
+        // The descriptor is duplicated, because the answer closes its own when it is freed.
         result = fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
         if (result < 0) result = -errno;
     }

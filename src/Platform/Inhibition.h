@@ -8,8 +8,8 @@ namespace Platform {
 /// Keeps the computer from doing something while this object lives.
 class Inhibition {
 public:
-    /// Asks logind. `what` is "idle", which keeps the display on, or "shutdown". Null, with the reason in
-    /// `error`, when it refuses or does not run.
+    /// Asks logind for the inhibition. `what` is "idle", which keeps the display on, or "shutdown". Returns
+    /// null, with the reason in `error`, when logind refuses or does not run.
     static std::unique_ptr<Inhibition> take(const char* what, const std::string& program,
                                             const std::string& reason, std::string& error);
     ~Inhibition();

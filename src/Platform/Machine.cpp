@@ -54,7 +54,7 @@ std::string environment(const char* name) {
     return value ? value : "";
 }
 
-/// The first that is set, by the rank that the C library gives them.
+/// Returns the first of the locale variables that is set, in the C library's order of precedence.
 std::string localeName() {
     for (const char* const name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
         const std::string value = environment(name);
@@ -63,7 +63,7 @@ std::string localeName() {
     return {};
 }
 
-/// "de_AT.UTF-8@euro"
+/// Takes the language and the country out of a name such as "de_AT.UTF-8@euro".
 Locale parseLocale(const std::string& name) {
     const std::string plain = name.substr(0, name.find_first_of(".@"));
     const size_t separator = plain.find('_');

@@ -6,7 +6,7 @@
 #include <string>
 
 /// Facts that the operating system tells of this machine. Texts are empty when it does not know them.
-/// Where `root` stands, it is the folder that holds /proc, /sys and /etc.
+/// The `root` parameter is the folder that holds /proc, /sys and /etc.
 namespace Platform {
 
 std::string hostName();
@@ -20,15 +20,15 @@ std::string machineModel(const std::filesystem::path& root = "/");
 /// A text that no other machine has: the maker's serial number for those who may read it, otherwise the id of
 /// the installed system, otherwise the host name.
 std::string serialNumber(const std::filesystem::path& root = "/");
-/// "x86_64", "aarch64".
+/// Returns a name such as "x86_64" or "aarch64".
 std::string architecture();
 
-/// "Debian GNU/Linux 12 (bookworm)".
+/// Returns a name such as "Debian GNU/Linux 12 (bookworm)".
 std::string operatingSystem();
 /// Returns seconds since 1970-01-01 UTC, or 0 when the time is unknown.
 int64_t bootTime(const std::filesystem::path& root = "/");
 
-/// "Europe/Berlin".
+/// Returns a name such as "Europe/Berlin".
 std::string timeZoneName();
 /// Uses the current time zone, also after the user has changed it.
 std::tm localTime(std::time_t seconds);

@@ -40,7 +40,7 @@ public:
         return !m_name.empty() && sd_bus_call_method(m_bus, m_name.c_str(), kObject, kInterface, method,
                                                      nullptr, nullptr, "") >= 0;
     }
-    /// Negative when the player does not tell.
+    /// Returns a negative number when the player does not report its volume.
     double volume() {
         double volume = -1;
         if (!m_name.empty())
@@ -73,7 +73,7 @@ private:
     MediaPlayerState m_state = MediaPlayerState::None;
 };
 
-/// The volumes that muted players had: there is no mute that they would remember themselves.
+/// The volumes that the muted players had. Their interface has no mute, so muting sets the volume to 0.
 std::map<std::string, double> mutedVolumes;
 std::mutex mutedVolumesMutex;
 

@@ -9,7 +9,7 @@ enum class MediaPlayerState { None, Stopped, Other, Playing };
 
 MediaPlayerState mediaPlayerState();
 
-/// These answer false when there is no player, or when it refused.
+/// These return false when there is no player, or when it refused.
 bool startMediaPlayer();
 bool pauseMediaPlayer();
 bool muteMediaPlayer();

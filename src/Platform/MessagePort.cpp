@@ -19,7 +19,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Empty when the folder cannot be had.
+/// Returns an empty path when no private folder is available.
 fs::path pathOfPort(const std::string& name) {
     const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
     if (runtime && *runtime == '/' && makePrivateFolder(fs::path(runtime) / "corvex"))

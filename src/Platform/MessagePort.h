@@ -21,8 +21,8 @@ public:
     /// Longer messages are dropped, and so are those of other users.
     static constexpr size_t kLongestMessage = 8192;
 
-    /// The port receives from the moment this returns. Null, after a line in the log, when the name is taken
-    /// or the folder is not the user's alone.
+    /// The port receives from the moment this returns. Returns null, and logs an error, when the name is
+    /// taken or the folder is not the user's alone.
     static std::unique_ptr<MessagePort> create(const std::string& name, Receiver receiver);
     /// Waits for a running receiver, so never destroy the port from there.
     ~MessagePort();

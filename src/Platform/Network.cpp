@@ -20,7 +20,7 @@
 namespace Platform {
 namespace {
 
-/// Calls `visit(interface)` for each of the machine's addresses until it answers true.
+/// Calls `visit(interface)` for each of the machine's addresses until it returns true.
 template <typename Visit>
 bool anyAddress(Visit visit) {
     ifaddrs* interfaces = nullptr;
@@ -122,7 +122,7 @@ void NetworkWatch::run(const std::function<void()>& onChange) {
     for (;;) {
         pollfd ready[] = {{m_stop, POLLIN, 0}, {m_notices, POLLIN, 0}};
         if (poll(ready, 2, -1) < 0 && errno != EINTR) return;
-        // Never read: the request to stop stays set.
+        // `m_stop` is never read, so that the request to stop stays set.
         if (ready[0].revents != 0) return;
         if (ready[1].revents == 0) continue;
         for (int changes = readNotices(m_notices); changes > 0; --changes)

@@ -26,7 +26,7 @@ public:
 
     /// Calls `onChange` on this thread once per change, until stop().
     void run(const std::function<void()>& onChange);
-    /// Ends run(), also one that begins later. From any thread.
+    /// Ends run(), even one that begins later. It may be called from any thread.
     void stop();
 
 private:

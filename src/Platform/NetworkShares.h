@@ -9,12 +9,13 @@ class NetworkShares {
 public:
     static constexpr int kAlreadyMounted = 17;
 
-    /// Those of the desktop's virtual file system. May be used from any thread.
+    /// Returns the shares of the desktop's virtual file system. They may be used from any thread.
     static NetworkShares& ofTheDesktop();
     virtual ~NetworkShares() = default;
 
-    /// 0 and the local folder of what the address names; otherwise an error code. The address may carry
-    /// "user:password@"; without it the user's stored credentials count, then those of a guest.
+    /// Mounts what the address names, stores its local folder and returns 0. On failure it returns an error
+    /// code, such as kAlreadyMounted. The address may carry "user:password@"; without that it tries the
+    /// user's stored credentials, and then guest access.
     virtual int mount(const std::string& url, std::string& folder) = 0;
     /// Returns the local folder of what is mounted from this address, or an empty text when there is none.
     virtual std::string mountedFolder(const std::string& url) = 0;

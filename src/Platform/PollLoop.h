@@ -10,7 +10,7 @@
 
 namespace Platform {
 
-/// A file descriptor with an owner.
+/// Owns a file descriptor, and closes it when it is destroyed.
 class File {
 public:
     explicit File(int descriptor) : m_descriptor(descriptor) {}
@@ -27,9 +27,9 @@ private:
 /// One thread that waits for files to become readable. Any thread may call the operations, handlers too.
 class PollLoop {
 public:
-    /// Runs on the loop's thread whenever the file can be read or its other end is gone; false ends the
-    /// watch. It must be quick, and must own the file: the loop may look at the file until it has destroyed
-    /// the handler.
+    /// Runs on the loop's thread whenever the file can be read or its other end is gone. Returning false ends
+    /// the watch. It must be quick, and must own the file: the loop may look at the file until it has
+    /// destroyed the handler.
     using Handler = std::function<bool()>;
 
     explicit PollLoop(const std::string& name);
@@ -37,7 +37,7 @@ public:
     PollLoop(const PollLoop&) = delete;
     PollLoop& operator=(const PollLoop&) = delete;
 
-    /// Answers the number by which `unwatch` ends it.
+    /// Starts watching the file, and returns the number that `unwatch` takes.
     uint64_t watch(int file, Handler readable);
     /// Does not wait for a running handler.
     void unwatch(uint64_t watch);

@@ -25,7 +25,7 @@ std::optional<uint32_t> processId(const std::string& folder) {
     return pid;
 }
 
-/// The parent, when the process belongs to this user.
+/// Returns the id of the parent process, or nothing when the process does not belong to this user.
 std::optional<uint32_t> parentOfOwnProcess(const fs::path& process) {
     std::ifstream status(process / "status");
     uint32_t parent = 0;
@@ -40,7 +40,7 @@ std::optional<uint32_t> parentOfOwnProcess(const fs::path& process) {
     return {};
 }
 
-/// From the command line, as the user started it; the kernel's own short name is cut to 15 characters.
+/// Takes the name from the command line, because the kernel's own short name is cut to 15 characters.
 std::string nameOfProcess(const fs::path& process) {
     std::ifstream commandLine(process / "cmdline");
     std::string program;

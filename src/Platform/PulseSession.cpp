@@ -43,7 +43,8 @@ void PulseSession::runUntil(const std::function<bool()>& isDone, std::chrono::mi
 
 bool PulseSession::runOnce(const std::function<bool()>& isDone, std::chrono::microseconds timeout) {
     if (pa_mainloop_prepare(m_loop, static_cast<int>(timeout.count())) < 0) return false;
-    if (isDone()) wake(); // preparing has dropped a wake that came since the last question
+    // `pa_mainloop_prepare` drops a wake-up that came after `isDone` was last asked, so it is asked again.
+    if (isDone()) wake();
     return pa_mainloop_poll(m_loop) >= 0 && pa_mainloop_dispatch(m_loop) >= 0;
 }
 

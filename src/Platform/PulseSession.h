@@ -21,11 +21,11 @@ public:
 
     /// Lets the callbacks of the question run until it is answered, 3 seconds at most.
     void wait(pa_operation* question);
-    /// Lets callbacks run until `isDone`, which is asked after each of them. Without a limit it ends only so,
-    /// or when the loop itself fails.
+    /// Lets callbacks run until `isDone`, which is asked after each of them, returns true. It also ends when
+    /// the loop itself fails, and when `limit`, if given, has passed.
     void runUntil(const std::function<bool()>& isDone);
     void runUntil(const std::function<bool()>& isDone, std::chrono::microseconds limit);
-    /// Makes `runUntil` ask `isDone` again. From any thread.
+    /// Makes `runUntil` ask `isDone` again. It may be called from any thread.
     void wake() { pa_mainloop_wakeup(m_loop); }
 
 private:

@@ -34,7 +34,8 @@ SleepWatch::SleepWatch(Callback callback) : m_callback(std::move(callback)), m_l
         }
         return done == 0;
     };
-    // What came with the answer to the subscription does not make the socket readable again.
+    // Messages that arrived together with the answer to the subscription do not make the socket readable
+    // again, so they are processed now.
     process();
     m_loop.watch(sd_bus_get_fd(m_bus), process);
 }

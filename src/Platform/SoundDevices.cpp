@@ -22,7 +22,7 @@ std::string property(const pa_proplist* properties, const char* name) {
     return value ? value : "";
 }
 
-/// Hexadecimal, "0x" before it or not.
+/// Reads a hexadecimal property, with or without the prefix "0x".
 uint32_t number(const pa_proplist* properties, const char* name) {
     return static_cast<uint32_t>(std::strtoul(property(properties, name).c_str(), nullptr, 16));
 }

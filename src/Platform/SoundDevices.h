@@ -33,7 +33,8 @@ struct SoundDevice {
 
 enum class SoundDirection { Output, Input };
 
-/// All devices of one direction in the server's order; empty, with a line in the log, when no server answers.
+/// Returns all devices of one direction, in the server's order. The list is empty, and a warning is logged,
+/// when no server answers.
 std::vector<SoundDevice> soundDevices(SoundDirection direction);
 
 /// Returns nothing when there is no default device.
@@ -47,10 +48,10 @@ struct SoundVolume {
 
 /// Returns nothing when the device is gone or no server answers.
 std::optional<SoundVolume> soundVolume(SoundDirection direction, uint32_t id);
-/// Sets all channels to `level`, and mutes the device exactly when that is 0. False when the level was
-/// refused.
+/// Sets all channels to `level`, and mutes the device exactly when that is 0. Returns false when the level
+/// was refused.
 bool setSoundLevel(SoundDirection direction, uint32_t id, float level);
-/// 0 dB is the level 1.
+/// Converts decibels to a level; 0 dB gives the level 1.
 float soundLevelFromDecibels(double decibels);
 
 /// Calls `changed`, on a thread of its own, after outputs or inputs have left the sound server or, if asked

@@ -74,7 +74,8 @@ public:
     }
 
 private:
-    /// False when it did not come: the playback was stopped, the output is gone or stalled.
+    /// Waits until `hasCome` is true. Returns false when the playback was stopped, or the output is gone or
+    /// has stalled.
     bool waitUntil(const std::function<bool()>& hasCome) {
         const auto isOver = [&] {
             return !m_isPlaying || !PA_STREAM_IS_GOOD(pa_stream_get_state(m_stream)) || hasCome();
@@ -101,8 +102,8 @@ pa_sample_spec formatOf(const SndfileHandle& sound) {
             .channels = static_cast<uint8_t>(sound.channels())};
 }
 
-/// Waits until the output takes samples, and reads as many as it takes: none at the end of the file. False
-/// when the output takes none any more.
+/// Waits until the output takes samples, and reads as many as it takes: none at the end of the file. Returns
+/// false when the output takes none any more.
 bool readNext(SndfileHandle& sound, OutputStream& stream, std::vector<float>& samples) {
     const auto channels = static_cast<size_t>(sound.channels());
     samples.resize(stream.waitForSpace() / (channels * sizeof(float)) * channels);
@@ -163,7 +164,7 @@ SoundLoop::~SoundLoop() {
 }
 
 bool SoundLoop::play() {
-    constexpr pa_usec_t kBuffered = 200'000; // a change of the volume is heard so much later
+    constexpr pa_usec_t kBuffered = 200'000; // a change of the volume is heard this much later
     if (m_isPlaying) return true;
     stop();
     const pa_sample_spec format = formatOf(*m_sound);

@@ -12,7 +12,8 @@
 #include <vector>
 
 /// USB below the HID level: what is plugged in, what comes and goes, and transfers. Without USB or udev the
-/// lists are empty. Nothing here must exist once in a process, so a module may link a copy of its own.
+/// lists are empty. Nothing here keeps state that the whole process must share, so a module may link a copy
+/// of its own.
 namespace Platform {
 
 struct UsbEndpointInfo {
@@ -67,10 +68,10 @@ struct UsbDeviceInfo {
     uint8_t configurationValue = 0; ///< 0 while the device is not configured
     std::vector<UsbConfigurationInfo> configurations;
 
-    /// Takes ids, indexes and configurations from a device descriptor and the configurations behind it. False
-    /// when the device descriptor is cut short.
+    /// Takes ids, indexes and configurations from a device descriptor and the configurations behind it.
+    /// Returns false when the device descriptor is cut short.
     bool readDescriptors(std::span<const uint8_t> descriptors);
-    /// Null while the device is not configured.
+    /// Returns null while the device is not configured.
     const UsbConfigurationInfo* activeConfiguration() const;
 };
 
@@ -79,11 +80,11 @@ std::vector<UsbDeviceInfo> usbDevices();
 std::optional<UsbDeviceInfo> usbDeviceAt(uint32_t locationId);
 /// The names of the kernel's drivers that hold interfaces of the device.
 std::vector<std::string> usbDriversOf(const UsbDeviceInfo& device);
-/// The company's name in `list`, a file in the format of "usb.ids", by default the system's. Empty when the
-/// id or the list is missing.
+/// Returns the vendor's name from `list`, a file in the format of "usb.ids", by default the system's. The
+/// name is empty when the id or the list is missing.
 std::string usbVendorName(uint32_t vendorId, const std::filesystem::path& list = {});
 
-/// What operations on a device answer when they fail. The numbers are libusb's; others below 0 may come too.
+/// What operations on a device return when they fail. The numbers are libusb's; others below 0 may come too.
 namespace UsbError {
 constexpr int kIo = -1;
 constexpr int kInvalidParameter = -2;
@@ -104,8 +105,8 @@ struct UsbSetup {
     uint16_t index = 0;
 };
 
-/// An open device, for one thread at a time. Operations block, and answer a UsbError when they fail. Its end
-/// releases the interfaces that are still claimed.
+/// An open device, for one thread at a time. Operations block, and return a UsbError when they fail.
+/// Destroying it releases the interfaces that are still claimed.
 class UsbConnection {
 public:
     virtual ~UsbConnection() = default;
@@ -113,34 +114,37 @@ public:
     /// The device as it was when it was opened.
     virtual const UsbDeviceInfo& info() const = 0;
 
-    /// Sends or fills `data`, 65,535 bytes at most, and answers the number of bytes moved. A time-out of 0
-    /// is none. The kernel refuses a request to an interface that one of its drivers holds: claim it first.
+    /// Sends or fills `data`, 65,535 bytes at most, and returns the number of bytes moved. A time-out of 0
+    /// means no limit. The kernel refuses a request to an interface that one of its drivers holds: claim it
+    /// first.
     virtual int control(const UsbSetup& setup, std::span<uint8_t> data, Duration timeout) = 0;
-    /// The same on an interrupt endpoint of a claimed interface; the address tells the direction.
+    /// Works like `control`, on an interrupt endpoint of a claimed interface; the address tells the
+    /// direction.
     virtual int interrupt(uint8_t endpoint, std::span<uint8_t> data, Duration timeout) = 0;
 
     /// Takes the interface from the kernel's driver, so that its HID, sound or Bluetooth device leaves.
     virtual int claim(uint8_t interface) = 0;
-    /// Gives it back to that driver.
+    /// Gives the interface back to the kernel's driver.
     virtual int release(uint8_t interface) = 0;
     virtual int setConfiguration(uint8_t value) = 0;
     /// Resets the port. A device that has other descriptors afterwards leaves and arrives anew, which is a
     /// success too. So end the connection, and search again by location.
     virtual int reset() = 0;
 
-    /// Reads a string descriptor in the device's first language, with "?" for what is not ASCII, and answers
+    /// Reads a string descriptor in the device's first language, with "?" for what is not ASCII, and returns
     /// its length. It needs no claim. A string that the device does not have gives kStall; index 0 gives
     /// kInvalidParameter.
     int readString(uint8_t index, std::string& text);
 };
 
-/// Null when the device has left or may not be opened; `error` then gets the UsbError.
+/// Returns null when the device has left or may not be opened; `error` then gets the UsbError.
 std::unique_ptr<UsbConnection> openUsbDevice(const UsbDeviceInfo& device, int* error = nullptr);
-/// The same for a node under /dev/bus/usb that the caller has opened, keeps, and closes after the connection.
+/// Opens a connection on a node under /dev/bus/usb that the caller has opened. The caller keeps `file`, and
+/// closes it after the connection has ended.
 std::unique_ptr<UsbConnection> openUsbDevice(int file, int* error = nullptr);
 
-/// Tells of the devices that come and go, until its end. The end waits for a running callback, so it must not
-/// be called from one.
+/// Tells of the devices that come and go, until it is destroyed. The destructor waits for a running callback,
+/// so never destroy it from one.
 class UsbWatch {
 public:
     enum class Event { Present, Arrived, Removed };
@@ -148,7 +152,7 @@ public:
     using Callback = std::function<void(Event, const UsbDeviceInfo&)>;
 
     /// Reports the devices that are Present on the calling thread before it returns, and all later events in
-    /// their order on a thread of the watch's own. Null, with a line in the log, when udev is missing.
+    /// their order on a thread of the watch's own. Returns null, and logs a warning, when udev is missing.
     static std::unique_ptr<UsbWatch> start(const std::string& threadName, Callback callback);
 
     virtual ~UsbWatch() = default;

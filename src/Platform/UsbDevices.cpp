@@ -55,7 +55,7 @@ std::vector<uint8_t> contentsOf(const std::string& path) {
     return bytes;
 }
 
-/// Nothing for an interface, and for a device that has just left.
+/// Returns nothing for an interface, and for a device that has just left.
 std::optional<UsbDeviceInfo> describe(udev_device* device) {
     if (textOf(udev_device_get_devtype(device)) != "usb_device") return std::nullopt;
     UsbDeviceInfo info;
@@ -107,8 +107,9 @@ private:
 
     const Callback m_callback;
     UdevMonitor m_monitor{"usb", "usb_device"};
-    std::map<std::string, UsbDeviceInfo> m_devices; ///< on the loop's thread, once it watches
-    PollLoop m_loop;                                ///< last, so that it ends first
+    /// Only the loop's thread uses it once the monitor is watched.
+    std::map<std::string, UsbDeviceInfo> m_devices;
+    PollLoop m_loop; ///< last, so that it ends first
 };
 
 } // namespace

@@ -45,7 +45,7 @@ std::string userName() {
 
 std::string fullUserName() {
     const std::string comment = currentUser().value_or(User{}).comment;
-    return comment.substr(0, comment.find(',')); // office and telephones follow
+    return comment.substr(0, comment.find(',')); // the office and phone numbers follow the comma
 }
 
 std::filesystem::path homeFolder() {

@@ -13,7 +13,7 @@ TESSEL_API std::string userName();
 TESSEL_API std::string fullUserName();
 /// $HOME, otherwise the folder that the system knows; empty when there is none.
 TESSEL_API std::filesystem::path homeFolder();
-/// The one that the system knows, whatever $HOME says.
+/// The home folder of the user's account, whatever $HOME says.
 TESSEL_API std::filesystem::path accountHomeFolder();
 /// $XDG_CONFIG_HOME, otherwise ".config" in the home folder.
 TESSEL_API std::filesystem::path configurationFolder();

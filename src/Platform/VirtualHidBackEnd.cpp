@@ -32,7 +32,7 @@ using Bytes = std::vector<uint8_t>;
 constexpr std::chrono::seconds kAnswerTime{5};
 constexpr size_t kLongestMessage = size_t{64} * 1024;
 
-/// By the status that a device answers.
+/// The errno number for each status byte that a device can answer with.
 constexpr int kErrors[] = {0, EIO, ETIMEDOUT, EOVERFLOW};
 
 std::optional<Bytes> bytesOfHex(const std::string& text) {
@@ -45,7 +45,7 @@ std::optional<Bytes> bytesOfHex(const std::string& text) {
     return bytes;
 }
 
-/// Reads a whole number that fits; false otherwise.
+/// Reads a whole number. Returns false when it is missing or does not fit into `T`.
 template <typename T>
 bool readNumber(const JsonDeSerializer& json, const char* key, T& out) {
     long long number = 0;
@@ -79,7 +79,7 @@ public:
         ::setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof(limit));
     }
 
-    /// On the loop's thread; false when the connection has ended.
+    /// Reads one message, on the loop's thread. Returns false when the connection has ended.
     bool readMessage() {
         const ssize_t length =
             ::recv(m_socket.get(), m_buffer.data(), m_buffer.size(), MSG_DONTWAIT | MSG_TRUNC);
@@ -87,8 +87,8 @@ public:
         if (length == 0 || static_cast<size_t>(length) > m_buffer.size()) return false;
         return take({m_buffer.begin(), m_buffer.begin() + length});
     }
-    /// The same. What a device that has left still sent is read at once: its removal must not follow the
-    /// arrival of the same device plugged in again.
+    /// Works like `readMessage`, but reads all remaining messages at once when the device has left. Otherwise
+    /// its removal could be reported after the arrival of the same device plugged in again.
     bool readMessages() {
         do
             if (!readMessage()) return false;
@@ -109,7 +109,8 @@ public:
 
     std::shared_ptr<HidDevice> open() override;
 
-    /// Answers 0 or an errno number; `answer` holds the report bytes.
+    /// Sends one request and waits for its answer. Returns 0 or an errno number; `answer` gets the report
+    /// bytes.
     int request(char kind, const uint8_t* bytes, size_t length, Bytes& answer) {
         const std::lock_guard oneAtATime(m_requestMutex);
         std::unique_lock lock(m_mutex);
@@ -158,7 +159,7 @@ private:
         if (kind == 'I' && message.size() > 1) deliver({message.begin() + 1, message.end()});
         if (kind == 'A' && message.size() > 1) {
             const std::lock_guard lock(m_mutex);
-            if (!m_waiting) return true; // too late
+            if (!m_waiting) return true; // the request has timed out already
             m_answer.assign(message.begin() + 1, message.end());
             m_changed.notify_all();
         }
@@ -210,7 +211,8 @@ private:
     bool m_closed = false;
     bool m_waiting = false;
     Bytes m_answer;
-    std::vector<std::weak_ptr<const HidDevice::Input>> m_inputs; ///< one for each time it is open
+    /// There is one entry for each open `HidDevice`.
+    std::vector<std::weak_ptr<const HidDevice::Input>> m_inputs;
 };
 
 class VirtualHidDevice : public HidDevice {
@@ -284,7 +286,8 @@ private:
             throw std::runtime_error("cannot listen at " + m_path + ": " + std::strerror(errno));
     }
 
-    /// A program that was killed has only left the name.
+    /// Returns whether a program still listens on the socket. One that was killed leaves only the socket file
+    /// behind.
     static bool isInUse(const sockaddr_un& address) {
         const File probe(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
         return ::connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0 ||
@@ -294,7 +297,8 @@ private:
     void accept(const File& socket) {
         const int peer = ::accept4(socket.get(), nullptr, nullptr, SOCK_CLOEXEC);
         if (peer < 0) {
-            // Out of descriptors, most likely. The peer still waits, so the loop would be back at once.
+            // The process is most likely out of descriptors. The peer still waits, so without a pause the
+            // loop would spin.
             if (errno != EAGAIN) std::this_thread::sleep_for(std::chrono::milliseconds(50));
             return;
         }
