@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <memory>
 
-/// Controls the media player on the user's desktop. The operations may be called from any thread, the two
-/// class operations from one thread at a time.
+/// Controls the media player on the user's desktop. The operations may be called from any thread, but
+/// `sharedInstance` and `releaseSharedInstance` only from one thread at a time.
 class CvxITunesAPI : public std::enable_shared_from_this<CvxITunesAPI> {
 public:
     static std::shared_ptr<CvxITunesAPI> sharedInstance();
@@ -15,7 +15,7 @@ public:
 
     void play();
     void pause();
-    /// These two take effect 2 seconds later, in the order of the calls.
+    /// `mute` and `unmute` take effect 2 seconds later, in the order of the calls.
     void mute();
     void unmute();
     /// Returns 1 while the player plays, 2 when it is stopped, and 3 in any other state or without a player.

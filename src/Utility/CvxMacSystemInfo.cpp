@@ -50,7 +50,7 @@ bool isDigit(char c) {
     return c >= '0' && c <= '9';
 }
 
-/// "(R)" and "(TM)".
+/// Returns whether the word is what remains of "(R)" or "(TM)" without the brackets.
 bool isMark(std::string word) {
     std::ranges::transform(word, word.begin(),
                            [](unsigned char c) { return static_cast<char>(std::tolower(c)); });

@@ -6,8 +6,8 @@
 /// What `Corvex::SystemInfo` makes of the system's texts.
 class CvxMacSystemInfo {
 public:
-    /// The words up to "CPU" without marks and model numbers: "Intel(R) Core(TM) i7-4770HQ CPU @ 2.20GHz"
-    /// gives "Intel Core i7".
+    /// Returns the words before "CPU", without marks and model numbers: "Intel(R) Core(TM) i7-4770HQ CPU @
+    /// 2.20GHz" gives "Intel Core i7".
     static std::string getParseBrandName(const std::string& brand);
     /// Returns the supported locale for one such as "de-AT": that locale itself, otherwise the first of its
     /// language, otherwise an empty text.

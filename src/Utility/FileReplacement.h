@@ -14,15 +14,15 @@ namespace Corvex {
 ///     if (!file.isOpen() || !file.commit(text)) … // `errno` tells why; the file is as it was
 class FileReplacement {
 public:
-    /// An absolute path; the folder must exist.
+    /// `file` is an absolute path, whose folder must exist.
     explicit FileReplacement(std::filesystem::path file);
     ~FileReplacement(); ///< without a successful `commit` nothing has changed
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 
     bool isOpen() const { return m_new >= 0; }
-    /// Once. The file keeps its owner and gets these access rights; without them it keeps its own, and a new
-    /// one gets 0644.
+    /// Writes the content and replaces the file; call it only once. The file keeps its owner and gets the
+    /// given access rights. Without `rights` it keeps its own, and a new file gets 0644.
     bool commit(const std::string& content, std::optional<mode_t> rights = {});
 
 private:

@@ -15,15 +15,17 @@ struct UserLDAPInfo {
 };
 
 struct LDAPParams {
-    std::wstring host;   ///< empty: found from the user's domain
-    uint32_t port = 389; ///< only logged: `secure` decides, 636 or 389
+    std::wstring host; ///< when it is empty, the user's domain is used
+    /// It is only logged. The port that is used is 636 with `secure`, and 389 without.
+    uint32_t port = 389;
     int32_t globalCatalogPort = 0;
     int32_t version = 3;
     bool secure = false;
-    int32_t directoryType = 0; ///< 0 Active Directory, else OpenLDAP; only logged
+    /// It is only logged: 0 as Active Directory, and any other value as OpenLDAP.
+    int32_t directoryType = 0;
 };
 
-/// How a server did, for the cloud's self-test.
+/// The outcome of asking one server, for the cloud's self-test.
 struct LDAPServerInformation {
     bool autodiscovered = false;
     std::wstring server; ///< its address; empty for the system's default
@@ -38,16 +40,16 @@ struct LDAPServersInformation {
 };
 
 /// What the directory knows of the user who runs the program. It asks the configured server and, from the
-/// first failure on, the system's default one. For one thread at a time; operations take up to 4 seconds for
-/// each of four queries.
+/// first failure on, the system's default one. Use it from one thread at a time. An operation makes up to
+/// four queries, each of which takes 4 seconds at most.
 class ILDAPProvider {
 public:
     virtual ~ILDAPProvider() = default;
-    /// `query` contains "memberOf=CN=" and the group's name, in any case. `servers` may be null, here and
-    /// below.
+    /// `query` contains "memberOf=CN=" and the group's name, in any case. `servers` may be null, here and in
+    /// `getUserAttributes`.
     virtual LDAP_RESULT isMemberOfGroup(bool& isMember, const std::wstring& query,
                                         LDAPServersInformation* servers) = 0;
-    /// Always LDAP_RESULT_FAIL.
+    /// Always returns LDAP_RESULT_FAIL.
     virtual LDAP_RESULT getUserInfo(UserLDAPInfo& info) = 0;
     virtual LDAP_RESULT getUserGroups(std::vector<std::wstring>& groups) = 0;
     /// Adds those of the named attributes that the directory holds. It fails for a user without an e-mail
@@ -58,7 +60,7 @@ public:
 
 class AbstractLDAPProviderFactory {
 public:
-    /// The caller owns the answer. Without a host this takes up to two queries.
+    /// The caller owns the new provider. Without a host this takes up to two queries.
     virtual ILDAPProvider* createLDAPProvider(const LDAPParams& params) = 0;
     virtual ~AbstractLDAPProviderFactory() = default;
 };

@@ -13,12 +13,13 @@ public:
     /// Replaces `share` by the local folder and returns 0. On failure it leaves `share` as it was and returns
     /// -1.
     virtual int32_t mount(std::string& share) = 0;
-    /// Takes the share's text as it was given to `mount`. 0 also when nothing is left to do.
+    /// Takes the share's text as it was given to `mount`. Returns 0 on success or when there is nothing to
+    /// unmount, and -1 when the share stays mounted.
     virtual int32_t unmount(const std::string& share) = 0;
     /// Turns \\server\share into the form that `mount` takes, smb://server/share.
     virtual void adjustShareUrl(std::string& share) const = 0;
     virtual ~IShareMounter() = default;
 };
 
-/// The caller owns it.
+/// The caller owns the new mounter.
 IShareMounter* createShareMounter();

@@ -18,9 +18,10 @@ public:
     /// Returns "<product>#vid_<hex>_pid_<hex>", with "0" for an unknown id, or an empty text for an index
     /// that is not listed.
     virtual std::wstring getInterface(int32_t index) = 0;
-    /// Returns when the file has been heard or was stopped (0), or when it cannot be played (-1).
+    /// Plays the file on the output with this index. Returns 0 when the file has been heard or was stopped,
+    /// and -1 when it cannot be played.
     virtual int32_t Play(int32_t index) = 0;
-    /// Ends a running `Play` within a quarter of a second. From any thread.
+    /// Ends a running `Play` within a quarter of a second. It may be called from any thread.
     virtual void ForceStop() = 0;
     virtual ~IWaveOutPlayer() = default;
 };

@@ -23,7 +23,7 @@ bool hasDigest(const std::string& file, const std::string& sha512) {
     return !digest.empty() && boost::iequals(digest, sha512);
 }
 
-/// Runs the program that this setting names; false unless it reports success.
+/// Runs the program that this setting names, and returns whether it reported success.
 bool run(const char* setting, const std::vector<std::string>& arguments) {
     std::string folder;
     PathUtils::getTesselPropFileDirectory(folder);
@@ -36,7 +36,8 @@ bool run(const char* setting, const std::vector<std::string>& arguments) {
     return process && process->wait() && process->exitCode() == 0;
 }
 
-/// The first step that fails, as the log names it; null when all succeeded.
+/// Runs the steps of the installation. Returns the log's text for the first step that fails, or null when all
+/// succeed.
 const char* failingStep(const std::string& image, bool interactive, const std::string& sha512) {
     if (!hasDigest(image, sha512)) return "the installer is not the one that was checked";
     std::string mountRoot;

@@ -13,7 +13,8 @@ std::string textOr(const char* text, std::string (*defaultText)()) {
     return text && *text ? text : defaultText();
 }
 
-/// `below` the directory when that exists, otherwise the directory itself; empty when there is none.
+/// Returns the path `below` inside the directory that `getDirectory` gives, or that directory's own path when
+/// it does not exist. Returns an empty text when `getDirectory` fails.
 std::string placeBelow(int (*getDirectory)(std::string&), const char* below) {
     std::string directory;
     if (getDirectory(directory) != 0) return {};

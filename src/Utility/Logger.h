@@ -16,9 +16,9 @@ enum TesselLogLevel : std::int32_t {
 };
 
 extern "C" {
-/// Starts the process's log writer with the product's own places for what is null or empty, unless it runs
-/// already. Each call needs its `StopLogger`; the last one stops the writer, whoever started it. Only one
-/// thread at a time may be in these two.
+/// Starts the process's log writer unless it runs already. A configuration file, directory or name that is
+/// null or empty is replaced by the product's default. Each call needs its `StopLogger`; the last one stops
+/// the writer, whoever started it. Only one thread at a time may call `InitLogger` or `StopLogger`.
 TESSEL_API void InitLogger(const char* configurationFile, const char* logDirectory, const char* logName,
                            const char* extraText, bool append);
 TESSEL_API void StopLogger();

@@ -17,7 +17,7 @@ namespace {
 
 constexpr uint32_t kPort = 389, kSecurePort = 636;
 
-/// "d1.d2.d3" of "CN=u1,OU=o1,DC=d1,DC=d2,DC=d3".
+/// Returns "d1.d2.d3" for "CN=u1,OU=o1,DC=d1,DC=d2,DC=d3".
 std::string domainOf(const std::string& distinguishedName) {
     constexpr std::string_view kComponent = "DC=";
     std::vector<std::string> domain;
@@ -126,7 +126,8 @@ private:
     }
 
     MacLdapProviderAPI m_providerApi;
-    bool m_isServerInfo = true; ///< until the first failure; also when no server is known
+    /// It is true until the first failure, even when no server is configured.
+    bool m_isServerInfo = true;
     std::string m_host;
     std::string m_ldapUrl;
     const uint32_t m_port;

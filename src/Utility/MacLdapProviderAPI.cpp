@@ -22,7 +22,8 @@ using Records = Platform::DirectoryRecords;
 
 constexpr auto kQueryLimit = 4s;
 
-/// An attribute type under its names: the administrators', the one in `QueryResult`, the LDAP servers'.
+/// One attribute with its names: the one that administrators use, its type in `QueryResult`, and the names
+/// that LDAP servers use for it.
 struct DirectoryAttribute {
     const wchar_t* wellKnownName;
     const wchar_t* type;
@@ -88,7 +89,7 @@ std::string firstValue(const Records& records, const char* name) {
     return {};
 }
 
-/// "Sales" of "CN=Sales,OU=Groups"; servers differ in the case of "CN".
+/// Returns "Sales" for "CN=Sales,OU=Groups". Servers differ in the case of "CN".
 std::string groupName(const std::string& distinguishedName) {
     constexpr std::string_view kCommonName = "CN=";
     for (const std::string& part : Tokenize(distinguishedName, ","))
@@ -173,7 +174,7 @@ struct MacLdapProviderAPI::Query {
         return true;
     }
 
-    /// False when the time ran out.
+    /// Returns false when the time ran out.
     bool wait() {
         std::unique_lock lock(mutex);
         if (Platform::waitFor(changed, lock, kQueryLimit, [this] { return state == State::Finished; }))
@@ -270,7 +271,7 @@ Platform::DirectoryRecords MacLdapProviderAPI::startRequestForQuery(const std::s
     if (!query->wait()) {
         LOG_ERROR("MacLdapProviderAPI:startRequestForQuery: request timeout");
         m_serverInfo.error = "request timeout";
-        // It may still try to connect, and the next query cannot wait for that.
+        // The thread may still be trying to connect, so the next query gets a new one.
         m_lateThreads.push_back(std::move(m_thread));
         return {};
     }

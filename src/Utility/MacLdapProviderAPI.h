@@ -31,12 +31,12 @@ struct QueryResult {
 extern const std::map<std::wstring, std::wstring> LDAPToWellKnownAttributesMap;
 
 /// Asks a directory server about the user who runs the program, by the login name and then by the full name.
-/// Results are 0 when it holds what was asked for, else 1. Each name takes 4 seconds at most. Calls from
-/// several threads wait for each other.
+/// The getters return 0 when the directory holds what was asked for, and 1 otherwise. Each name takes 4
+/// seconds at most. Calls from several threads wait for each other.
 class MacLdapProviderAPI {
 public:
-    /// From now on queries go to this server; before, and after `switchToDefaultProvider`, to the system's
-    /// default one.
+    /// Sends all later queries to this server. Before this call, and after `switchToDefaultProvider`, they go
+    /// to the system's default server.
     void saveServerInfo(const std::string& url, const std::string& port);
     void switchToDefaultProvider();
 
@@ -55,8 +55,8 @@ private:
     Platform::DirectoryRecords startRequestForQuery(const std::string& name);
 
     std::mutex m_mutex;                    ///< held for a whole call, guards all below
-    std::string m_server;                  ///< empty: the default one
-    std::optional<std::string> m_userName; ///< the first that was found
+    std::string m_server;                  ///< empty for the system's default server
+    std::optional<std::string> m_userName; ///< the first name by which the user was found
     ServerInformation m_serverInfo;
     std::unique_ptr<CvxRLThread> m_thread;
     std::vector<std::unique_ptr<CvxRLThread>> m_lateThreads; ///< those of queries that ran out of time

@@ -22,14 +22,15 @@ std::string forLog(const std::string& share) {
     return Corvex::UriTools::HideUserInfo(share, "***@");
 }
 
-/// Nothing for a text with other than ASCII characters.
+/// Returns the percent-escaped address, or nothing when the text has characters outside ASCII.
 std::optional<std::string> UrlForPath(const std::string& share) {
     const auto isAscii = [](char character) { return static_cast<unsigned char>(character) < 128; };
     if (!std::ranges::all_of(share, isAscii)) return {};
     return Corvex::PathUtils::getShortPath(share);
 }
 
-/// A fresh mount shows its files a little later, above a second when the same share was just unmounted.
+/// A fresh mount shows its files a little later. That takes more than a second when the same share was just
+/// unmounted.
 void waitForFiles(const std::string& folder) {
     constexpr std::chrono::seconds kLongestWait{5};
     constexpr std::chrono::milliseconds kPause{50};

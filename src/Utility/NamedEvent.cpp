@@ -37,7 +37,7 @@ public:
 
     bool isOpen() const { return m_file >= 0; }
     int file() const { return m_file; }
-    /// Leaves alone what another waiter has put in its place.
+    /// Removes the FIFO, unless another waiter has replaced it meanwhile.
     void remove() const {
         struct stat own {
         }, named{};
@@ -107,7 +107,7 @@ public:
     }
 
 private:
-    /// A new one for each wait, which also drops what a writer has left behind.
+    /// Each wait creates a new FIFO, which also drops what a writer has left behind.
     static bool createFifo() {
         struct stat status {};
         if (lstat(kFifo, &status) != 0) {

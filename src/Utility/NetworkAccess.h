@@ -6,7 +6,8 @@ namespace Corvex {
 /// returns true.
 bool isInternetAccessible(bool& accessible);
 
-/// For tests: isInternetAccessible answers `accessible` while this object lives. One at a time.
+/// For tests: `isInternetAccessible` reports `accessible` while this object lives. Only one such object may
+/// exist at a time.
 class PretendedInternetAccess {
 public:
     explicit PretendedInternetAccess(bool accessible);

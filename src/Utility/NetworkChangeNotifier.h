@@ -6,7 +6,7 @@ namespace corvex {
 
 class INetworkChangeListener {
 public:
-    /// Comes on the notifier's worker thread.
+    /// Is called on the notifier's worker thread.
     virtual void onNetworkInterfaceChanged() = 0;
 
 protected:
@@ -18,8 +18,8 @@ class INetworkChangeNotifier {
 public:
     /// Returns true when it is watching, also when it already was.
     virtual bool Init() = 0;
-    /// Ends both threads; always true. The owner calls it before destroying the notifier, never from a
-    /// listener.
+    /// Ends the notifier's threads, and always returns true. The owner calls it before destroying the
+    /// notifier, never from a listener.
     virtual bool Exit() = 0;
     /// These are refused while the notifier is not watching. A removal waits for a running call of the
     /// listener.

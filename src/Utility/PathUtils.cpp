@@ -29,7 +29,8 @@ std::wstring wide(const fs::path& path) {
     return Converter::ConvertUTF8ToWString(path.string());
 }
 
-/// Absolute also where there is no framework: nothing may be taken from the current folder.
+/// The path is absolute even when there is no framework folder, so that nothing is ever read from the current
+/// folder.
 fs::path commonDataFolder() {
     return program().frameworkPath().string() + "/Resources";
 }

@@ -11,9 +11,10 @@ namespace Corvex {
 /// thread.
 ///
 /// Narrow texts are UTF-8, wide ones hold code points: turn them back with `Converter::ConvertToUTF8String`.
-/// An operation with an int result gives 0 for success; out-texts stay as they were on failure. Wide per-user
-/// paths are empty when the user's data folder cannot be had. Nothing here creates a file, and of the folders
-/// only the user data folder and the temporary ones.
+/// An operation with an int result gives 0 for success; output arguments stay as they were on failure. Wide
+/// per-user paths are empty when the user's data folder is not available. Nothing here creates a file, and
+/// the only folders it creates are the user's data folder, the folder of the scheduled updates and the
+/// temporary ones.
 class PathUtils {
 public:
     // The program and its framework.
@@ -54,7 +55,8 @@ public:
     static int getPstorePath(std::string& directory);
     static int getPstoreFilename(uint32_t first, uint32_t second, std::string& name);
     static bool getArchivePathforScheduledUpdate(std::string& directory);
-    /// These three lie in that folder, and are empty without it.
+    /// These files lie in the folder of `getArchivePathforScheduledUpdate`. The paths are empty when that
+    /// folder is not available.
     static std::string getScheduledUpdatesJsonFilePath();
     static std::string getUpdatesStatusJsonFilePath();
     static std::string getReconnectRequiredFilePath();
@@ -70,30 +72,31 @@ public:
 
     // Paths as such.
     static std::string getPathFilename(const std::string& path);
-    /// The same into a buffer, cut to its size and terminated.
+    /// Writes the file name into a buffer, cut to its size and terminated.
     template <size_t N>
     static int getPathFilename(char (&buffer)[N], const std::string& path) {
         buffer[getPathFilename(path).copy(buffer, N - 1)] = '\0';
         return 0;
     }
-    /// 0 for all but regular files. Throws std::filesystem::filesystem_error when the file system refuses to
-    /// tell.
+    /// Returns the size of a regular file, and 0 for anything else. Throws std::filesystem::filesystem_error
+    /// when the file system refuses to tell.
     static uint64_t getFileSize(const std::string& path);
-    /// The path with percent escapes.
+    /// Returns the path with percent escapes, as a URL needs them.
     static std::string getShortPath(const std::string& path);
     static bool isNetworkSharePath(const std::string& path);
 };
 
-/// The program's temporary folder, created when missing. Empty, with the reason in `error`, when there is no
-/// user data folder; a folder that cannot be created sets `error` too, but its path is answered.
+/// Returns the program's temporary folder, and creates it when it is missing. Without a user data folder the
+/// path is empty and `error` gets the reason. When the folder cannot be created, it sets `error` too but
+/// still returns the path.
 std::filesystem::path getAppTemporaryFolderUrl(std::string* error = nullptr);
 
-/// The folder for this user's temporary files: $TMPDIR, otherwise a private folder below /tmp. Empty when
-/// that cannot be had.
+/// The folder for this user's temporary files: $TMPDIR, otherwise a private folder below /tmp. The path is
+/// empty when that folder is not available.
 std::filesystem::path getSystemTemporaryFolder();
 
-/// Finds "vid_<hex>_pid_<hex>" (lower case only) anywhere in a device path. Without it both ids are 0 and the
-/// answer is false.
+/// Finds "vid_<hex>_pid_<hex>" (lower case only) anywhere in a device path. Without it both ids are 0 and it
+/// returns false.
 bool get_vid_pid_from_device_path(const std::wstring& path, uint16_t& vid, uint16_t& pid);
 
 } // namespace Corvex

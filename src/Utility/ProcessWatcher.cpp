@@ -67,7 +67,8 @@ private:
     bool m_stop_thread = false;
 };
 
-/// Modules may remove their watches while the process exits, so only the thread ends then.
+/// Modules may remove their watches while the process exits, so the watcher is never destroyed. Only its
+/// thread ends at the exit.
 ProcessWatcher& ProcessWatcher::instance() {
     struct ProcessWatcherGarbageCollector {
         ProcessWatcher* const watcher = new ProcessWatcher;

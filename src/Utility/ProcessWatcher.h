@@ -22,21 +22,22 @@ struct ProcWatch_Args {
     ProcWatch_Ntf ntf;
     const wchar_t* name;
     uint32_t pid;
-    /// Empty when the program tells none.
+    /// It is empty when the program carries no version.
     const wchar_t* version;
 };
 
 using ProcWatch_Callback = void (*)(ProcWatch_Args);
 
 extern "C" {
-/// Returns 0 on success, and -1 for a null argument or a pair that is already registered. Further callbacks
-/// of a name whose program runs are called at once (with an empty version); the first one learns of it from
-/// the next scan.
+/// Returns 0 on success, and -1 for a null argument or a pair that is already registered. When the name is
+/// watched already and its program runs, the new callback is called at once, with an empty version. The first
+/// callback of a name learns of a running program from the next scan.
 TESSEL_API int32_t ProcWatch_Add(const wchar_t* name, ProcWatch_Callback callback);
 /// Returns 0 on success, and -1 for a null argument or a pair that is not registered. Removing the last pair
 /// joins the watcher's thread: never do it on that thread, nor under a lock that a callback takes.
 TESSEL_API int32_t ProcWatch_Remove(const wchar_t* name, ProcWatch_Callback callback);
-/// One callback for the notices of all watched names; a later one replaces it, any one removes it.
+/// Sets the one callback that gets the notices of all watched names, and replaces an earlier one.
+/// `ProcWatch_Remove_AllProc` removes it, whichever callback it is given.
 TESSEL_API int32_t ProcWatch_Add_AllProc(ProcWatch_Callback callback);
 TESSEL_API int32_t ProcWatch_Remove_AllProc(ProcWatch_Callback callback);
 /// Looks at the running programs now, watched or not.
@@ -50,7 +51,7 @@ TESSEL_API int32_t ProcWatch_LastPid(const wchar_t* name, uint32_t* pid);
 
 // What the watcher asks of the system.
 std::map<uint32_t, std::wstring> ProcWatchLL_GetRunningProcesses();
-/// Milliseconds.
+/// Returns the time between two scans, in milliseconds.
 uint32_t ProcWatchLL_GetScanPeriod();
-/// Empty when the process is gone or its program tells none.
+/// Returns an empty text when the process is gone or its program carries no version.
 std::wstring GetProcVersion(uint32_t pid);

@@ -13,10 +13,11 @@ class PropertyFile {
 public:
     explicit PropertyFile(const std::string& path);
 
-    /// The value as a T; `fallback` only when the name is absent. For bool: "true" is true, all else false.
+    /// Returns the value as a `T`, and `fallback` only when the name is absent. A bool is true for the text
+    /// "true", and false for any other.
     template <typename T>
     T read(const std::string& name, const T& fallback) const;
-    /// `fallback` followed by the value's comma-separated hexadecimal numbers.
+    /// Returns `fallback` followed by the value's comma-separated hexadecimal numbers.
     std::vector<int32_t> read(const std::string& name, const std::vector<int32_t>& fallback) const;
 
     /// Extracts a std::string (the first word) or a bool. Returns 0 when text is left behind what was

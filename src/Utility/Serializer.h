@@ -20,7 +20,8 @@
 /// The headers are heavy: include this in sources only.
 namespace Corvex {
 
-/// A wide text of an object, in UTF-8 whatever the locale. Use it in `serialize` in place of the text itself.
+/// Reads or writes a wide text of an object, in UTF-8 whatever the locale. Use it in `serialize` in place of
+/// the text itself.
 template <typename Archive>
 void serializeText(Archive& archive, const char* name, std::wstring& text) {
     std::string utf8;
@@ -35,8 +36,8 @@ class Serializer {
 public:
     explicit Serializer(const std::wstring& path) : m_path(Converter::ConvertAnyToUTF8String(path)) {}
 
-    /// False when the file cannot be opened, or after an error line when it cannot be read; `object` then
-    /// holds what was read before the error.
+    /// Returns false when the file cannot be opened. When it cannot be read, it logs an error and returns
+    /// false; `object` then holds what was read before the error.
     bool Deserialize(T& object) const {
         return guarded("Unhandled EXCEPTION - De-Serialization Failed!", [&] {
             std::ifstream file(m_path);

@@ -18,7 +18,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Held by one process or thread at a time. A file of its own, because the values' file is replaced.
+/// A lock that one process or thread holds at a time. It locks a file of its own, because the values' file is
+/// replaced.
 class FileLock {
 public:
     explicit FileLock(const fs::path& file) : m_file(open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {

@@ -22,7 +22,7 @@ public:
 
     // Always returns an empty text on this platform.
     static std::string GetErrorMessage(int64_t code);
-    /// Always false.
+    /// Does nothing and returns false.
     static bool FindSerialPort(std::wstring& port, const std::wstring& device);
     /// Does nothing and returns 0.
     static int32_t RestartSystem();

@@ -22,7 +22,7 @@
 namespace Corvex {
 namespace {
 
-/// Takes a text that the system knows; false, with `out` as it was, for an empty one.
+/// Stores the text in `out`. For an empty text it returns false and leaves `out` as it was.
 bool take(const std::string& text, std::wstring& out) {
     if (text.empty()) return false;
     out = Converter::ConvertUTF8ToWString(text);
@@ -40,7 +40,7 @@ bool takeDeviceName(AudioMixerRoute route, std::wstring& name) {
     return device.has_value();
 }
 
-/// "de-AT"
+/// Returns the user's locale in the form "de-AT".
 std::string localeText() {
     const Platform::Locale locale = Platform::userLocale();
     return locale.language + "-" + locale.country;

@@ -12,7 +12,7 @@ enum AudioMixerRoute : int32_t { AudioMixerInput = 0, AudioMixerOutput = 1 };
 uint32_t getDefaultDevice(AudioMixerRoute route);
 
 /// Facts about the machine, the user and the installed software. Every call asks the system anew and may come
-/// from any thread. Out-texts stay as they were when the answer is false.
+/// from any thread. Output arguments stay as they were when a call returns false.
 class SystemInfo {
 public:
     // User.
@@ -43,13 +43,14 @@ public:
     static bool getIpAddress(std::wstring& address);
     static bool getWirelessConnected();
     static bool getBluetoothEnabled();
-    /// The maker of the built-in sound card, "Apple Inc." when it cannot be read. Always true.
+    /// Stores the maker of the built-in sound card, or "Apple Inc." when that cannot be read. Always returns
+    /// true.
     static bool getSoundCardInfo(std::wstring& maker);
-    /// False when either name cannot be read; `output` may be written already. The texts hold the bytes of
-    /// UTF-8: turn them back with `Converter::ConvertToString`.
+    /// Returns false when either name cannot be read; `output` may have been written by then. The texts hold
+    /// the bytes of UTF-8: turn them back with `Converter::ConvertToString`.
     static bool getDefaultAudioDevices(std::wstring& output, std::wstring& input);
 
-    // Versions of the program; `fallback` when there is none.
+    // The versions of the program. Each getter stores `fallback` when the program carries none.
     static int getTesselVersion(std::string& version, const std::string& fallback);
     static int getTesselDisplayVersion(std::string& version, const std::string& fallback);
 
@@ -58,9 +59,9 @@ public:
     static std::wstring getDateTime();
     /// Returns the local time with its offset from UTC: "2024-03-09T08:05:07.042+0100".
     static std::wstring getDateTimeTZ();
-    /// Minutes, positive east of Greenwich.
+    /// Returns the offset from UTC in minutes, which is positive east of Greenwich.
     static int getCurrentTZBias();
-    /// "Europe/Berlin".
+    /// Returns a name such as "Europe/Berlin".
     static std::wstring getDisplayTimezone();
     static std::wstring getTimeFormat();
     /// Returns the supported locale nearest to the user's, such as "en-US", or an empty text when there is
@@ -72,9 +73,9 @@ public:
     static int64_t getCurrentTimestamp();
     static bool getLastBootUpTime(int64_t& timestamp);
 
-    // The numbers by which the cloud knows this machine and its users. The flag changes nothing.
-    /// `id` is given empty. It is made once per user and program, and stored; it stays empty when storing
-    /// fails.
+    // The numbers by which the cloud knows this machine and its users. The `flag` argument has no effect.
+    /// Pass an empty `id`. The id is made once per user and program, and stored. `id` stays empty when
+    /// storing fails.
     static void getSystemId(std::wstring& id);
     static std::wstring generateNewSystemIDValue();
     /// These leave `id` as it was, and log an error, when the system id is empty.

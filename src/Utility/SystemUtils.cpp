@@ -40,7 +40,7 @@ public:
         m_changed.notify_one();
     }
 
-    /// False when the time ran out; 0 is without limit.
+    /// Returns false when the time ran out. With 0 it waits without limit.
     bool wait(std::chrono::milliseconds atMost) {
         std::unique_lock lock(m_mutex);
         const auto isSignalled = [this] { return m_count > 0; };
@@ -64,7 +64,7 @@ public:
     void Release() override { delete this; }
     void Set() override { m_semaphore->signal(); }
     bool Wait(uint32_t milliseconds) override {
-        // Owners set an event to wake its waiter and release it at once.
+        // The waiter keeps the semaphore alive, because an owner may set the event and release it at once.
         const std::shared_ptr<Semaphore> semaphore = m_semaphore;
         return !semaphore->wait(std::chrono::milliseconds(milliseconds));
     }
@@ -85,7 +85,7 @@ Completion examine(SystemObject* object) {
     return event && !event->Wait(kEventMilliseconds) ? kEventSet : kPending;
 }
 
-/// Runs `isDone` about once a second; false when that takes longer than the time.
+/// Runs `isDone` about once a second until it is true. Returns false when `milliseconds` have passed first.
 template <typename IsDone>
 bool poll(uint64_t milliseconds, IsDone isDone) {
     const Platform::TimePoint start = Platform::now();

@@ -11,10 +11,11 @@
 /// Things to wait for (events, child processes) and texts that are stored per user and program.
 namespace Corvex::SystemUtils {
 
-/// What the waits below examine. The caller of a factory owns the object and gives it back with Release().
+/// An object that `WaitForFirstOrSecond` and `WaitForAll` can wait for. The caller of a factory owns the
+/// object and gives it back with Release().
 class SystemObject {
 public:
-    /// What the waits examine: here the object itself.
+    /// Returns the handle that the waits examine, which on this platform is the object itself.
     virtual SystemObject* GetNativeHandle() = 0;
     virtual void Release() = 0;
 
@@ -29,7 +30,7 @@ protected:
 class Process : public SystemObject {
 public:
     virtual bool IsRunning() = 0;
-    /// The exit code, or the number of the signal that ended it; 0 while it runs.
+    /// Returns the exit code, or the number of the signal that ended the process. Returns 0 while it runs.
     virtual int32_t GetExitCode() = 0;
 
     /// Not available on this platform: logs and gives null.
@@ -80,11 +81,11 @@ int32_t WaitForFirstOrSecond(SystemObject* first, SystemObject* second, uint64_t
 /// Returns 1 when all have, 0 when the time ran out first, and -1 when `objects` or one of them is null.
 int32_t WaitForAll(SystemObject* const* objects, uint32_t count, uint64_t milliseconds);
 
-/// Creates a folder with a name of its own in the user's temporary folder. Answers its path also when `error`
+/// Creates a folder with a name of its own in the user's temporary folder. Returns its path even when `error`
 /// tells that it could not be created.
 std::filesystem::path createUniqueTemporaryDirectory(std::error_code* error = nullptr);
 
-/// Both name the same store: the values of this user and this program. They last across runs.
+/// Both types name the same store: the values of this user and this program. They last across runs.
 enum RegType : uint32_t { RegTypeMachine = 0, RegTypeUser = 1 };
 
 /// Returns false, without touching the store, for an empty key or an unknown type. Also returns false when

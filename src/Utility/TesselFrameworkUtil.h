@@ -17,7 +17,7 @@ namespace Corvex {
 /// The programs and libraries themselves may lie anywhere below Contents and their framework.
 class TESSEL_API TesselFrameworkUtil {
 public:
-    /// Those of this process.
+    /// Returns the locations of this process.
     static const TesselFrameworkUtil& instance();
 
     /// `library` is the file that holds the framework's code, `program` the running program.
@@ -47,7 +47,8 @@ private:
 };
 
 /// For tests: while this object lives, the process takes itself for the program installed in `bundle`
-/// (".../Corvex Atrium"). One at a time; create it before threads that ask for paths.
+/// (".../Corvex Atrium"). Only one such object may exist at a time. Create it before threads that ask for
+/// paths.
 class TESSEL_API InstalledProgram {
 public:
     explicit InstalledProgram(const std::filesystem::path& bundle);

@@ -26,7 +26,7 @@ constexpr char kTopology[] = "UsbTopology.txt";
 constexpr const char* kCurrentLogs[] = {"Tessel.log", "CVXCloudConnector.log", "DeviceManager.log",
                                         "DFUManager.log", "SessionManager.log"};
 
-/// The names of what the full archive holds.
+/// Regular expressions for the names of the files in the full archive.
 constexpr const char* kAllLogs[] = {
     R"(Tessel.log.*)",          R"(Tessel.xml.*)",
     R"(CorvexDFU.log.*)",       R"(Corvex_.*\.log)",
@@ -47,7 +47,7 @@ bool isLog(const std::string& name) {
         kAllLogs, [&](const char* pattern) { return boost::regex_match(name, boost::regex(pattern)); });
 }
 
-/// Nothing when the folder cannot be listed.
+/// Returns nothing when the folder cannot be listed.
 std::optional<std::vector<std::string>> allLogsIn(const fs::path& folder) {
     std::vector<std::string> files;
     std::error_code error;

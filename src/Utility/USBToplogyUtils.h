@@ -8,7 +8,7 @@ namespace Corvex {
 /// The report on attached devices that goes with a support request. `root` is the folder that holds /sys.
 class USBToplogyUtils {
 public:
-    /// All USB devices, then the maker's HID devices.
+    /// Writes all USB devices, then the maker's HID devices.
     static void writeUSBTopologyToFile(std::ostream& out, const std::filesystem::path& root = "/");
 };
 

@@ -32,8 +32,8 @@ public:
     bool first();
     bool next();
     std::optional<Entry> entry() const;
-    /// Reads the data of the entry that the walk has reached. False when `write` refuses, the password is
-    /// wrong or the data is damaged, which may show only at its end.
+    /// Reads the data of the entry that the walk has reached. Returns false when `write` refuses, the
+    /// password is wrong or the data is damaged, which may show only at its end.
     bool read(const Entry& entry, const std::string& password, const Write& write);
 
 private:

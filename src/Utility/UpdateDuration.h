@@ -19,9 +19,10 @@ public:
         static FWUComponent deserialize(JsonDeSerializer& reader);
     };
 
-    /// Headsets are tuned side by side: the longest sum of one headset.
+    /// Adds up the tuning components of each headset and returns the largest sum, as headsets are tuned side
+    /// by side.
     static std::int32_t CalculateTuningDuration(const std::vector<FWUComponent>& components);
-    /// The longest component of each type, the tuning and some time for the start, rounded down to a multiple
-    /// of 5.
+    /// Adds up the longest component of each type, the tuning duration and some time for the start, and
+    /// rounds the sum down to a multiple of 5.
     static std::int32_t CalculateUpdateDuration(const std::vector<FWUComponent>& components);
 };

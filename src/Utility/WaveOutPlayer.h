@@ -18,7 +18,7 @@ public:
 
 private:
     struct Output {
-        std::string name; ///< the sound server's
+        std::string name; ///< the sound server's name for the output
         std::wstring text;
     };
 
