@@ -127,11 +127,13 @@ public:
         lock.lock();
         if (isSent) m_changed.wait_for(lock, kAnswerTime, [this] { return m_closed || !m_answer.empty(); });
         m_waiting = false;
+        // An answer counts even if the device has left since, as one does that restarts on a command.
+        if (isSent && !m_answer.empty()) {
+            answer.assign(m_answer.begin() + 1, m_answer.end());
+            return m_answer[0] < std::size(kErrors) ? kErrors[m_answer[0]] : EIO;
+        }
         if (m_closed || error == EPIPE) return ENODEV;
-        if (!isSent && error != EAGAIN) return error;
-        if (m_answer.empty()) return ETIMEDOUT;
-        answer.assign(m_answer.begin() + 1, m_answer.end());
-        return m_answer[0] < std::size(kErrors) ? kErrors[m_answer[0]] : EIO;
+        return isSent || error == EAGAIN ? ETIMEDOUT : error;
     }
 
     void addInput(const std::shared_ptr<const HidDevice::Input>& input) {

@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <optional>
 #include <stdexcept>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -215,6 +216,31 @@ TEST_F(HidBusTest, ADeviceLeavesBeforeItIsBack) {
     device.plug();
     EXPECT_EQ(next().event, HidBus::Event::Removed);
     EXPECT_EQ(next().event, HidBus::Event::Arrived);
+}
+
+TEST_F(HidBusTest, AnAnswerCountsThoughTheDeviceLeavesRightAfterIt) {
+    for (int round = 0; round < 20; ++round) {
+        std::promise<void> asked, left;
+        std::optional<HidSocketDevice> device;
+        device.emplace(std::getenv("TESSEL_HID_SOCKET"), VirtualDevice::standard(), [&](auto, auto&) {
+            asked.set_value();
+            return HidSocketDevice::Done;
+        });
+        ASSERT_EQ(next().event, HidBus::Event::Arrived);
+        const auto open = bus.open(bus.devices().at(0));
+        // This holds the bus up, so that it reads the answer and the end of the connection in one go.
+        open->setInputCallback([hasLeft = left.get_future().share()](const Bytes&) { hasLeft.wait(); });
+        device->sendInput({1, 1});
+        const std::jthread leaving([&] {
+            asked.get_future().wait();
+            device->stopServing();
+            device.reset();
+            left.set_value();
+        });
+        const Bytes report{2, 0};
+        EXPECT_EQ(open->setOutputReport(report.data(), report.size()), 0);
+        ASSERT_EQ(next().event, HidBus::Event::Removed);
+    }
 }
 
 TEST_F(HidBusTest, InputReportsWaitForNobodysCallback) {
