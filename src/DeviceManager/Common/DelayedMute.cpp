@@ -26,14 +26,15 @@ DMResult DelayedMute::set(bool mute) {
 
     const Platform::Duration left = m_lastChange + kHoldOff - Platform::now();
     if (left <= Platform::Duration::zero()) {
-        // The timer may be about to send the value held back: it will find none.
+        // The timer may be about to send the value that was held back. After this it finds none.
         m_pending.reset();
         const DMResult result = m_write(mute);
         if (result == DM_RESULT_SUCCESS) m_lastChange = Platform::now();
         return result;
     }
     if (!m_pending) {
-        // The last expiry may still be on its way out, and a running timer does not start again.
+        // The timer's last callback may not have returned yet, and a timer that still runs does not start
+        // again.
         lock.unlock();
         m_timer.Stop();
         lock.lock();

@@ -20,7 +20,8 @@ public:
     /// call `set` and by the timer's.
     DelayedMute(const char* timerName, Read read, Write write);
 
-    /// The result of the write, when it happens at once; a failed read's result; else DM_RESULT_SUCCESS.
+    /// Returns the result of the read when that fails, and the result of the write when it happens at once.
+    /// Otherwise it returns DM_RESULT_SUCCESS.
     DMResult set(bool mute);
 
 private:
@@ -34,5 +35,5 @@ private:
     std::mutex m_mutex;
     std::optional<bool> m_pending;
     Platform::TimePoint m_lastChange;
-    Corvex::Timer m_timer; // last, so that it stops before the rest goes
+    Corvex::Timer m_timer; // declared last, so that it stops before the other members are destroyed
 };

@@ -12,7 +12,8 @@ class IHostCommandInternal;
 class DialKeyHandler {
 public:
     static void Register(const std::wstring& path, IDialedKeyReceiver* receiver);
-    /// DM_RESULT_FAIL for a path without registration, DM_RESULT_NOT_FOUND for an unknown receiver.
+    /// Returns DM_RESULT_FAIL for a path without a registration, and DM_RESULT_NOT_FOUND for an unknown
+    /// receiver.
     static DMResult UnRegister(const std::wstring& path, IDialedKeyReceiver* receiver);
     /// Reads the dialled key from the device and hands it to all receivers of the path, on this thread.
     /// A failed read, or one without a key, is dropped.

@@ -62,5 +62,5 @@ private:
     std::mutex m_makeCallMutex; // guards the three fields below
     DDSoftphoneID m_softphoneId = 0;
     std::wstring m_pendingMakeCallName;      // picked on the device, not yet claimed by the talk button
-    std::list<std::wstring> m_makeCallNames; // callers keep a pointer to the text, so none of them goes
+    std::list<std::wstring> m_makeCallNames; // never shrinks, because callers keep pointers to the texts
 };

@@ -18,7 +18,7 @@ public:
     }
     IDeviceUsage* operator->() const { return m_usage.get(); }
 
-    DMResult result = DM_RESULT_FAIL; ///< of the read; the report may be used on success only
+    DMResult result = DM_RESULT_FAIL; ///< the result of the read; use the report only after a success
 
 private:
     const std::unique_ptr<IDeviceUsage, IDisposableDeleter> m_usage;

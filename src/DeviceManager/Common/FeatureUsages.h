@@ -17,10 +17,11 @@ class IDeviceAttributes;
 /// A write changes one usage in a report that the device keeps, so it reads the report first and sends it
 /// back whole. All objects of the process for the same device share one lock for that; reads take none. May
 /// be used from any thread, also from the one that reads the device's input reports. The device outlives the
-/// object and has its attributes before.
+/// object, and must have its attributes when the object is made.
 ///
-/// DM_RESULT_FAIL without attributes, DM_RESULT_NOT_SUPPORTED when no feature report carries the usage, else
-/// the device's answer. A value handed in is written on success only. Exceptions pass.
+/// The operations return DM_RESULT_FAIL without attributes, DM_RESULT_NOT_SUPPORTED when no feature report
+/// carries the usage, and otherwise the result of the request. Output parameters are written on success only.
+/// Exceptions pass through.
 class FeatureUsages {
 public:
     explicit FeatureUsages(IDevice* device, uint16_t page = kVendorPage);

@@ -26,7 +26,7 @@ void HeadsetMixer::Detach::operator()(IAudioMixer* mixer) const {
 
 struct HeadsetMixer::Shared {
     std::mutex mutex;
-    uint64_t report = 0; ///< the last that has changed the volume
+    uint64_t report = 0; ///< the number of the last report that changed the volume
     const HeadsetMixer* claimant = nullptr;
 };
 

@@ -7,12 +7,12 @@
 class IDevice;
 
 /// The computer's sound device that belongs to a headset: the headset's buttons change its volume and unmute
-/// its microphone. Looked up by the product name at the first need; while the sound system does not list it,
-/// a step does nothing and the next one looks again. Any thread may call it.
+/// its microphone. It is looked up by the product name when it is first needed. While the sound system does
+/// not list it, an operation does nothing and the next one looks again. Any thread may call it.
 ///
-/// Every object of a device decodes every report, and each has a mixer. Of the steps that they ask for while
-/// they decode the same report, on their report threads, only those of the first are made. The mixers of one
-/// device share a lock, which is held while the sound system is called.
+/// Every object of a device decodes every report, and each has a mixer. So that one button press changes the
+/// volume only once, only the first mixer that acts on a report changes it. The mixers of one device share a
+/// lock, which is held while the sound system is called.
 class HeadsetMixer {
 public:
     explicit HeadsetMixer(IDevice* device);
@@ -36,8 +36,8 @@ private:
 
     struct Shared;
 
-    // Both need the lock.
-    IAudioMixer& mixer(); ///< the null mixer while there is none
+    // The caller of `mixer` and `claimReport` holds the shared lock.
+    IAudioMixer& mixer(); ///< `m_none` while the sound device is not found
     bool claimReport();   ///< false when another object has acted on the current report, or on a later one
 
     IDevice* const m_device;

@@ -4,7 +4,7 @@
 
 #include <string>
 
-/// A headset-state record with this state, `name` cut to 255 and `text` to 63 characters, every other field
-/// zero.
+/// Returns a headset-state record with this state. `name` is cut to 255 characters and `text` to 63, and
+/// every other field is zero.
 HeadsetStateEventArgs makeHeadsetStateEventArgs(HeadsetState state, const std::wstring& name,
                                                 const std::string& text);

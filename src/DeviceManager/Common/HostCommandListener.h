@@ -42,7 +42,8 @@ public:
     DMResult unregisterCallback(IDeviceListenerCallback* callback) override;
     DMResult setInterfaceMixing(LineType, LineType, bool) override { return DM_RESULT_NOT_SUPPORTED; }
 
-    // Every button, talk included, also comes through `onButtonPressed`; the others add nothing.
+    // Every button, talk included, also comes through `onButtonPressed`, so the callbacks for single buttons
+    // do nothing.
     void onTalkButtonPressed(const DeviceEventArgs&) override {}
     void onFlashButtonPressed(const DeviceEventArgs&) override {}
     void onSmartButtonPressed(const DeviceEventArgs&) override {}
@@ -52,7 +53,7 @@ public:
     void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
 
 protected:
-    /// What requests answer when the host command is missing or does not offer them.
+    /// The results that requests return when the host command is missing or does not offer them.
     struct Missing {
         DMResult request = DM_RESULT_NOT_SUPPORTED;
         DMResult lineState = DM_RESULT_NOT_SUPPORTED; ///< for questions about a line

@@ -16,7 +16,7 @@ public:
 
     void headsetButton(HeadsetButton button);
     void headsetState(HeadsetStateChange change);
-    void audioState(AudioState state); ///< as the headset state that goes with it
+    void audioState(AudioState state); ///< fires the matching headset state
     void muteState(bool muted);
     void baseButton(BaseButton button, uint32_t dialedKey = 0);
     void baseState(BaseStateChange change);

@@ -8,7 +8,7 @@ inline VolumeLevel offOrLow(VolumeLevel level) {
     return level == VOLUME_LEVEL_STANDARD ? VOLUME_LEVEL_LOW : level;
 }
 
-/// Does so with a level that was just read with this result.
+/// Converts a level that has just been read, if `result` says that the read succeeded. Returns `result`.
 inline DMResult offOrLow(DMResult result, VolumeLevel& level) {
     if (result == DM_RESULT_SUCCESS) level = offOrLow(level);
     return result;

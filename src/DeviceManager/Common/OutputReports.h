@@ -14,10 +14,12 @@ class IDeviceUsage;
 /// commands of the device share this object (`sharedByDevice`): none undoes what another has set.
 class OutputReports {
 public:
-    /// Fills the report as it was last written under this id; `send` then changes and sends it. With `keep`
-    /// later writes repeat what it holds then, whether the device took it or not.
+    /// Fills `report` with the bytes that were last written under this id, and calls `send`, which changes
+    /// and sends it. With `keep`, later writes start from the changed bytes, whether or not the device took
+    /// them.
     DMResult write(IDeviceUsage& report, uint8_t id, bool keep, const std::function<DMResult()>& send);
-    /// The next write begins anew, as the device does when it comes back.
+    /// Forgets what was written, so that the next write starts from an empty report, as a device does after
+    /// it has been plugged in again.
     void forget();
 
 private:

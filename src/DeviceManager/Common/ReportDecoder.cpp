@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint8_t kDfuIgnored = 0xFF; // second byte of a firmware-update report that tells nothing
+constexpr uint8_t kDfuIgnored = 0xFF; // byte 1 of a firmware-update report that is to be ignored
 
 struct MocReport {
     uint8_t code;

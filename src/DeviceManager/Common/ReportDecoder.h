@@ -64,13 +64,15 @@ protected:
     std::optional<uint32_t> readData(USAGE usage, const uint8_t* report, int32_t length) const;
     std::wstring devicePath() const;
 
-    // Whole reports, the report id in byte 0. They read nothing beyond the length.
+    // These take whole reports, with the report id in byte 0, and read nothing beyond `length`.
     void dfuReportReceived(const uint8_t* report, int32_t length);
-    /// A command report that byte 1 does not mark as one of the generation's own.
+    /// Handles a command report whose code in byte 1 is not special to one generation: firmware-update data
+    /// or a message of the HID pipe.
     void pipeReportReceived(const uint8_t* report, int32_t length);
     void ProcessMOCDisplayData(const uint8_t* report, int32_t length);
 
-    static MOCState callState(uint8_t code); ///< of byte 1 of a call-state report; 0 for an unknown one
+    /// Returns the state for the code in byte 1 of a call-state report, or 0 for an unknown code.
+    static MOCState callState(uint8_t code);
     void callStateReported(uint8_t code, bool on);
     void RFLinkChanged(bool up);
 

@@ -8,8 +8,9 @@
 #include <mutex>
 #include <string>
 
-/// The one `State` of all objects of the process for the same device: each of its users has a device object
-/// of his own. It lives as long as one of them holds it.
+/// Returns the one `State` that all objects of the process share for the same device path. That is needed
+/// because each user of a device has a device object of its own. The state lives as long as somebody holds
+/// it.
 template <typename State>
 std::shared_ptr<State> sharedByDevice(IDevice* device) {
     static std::mutex mutex;

@@ -18,7 +18,8 @@ std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<US
 
 std::optional<UsageChanges> readUsageChanges(IDeviceUsage& input, const std::vector<USAGE>& previous,
                                              const uint8_t* report, int32_t length, uint16_t page) {
-    // The room for the list, not the number of usages found, tells whether the device has any.
+    // Whether the device has such usages follows from the longest possible list, not from how many are active
+    // now.
     const unsigned room = input.GetMaxUsageListLength(page);
     if (room == 0) return std::nullopt;
     std::vector<USAGE> active(room);

@@ -9,9 +9,10 @@
 
 class IDeviceAttributes;
 
-/// Whole reports of one device, and the usages of its input reports, on the vendor page of either
-/// generation. It keeps no state and may be used from any thread. Without attributes every operation returns
-/// DM_RESULT_FAIL. Exceptions pass. A length is never negative, and its data never null unless it is 0.
+/// Whole reports of one device, and the usages of its input reports, on the vendor page of either generation.
+/// It keeps no state and may be used from any thread. Without attributes every operation returns
+/// DM_RESULT_FAIL. Exceptions pass through. Callers must not pass a negative length, or null data with a
+/// length above 0.
 class VendorReports {
 public:
     using Report = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;

@@ -29,8 +29,8 @@ public:
     /// The device owns this object and outlives it; its host command and attributes exist before.
     explicit BaseDeviceEvents(IDevice* device);
 
-    // Hooks: what volume and mute do to the computer's sound. The base takes part from the first time in
-    // exclusive mode on.
+    // These hooks apply the volume and mute buttons to the computer's sound. In this class they do nothing
+    // until one of them has been called while the call manager has claimed the device.
     virtual void AudioMixerIncreaseVolume();
     virtual void AudioMixerDecreaseVolume();
     virtual void AudioMixerMicrophoneMute(bool mute);
@@ -40,7 +40,7 @@ public:
 protected:
     ~BaseDeviceEvents() override;
 
-    // Whole reports, the report id in byte 0. They read nothing beyond the length.
+    // These take whole reports, with the report id in byte 0, and read nothing beyond `length`.
     void GetVersion(const uint8_t* report, int32_t length);
     void GetTavikVersion(const uint8_t* report, int32_t length);
     void HandlePresence(const uint8_t* report, int32_t length); ///< worn or taken off
@@ -50,17 +50,18 @@ protected:
     void HeadsetSerialNumberReceived(const uint8_t* report, int32_t length);
     void MobileCallerIDReceived(const uint8_t* report, int32_t length);
     void HandleMOCReport(const uint8_t* report, int32_t length);
-    /// The device's answers to requests for settings and serial numbers; byte 1 tells which. False, and
-    /// nothing done, for any other report.
+    /// Handles the device's answers to requests for the password, the feature locks and the serial numbers;
+    /// byte 1 says which it is. For any other report it does nothing and returns false.
     bool settingsAnswerReceived(const uint8_t* report, int32_t length);
 
     // A vendor usage became active (make) or inactive (break) in this report.
     void ProcessMakeUsage(USAGE usage, const uint8_t* report, int32_t length);
     void ProcessBreakUsage(USAGE usage, const uint8_t* report, int32_t length);
 
-    // Steps of the usages. Those that need a value which the report lacks ask the device for it.
+    // The steps that the usages trigger. A step that needs a value which the report lacks asks the device for
+    // it.
     void MuteButtonPressed();
-    void MuteChanged(); ///< asks the device; nothing when that does not tell
+    void MuteChanged(); ///< asks the device for its state, and fires nothing without an answer
     void MuteChanged(bool mute, bool updateAudioMix);
     void BatteryPowerChanged();
     void ConferenceHeadsetChanged();

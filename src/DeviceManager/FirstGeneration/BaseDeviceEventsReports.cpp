@@ -34,13 +34,13 @@ HeadsetStateEventArgs makeHeadsetStateEventArgs(HeadsetState state, const uint8_
     return args;
 }
 
-/// "1.35" for 0x0123; empty without a value.
+/// Returns a text such as "1.35" for 0x0123, or an empty text without a value.
 std::wstring versionText(std::optional<uint32_t> value) {
     if (!value) return {};
     return std::to_wstring(*value >> 8) + L"." + std::to_wstring(*value & 0xFF);
 }
 
-/// "1.2.3, 4" for 0x01020304; empty without a value.
+/// Returns a text such as "1.2.3, 4" for 0x01020304, or an empty text without a value.
 std::wstring btVersionText(std::optional<uint32_t> value) {
     if (!value) return {};
     const auto part = [&](int shift) { return std::to_wstring(*value >> shift & 0xFF); };

@@ -2,8 +2,8 @@
 
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
-/// What the host commands of devices with a screen share: signing on also switches the screen on and the HID
-/// pipe to what `BaseDisplayDeviceListener` sends.
+/// What the host commands of devices with a screen share. Signing on also switches the screen on, and puts
+/// the HID pipe into the mode for the messages of `BaseDisplayDeviceListener`.
 class BaseDisplayHostCommand : public BaseHostCommand, public IDisplayDeviceCommand {
 public:
     using BaseHostCommand::BaseHostCommand;

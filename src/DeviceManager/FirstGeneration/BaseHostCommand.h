@@ -274,7 +274,7 @@ public:
     virtual DMResult getModelID(int32_t& id) const;
     virtual DMResult corruptDevice(); ///< makes the device unusable until its firmware is written anew
 
-    // DM_RESULT_FAIL also when the device has no HID pipe.
+    // The two setters also return DM_RESULT_FAIL when the device has no HID pipe.
     virtual DMResult setHIDPipeModeBase(HIDPipeMode mode);
     virtual DMResult setEnableHIDPipeAckBase(bool on);
     virtual DMResult getEnableHIDPipeAckBase(bool& on) const;
@@ -283,11 +283,12 @@ public:
     // carries the usage. They let exceptions through, because their callers catch them with `DM_xcptnet`.
 
     /// Output usages keep their state: each write sends the last value of all usages of the same report,
-    /// whichever host command of the device has set them. DM_RESULT_FAIL while the host is signed off.
+    /// whichever host command of the device has set them. Returns DM_RESULT_FAIL while the host is signed
+    /// off.
     virtual DMResult setOutputUsage(uint16_t usage, bool on);
-    /// Several usages of one report, in one write. DM_RESULT_ILLEGAL_ARGUMENT for an empty list.
+    /// Writes several usages of one report at once. Returns DM_RESULT_ILLEGAL_ARGUMENT for an empty list.
     virtual DMResult setOutputUsages(const std::vector<uint16_t>& usages, bool on);
-    /// Writes the output usage on, for this one time.
+    /// Sends the output usage as set. Later writes do not repeat it.
     DMResult sendOnce(uint16_t usage);
     virtual DMResult setOutputValue(uint16_t usage, int32_t value);
 
@@ -296,8 +297,8 @@ public:
     virtual DMResult getFeatureUsage(uint16_t usage, bool& on) const;
     virtual DMResult setFeatureUsage(uint16_t usage, bool on);
     virtual DMResult getFeatureValue(uint16_t usage, uint32_t& value) const;
-    /// From the current input report, which is asked from the device. DM_RESULT_USAGE_NOT_FOUND (a value:
-    /// DM_RESULT_NOT_SUPPORTED) when no input report carries the usage.
+    /// These ask the device for its current input report. When no input report carries the usage,
+    /// `getInputUsage` returns DM_RESULT_USAGE_NOT_FOUND and `getInputValue` returns DM_RESULT_NOT_SUPPORTED.
     virtual DMResult getInputUsage(uint16_t usage, bool& on) const;
     virtual DMResult getInputValue(uint16_t usage, uint32_t& value) const;
     virtual DMResult setFeatureValue(uint16_t usage, int32_t value);
@@ -314,9 +315,11 @@ public:
     bool isOCMuteLocal() const;
     DMResult sendOCMuteSwitch();
     bool getMOCWindowsSpeaker() const;
-    /// Bits: 0 mute, 1 hook, 2 ring, 3 speaker, 4 on-line. 0 where the device does not answer.
+    /// Returns the `MOCState` bits of the flags in `kCallFlags`. A flag that the device does not report
+    /// counts as off.
     int32_t getMOCStates() const;
-    /// Id of the report of this kind that carries the usage; DM_RESULT_NOT_FOUND when none does.
+    /// Finds the id of the report of this kind that carries the usage. Returns DM_RESULT_NOT_FOUND when none
+    /// does.
     DMResult getReportIdForUsage(uint16_t usage, ReportType kind, uint8_t& id) const;
 
 protected:
@@ -339,17 +342,18 @@ protected:
     bool hasButton(uint16_t usage, ReportType kind) const;
     bool hasValue(uint16_t usage, ReportType kind) const;
 
-    /// The value of the usage in the current input report; takes 100 ms.
+    /// Reads the usage from the current input report, which takes 100 ms.
     DMResult readInputData(uint16_t usage, uint32_t& value) const;
 
-    // ---- The frame of most operations, around one feature usage. Exceptions become results.
+    // ---- Reading and writing one feature usage. These turn exceptions into results.
 
     DMResult readButton(uint16_t usage, bool& on) const;
     DMResult writeButton(uint16_t usage, bool on);
     DMResult writeValue(uint16_t usage, int32_t value);
 
-    // These first make sure that the device declares the usage: DM_RESULT_NOT_SUPPORTED when it does not,
-    // DM_RESULT_FAIL with an error line while there are no attributes. `operation`: pass __PRETTY_FUNCTION__.
+    // These first check that the device declares the usage, and return DM_RESULT_NOT_SUPPORTED when it does
+    // not. Without attributes they log an error and return DM_RESULT_FAIL (`hasAttributes` returns false).
+    // Pass __PRETTY_FUNCTION__ as `operation`.
 
     bool hasAttributes(const char* operation) const;
     DMResult checkButton(uint16_t usage, ReportType kind, const char* operation) const;
@@ -375,8 +379,8 @@ protected:
     DMResult initSignOnExclusive(bool claim);
     DMResult sendDevVerReq();   ///< forgets the versions; the device then reports them anew
     DMResult setTavikVersion(); ///< asks for product id and version number; takes 100 ms
-    /// What `registerCommand` does, for devices that need 400 ms before and after the version request, and
-    /// that may attach again after a detach.
+    /// A variant of `registerCommand` for devices that need 400 ms before and after the version request. It
+    /// also lets them attach again after a detach.
     DMResult registerWithPauses(RegistrationType type);
 
     // ---- Building blocks
@@ -387,22 +391,23 @@ protected:
     DMResult setAudioBandwidth(LineType line, AudioBandwidth bandwidth);
     /// Reads the bandwidth of the line that has this flag in the device's bandwidth value.
     DMResult readBandwidth(uint32_t wideBandFlag, AudioBandwidth& bandwidth) const;
-    /// Anti-startle and G616 (the feature tells which) of families that have these settings.
+    /// These read and write anti-startle or G616, whichever `feature` names, for the families that have them.
     DMResult getProtection(FeatureType feature, bool& on) const;
     DMResult setProtection(FeatureType feature, bool on);
-    /// `m_features.changeValue` that answers `unread` for every failed read, also of an absent usage.
+    /// Like `m_features.changeValue`, but returns `unread` whenever the value cannot be read, even when the
+    /// usage is absent.
     DMResult changeValueOr(DMResult unread, uint16_t usage, const std::function<uint32_t(uint32_t)>& change);
     DMResult getToneControl(LineType line, ToneLevel& level) const;
     DMResult setToneControl(LineType line, ToneLevel level);
-    DMResult writeTWAPeriod(TWAPeriod value); ///< every value, TWA_PERIOD_UNKNOWN too
+    DMResult writeTWAPeriod(TWAPeriod value); ///< accepts every value, even TWA_PERIOD_UNKNOWN
     bool getAudioEnabled() const;
     DMResult setAudioEnabled(bool on);
-    /// `setAudioState` of devices that take it in an output report.
+    /// Does the work of `setAudioState` for devices that take the state in an output report.
     DMResult writeAudioState(AudioState state);
     DMResult setDialedKey(int32_t key);
     /// Returns a text such as "1.2.3" from the device's version array, or an empty text when it has none.
     std::wstring getFirmwareVersion(VersionType type) const;
-    /// Digits, '*' and '#', at least two, the first may be a '+'.
+    /// A valid number has at least two characters. They are digits, '*' or '#', and the first may be a '+'.
     bool isMobileNumberValid(const std::wstring& number) const;
     /// The caller id that `setCallerId` stored. The text lives as long as this object.
     const wchar_t* callerId() const;
@@ -419,9 +424,10 @@ protected:
     DMResult getFeatureLock();
     DMResult setFeatureLock(const uint8_t* data, int32_t length);
 
-    int32_t productId() const; ///< of the USB device; -1 without a device
+    int32_t productId() const; ///< the USB device's id, or -1 without a device
 
-    /// The traced answer of an operation that a family does not offer. `operation`: pass __PRETTY_FUNCTION__.
+    /// Traces an operation that a family does not offer, and returns DM_RESULT_NOT_SUPPORTED. Pass
+    /// __PRETTY_FUNCTION__ as `operation`.
     static DMResult unsupported(const char* operation) {
         const funclog guard(operation);
         return DM_RESULT_NOT_SUPPORTED;
@@ -429,9 +435,9 @@ protected:
 
     IDevice* const m_device;
     IDeviceAttributes* m_attributes = nullptr; ///< may stay null
-    const FeatureUsages m_features;            ///< `changeValue`: for settings that share a feature value
-    std::atomic<int32_t> m_registration{0};    ///< the last value given to `registerCommand`
-    std::mutex m_audioMutex;                   ///< held while hook or audio are switched
+    const FeatureUsages m_features;         ///< use its `changeValue` for settings that share a feature value
+    std::atomic<int32_t> m_registration{0}; ///< the last value given to `registerCommand`
+    std::mutex m_audioMutex;                ///< held while hook or audio are switched
 
 private:
     struct Versions {
@@ -447,7 +453,8 @@ private:
 
     UsagePtr deviceUsage(ReportType kind) const; ///< null without attributes
 
-    /// Changes the output report that carries the usage and writes it. `keep`: later writes repeat it.
+    /// Changes the output report that carries the usage and writes it. With `keep`, later writes repeat the
+    /// change.
     DMResult writeOutputReport(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change,
                                bool keep = true);
     void forgetOutputUsages();
@@ -455,7 +462,8 @@ private:
     template <typename E>
     DMResult readPacked(const PackedSetting& setting, E& value) const;
     DMResult writePacked(const PackedSetting& setting, int32_t value);
-    /// A whole feature value; DM_RESULT_FAIL when the enumeration does not have it.
+    /// Reads a whole feature value as an enumeration. Returns DM_RESULT_FAIL when the enumeration lacks the
+    /// number.
     template <typename E>
     DMResult readEnum(uint16_t usage, E& value) const;
 
@@ -471,14 +479,14 @@ private:
 
     HostCommandQuery m_query{this};
 
-    std::mutex m_outputMutex;                       ///< from an output write's beginning to its end
+    std::mutex m_outputMutex;                       ///< held for a whole output write
     std::shared_ptr<OutputReports> m_outputReports; ///< null while no output usage can be written
 
     mutable std::mutex m_versionMutex;
     Versions m_versions; ///< what the device answered to the last version request
 
     mutable std::mutex m_serialNumberMutex;
-    /// Those that the device has reported so far.
+    /// The serial numbers that the device has reported so far.
     std::map<SerNumDevType, std::array<uint8_t, kSerialNumberSize>> m_serialNumbers;
 
     mutable std::mutex m_callerIdMutex;

@@ -10,8 +10,8 @@
 struct PackedSetting {
     uint16_t usage;
     int shift;
-    uint32_t kept; ///< what a write leaves as it is
-    bool checked;  ///< a number that the enumeration does not have is a failure
+    uint32_t kept; ///< the mask of the bits that a write keeps
+    bool checked;  ///< whether a read fails for a number that the enumeration lacks
 };
 
 namespace {
@@ -19,7 +19,7 @@ namespace {
 struct Line {
     uint16_t toneControl;
     uint32_t wideBand; ///< flag in the bandwidth value
-    uint32_t kept;     ///< of the bandwidth value, for narrow band
+    uint32_t kept;     ///< the bits of the bandwidth value that a write of narrow band keeps
 };
 
 // clang-format off
@@ -47,7 +47,8 @@ constexpr HeadsetType kTurnableHeadsets[] = {
     HEADSET_TYPE_TAVRIN_LITE_4MM,  HEADSET_TYPE_TAVRIN_480ROM,        HEADSET_TYPE_TAVRIN_LITE_480ROM,
     HEADSET_TYPE_TAVRIN_4MM480ROM, HEADSET_TYPE_TAVRIN_LITE_4MM480ROM};
 
-/// Of the value that also holds the audio limit and the period of the time-weighted average.
+/// Returns the feature's bit in the hearing-protection value, which also holds the audio limit and the period
+/// of the time-weighted average.
 uint32_t protectionFlag(FeatureType feature) {
     return feature == FEATURE_TYPE_G616 ? 0x02 : 0x01;
 }
@@ -126,7 +127,7 @@ DMResult BaseHostCommand::getAudioSensing(bool& on) const                     { 
 DMResult BaseHostCommand::setAudioSensing(bool on)                            { FUNCLOG; return writeButton(VendorUsage::kAudioSensing, on); }
 DMResult BaseHostCommand::getDialToneActive(bool& on) const                   { FUNCLOG; return readButton(VendorUsage::kDialToneActive, on); }
 
-// ---- The same, after a look whether the device declares the usage
+// ---- Plain settings that first check whether the device declares the usage
 
 DMResult BaseHostCommand::getACLPollingEnabled(bool& on) const                { FUNCLOG; return readCheckedButton(VendorUsage::kACLPolling, on, __PRETTY_FUNCTION__); }
 DMResult BaseHostCommand::setACLPollingEnabled(bool on)                       { FUNCLOG; return writeCheckedButton(VendorUsage::kACLPolling, on, __PRETTY_FUNCTION__); }
@@ -296,7 +297,7 @@ DMResult BaseHostCommand::restoreDefaultSettings() {
 
 DMResult BaseHostCommand::getVolumeControlOrientation(VolumeControlOrientation& value) const {
     FUNCLOG;
-    value = VOLUME_CONTROL_ORIENTATION_UNKNOWN; // devices take an orientation but do not tell it
+    value = VOLUME_CONTROL_ORIENTATION_UNKNOWN; // devices accept an orientation, but do not report it
     HeadsetType type = HEADSET_TYPE_UNKNOWN;
     if (const DMResult result = getHeadsetType(type)) return result;
     const auto end = std::end(kTurnableHeadsets);

@@ -337,7 +337,7 @@ DMResult BaseHostCommand::setTavikVersion() {
 std::wstring BaseHostCommand::getFirmwareVersion(VersionType type) const {
     FUNCLOG;
     if (!hasValue(VendorUsage::kPackedVersions, ReportTypeFeature))
-        return {}; // as a button it is the mute state of a call
+        return {}; // as a button, the same usage is the mute state of a call
     std::vector<uint8_t> bytes;
     return m_features.readArray(VendorUsage::kPackedVersions, bytes) == DM_RESULT_SUCCESS
                ? packedVersion(bytes, type)

@@ -39,7 +39,7 @@ protected:
 
     void fireButton(HeadsetButton button);
     void fireAudioState(bool on);
-    void fireMuteState(bool muted); ///< and the press of the mute button
+    void fireMuteState(bool muted); ///< also fires a press of the mute button
     /// Returns false and leaves `muted` untouched when the device does not report its state.
     bool readMuteState(bool& muted) const;
 

@@ -23,9 +23,9 @@ public:
 protected:
     ~SimpleHostCommand() override = default;
 
-    // These let exceptions pass.
+    // `writeRinger` and `readVersion` let exceptions pass through.
     DMResult writeRinger(bool on);
-    /// "1.2.3" of the base or the remote.
+    /// Reads the version of the base or the remote, such as "1.2.3".
     DMResult readVersion(VersionType type, std::wstring& version) const;
 
     IDevice* const m_device;

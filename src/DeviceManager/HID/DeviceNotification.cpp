@@ -93,7 +93,7 @@ void DeviceNotification::deliverPending() {
         deliver(*data);
 }
 
-/// Callbacks that come or go meanwhile are called or skipped for this event already.
+/// A callback that is registered during the delivery gets this event too, and one that is removed does not.
 void DeviceNotification::deliver(const DeviceNotificationData& data) {
     std::vector<DeviceNotificationCallback> called;
     while (const DeviceNotificationCallback callback = nextCallback(called)) {

@@ -19,15 +19,15 @@
 class DeviceSilence : public std::enable_shared_from_this<DeviceSilence> {
 public:
     using Report = std::vector<uint8_t>;
-    /// Answers 0 or an errno number. It may outlive its caller, so it owns all that it uses.
+    /// Returns 0 or an errno number. It may outlive its caller, so it owns all that it uses.
     using Request = std::function<int(Report& report)>;
 
     /// The error of a request that was not sent, or not awaited, because the device is silent.
     static constexpr int kSilent = EHOSTDOWN;
 
-    /// Runs the request unless the device is silent. One call at a time.
+    /// Runs the request unless the device is silent. Only one thread at a time may call it.
     int run(const Request& request, Report& report);
-    /// The device has sent an input report. Any thread may call this and the next.
+    /// Notes that the device has sent an input report. Any thread may call `heard` and `refusesRequests`.
     void heard();
     bool refusesRequests() const;
 

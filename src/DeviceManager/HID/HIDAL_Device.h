@@ -36,18 +36,19 @@ struct HIDAL_Device {
     /// Returns null while the device is unplugged and once it is closed.
     std::shared_ptr<Platform::HidDevice> attached() const;
     void attach(std::shared_ptr<Platform::HidDevice> device);
-    /// Answers false when it was detached already, or is attached to another platform device than `only`.
+    /// Returns false, and does nothing, when the device is detached already, or when `only` is given and
+    /// another platform device is attached.
     bool detach(const Platform::HidDevice* only = nullptr);
     /// Closes the device for good, after waiting for a running request.
     void close();
 
     using Write = int (Platform::HidDevice::*)(const uint8_t* report, size_t length);
     using Read = int (Platform::HidDevice::*)(uint8_t* buffer, size_t length, size_t& received);
-    /// Requests to the platform device, one at a time. They answer ENODEV when the device has gone, and
-    /// DeviceSilence::kSilent while it is silent.
+    /// These send requests to the platform device, one at a time. They return ENODEV when the device has
+    /// gone, and DeviceSilence::kSilent while it is silent.
     int write(Write operation, const uint8_t* report, size_t length);
     int read(Read operation, uint8_t* buffer, size_t length, size_t& received);
-    /// That of the present or last attachment; never null.
+    /// Returns the `DeviceSilence` of the present or the last attachment. It is never null.
     std::shared_ptr<DeviceSilence> silence() const;
 
     void keepReport(const std::vector<uint8_t>& report);
@@ -58,7 +59,7 @@ struct HIDAL_Device {
     const std::shared_ptr<HIDAL_Parser> parser;
     std::atomic<bool> valid{true};
 
-    // guarded by the lock on the layer's devices
+    // The layer's `openDevicesLocker` guards `openCount` and `reportReader`.
     int openCount = 0; ///< one for each caller that holds the device, and one while it is attached
     std::shared_ptr<HIDAL_ReportReader> reportReader;
 
@@ -73,11 +74,11 @@ private:
 
 namespace hidal {
 
-/// The open device behind a caller's pointer; null when it is none, so that a pointer that was closed once
-/// too often does no harm.
+/// Returns the open device behind a caller's pointer, or null when there is none, so that a pointer that was
+/// closed once too often does no harm.
 std::shared_ptr<HIDAL_Device> find(const HIDAL_Device* device);
 
-/// One info line: the prefix, the bytes and ".".
+/// Logs one info line with the prefix, the bytes and a full stop.
 void dump(const char* prefix, const uint8_t* report, size_t length);
 
 /// Whether the device's input reports are read with requests instead of waiting for them.

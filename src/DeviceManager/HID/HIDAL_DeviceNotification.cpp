@@ -26,7 +26,7 @@ constexpr Platform::HidMatch kServed[] = {
 };
 // clang-format on
 
-/// Until then a device that has just been plugged in may not answer.
+/// A device that has just been plugged in may not answer for this long.
 constexpr auto kArrivalDelay = 800ms;
 
 bool has(const HidBus& bus, const Platform::HidDeviceInfo& device) {
@@ -145,7 +145,8 @@ void HIDAL_DeviceNotification::UnregisterListener(DeviceNotification* listener) 
 void HIDAL_DeviceNotification::busEvent(HidBus::Event event, const Platform::HidDeviceInfo& device) {
     switch (event) {
     case HidBus::Event::Arrived: {
-        // A loose plug comes and goes faster than that, and the other devices wait for each delay.
+        // A loose plug can come and go faster than the arrival delay, and the other devices wait for each
+        // delay. So a device that has already left is skipped.
         if (const auto attachedBus = bus(); attachedBus && !has(*attachedBus, device)) return;
         std::unique_lock lock(m_mutex);
         if (Platform::waitFor(m_stopChanged, lock, kArrivalDelay, [this] { return m_stopping; })) return;
@@ -221,7 +222,8 @@ std::vector<std::wstring> HIDAL_DeviceNotification::GetAllAttachedHIDDevicesPath
     if (!attachedBus) return {};
     Platform::sleepFor(100ms);
 
-    // The set must not take back what an event removes meanwhile: the bus forgets a device before its event.
+    // The bus forgets a device before it reports the removal. It is read under this lock, so that a device
+    // that an event removes meanwhile cannot get back into the set.
     const std::lock_guard lock(m_attachedMutex);
     std::vector<std::wstring> paths;
     for (const Platform::HidDeviceInfo& device : attachedBus->devices())

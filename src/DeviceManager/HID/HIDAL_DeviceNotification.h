@@ -41,9 +41,11 @@ public:
     bool RegisterListener(DeviceNotification* listener);
     void UnregisterListener(DeviceNotification* listener);
 
-    /// Look-ups never wait for an event; they find nothing unless the watcher listens. This one takes 100 ms.
+    /// Look-ups never wait for an event; they find nothing unless the watcher listens.
+    /// `GetAllAttachedHIDDevicesPath` takes 100 ms.
     std::vector<std::wstring> GetAllAttachedHIDDevicesPath();
-    /// CSR chips as they are now, HID devices as their events have told. Raw USB devices are never listed.
+    /// Lists the CSR chips that are present now, or the HID devices according to their events so far. Raw USB
+    /// devices are never listed.
     std::vector<std::wstring> GetAllAttachedDevicesPath(DeviceType type) const;
     /// Returns null when the device is not there or cannot be opened.
     std::shared_ptr<Platform::HidDevice> OpenHIDDeviceWithPath(const std::wstring& path) const;

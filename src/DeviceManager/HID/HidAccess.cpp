@@ -21,10 +21,11 @@ using DevicePtr = std::shared_ptr<HIDAL_Device>;
 using PlatformDevice = std::shared_ptr<Platform::HidDevice>;
 
 struct Layer {
-    /// Start and end take their time, one after the other. No handler takes this lock.
+    /// Keeps `hidal_init` and `hidal_deinit`, which are slow, from overlapping. No handler takes this lock.
     std::mutex startMutex;
 
-    std::mutex openDevicesLocker; ///< guards the rest, and counts and readers of the devices
+    /// Guards the fields below, and the open counts and readers of the devices.
+    std::mutex openDevicesLocker;
     std::map<std::wstring, DevicePtr> openDevices;
     /// Devices from before a shut-down that callers have not closed yet.
     std::vector<DevicePtr> orphans;
@@ -53,7 +54,7 @@ std::string narrow(const std::wstring& path) {
     return Converter::ConvertToString(path);
 }
 
-/// Gives up one count; at 0 the device is closed for good.
+/// Drops one reference to the device, and closes it for good with the last one.
 void release(const DevicePtr& device) {
     {
         const std::lock_guard lock(layer().openDevicesLocker);
@@ -121,7 +122,7 @@ PlatformDevice hid_open_device_with_path(const std::wstring& path) {
     return device;
 }
 
-/// Gives a device that is still held its place on the bus back.
+/// Attaches a device that has come back while a caller still holds it.
 void attachAgain(const std::wstring& path) {
     const DevicePtr device = openDevice(path);
     if (!device) return;
@@ -132,7 +133,8 @@ void attachAgain(const std::wstring& path) {
         return;
     }
     const PlatformDevice present = device->attached();
-    if (present && present->info().number == platformDevice->info().number) return; // opened since it arrived
+    // It has been opened since it arrived, and is attached already.
+    if (present && present->info().number == platformDevice->info().number) return;
 
     const auto parser = hid_create_parser_with_retry(*platformDevice);
     if (!parser)
@@ -153,7 +155,8 @@ void detachRemoved(const std::wstring& path) {
     const DevicePtr device = openDevice(path);
     const PlatformDevice platformDevice = device ? device->attached() : nullptr;
     const auto watching = watcher();
-    // One that is present was opened when the device was back already.
+    // If the platform device is still present, it was opened after the device had come back, and this removal
+    // concerns its predecessor.
     if (!platformDevice || !watching || watching->IsPresent(*platformDevice)) return;
     if (!device->detach(platformDevice.get())) return;
     LOG_DEBUG("hidal:hid_device_notification_callback: Close hid device on removal: " + narrow(path));
@@ -314,7 +317,7 @@ DevicePtr reuse(const std::wstring& path) {
     return found->second;
 }
 
-/// Null unless the device is usable.
+/// Opens the device and makes its parser. Returns null unless the device is usable.
 DevicePtr makeDevice(const std::wstring& path) {
     PlatformDevice platformDevice = hid_open_device_with_path(path);
     if (!platformDevice) {
@@ -342,7 +345,8 @@ DevicePtr makeDevice(const std::wstring& path) {
     return device;
 }
 
-/// Answers the device that holds the path now: of two who open it at once, one finds the other's.
+/// Enters the device among the open ones and returns it. When another thread has opened the same path
+/// meanwhile, it returns that thread's device.
 DevicePtr enter(const DevicePtr& device, const std::shared_ptr<HIDAL_DeviceNotification>& watching) {
     {
         const std::lock_guard lock(layer().openDevicesLocker);

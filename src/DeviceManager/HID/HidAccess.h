@@ -53,7 +53,7 @@ enum HIDAL_res : int {
     HIDAL_DEVICE_NOT_FUNCTIONING = 25,
 };
 
-/// The result's text for the log, "Unknown HIDAL_res" for any other value.
+/// Returns the result's text for the log, or "Unknown HIDAL_res" for a value without a name.
 TESSEL_API const char* hidal_result_text(HIDAL_res result);
 
 struct HID_Info {
@@ -72,10 +72,11 @@ struct Product_Info {
 
 /// Returns 0 on success or when the layer is already running, and -1 when the watcher cannot start.
 TESSEL_API int hidal_init();
-/// Detaches every device and ends the watcher. Devices that callers still hold answer failures until closed.
+/// Detaches every device and ends the watcher. Calls on devices that callers still hold fail from then on;
+/// they must still be closed.
 TESSEL_API void hidal_deinit();
 
-/// New listeners of HID devices, of CSR chips in update mode and of raw USB devices.
+/// These make a new listener of HID devices, of CSR chips in update mode, or of raw USB devices.
 TESSEL_API std::unique_ptr<IDeviceNotification> hidal_make_notificator();
 TESSEL_API std::unique_ptr<IDeviceNotification> csr_make_notificator();
 TESSEL_API std::unique_ptr<IDeviceNotification> usbraw_make_notificator();
@@ -113,8 +114,8 @@ TESSEL_API HIDAL_res hidal_set_number_of_input_buffers(HIDAL_Device* device, uin
 TESSEL_API std::shared_ptr<IReportReader> GetReportReader(const std::wstring& path,
                                                           uint16_t inputReportLength);
 
-/// On a reader's thread, the number of the input report that is being delivered: the same for all readers of
-/// the device, and higher for a later report. 0 on any other thread.
+/// On a reader's thread, it returns the number of the input report that is being delivered. The number is the
+/// same for all readers of the device, and higher for a later report. On any other thread it returns 0.
 TESSEL_API uint64_t hidal_current_report_number();
 
 TESSEL_API uint32_t hidal_private_get_location_id(const std::wstring& path);
@@ -130,7 +131,7 @@ TESSEL_API bool hidal_is_dell_device(const wchar_t* path);
 /// `hidal_deinit`.
 TESSEL_API void hidal_set_patient(bool patient);
 
-/// Writes with 2 attempts. The four are the same.
+/// These four functions do the same: they write an output report, and try a second time after a time-out.
 TESSEL_API HIDAL_res hidal_set_output_report(HIDAL_Device* device, const uint8_t* report, int32_t length);
 TESSEL_API HIDAL_res hidal_write_output(HIDAL_Device* device, const uint8_t* report, int32_t length);
 TESSEL_API HIDAL_res hidal_write_raw_output(HIDAL_Device* device, const uint8_t* report, int32_t length);
@@ -142,15 +143,16 @@ TESSEL_API HIDAL_res hidal_set_feature(HIDAL_Device* device, const uint8_t* repo
 TESSEL_API HIDAL_res hidal_write_feature(HIDAL_Device* device, const uint8_t* report, int32_t length);
 /// Reads the report whose id is in the buffer's first byte.
 TESSEL_API HIDAL_res hidal_get_feature(HIDAL_Device* device, uint8_t* buffer, int32_t length);
-/// The latest input report of the id in the buffer's first byte; zeros when none has come yet. Takes 100 ms.
+/// Reads the latest input report whose id is in the buffer's first byte, or zeros when none has come yet. It
+/// takes 100 ms.
 TESSEL_API HIDAL_res hidal_get_input_report(HIDAL_Device* device, uint8_t* buffer, int32_t length);
 
-/// A report's bytes for the log: hexadecimal, each followed by a blank. The settings password in it is
-/// masked.
+/// Returns a report's bytes for the log, in hexadecimal and each followed by a blank. A settings password in
+/// the report is masked.
 TESSEL_API std::string hidal_report_text(const uint8_t* report, size_t length);
 
 // --- Usages in report buffers; see hid_parser --------------------------------------------------------------
-// HIDAL_ERROR when an operation fails, HIDAL_INVALID_PARSER without a parser.
+// These return HIDAL_ERROR when the operation fails, and HIDAL_INVALID_PARSER without a parser.
 
 TESSEL_API HIDAL_res hidal_get_usages(HIDAL_Parser* parser, ReportType type, uint16_t usagePage,
                                       uint16_t usages[], uint32_t& count, const uint8_t* report,
@@ -176,7 +178,7 @@ TESSEL_API HIDAL_res hidal_get_data(HIDAL_Parser* parser, ReportType type, uint1
                                     uint32_t& value, const uint8_t* report, uint32_t length);
 TESSEL_API HIDAL_res hidal_set_data(HIDAL_Parser* parser, ReportType type, uint16_t dataIndex, uint32_t bit,
                                     uint8_t* report, uint32_t length);
-/// HIDAL_INVALID_PARAMETER for null `caps`.
+/// Returns HIDAL_INVALID_PARAMETER when `caps` is null.
 TESSEL_API HIDAL_res hidal_get_device_capabilities(HIDAL_Parser* parser, DeviceCaps* caps);
 TESSEL_API HIDAL_res hidal_get_value_caps(HIDAL_Parser* parser, ReportType type, std::vector<ValueCap>& caps);
 TESSEL_API HIDAL_res hidal_get_button_caps(HIDAL_Parser* parser, ReportType type,

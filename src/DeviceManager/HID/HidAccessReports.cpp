@@ -66,7 +66,7 @@ std::wstring textOf(const HIDAL_Device* device, std::string Platform::HidDeviceI
     return platformDevice ? Converter::ConvertUTF8ToWString(platformDevice->info().*text) : std::wstring{};
 }
 
-/// The hexadecimal numbers of the pattern's groups; empty without a match.
+/// Returns the hexadecimal numbers in the pattern's groups, or an empty list without a match.
 std::vector<uint32_t> numbersOf(const std::wstring& path, const std::wregex& pattern) {
     std::vector<uint32_t> numbers;
     std::wsmatch match;
@@ -76,7 +76,7 @@ std::vector<uint32_t> numbersOf(const std::wstring& path, const std::wregex& pat
     return numbers;
 }
 
-/// As many bytes as the descriptor gives the report, but never more than the caller has.
+/// Returns the report's length according to the descriptor, but never more than the caller's `length`.
 size_t sentLength(const HIDAL_Device& device, uint8_t mainTag, const uint8_t* report, size_t length) {
     const auto parser = device.parser->parser();
     uint32_t size = 0;
@@ -195,7 +195,7 @@ HIDAL_res hidal_set_number_of_input_buffers(HIDAL_Device*, uint32_t) {
 
 namespace {
 
-/// Half a second, or less when the device leaves.
+/// Waits half a second, or less when the device leaves.
 void waitToRetry(const HIDAL_Device& device) {
     for (int step = 0; step < 5 && device.valid && device.attached(); ++step)
         Platform::sleepFor(100ms);
@@ -314,7 +314,7 @@ HIDAL_res hidal_get_feature(HIDAL_Device* handle, uint8_t* buffer, int32_t lengt
 
 namespace {
 
-/// Answers the number of bytes read, 0 for none yet, -1 when the device is gone.
+/// Returns the number of bytes read, or -1 when the read fails twice or brings nothing.
 int readPnxInputReport(HIDAL_Device& device, uint8_t* buffer, size_t length) {
     size_t received = 0;
     const auto read = [&] {

@@ -157,7 +157,8 @@ public:
         owner.usages.push_back(usage);
     }
 
-    /// The first end waits for the second, if need be until the next main item.
+    /// Takes a Usage Minimum or a Usage Maximum. The first of the two is kept until the second comes, even if
+    /// that belongs to a later main item.
     void rangeEnd(hid_main_item& owner, const hid_item& item) {
         const bool complete = m_pending.has_value();
         if (!complete) m_pending.emplace().isRange = true;
@@ -347,7 +348,8 @@ bool hid_parser::buildMainItems() {
     return true;
 }
 
-/// Follows two levels: what an End Collection returns to is known once only.
+/// Gives each item its collection. Only one enclosing collection is remembered, so nesting is followed two
+/// levels deep.
 void hid_parser::linkCollections() {
     const hid_main_item* current = nullptr;
     const hid_main_item* previous = nullptr;
@@ -424,7 +426,8 @@ void hid_parser::collectCaps(ReportType type) {
     }
 }
 
-/// A report counts when the first of its items that lies in a collection lies in one of the device's own.
+/// Returns the size of the longest report of this kind. A report counts only when its first item inside any
+/// collection lies in a collection on the primary usage page.
 uint32_t hid_parser::getMaxBufferSize(uint8_t mainTag) const {
     uint32_t longest = 0;
     for (const auto& [id, report] : m_reports) {
@@ -493,7 +496,7 @@ hid_parser::Field hid_parser::getMainItem(uint8_t mainTag, uint16_t usagePage, u
     return {};
 }
 
-/// First bit of the field in the report data. A range takes the place of one field.
+/// Returns the first bit of the field in the report data. A range takes the place of one field.
 uint64_t hid_parser::getUsageBufferOffset(const Field& field) {
     uint64_t bit = 0;
     for (const hid_main_item* item : field.item->report->items) {
@@ -627,7 +630,7 @@ bool hid_parser::getUsages(ReportType type, uint16_t usagePage, uint16_t usages[
         if (length == 0 || (report[0] != 0 && report[0] != item.reportId)) return;
         for (const hid_usage& usage : item.usages) {
             if (usage.isRange || found == count) continue;
-            // a bit that a short report lacks is not on
+            // A bit that lies beyond a short report counts as off.
             const uint64_t bit = getUsageBufferOffset({&item, &usage});
             if (inReport(bit, 1, length) && readBit(report, bit)) usages[found++] = usage.minimum;
         }

@@ -51,8 +51,8 @@ public:
     hid_parser& operator=(const hid_parser&) = default;
     virtual ~hid_parser() = default;
 
-    /// False when the descriptor is broken or has no collection on the primary usage page. 0 takes the page
-    /// from the descriptor's first Usage Page item.
+    /// Returns false when the descriptor is broken or has no collection on the primary usage page. When
+    /// `primaryUsagePage` is 0, the page of the descriptor's first Usage Page item is used.
     bool parse(const uint8_t* descriptor, uint32_t length, uint16_t primaryUsagePage);
     void copy(const hid_parser& other) { *this = other; }
 
@@ -61,7 +61,7 @@ public:
     bool getDeviceCaps(DeviceCaps* caps) const;
     bool getDeviceButtonCaps(ReportType type, std::vector<ButtonCap>& caps) const;
     bool getDeviceValueCaps(ReportType type, std::vector<ValueCap>& caps) const;
-    /// Bytes of the report of that id and kind, without the id byte.
+    /// Stores the size in bytes of the report of that id and kind, without the id byte.
     bool getReportBufferSize(uint8_t reportId, uint8_t mainTag, uint32_t& size) const;
     bool getUsagePageToThatBelongsReportWithId(uint8_t reportId, uint16_t& page) const;
 
@@ -77,10 +77,11 @@ public:
     bool getValueArraySize(uint32_t& size, ReportType type, uint16_t usagePage, uint16_t usage) const;
     bool getValueArray(ReportType type, uint16_t usagePage, uint16_t usage, uint8_t* out, uint16_t outLength,
                        const uint8_t* report, uint32_t length) const;
-    /// The one-bit usages that are on. `count` is the capacity of `usages`, then the number written.
+    /// Lists the one-bit usages that are on. `count` is the capacity of `usages` on entry, and the number
+    /// written on return.
     bool getUsages(ReportType type, uint16_t usagePage, uint16_t usages[], uint32_t& count,
                    const uint8_t* report, uint32_t length) const;
-    /// Both answer true whatever became of the single usages.
+    /// Both always return true. A usage that cannot be written is skipped.
     bool setUsages(ReportType type, uint16_t usagePage, const uint16_t usages[], uint32_t number,
                    uint8_t* report, uint32_t length) const;
     bool unsetUsages(ReportType type, uint16_t usagePage, const uint16_t usages[], uint32_t number,
@@ -88,7 +89,7 @@ public:
     uint32_t getMaxUsageListLen(ReportType type, uint16_t usagePage) const;
     uint32_t getMaxDataIndex(ReportType type) const;
 
-    /// These three find a usage by the start of its entry, so also a range by its lowest usage.
+    /// These three find a single usage by its number, and a range only by its lowest usage.
     bool getReportId(uint32_t usagePage, uint8_t usage, uint8_t& reportId) const;
     bool getUsageReportType(uint32_t usagePage, uint8_t usage, uint8_t reportId, uint8_t& mainTag) const;
     bool getUsageOffsetAndSize(uint32_t usagePage, uint8_t usage, uint8_t reportId, uint8_t mainTag,

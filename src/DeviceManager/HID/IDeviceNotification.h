@@ -9,9 +9,10 @@ enum eDeviceNotificationEvent : int {
 
 using DeviceNotificationCallback = void (*)(eDeviceNotificationEvent event, const wchar_t* path);
 
-/// Tells its callbacks of the devices of one kind that arrive and leave, and of sleep and wake.
-/// Made by `hidal_make_notificator` and its kin; then `Init` and `Register`. Callbacks run on the object's
-/// own thread, one at a time, and only the newest 64 events wait for them.
+/// Tells its callbacks of the devices of one kind that arrive and leave, and of sleep and wake. Get one from
+/// `hidal_make_notificator`, `csr_make_notificator` or `usbraw_make_notificator`, and then call `Init` and
+/// `Register`. Callbacks run on the object's own thread, one at a time, and only the newest 64 events wait
+/// for them.
 class IDeviceNotification {
 public:
     /// Starts the delivery. Returns 0 on success or when it is already running, and -1 when it cannot start.

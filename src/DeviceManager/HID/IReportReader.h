@@ -17,7 +17,7 @@ public:
 /// that are still queued are dropped.
 class IReportReader {
 public:
-    /// Sends all later reports to `callback`, which stays the caller's. Answers 0.
+    /// Sends all later reports to `callback`, which the caller still owns. Always returns 0.
     virtual int StartRead(IReportReaderCallback* callback) = 0;
     virtual void StopRead() = 0;
     virtual ~IReportReader() = default;

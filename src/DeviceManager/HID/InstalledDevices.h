@@ -18,7 +18,7 @@
 struct DeviceConfig {
     std::wstring Name; ///< the device's internal name
     std::wstring ProductId;
-    std::wstring UsagePage; ///< of the interface that serves the product
+    std::wstring UsagePage; ///< the page of the interface that serves the product
     std::wstring Assembly;  ///< library that holds the classes; empty when they are part of the framework
     std::wstring DeviceEventHandler;
     std::wstring HostCommandHandler;
@@ -60,11 +60,12 @@ struct InstalledDevices {
     std::vector<boost::shared_ptr<DFUConfig>> dfu;
 };
 
-/// Reads the file, or answers from memory while it is unchanged. DM_RESULT_FAIL when it is missing or broken;
-/// `out` then holds the entries before the fault. Any thread.
+/// Reads the file, or returns the cached entries while it is unchanged. Returns DM_RESULT_FAIL when it is
+/// missing or broken; `out` then holds the entries before the fault. Any thread may call it.
 DMResult GetInstalledDevices(InstalledDevices& out);
 
-/// The first entry of this product; DM_RESULT_NOT_FOUND, and `entry` untouched, when there is none.
+/// Finds the first entry of this product. When there is none, it returns DM_RESULT_NOT_FOUND and leaves
+/// `entry` untouched.
 DMResult GetDeviceHandler(int productId, boost::shared_ptr<DeviceConfig>& entry);
 
 namespace Corvex {

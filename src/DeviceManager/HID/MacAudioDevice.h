@@ -26,7 +26,8 @@ struct AudioDeviceInfo {
 /// its audio device id. The questions may be asked from any thread; each goes to the server.
 class MacAudioDevice {
 public:
-    /// Runs on a thread of this object. Of one change it hears the removals first.
+    /// Runs on a thread of this object. When one change both removes and adds devices, the removals come
+    /// first.
     using Callback = std::function<void(eAudioDeviceNotificationEvent, const std::string& audioDeviceId)>;
     enum EndPointType { None = 0, Input = 1, Output = 2, Both = 3 };
 
@@ -35,8 +36,8 @@ public:
     MacAudioDevice(const MacAudioDevice&) = delete;
     MacAudioDevice& operator=(const MacAudioDevice&) = delete;
 
-    /// Begins to watch; the devices present are not reported. Returns 0, or -1 without a sound server. A
-    /// server that ends later takes its devices along, and is looked for again.
+    /// Begins to watch; the devices present are not reported. Returns 0, or -1 without a sound server. When
+    /// the server ends later, its devices are reported as removed, and the watch looks for a new server.
     int Init();
     /// Waits for a running callback.
     void UnInit();

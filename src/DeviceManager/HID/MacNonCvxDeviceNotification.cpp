@@ -14,7 +14,7 @@
 
 namespace {
 
-/// Nothing for a device of our own.
+/// Returns nothing for a Corvex device and for one that is not connected through USB.
 std::optional<NonCvxDeviceInfo> loadNonCvxInfo(const AudioDeviceInfo& info) {
     if (info.vendorId == kCorvexVendorId) return {};
     if (info.transport != L"USB" && info.transport != L"usb") {

@@ -35,7 +35,7 @@ hid_create_parser_for_device_with_descriptor_and_primary_page(const std::vector<
     return nullptr;
 }
 
-/// For a system that does not know the descriptor: asks the device.
+/// Asks the device for its descriptor, for when the system does not know it.
 std::shared_ptr<const hid_parser> parserFromDevice(Platform::HidDevice& device, bool& retry) {
     LOG_DEBUG("hidal:hid_create_parser: Try to get HID report descriptor from IO service");
     std::vector<uint8_t> descriptor;

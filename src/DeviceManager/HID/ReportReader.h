@@ -12,13 +12,13 @@
 
 class ReportReader;
 
-/// Hands the input reports of one open device to its readers. They are not coordinated with it: either may go
-/// first.
+/// Hands the input reports of one open device to its readers. This object and its readers may be destroyed in
+/// any order.
 class HIDAL_ReportReader {
 public:
     explicit HIDAL_ReportReader(std::wstring path) : m_path(std::move(path)) {}
 
-    /// One call at a time. Only queues the report at each reader.
+    /// Only queues the report at each reader. Only one thread at a time may call it.
     void OnDataReceived(const std::vector<uint8_t>& report);
     void RegisterListener(ReportReader* listener);
     void UnregisterListener(ReportReader* listener);
@@ -41,7 +41,7 @@ public:
     void OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args, uint64_t number);
 
 private:
-    /// Outlives the reader while a callback destroys it.
+    /// The queued tasks share this record, so that it outlives a reader that its own callback destroys.
     struct Target {
         IReportReaderCallback* callback = nullptr; ///< read and written on the queue only
         std::atomic<int> stopping = 0;             ///< calls of `StopRead` that wait for the queue

@@ -72,7 +72,8 @@ void reanimate(const UsbDeviceInfo& device) {
         LOG_ERROR("HIDAL_DeviceReanimator:reanimateDevices: Unable to open USB device, error: 0x%x", error);
         return;
     }
-    // The HID driver would stay bound through the reset, and its devices neither leave nor arrive.
+    // The interfaces are claimed first. Otherwise the HID driver would stay bound through the reset, and its
+    // devices would neither leave nor arrive.
     constexpr uint8_t kHidClass = 3;
     if (const Platform::UsbConfigurationInfo* const configuration = device.activeConfiguration())
         for (const Platform::UsbInterfaceInfo& interface : configuration->interfaces)

@@ -11,7 +11,7 @@
 class XJUsbDiscovery;
 
 // The watchers of USB devices below the HID level. Start and stop each from one thread at a time; a stop
-// waits for a running handler. `startListen` is false without udev, and true when the watcher listens
+// waits for a running handler. `startListen` returns false without udev, and true when the watcher listens
 // already. Devices that are there at the start are not announced.
 
 class USBRawDeviceNotificationListener {
@@ -52,9 +52,9 @@ private:
     std::unique_ptr<Platform::UsbWatch> m_watch;
 };
 
-/// Reports Corvex's CSR chips in DFU mode with the path "CSR_Device:vid_…_pid_…_lid_…_dc_…_dp_…_dsc_…". Of
-/// one change the removals come first. The handler runs on `runLoop`, where the watcher is started and
-/// stopped too.
+/// Reports Corvex's CSR chips in DFU mode with the path "CSR_Device:vid_…_pid_…_lid_…_dc_…_dp_…_dsc_…". When
+/// one change both removes and adds chips, the removals come first. The handler runs on `runLoop`, where the
+/// watcher is started and stopped too.
 class CSRDeviceNotification {
 public:
     CSRDeviceNotification(CSRDeviceNotificationListener& listener, Platform::SerialQueue& runLoop);
@@ -70,7 +70,7 @@ private:
     void usbDiscoveryKnownDevicesDidChange();
 
     CSRDeviceNotificationListener& m_delegate;
-    std::vector<std::string> m_knownDevices; ///< on the run loop
+    std::vector<std::string> m_knownDevices; ///< used on the run loop only
     const std::unique_ptr<XJUsbDiscovery> m_usbDiscovery;
 };
 

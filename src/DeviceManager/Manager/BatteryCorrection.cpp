@@ -45,7 +45,7 @@ constexpr FullTalkTime kFullTalkTimes[] = {
 };
 // clang-format on
 
-/// Minutes, or 0 when the product's full talk time is not known.
+/// Returns the product's talk time with a full battery in minutes, or 0 when that is not known.
 int maxTalkTime(int productId) {
     for (const FullTalkTime& entry : kFullTalkTimes)
         if (entry.products.contains(productId)) return entry.minutes;

@@ -6,11 +6,11 @@
 
 /// What the battery watcher knows of the products.
 
-/// USB adapters that reach a headset over Bluetooth.
+/// Whether the product is a USB adapter that reaches a headset over Bluetooth.
 bool isBluetoothAdapter(int productId);
 /// Whether the product reports battery information with a talk time.
 bool checkPids(int productId);
-/// Whether a battery state can be told of the product at all.
+/// Whether the product has a battery state that can be shown at all.
 bool hasBatteryToShow(int productId);
 
 /// Fills the derived fields: percentages, hours and minutes of talk time, `btFromInfo`.

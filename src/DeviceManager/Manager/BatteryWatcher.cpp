@@ -47,7 +47,7 @@ OwnedDevice deviceAt(IDeviceManager* manager, const std::wstring& path) {
     return OwnedDevice(device);
 }
 
-/// Signs on for the question: some devices tell only then.
+/// Signs on for the question, because some devices answer it only then.
 bool reportsBattery(IHostCommand& command) {
     command.registerCommand(REGISTRATION_ATTACH);
     const bool supported = command.isSupported(FEATURE_TYPE_BATTERY_LEVEL);
@@ -82,7 +82,7 @@ void BatteryWatcher::Init(const Settings& settings) {
 
 void BatteryWatcher::start() {
     m_started = true;
-    // First, so that no device arrives unseen between the two.
+    // The callback is registered before the scan, so that no device can arrive unseen between the two.
     if (m_deviceManager) m_deviceManager->registerCallback(static_cast<IDeviceManagerCallback*>(this));
     m_work.post([this] { rescan(); });
 }
@@ -137,7 +137,7 @@ void BatteryWatcher::rescan() {
     const std::vector<AttachedProduct> products = attachedProducts(m_deviceManager);
     const bool hasAdapter = std::ranges::any_of(
         products, [](const AttachedProduct& product) { return isBluetoothAdapter(product.productId); });
-    // A headset that an adapter reaches is watched through that.
+    // A headset that an adapter reaches is watched through the adapter.
     for (const AttachedProduct& product : products)
         if (!hasAdapter || !DeviceTest::IsConnectedDeviceSupport(product.productId))
             WatchDevice(product.path);
@@ -203,7 +203,8 @@ void BatteryWatcher::deviceRemoved(const std::wstring& path) {
 
     const int productId = static_cast<int>(hidal_get_vid_pid(path) >> 16);
     if (!m_adapters.empty() || !isBluetoothAdapter(productId)) return;
-    // A headset that is also plugged in was left to the adapter.
+    // The last adapter has gone. A headset that is also plugged in by cable was left to it, and must now be
+    // watched directly.
     m_childrenScanned = false;
     std::wstring headset;
     for (const AttachedProduct& product : attachedProducts(m_deviceManager))
@@ -242,7 +243,7 @@ void BatteryWatcher::childConnected(const Adapter& adapter, IConnectedDeviceAddr
 
     const int productId = child->getProductID();
     if (!DeviceTest::IsConnectedDeviceSupport(productId)) return;
-    // That is what a headset on a cable is called.
+    // "usb" is the name of a headset that is connected by cable.
     if (wcscasecmp(ConnectedDeviceDecorator(child.get()).getProductName().c_str(), L"usb") == 0) return;
 
     IConnectedDeviceSettings* settings = nullptr;

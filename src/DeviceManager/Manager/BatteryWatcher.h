@@ -18,11 +18,11 @@ class BatteryWatcherConnectedDeviceCallback;
 class BatteryWatcherDeviceEventsExtCallback;
 
 /// Keeps the battery state of every attached device that reports one, and of the headset behind a USB
-/// Bluetooth adapter. Devices tell changes themselves; what is too old is asked for every 10 seconds. During
-/// a firmware update it holds no device.
+/// Bluetooth adapter. Devices report changes themselves, and every 10 seconds those whose data is too old are
+/// asked. During a firmware update it holds no device.
 ///
-/// All work with devices runs on one thread, and listeners are called on another: whoever asks for data waits
-/// for the first only, so a listener may ask too. The managers may be null; they outlive this object.
+/// All work with devices runs on one thread, and listeners are called on another. Whoever asks for data waits
+/// only for the work thread, so a listener may ask too. The managers may be null; they outlive this object.
 class BatteryWatcher : public IDeviceManagerCallback,
                        public INotificationManagerIntEvents,
                        public IBatteryWatcherCorrectedData {
@@ -68,7 +68,7 @@ private:
     void start();
     void raiseEventLater();
 
-    // Runs on the work thread only.
+    // The operations from here on run on the work thread only.
     void rescan();
     void Disconnect();
     void WatchDevice(const std::wstring& path);
@@ -100,5 +100,5 @@ private:
     std::atomic<bool> m_pullQueued{false};
     Corvex::Timer m_timer{"Timer_Battery_Watcher"};
     Platform::SerialQueue m_events{"BatteryEvents"};
-    Platform::SerialQueue m_work{"BatteryWatcher"}; ///< ends first, its tasks use all the rest
+    Platform::SerialQueue m_work{"BatteryWatcher"}; ///< declared last: its tasks use all other members
 };

@@ -17,7 +17,7 @@ using AdapterWatch = BatteryWatcherConnectedDeviceCallback;
 
 namespace {
 
-/// What a device tells itself needs no asking for a long time.
+/// A device that reports its changes itself need not be asked for this long.
 constexpr Platform::Duration kTellsChanges = std::chrono::days(7);
 
 void setCharging(BatteryWatcherData& data, BTChargingStatus status) {

@@ -21,7 +21,7 @@ public:
     BatteryWatcherData data() const;
     /// Whether the device should be asked again.
     bool isDue() const;
-    /// `change` gets the data, which then counts as new for `extra` longer than usual.
+    /// Lets `change` edit the data, which then counts as fresh. It stays fresh for `extra` longer than usual.
     template <typename Change>
     void update(Change change, Platform::Duration extra = {}) {
         const std::lock_guard lock(m_mutex);
@@ -29,7 +29,7 @@ public:
         m_lastUpdate = Platform::now() + extra;
         m_valid = true;
     }
-    /// `change` gets the data, whose age stays.
+    /// Lets `change` edit the data, and leaves its age as it is.
     template <typename Change>
     void adjust(Change change) {
         const std::lock_guard lock(m_mutex);
@@ -52,7 +52,7 @@ public:
     void onBatteryLevelChanged(const BatteryLevelEventArgs& args) override;
     void onHeadsetStateChanged(const HeadsetStateEventArgs& args) override;
 
-    /// Asks the device when its data is too old. Nothing when it was not asked.
+    /// Asks the device when its data is too old, and returns the result. Returns nothing when it did not ask.
     std::optional<DMResult> pull();
 
     const int productId;

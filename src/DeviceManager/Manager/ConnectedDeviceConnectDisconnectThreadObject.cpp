@@ -108,7 +108,7 @@ void Worker::endUse() {
         const std::lock_guard lock(m_mutex);
         m_deviceInUse = nullptr;
     }
-    endQuestion(); // after a failure it may still be open
+    endQuestion(); // an exception may have skipped it in `deliver`
 }
 
 bool Worker::hangsOnIgnorablePort(IConnectedDeviceAddress* address, IDeviceExtInternal* extension) {

@@ -25,17 +25,18 @@ public:
     /// Takes the address over.
     void Send(IConnectedDeviceAddress* address, bool connected, IDeviceExtInternal* extension);
 
-    /// For an extension that is being released: no event of it begins after this, and none looks at its
-    /// connected devices any more. A listener that is being called right now may go on.
+    /// Call it when an extension is being released. Afterwards none of its events begins, and none looks at
+    /// its connected devices. A listener that is being called right now may go on.
     void Forget(IDeviceExtInternal* extension);
-    /// The same, for the device itself. True: nothing needs it any more, and `keep` did not ask for it.
-    /// False: the device object is kept here and must not be destroyed by its owner.
+    /// Does what `Forget` does, and decides who destroys the extension's device. Returns true when no event
+    /// is using the device and `keep` is false. Otherwise it returns false: the device object is then kept
+    /// here, and its owner must not destroy it.
     bool DeviceInvalid(IDeviceExtInternal* extension, bool keep);
 
 private:
     void deliver(IConnectedDeviceAddress* address, bool connected, uint32_t extensionId);
-    /// The extension of this id, null when it was released. Its connected devices may be asked until
-    /// `endQuestion`, and its device counts as in use until `endUse`.
+    /// Returns the extension with this id, or null when it has been released. Its connected devices may be
+    /// asked until `endQuestion`, and its device counts as in use until `endUse`.
     IDeviceExtInternal* IsValid(uint32_t extensionId);
     void endQuestion();
     void endUse();
@@ -47,7 +48,7 @@ private:
     std::unique_ptr<Platform::SerialQueue> m_queue;
     uint32_t m_lastId = 0;
     std::map<uint32_t, IDeviceExtInternal*> m_extensions; ///< by an id that is never used again
-    IDevice* m_deviceInUse = nullptr;                     ///< whose extension is receiving an event
-    IDeviceExtInternal* m_questioned = nullptr;           ///< one of whose connected devices is being asked
+    IDevice* m_deviceInUse = nullptr;           ///< the device whose extension is receiving an event
+    IDeviceExtInternal* m_questioned = nullptr; ///< the extension whose connected device is being asked
     std::vector<IDevice*> m_keptDevices;
 };

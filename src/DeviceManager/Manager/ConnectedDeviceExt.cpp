@@ -27,7 +27,7 @@ private:
     size_t m_next = 0;
 };
 
-/// Null when the host command has no options.
+/// Returns null when the host command has no options.
 IHostCommandOption* commandOptions(IDevice* device) {
     IHostCommand* command = nullptr;
     IHostCommandOption* options = nullptr;
@@ -203,8 +203,8 @@ void ConnectedDeviceExt::tellAllDisconnected() {
         if (address) InvokeCallbacks(false, address.get());
 }
 
-/// A child takes itself out of the list, and those behind it, when it is released. True when one is still in
-/// use.
+/// A child takes itself out of the list, and those behind it, when it is released. Returns true when one is
+/// still in use.
 bool ConnectedDeviceExt::releaseChildren() {
     bool anyInUse = false;
     std::vector<IConnectedDeviceInternal*> released;

@@ -44,8 +44,9 @@ private:
 
     IDevice* const m_device;
     DMEvent<IConnectedDeviceCallback> m_listeners;
-    std::recursive_mutex m_creation; ///< a device is made once; the thread that reads reports never takes it
-    std::recursive_mutex m_mutex;    ///< guards what follows
+    /// Held while a connected device is made, so that each is made once. The report thread never takes it.
+    std::recursive_mutex m_creation;
+    std::recursive_mutex m_mutex; ///< guards what follows
     std::vector<IConnectedDeviceInternal*> m_children;
     std::shared_ptr<IConnectedDeviceAddress> m_beingMade; ///< null while no device is being made
     bool m_released = false;

@@ -55,8 +55,8 @@ constexpr auto events = make<IDeviceEventsDisposable, Type>;
 template <typename Type>
 constexpr auto listener = make<IDeviceListenerDisposable, Type>;
 
-// The second generation's objects are counted: modules that share the framework's counter stay loaded with
-// them.
+// The second generation's objects are wrapped in `DLLwrap`, which counts them. Modules that share the
+// framework's counter stay loaded while one of them lives.
 // clang-format off
 constexpr Class<IHostCommandDisposable> kHostCommands[] = {
     {L"BaseHostCommand2",        command<DLLwrap<BaseHostCommand2>>},

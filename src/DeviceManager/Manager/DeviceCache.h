@@ -15,8 +15,8 @@
 
 class IConnectedDevice;
 
-/// Reads what it tells when a device arrives, and keeps every device attached until it leaves. Made and owned
-/// by the runtime; the device manager outlives it.
+/// Reads a device's name, serial number and versions when it arrives, and keeps every device attached until
+/// it leaves. Made and owned by the runtime; the device manager outlives it.
 class DeviceCache : public IDeviceCache, public IConnectedDeviceCallback, public IDeviceManagerCallback {
 public:
     explicit DeviceCache(IDeviceManager* deviceManager);
@@ -42,7 +42,7 @@ private:
     using Address = std::shared_ptr<IConnectedDeviceAddress>;
     struct Entry {
         std::shared_ptr<IDevice> device;
-        bool read = false; ///< `info` is complete; until then the device is not told
+        bool read = false; ///< whether `info` is complete; queries leave the device out until then
         CachedDeviceInfo info;
         std::map<uint64_t, Address> connected; ///< by the key in `info.connectedDevices`
     };
@@ -57,6 +57,6 @@ private:
     mutable std::mutex m_mutex;              ///< guards what follows; never held while a device is asked
     std::map<std::wstring, Entry> m_devices; ///< by path
     uint64_t m_lastKey = 0;
-    /// Looks at what connects and disconnects.
+    /// Handles the connections and disconnections of the devices behind the attached ones.
     std::unique_ptr<ActiveObj> m_worker = std::make_unique<ActiveObj>();
 };

@@ -74,8 +74,8 @@ DeviceManager::DeviceManager() {
     const bool usbRawStarted = started(m_usbRawNotifier, "USB RAW notifier init failed");
     watchNonCvxDevices(createNonCvxDeviceNotifier);
 
-    // Last, because a handler waits until this manager can be found: nothing may fail, and end a notifier,
-    // after it.
+    // The handlers are registered last. A handler waits until this manager has been constructed, so a failure
+    // after this point would end a notifier whose thread is waiting.
     if (hidStarted) m_hidNotifier->Register(HandleHidDeviceNotification);
     if (usbRawStarted) m_usbRawNotifier->Register(HandleUsbRawDeviceNotification);
 }
@@ -151,7 +151,7 @@ DMResult DeviceManager::getDevice(const wchar_t* path, IDevice** out) {
     });
 }
 
-/// `build` answers the device of a path, or null to leave it out.
+/// `build` returns the device of a path, or null to leave it out.
 template <typename Build>
 DMResult DeviceManager::collectDevices(IDeviceGroup** out, Build build) {
     return DM_xcptnet([&] {

@@ -65,7 +65,7 @@ public:
     static void HandleHidDeviceNotification(eDeviceNotificationEvent event, const wchar_t* path);
     static void HandleUsbRawDeviceNotification(eDeviceNotificationEvent event, const wchar_t* path);
 
-    /// Watches other makers' audio devices with the notifier that `make` answers.
+    /// Watches other makers' audio devices with the notifier that `make` returns.
     void watchNonCvxDevices(
         const std::function<std::unique_ptr<INonCvxDeviceNotification>(NonCvxDeviceCallback)>& make);
 
@@ -76,7 +76,8 @@ private:
     ~DeviceManager() override;
     static DeviceManager* live();
 
-    // DeviceManagerBuild.cpp: from a path to a device with its handlers. Null: it cannot be used.
+    // DeviceManagerBuild.cpp: from a path to a device with its handlers. A null device means that the path
+    // cannot be used.
     BuiltDevice openDevice(const wchar_t* path);
     BuiltDevice getDeviceImp(const wchar_t* path);
     BuiltDevice getDeviceImp(uint16_t usagePage, const wchar_t* path);

@@ -18,7 +18,7 @@
 
 namespace {
 
-/// As the log calls it.
+/// Returns the vendor's name for the log.
 const char* vendorName(int vendorId) {
     return vendorId == kCorvexVendorId ? "Corvex" : vendorId == kDellVendorId ? "Dell SKU" : "Orvanecom";
 }
@@ -27,7 +27,8 @@ uint16_t topLevelPage(Device& device) {
     return device.getDeviceAttributes()->GetDeviceCaps()->UsagePage;
 }
 
-/// The product id of the device's installed-devices entry; nothing for an interface that is not served.
+/// Returns the product id of the device's installed-devices entry, or nothing for an interface that is not
+/// served.
 std::optional<int> configuredProductId(Device& device) {
     const int productId = device.getProductID();
     if (productId != ProductId::kChimehall) return productId;
@@ -48,7 +49,8 @@ bool usagePagesEqual(uint16_t page, const std::wstring& text) {
     return !text.empty() && std::wcstoul(text.c_str(), nullptr, 16) == page;
 }
 
-/// The class of this name, or the first-generation one when there is none.
+/// Makes an object of the class with this name, or of the first-generation class `Base` when the name is not
+/// registered.
 template <typename Base, typename Handler>
 std::shared_ptr<Handler> createStaticIntf(const HandlerRegistry<Handler>& registry, const std::wstring& name,
                                           Device& device) {
@@ -58,7 +60,7 @@ std::shared_ptr<Handler> createStaticIntf(const HandlerRegistry<Handler>& regist
 
 } // namespace
 
-/// The device without handlers, as it is.
+/// Opens the device and gives it its attributes, but no handlers.
 DeviceManager::BuiltDevice DeviceManager::openDevice(const wchar_t* path) {
     std::unique_ptr<HIDAL_Device, decltype(&hidal_close)> handle(hidal_open(path), hidal_close);
     if (!handle) return nullptr;
@@ -124,7 +126,7 @@ void DeviceManager::keepOpen(const wchar_t* path) {
         const std::lock_guard lock(m_internalMutex);
         std::swap(device, m_internalDevice);
     }
-    // `device` is the one before; it is released after unlocking.
+    // `device` now holds the device that was kept open before. It is released here, after unlocking.
 }
 
 bool DeviceManager::isSupportedDevice(Device& device) {
@@ -181,7 +183,7 @@ int DeviceManager::setDeviceBehavior(Device& device) {
     });
 }
 
-/// In this order: each handler takes those before it from the device.
+/// The order matters: each handler fetches the earlier ones from the device.
 void DeviceManager::setHandlers(Device& device, const std::wstring& hostCommand,
                                 const std::wstring& deviceEvents, const std::wstring& deviceListener) {
     device.setHostCommand(createStaticIntf<BaseHostCommand>(m_hostCommands, hostCommand, device));

@@ -132,7 +132,7 @@ void DeviceManager::HandleUsbRawDeviceNotification(eDeviceNotificationEvent even
 // --- To the listeners -------------------------------------------------------------------------------------
 
 /// The first listener gets this object, every other one a fresh one; what nobody took is released. A device
-/// that has left meanwhile is not announced: its removal may have been told already.
+/// that has left meanwhile is not announced: its removal may have been announced already.
 void DeviceManager::notifyDeviceAdded(OwnedDevice device, const std::wstring& path) {
     if (m_held.hold(device, path)) return;
     const auto first = std::make_shared<OwnedDevice>(std::move(device));

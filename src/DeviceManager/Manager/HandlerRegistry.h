@@ -19,8 +19,8 @@ public:
         m_factories[name] = std::move(factory);
     }
 
-    /// A new object for the device, or null for a name that is not registered. Passes on what the constructor
-    /// throws.
+    /// Returns a new object for the device, or null for a name that is not registered. Exceptions of the
+    /// constructor pass through.
     Handler* create(const std::wstring& name, IDevice* device) const {
         Factory factory;
         {

@@ -25,8 +25,9 @@ public:
     };
 
     void expect(const Key& key);
-    /// Takes the device over when it is expected, by its own serial number first; otherwise leaves it.
-    /// `device` then holds the object that was kept for the same path before, if any.
+    /// Takes the device over and returns true when it is expected; a key with its own serial number is
+    /// preferred to one for the whole product. `device` then holds the object that was kept for the same path
+    /// before, if any. Otherwise it returns false and leaves `device` alone.
     bool hold(OwnedDevice& device, const std::wstring& path);
     /// Hands out what is kept for a path that was removed.
     OwnedDevice take(const std::wstring& path);

@@ -96,7 +96,7 @@ NonOperDevice KtlDeviceBrick(const std::wstring& path, uint16_t vendorId, uint16
     return makeRecord(vendorId, productId, {&productId, 1}, device.serialNumber());
 }
 
-/// An empty record for a device that works, or that cannot be asked.
+/// Returns an empty record for a device that works, or that cannot be asked.
 NonOperDevice checkDevice(const std::wstring& path, IDeviceManager& manager) {
     const uint32_t ids = hidal_get_vid_pid(path);
     const auto vendorId = static_cast<uint16_t>(ids & 0xFFFF);

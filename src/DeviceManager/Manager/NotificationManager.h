@@ -3,7 +3,7 @@
 #include "Api/Devices/INotificationManager.h"
 #include "Base/Observable.h"
 
-/// One per process, made and owned by the runtime.
+/// Tells its listeners when a firmware update starts and ends. The runtime makes and owns the only one.
 class NotificationManager : public INotificationManagerInt {
 public:
     DMResult registerForNotificationEvents(INotificationManagerIntEvents* listener) override;

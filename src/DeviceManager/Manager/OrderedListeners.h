@@ -20,7 +20,8 @@
 template <typename Listener>
 class OrderedListeners {
 public:
-    /// Called for every listener; what it owns ends with the event.
+    /// The function that is called for every listener. What it has captured is destroyed when the event is
+    /// over.
     using Event = std::function<void(Listener&)>;
 
     /// Returns false for null and for a listener that is there already.
@@ -31,9 +32,9 @@ public:
         return true;
     }
 
-    /// False for a listener that is not there. Returns when the listener is not running any more, so that it
-    /// may be destroyed; never call it under a lock that the listener takes. From inside a listener it
-    /// returns at once.
+    /// Returns false for a listener that is not there. Waits until the listener is not running any more, so
+    /// that it may be destroyed; never call it under a lock that the listener takes. From inside a listener
+    /// it returns at once.
     bool remove(Listener* listener) {
         std::unique_lock lock(m_mutex);
         if (std::erase(m_listeners, listener) == 0) return false;

@@ -61,7 +61,8 @@ void Device::Release() {
         m_attached = false;
         reader.reset();
 
-        // A device that is still needed belongs to the connect worker from here on: only its handle ends now.
+        // A device that is still in use passes to `ConnectedDeviceConnectDisconnectThreadObject`, which
+        // destroys it later. Only its handle is closed now.
         const auto handle = std::move(m_handle);
         if (!extension || !extension->Release()) delete this;
     });

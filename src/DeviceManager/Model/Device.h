@@ -58,8 +58,8 @@ public:
     DMResult getDeviceType(unsigned int* count, DeviceType* types) override;
     IDeviceManager* getDeviceManager() override { return m_manager; }
 
-    // For the device manager. The setters answer DM_RESULT_ILLEGAL_ARGUMENT for null, and the old object
-    // stays.
+    // For the device manager. The setters return DM_RESULT_ILLEGAL_ARGUMENT for null, and keep the old
+    // object.
     void setInternalName(const std::wstring& name) { m_internalName = name; }
     DMResult setDeviceAttributes(DeviceAttributes* attributes); ///< takes them over
     IDeviceAttributes* getDeviceAttributes() const;
@@ -76,7 +76,7 @@ private:
 
     void OnReportDataReceived(const ReportDataEventArgs& args) override;
 
-    // Each of these may use those above it, so they end from the bottom up.
+    // Each of these members may use those above it, so they are destroyed from the bottom up.
     std::unique_ptr<HIDAL_Device, CloseHandle> m_handle;
     const HID_Info m_ids;
     const Product_Info m_product;
@@ -93,7 +93,7 @@ private:
     /// release.
     std::mutex m_readerMutex;
     bool m_released = false;
-    std::shared_ptr<IReportReader> m_reader; ///< from the first `attach` on
+    std::shared_ptr<IReportReader> m_reader; ///< null until the first `attach`
     std::atomic<bool> m_attached = false;
     std::atomic<std::thread::id> m_reportThread; ///< while a report is being delivered
     bool m_releasedInReport = false;             ///< used on that thread only

@@ -127,7 +127,7 @@ bool DeviceAttributes::IsConstant(uint16_t usage) const {
     return value && (value->BitField & kConstant);
 }
 
-/// Looks in the asked kind first, then in those before it.
+/// Looks in the reports of the given kind first, and then in the kinds that come before it in `ReportType`.
 uint16_t DeviceAttributes::GetReportBufferSizeForUsage(uint16_t page, uint16_t usage, ReportType type) const {
     if (!list(type)) return 0xFFFF;
     for (int kind = type; kind >= ReportTypeInput; --kind)

@@ -24,7 +24,7 @@ private:
     std::vector<ValueCap> m_values;
 };
 
-/// Made with the device and then only read, but for the delay time.
+/// The capabilities of one device. They are read when the device is made; only the delay time changes later.
 class DeviceAttributes : public IDeviceAttributes {
 public:
     /// Throws std::runtime_error when the device's capabilities cannot be read.
@@ -51,7 +51,7 @@ public:
     static bool isCvxHid2UsagePageSupportedDevice(const IDeviceAttributes* attributes);
 
 private:
-    const Capabilities* list(ReportType type) const; ///< null for another type
+    const Capabilities* list(ReportType type) const; ///< null for an unknown type
 
     const std::shared_ptr<HIDAL_Parser> m_parser;
     DeviceCaps m_caps;

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Answers the product's module file in `path`, empty when it has none.
+/// Stores the product's module file in `path`, which stays empty when the product has none.
 DMResult findModule(int productId, std::string& path) {
     boost::shared_ptr<DeviceConfig> entry;
     const DMResult result = GetDeviceHandler(productId, entry);

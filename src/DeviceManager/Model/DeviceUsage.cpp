@@ -106,7 +106,7 @@ DMResult DeviceUsage::prepare() {
     unsigned char id = 0;
     if (GetReportID(m_usages.front().UsagePage, m_usages.front().Usage, id) != DM_RESULT_SUCCESS)
         return DM_RESULT_USAGE_NOT_FOUND;
-    // Fails only for an empty buffer, which those who change or send it refuse.
+    // This fails only for an empty buffer, which the operations that change or send it refuse anyway.
     hidal_init_report_buffer_for_id(m_parser.get(), m_type, id, m_report.data(), m_report.size());
     m_prepared = true;
     return DM_RESULT_SUCCESS;

@@ -9,10 +9,11 @@
 class ICapabilities;
 class IDeviceAttributes;
 
-/// The device model's result for one of the HID layer.
+/// Converts a result of the HID access layer into a result of the device model.
 DMResult toDMResult(HIDAL_res result);
 
-/// Made by DeviceAttributes.
+/// One report buffer of one kind, with a list of usages to read from it or write into it. `DeviceAttributes`
+/// makes it.
 class DeviceUsage : public IDeviceUsage {
 public:
     DeviceUsage(IDeviceAttributes& attributes, ReportType type, std::shared_ptr<HIDAL_Parser> parser,

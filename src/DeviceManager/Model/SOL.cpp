@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kBindAllSymbols = 2;
 
-/// Libraries whose objects are still in use.
+/// Keeps a library loaded for good, because its objects are still in use.
 void keepLoaded(SharedLibrary* library) {
     static std::mutex mutex;
     static auto& libraries = *new std::vector<SharedLibrary*>;
@@ -49,7 +49,8 @@ int SOL::unload() {
     const auto symbols = m_symbols;
     lock.unlock();
 
-    // No call runs from here on, so no object can be made between the module's answer and its end.
+    // While all these locks are held no call can run, so no object can be made between the module's answer
+    // and its unloading.
     std::vector<std::unique_lock<std::mutex>> stopped;
     for (const auto& [name, symbol] : symbols)
         stopped.emplace_back(symbol->mutex);

@@ -23,7 +23,7 @@ struct SharedLibrary;
 /// A loaded module: a library with device-family classes or firmware-update handlers. It must export every
 /// entry point of its kind, "CanUnload" and "SetLogger". Objects that it makes end with their `Release`;
 /// while one is alive, the module refuses to unload. Calls may come from any thread; those to one entry point
-/// run one after another, and after an unload they answer null.
+/// run one after another, and after an unload they return null.
 class SOL {
 public:
     /// Throws std::runtime_error when the library cannot be loaded or lacks an entry point.
@@ -43,11 +43,11 @@ public:
     /// Returns 0 when the module agreed and has been unloaded, and -1 otherwise.
     int unload();
 
-    /// Lets the module write into this program's log. -1 after unloading.
+    /// Lets the module write into this program's log. Returns -1 after unloading.
     int SetLogger(LogFunction logger) const;
 
 protected:
-    /// `gone` when the entry point does not exist any more.
+    /// Calls the entry point with this name. Returns `gone` when the module has been unloaded.
     template <typename Result, typename... Args>
     Result call(const char* name, Result gone, Args... args) const {
         const std::shared_ptr<Symbol> symbol = get(name).lock();

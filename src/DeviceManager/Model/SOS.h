@@ -5,7 +5,7 @@
 #include <memory>
 #include <mutex>
 
-/// The loaded modules of one kind, `T` being a SOL: one for each path. Any thread.
+/// The loaded modules of one kind, `T` being a SOL: one for each path. Any thread may use it.
 template <typename T>
 class SOS {
 public:
@@ -27,7 +27,7 @@ public:
         return result;
     }
 
-    /// Answers how many refuse; those stay.
+    /// Returns the number of modules that refuse to unload. Those stay loaded.
     int UnloadAll() {
         std::unique_lock lock(m_mutex);
         const auto modules = m_modules;

@@ -18,9 +18,10 @@ namespace {
 constexpr double kVolumeStep = 1.0 / 15;
 constexpr float kUnmutedInputLevel = 0.75F;
 
-/// The devices whose product has this name; if there are none, those that the user sees under it.
+/// Returns the devices whose product has this name. If there are none, it returns those whose description,
+/// which the user sees, is this name.
 std::vector<uint32_t> idsNamed(SoundDirection direction, const std::string& name) {
-    if (name.empty()) return {}; // as the product of many devices is
+    if (name.empty()) return {}; // it would match the many devices without a product name
     const std::vector<SoundDevice> devices = Platform::soundDevices(direction);
     std::vector<uint32_t> ids;
     for (const auto text : {&SoundDevice::product, &SoundDevice::description}) {
@@ -31,7 +32,8 @@ std::vector<uint32_t> idsNamed(SoundDirection direction, const std::string& name
     return ids;
 }
 
-/// What bears the headset's name. More or fewer than one of each leave open which is meant.
+/// The outputs and inputs that bear the headset's name. The headset is identified only when there is exactly
+/// one of each.
 struct Devices {
     explicit Devices(const std::string& name)
         : outputs(idsNamed(SoundDirection::Output, name)), inputs(idsNamed(SoundDirection::Input, name)) {}
@@ -70,7 +72,7 @@ int32_t getAudioMixer(IAudioMixer** mixer) {
 }
 
 bool MacAudioMixer::attach(const wchar_t* name) {
-    std::unique_ptr<Platform::SoundWatch> ended; // joined after the lock is given back
+    std::unique_ptr<Platform::SoundWatch> ended; // its thread is joined after unlocking
     return guarded("attach", false, [&] {
         const std::lock_guard lock(m_mutex);
         return attachLocked(Converter::ConvertToUTF8String(name), ended);
@@ -78,7 +80,7 @@ bool MacAudioMixer::attach(const wchar_t* name) {
 }
 
 void MacAudioMixer::attachAgain() {
-    std::unique_ptr<Platform::SoundWatch> ended; // joined after the lock is given back
+    std::unique_ptr<Platform::SoundWatch> ended; // its thread is joined after unlocking
     const std::lock_guard lock(m_mutex);
     if (!m_name.empty() && !isAttached()) attachLocked(m_name, ended);
 }
@@ -90,7 +92,7 @@ bool MacAudioMixer::attachLocked(const std::string& name, std::unique_ptr<Platfo
         return true;
     }
     m_output = m_input = 0;
-    // It watches before the devices are looked up, so that none leaves unnoticed.
+    // The watch starts before the devices are looked up, so that none can leave unnoticed.
     ended = std::exchange(m_watch, std::make_unique<Platform::SoundWatch>([this] { onDeviceRemoved(); }));
     const Devices found(name);
     if (found.outputs.empty() && found.inputs.empty()) {
@@ -113,7 +115,7 @@ bool MacAudioMixer::attachLocked(const std::string& name, std::unique_ptr<Platfo
 }
 
 void MacAudioMixer::detach() {
-    std::unique_ptr<Platform::SoundWatch> ended; // joined after the lock is given back
+    std::unique_ptr<Platform::SoundWatch> ended; // its thread is joined after unlocking
     const std::lock_guard lock(m_mutex);
     ended = std::move(m_watch);
     m_output = m_input = 0;

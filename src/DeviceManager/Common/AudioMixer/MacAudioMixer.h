@@ -39,6 +39,7 @@ private:
     std::string m_name; ///< empty before the first `attach` and after `detach`
     uint32_t m_output = 0;
     uint32_t m_input = 0;
-    /// Stays after the device's removal, which comes on its own thread, until the next attach or detach.
+    /// After the device's removal, which the watch reports on its own thread, it is kept until the next
+    /// attach or detach.
     std::unique_ptr<Platform::SoundWatch> m_watch;
 };

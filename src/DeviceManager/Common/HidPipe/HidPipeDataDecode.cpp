@@ -66,7 +66,7 @@ void HidPipeDataDecode::firstReport(const uint8_t* report, size_t length) {
     m_total = report[5] | report[6] << 8;
     m_payload.assign(report + HidPipe::kFirstHeader, report + length);
     if (m_payload.size() >= m_total) return deliver(message);
-    // Longer caller names are not delivered.
+    // A caller name that does not fit into one report is not delivered.
     if (message == HIDPipeCommand::CallerName) return;
     m_message = message;
     m_sequence = report[2];

@@ -26,8 +26,8 @@ private:
     void nextReport(const uint8_t* report, size_t length);
     void deliver(HIDPipeCommand message);
 
-    std::optional<HIDPipeCommand> m_message; // waits for further reports
-    uint32_t m_sequence = 0;                 // of its last report
+    std::optional<HIDPipeCommand> m_message; // the message that waits for further reports
+    uint32_t m_sequence = 0;                 // the sequence number of that message's last report
     size_t m_total = 0;
     std::vector<uint8_t> m_payload;
     DMEvent<IMOCEventsExtCallback> m_callbacks;

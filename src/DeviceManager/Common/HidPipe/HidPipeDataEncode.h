@@ -15,19 +15,19 @@ class IDeviceSettings;
 /// Writes display messages to one device with a screen, over HID reports. May be used from any thread: the
 /// reports of two messages never mix.
 ///
-/// Every operation answers the result of the first report that could not be written, or DM_RESULT_SUCCESS.
+/// Every operation returns the result of the first report that could not be written, or DM_RESULT_SUCCESS.
 /// Nothing is repeated; the device then sees a message that stops early.
 class HidPipeDataEncode {
 public:
     /// `settings` is the device's host command, which outlives this object; without it every operation
-    /// answers DM_RESULT_NOT_SUPPORTED. `reportSize` counts the report id.
+    /// returns DM_RESULT_NOT_SUPPORTED. `reportSize` counts the report id.
     HidPipeDataEncode(IDeviceSettings* settings, int32_t reportSize, uint8_t reportId);
 
     DMResult SetLocale(int32_t locale);
     DMResult SetDateTime(const DM_DateTime& dateTime);
     DMResult SetPresence(DDSoftphoneID softphone, DDPresence presence);
     DMResult SetDefaultSoftphone(DDSoftphoneID softphone);
-    DMResult SetDateTimeFormat(uint32_t format); ///< always the built-in pattern
+    DMResult SetDateTimeFormat(uint32_t format); ///< always sends the built-in pattern
     DMResult SetSoftphoneName(DDSoftphoneID softphone, const std::wstring& name);
     /// Sends the states of all calls, then their names. Nothing else is sent in between.
     DMResult SetMultiCallState(int32_t count, IDisplayDeviceCall** calls);

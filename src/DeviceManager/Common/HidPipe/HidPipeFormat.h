@@ -21,15 +21,16 @@ enum class HIDPipeCommand : uint8_t {
     DfuData = 17,
 };
 
-/// A message's first report: report id, 0xFF, sequence number 1, message number, 1, total length (16 bits),
-/// length of the payload in this report (16 bits), payload. Every further one: report id, 0xFF, sequence
-/// number, 16, payload. Numbers are little-endian, texts UTF-16 without terminator.
+/// A message's first report holds the report id, 0xFF, the sequence number 1, the message number, 1, the
+/// total length (16 bits), the length of the payload in this report (16 bits) and the payload. Every further
+/// report holds the report id, 0xFF, its sequence number, `HIDPipeCommand::Continuation` and the payload.
+/// Numbers are little-endian, and texts are UTF-16 without a terminator.
 namespace HidPipe {
 
 constexpr int32_t kFirstHeader = 9;
 constexpr int32_t kNextHeader = 4;
 
-/// One wide character for every two bytes; a last odd one is left out.
+/// Returns one wide character for every two bytes. An odd byte at the end is left out.
 std::wstring readText(const uint8_t* bytes, size_t length);
 
 } // namespace HidPipe

@@ -11,5 +11,5 @@ public:
     DMResult SendDTMFKey(int key) override;
 
 private:
-    DMResult startDisplay() override; ///< ends at the first failure
+    DMResult startDisplay() override; ///< stops at the first step that fails
 };

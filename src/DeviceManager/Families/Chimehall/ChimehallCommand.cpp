@@ -22,7 +22,7 @@ DMResult ChimehallCommand::setRing(bool on) {
     FUNCLOG;
     return DM_xcptnet([&] {
         if (!on) return writeRinger(false);
-        // It rings at the change from off to on.
+        // The device rings when the usage changes from off to on, so it is cleared first.
         Platform::sleepFor(100ms);
         const DMResult result = writeRinger(false);
         return result == DM_RESULT_SUCCESS ? writeRinger(true) : result;

@@ -7,7 +7,7 @@ class ChimehallCommand final : public SimpleHostCommand {
 public:
     using SimpleHostCommand::SimpleHostCommand;
 
-    DMResult setRing(bool on) override; ///< takes 100 ms to begin
+    DMResult setRing(bool on) override; ///< waits 100 ms before it starts to ring
     DMResult getAudioState(AudioState& state) const override;
     DMResult setAudioState(AudioState state) override;
     DMResult registerCommand(RegistrationType) override { return DM_RESULT_SUCCESS; }

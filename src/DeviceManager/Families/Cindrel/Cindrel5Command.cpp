@@ -27,7 +27,8 @@ DMResult Cindrel5Command::getVOIPRingVolume(VolumeLevel& value) const       { re
 DMResult Cindrel5Command::getMuteToneVolume(VolumeLevel& value) const       { return offOrLow(BaseHostCommand::getMuteToneVolume(value), value); }
 // clang-format on
 
-/// The one volume that is told as the device has it, known or not.
+/// Unlike the other volumes, this one is returned even when `VolumeLevel` has no name for the device's
+/// number.
 DMResult Cindrel5Command::getMobileRingVolume(VolumeLevel& value) const {
     FUNCLOG;
     return DM_xcptnet([&] {

@@ -3,7 +3,7 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
 /// The later USB adapter, with the whole first-generation protocol. Its volumes are off or low: the standard
-/// level is taken and told as low.
+/// level is written and read as low.
 class Cindrel5Command final : public BaseHostCommand {
 public:
     using BaseHostCommand::BaseHostCommand;
@@ -11,7 +11,7 @@ public:
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override;
 
-    // Setters answer DM_RESULT_FAIL whenever the present value cannot be read.
+    // The setters return DM_RESULT_FAIL whenever the present value cannot be read.
     DMResult getVOIPBandwidth(AudioBandwidth& value) const override;
     DMResult setVOIPBandwidth(AudioBandwidth value) override;
     DMResult setVOIPRing(eDeviceRingTone value) override;
@@ -33,6 +33,6 @@ public:
     DMResult setAudioLimit(AudioLimit) override { return DM_RESULT_NOT_SUPPORTED; }
 
 private:
-    /// Writes the bits into the value and keeps these others of it.
+    /// Changes a feature value: keeps the bits in the mask `kept`, clears the others, and then sets `bits`.
     DMResult writeBits(uint16_t usage, uint32_t kept, uint32_t bits);
 };

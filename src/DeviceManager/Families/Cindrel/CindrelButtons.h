@@ -4,5 +4,5 @@
 
 #include <cstdint>
 
-/// The button that a vendor usage of the Cindrel adapters stands for; HEADSET_BUTTON_UNKNOWN for others.
+/// Returns the button that a vendor usage of the Cindrel adapters stands for, or HEADSET_BUTTON_UNKNOWN.
 HeadsetButton cindrelButton(uint16_t usage);

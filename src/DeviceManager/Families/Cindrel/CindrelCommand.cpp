@@ -36,7 +36,8 @@ DMResult CindrelCommand::setAudioState(AudioState state) {
 
 DMResult CindrelCommand::registerCommand(RegistrationType type) {
     FUNCLOG;
-    // A passing user, such as a settings read, must not take the one sign-on switch from the call manager.
+    // The device has a single sign-on switch. A short-lived user, such as a settings read, must not switch it
+    // off under the call manager.
     if (type == REGISTRATION_ATTACH || type == REGISTRATION_DETACH) return DM_RESULT_SUCCESS;
     const bool on =
         type == REGISTRATION_SIGNON || type == REGISTRATION_EXSIGN || type == REGISTRATION_EXSIGNCM;

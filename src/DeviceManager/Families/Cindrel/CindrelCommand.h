@@ -21,5 +21,5 @@ public:
     void SetRFLinkState(bool up) { m_audioState = up ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF; }
 
 private:
-    mutable std::atomic<AudioState> m_audioState{AUDIO_STATE_UNKNOWN}; ///< what the device had last
+    mutable std::atomic<AudioState> m_audioState{AUDIO_STATE_UNKNOWN}; ///< the device's last known state
 };

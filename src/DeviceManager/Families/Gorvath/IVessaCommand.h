@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-/// Where the headset's sound comes from; 0 is the default, the device knows the others.
+/// Where the headset's sound comes from. 0 is the default; only the device knows what the other values mean.
 enum AudioSource : int32_t {};
 
 /// Bits of the device's call mute state: each says that one of its two mutes is on.
@@ -14,7 +14,7 @@ enum MuteState : int32_t {
     MUTE_STATE_SECOND = 0x4,
 };
 
-/// What only the wireless DECT family offers. Threads and results as with `IHostCommand`.
+/// What only the wireless DECT family offers. Its threads and results are those of `IHostCommand`.
 class IVessaCommand {
 public:
     virtual AudioSource getAudioSource() const = 0; ///< the last one set
@@ -24,9 +24,10 @@ public:
     /// Returns all bits of the state, or 0 when the device does not answer.
     virtual int32_t getCallMuteState() const = 0;
     virtual DMResult setCallMuteState(int32_t state) = 0;
-    virtual void getDeviceState() = 0; ///< asks; the answer is an `onDeviceConfigReceived`
+    virtual void getDeviceState() = 0; ///< only asks; the answer comes as `onDeviceConfigReceived`
     virtual bool VOIPLink(bool up) = 0;
-    /// Whole reports; the buffer begins with the report id. DM_RESULT_ILLEGAL_ARGUMENT for an empty one.
+    /// These read and write a whole report, whose buffer begins with the report id. They return
+    /// DM_RESULT_ILLEGAL_ARGUMENT for a null or empty buffer.
     virtual DMResult GetInputReport(uint8_t* buffer, int32_t length) = 0;
     virtual DMResult SetOutputReport(uint8_t* buffer, int32_t length) = 0;
 
@@ -59,9 +60,10 @@ public:
     virtual void getBaseVersion(std::wstring& version) const = 0;
     virtual void getHeadsetVersion(std::wstring& version) const = 0;
     virtual void getProcessorVersion(std::wstring& version) const = 0;
-    virtual int32_t getMuteState() const = 0; ///< as `IVessaCommand::getCallMuteState`
+    virtual int32_t getMuteState() const = 0; ///< the same as `IVessaCommand::getCallMuteState`
     virtual bool getDECTMode() const = 0;
-    /// Bits as in `MOCState`, mute to on-line; 0 where the device does not answer.
+    /// Returns the `MOCState` bits of the flags in `kCallFlags`. A flag that the device does not report
+    /// counts as off.
     virtual uint32_t getMOCStates() const = 0;
     virtual bool getMOCWindowsSpeaker() const = 0;
     virtual bool getMOCWindowsMicrophone() const = 0;

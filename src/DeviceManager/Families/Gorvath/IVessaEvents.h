@@ -3,7 +3,7 @@
 #include "Api/Devices/DMResult.h"
 #include "DeviceManager/Families/Gorvath/VessaEventArgs.h"
 
-/// What only the wireless DECT family reports. Threads and registration as with `IDeviceEvents`.
+/// What only the wireless DECT family reports. Its threads and registration are those of `IDeviceEvents`.
 class IVessaEventsCallback {
 public:
     /// Every event of the base comes here, not only its buttons.

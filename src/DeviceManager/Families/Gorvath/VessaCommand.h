@@ -26,7 +26,7 @@
 
 class IDevice;
 class IDeviceAttributes;
-struct SharedSetting; ///< shares its feature value with others
+struct SharedSetting; ///< a setting that shares its feature value with others
 
 /// The host command of a wireless DECT base with its cordless headset. Every command, setting and state is a
 /// vendor usage of page 0xFFA0 or a whole output report; nothing else is shared with the other
@@ -153,7 +153,8 @@ public:
     DMResult getDECTMode(bool& on) const override;
     DMResult getTWAPeriod(TWAPeriod& value) const override;
     DMResult setTWAPeriod(TWAPeriod value) override;
-    /// The device cannot keep the mobile line: it is set back to the telephone line.
+    /// The device has no mobile line. When it reports that line or an unknown one, the getter sets it back to
+    /// LINE_TYPE_PSTN and returns that.
     DMResult getPhoneLine(LineType& value) const override;
     DMResult setPhoneLine(LineType value) override;
     DMResult getBTInterfaceEnabled(bool&) const override { return unsupported(__PRETTY_FUNCTION__); }
@@ -200,7 +201,8 @@ public:
     bool getMOCHook() const override;
     DMResult setMOCHook(bool on) override;
     bool getMOCMute() const override;
-    /// Does something once a second at most, and not in the object's first second.
+    /// Acts once a second at most, and not in the object's first second. Calls in between succeed and do
+    /// nothing.
     DMResult setMOCMute(bool on) override;
     bool getMOCRing() const override;
     DMResult setMOCRing(bool on) override;
@@ -283,16 +285,18 @@ private:
     UsagePtr deviceUsage(ReportType kind) const; ///< null without attributes
     DMResult getInputUsage(uint16_t usage, bool& on) const;
     /// Each write sends the latest state of all output usages, whichever host command of the device has set
-    /// them. The first one signs the host on before. `keep`: later writes repeat it.
+    /// them. Before this object's first write, it signs the host on. With `keep`, later writes repeat the
+    /// usage.
     DMResult setOutputUsage(uint16_t usage, bool on, bool keep = true);
-    DMResult setOutputValue(uint16_t usage, int32_t value); ///< on for every value but 0; signs nobody on
+    DMResult setOutputValue(uint16_t usage, int32_t value); ///< sets it for any value but 0; never signs on
     DMResult pulse(uint16_t usage);
     DMResult writeOutputUsage(uint16_t usage, bool on, bool keep);
 
     // ---- Whole reports, the id in the first byte
 
     int32_t GetOutputReportSize() const; ///< 0 without attributes
-    /// Fills the report up with zeros. DM_RESULT_FAIL when the device's output report is shorter.
+    /// Pads the report with zeros. Returns DM_RESULT_FAIL when the device's output report is too short for
+    /// it.
     DMResult WriteOutput(std::vector<uint8_t> report);
     DMResult WriteRawOutput(const uint8_t* report, int32_t length);
     DMResult ReadInputCT(uint8_t* report, int32_t length);
@@ -321,10 +325,10 @@ private:
     DMResult readBit(uint16_t usage, uint32_t bit, bool& on) const;
     DMResult changeBits(uint16_t usage, const std::function<uint32_t(uint32_t)>& change);
     DMResult writeSetting(uint16_t usage, int32_t value);
-    // `flag`: of the line in the bandwidth value
+    // `flag` is the line's wide-band bit in the bandwidth value, and `otherFlag` is that of the other line.
     DMResult readBandwidth(uint32_t flag, AudioBandwidth& value) const;
     DMResult writeBandwidth(uint32_t flag, uint32_t otherFlag, AudioBandwidth value);
-    // These answer DM_RESULT_FAIL when the enumeration does not have the device's number.
+    // These return DM_RESULT_FAIL when the enumeration does not have the device's number.
     template <typename E>
     DMResult readSetting(uint16_t usage, E& value) const;
     template <typename E>
@@ -335,8 +339,8 @@ private:
     IDeviceAttributes* m_attributes = nullptr; ///< may stay null
     const FeatureUsages m_features;
 
-    /// Held during a write and during both writes of a pulse. The sign-on of the first write comes back in
-    /// under it.
+    /// Held during a write and during both writes of a pulse. It is recursive because the first write signs
+    /// on, which writes too.
     std::recursive_mutex m_outputMutex;
     bool m_outputWritten = false;
     const std::shared_ptr<OutputReports> m_outputReports;

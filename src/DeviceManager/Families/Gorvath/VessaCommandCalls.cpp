@@ -116,7 +116,8 @@ DMResult VessaCommand::setHeadsetMute(bool mute) {
 
         DMResult failure = DM_RESULT_SUCCESS;
         for (const MuteState bit : {MUTE_STATE_FIRST, MUTE_STATE_SECOND}) {
-            // Each mute has a field of two bits; one that holds more than its lowest bit is left alone.
+            // Each mute has a field of two bits. A field whose upper bit is set, or that is already as
+            // wanted, is left alone.
             const uint32_t field = word & (3u * bit);
             if (field != (mute ? 0 : static_cast<uint32_t>(bit))) continue;
             const DMResult result = changeMuteState(bit, mute);
@@ -142,7 +143,7 @@ DMResult VessaCommand::setMOCMute(bool on) {
             m_lastMOCMute = now;
         }
         if (on == current) return DM_RESULT_SUCCESS;
-        // The switch changes the state; the flag stays as the device has it.
+        // The flag is written back as the device has it. It is the mute switch that changes the state.
         m_features.writeButton(VendorUsage::kMOCMute, current);
         return SendOCMuteSwitch();
     });

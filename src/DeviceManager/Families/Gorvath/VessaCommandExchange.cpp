@@ -1,4 +1,4 @@
-// The sign-on at the base, and what makes it answer with a report of its own.
+// The sign-on at the base, and the requests that the base answers with a report of its own.
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/Usages.h"
@@ -73,7 +73,7 @@ DMResult VessaCommand::SetSignOn(bool on) {
     return DM_RESULT_SUCCESS;
 }
 
-/// The base sets the flag again as soon as it takes commands.
+/// `SetSignOn` has cleared the ready flag. The base sets it again as soon as it accepts commands.
 DMResult VessaCommand::waitUntilReady() {
     const Platform::TimePoint deadline = Platform::now() + kReadyTimeout;
     while (Platform::now() < deadline) {
@@ -150,7 +150,7 @@ DMResult VessaCommand::setData(CustomData kind, const uint8_t* data, int32_t len
     });
 }
 
-/// `data`: the report's id and its length.
+/// `data` holds two bytes: the id and the length of the report to read.
 DMResult VessaCommand::ReadRawData(const uint8_t* data, int32_t length) {
     FUNCLOG;
     if (length < 2 || data[1] == 0) return DM_RESULT_FAIL;

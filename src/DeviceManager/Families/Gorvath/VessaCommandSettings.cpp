@@ -8,7 +8,7 @@
 struct SharedSetting {
     uint16_t usage;
     int shift;
-    uint32_t kept; ///< what a write leaves as it is
+    uint32_t kept; ///< the mask of the bits that a write keeps
 };
 
 namespace {
@@ -124,7 +124,7 @@ DMResult VessaCommand::readBandwidth(uint32_t flag, AudioBandwidth& value) const
     return result;
 }
 
-/// The other line's flag stays only when this line gets a known band.
+/// A value that is neither wide nor narrow band clears the flags of both lines.
 DMResult VessaCommand::writeBandwidth(uint32_t flag, uint32_t otherFlag, AudioBandwidth value) {
     return changeBits(VendorUsage::kBandwidth, [&](uint32_t flags) -> uint32_t {
         if (value == AUDIO_BANDWIDTH_WIDE_BAND) return flags | flag;

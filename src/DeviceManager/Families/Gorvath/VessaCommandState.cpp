@@ -1,4 +1,4 @@
-// What the device is and how it stands. The versions are those that it reported last.
+// The device's identity and state. The versions are those that it reported last.
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"

@@ -21,7 +21,7 @@ public:
     void onHeadsetStateChanged(const HeadsetStateEventArgs& args) override;
     void onBaseButtonPressed(const VessaBaseEventArgs& args) override;
     void onCallMuteChanged(const CallMuteEventArgs& args) override;
-    // Nobody asks a listener for these.
+    // A listener has no use for these two events.
     void onDeviceConfigReceived(const DeviceConfigEventArgs&) override {}
     void onDeviceVersionReceived(const DeviceVersionEventArgs&) override {}
 

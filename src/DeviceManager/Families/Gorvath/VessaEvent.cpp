@@ -18,7 +18,7 @@
 
 namespace {
 
-/// "12.5" for 0x1205.
+/// Returns the two bytes in hexadecimal, such as "12.5" for 0x1205.
 std::wstring versionText(uint32_t version) {
     return hexadecimal(version >> 8 & 0xFF) + L"." + hexadecimal(version & 0xFF);
 }
@@ -68,7 +68,7 @@ DMResult VessaEvent::setInputReport(const uint8_t* bytes, int32_t length) {
 
 // ---- Reports with a structure of their own
 
-/// False for a report that is a list of usages.
+/// Handles a report that has a structure of its own. Returns false for a report that is a list of usages.
 bool VessaEvent::handle_ReportID(const Report& report) {
     switch (report.bytes[0]) {
     case 3:

@@ -52,8 +52,8 @@ private:
         const uint8_t* bytes;
         int32_t length;
 
-        /// Stores 0 for a usage that the device does not have. Returns false when the report is too short for
-        /// the usage.
+        /// Reads a usage of this report. Stores 0 for a usage that the device does not have. Returns false
+        /// when the report is too short for the usage.
         bool read(USAGE usage, uint32_t& value) const;
         bool isOn(USAGE usage) const;
     };
@@ -82,7 +82,7 @@ private:
     void fireButton(HeadsetButton button);
     void fireBase(const VessaBaseEventArgs& args);
     void fireHeadsetState(HeadsetState state);
-    /// This event with all call flags that the device has set.
+    /// Fires the event with all call flags that the device has set.
     void fireMOCStates(void (IMOCEventsCallback::*event)(const MOCEventArgs&));
 
     IHostCommand* hostCommand() const; ///< null when the device has none

@@ -90,7 +90,7 @@ public:
     int32_t get_MuteState() const { return m_muteState; } ///< as in `CallMuteEventArgs`
     HeadsetState get_DockState() const { return m_dockState; }
     HeadsetState get_RangeState() const { return m_rangeState; }
-    int32_t get_HeadsetCount() const { return m_headsetCount; } ///< in a conference
+    int32_t get_HeadsetCount() const { return m_headsetCount; } ///< the headsets in a conference
     AudioBandwidth get_AudioBandwidth() const { return m_audioBandwidth; }
     LinkState get_AudioState() const { return m_audioState; }
     LinkState get_VOIPState() const { return m_voipState; }

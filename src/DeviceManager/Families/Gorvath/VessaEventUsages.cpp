@@ -46,8 +46,7 @@ struct VessaEvent::UsageTables {
     template <auto Operation, auto... Values>
     static constexpr Step call = [](VessaEvent& events, const Report&) { (events.*Operation)(Values...); };
 
-    /// A button that some listeners know by an event of its own, which comes after (or, for talk, before) the
-    /// general one.
+    /// The step for a button that also has an event of its own, which is fired after the general one.
     template <HeadsetButton Button, auto Special>
     static constexpr Step buttonAnd = [](VessaEvent& events, const Report&) {
         events.fireButton(Button);

@@ -19,7 +19,7 @@ struct Line {
 };
 
 // clang-format off
-/// By LineType.
+/// The index is the `LineType`.
 constexpr Line kLines[] = {
     {VendorUsage::kPSTNLink,   VendorUsage::kPSTNHold},
     {VendorUsage::kVOIPLink,   VendorUsage::kVOIPHold},
@@ -37,7 +37,7 @@ enum CallControlCode : uint8_t { Answer = 0, End = 2, Dial = 3 };
 
 constexpr VersionType kVersionType6 = static_cast<VersionType>(6);
 
-/// A part of the base station that is not there.
+/// The version that the base station reports for a part that is not there.
 constexpr uint32_t kNone = 0xFFFF;
 
 } // namespace
@@ -199,7 +199,7 @@ DMResult MarivoCommand::getVersion(VersionType type, wchar_t* text, uint32_t len
     });
 }
 
-/// For the types from VERSION_TYPE_BASE on.
+/// `type` must lie between VERSION_TYPE_BASE and kVersionType6.
 DMResult MarivoCommand::GetFirmwareVersion(VersionType type, std::wstring& version) const {
     static constexpr uint16_t usages[] = {VendorUsage::kBaseVersion, VendorUsage::kRemoteVersion,
                                           VendorUsage::kBluetoothVersion, VendorUsage::kTuningVersion,

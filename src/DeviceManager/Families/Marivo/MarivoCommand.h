@@ -18,11 +18,11 @@ public:
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override;
 
-    // IHostCommandExt. DM_RESULT_ILLEGAL_ARGUMENT for a line that the base does not know.
+    // IHostCommandExt. Most operations on a line return DM_RESULT_ILLEGAL_ARGUMENT for an unknown one.
     DMResult setHeadsetMute(bool mute) override;
     DMResult setActiveLink(LineType line, bool active) override;
     DMResult isLineActive(LineType line, bool& active) const override;
-    /// Tells of the mobile phone only.
+    /// Supports LINE_TYPE_MOBILE only.
     DMResult isLineConnected(LineType line, bool& connected) const override;
     DMResult hold(LineType line, bool on) override;
     DMResult getHoldState(LineType line, bool& held) const override;
@@ -40,8 +40,8 @@ public:
     DMResult AnswerMobileCall() override;
     DMResult EndMobileCall() override;
     DMResult Redial() override;
-    /// `number` is terminated; `length` does not count. DM_RESULT_BUFFER_TOO_SMALL, and nothing dialled, for
-    /// a number that does not fit into a report.
+    /// `number` must end with a zero, and `length` is ignored. When the number does not fit into a report, it
+    /// dials nothing and returns DM_RESULT_BUFFER_TOO_SMALL.
     DMResult MakeMobileCall(const wchar_t* number, int length) override;
     DMResult GetMobileCallStatus() override;
     const wchar_t* getCallerId() const override { return callerId(); }

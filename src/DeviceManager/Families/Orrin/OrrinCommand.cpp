@@ -12,7 +12,7 @@
 
 namespace {
 
-/// A part of the base station that is not there.
+/// The version that the base station reports for a part that is not there.
 constexpr uint32_t kNone = 0xFFFF;
 
 } // namespace

@@ -13,13 +13,14 @@ public:
     DMResult getAudioState(AudioState& state) const override;
     DMResult setAudioState(AudioState state) override;
     DMResult registerCommand(RegistrationType type) override { return registerWithPauses(type); }
-    /// DM_RESULT_FAIL for a buffer that is too small. A part that does not answer has an empty version.
+    /// Returns DM_RESULT_FAIL for a buffer that is too small. A part that does not answer has an empty
+    /// version.
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override;
 
     DMResult getVOIPRing(eDeviceRingTone& value) const override;
     DMResult setVOIPRing(eDeviceRingTone value) override;
-    /// The settings password has a report of its own here.
+    /// This family sends the settings password in a report of its own.
     DMResult setData(CustomData kind, const uint8_t* data, int32_t length) override;
     DMResult getAntiStartleEnabled(bool& on) const override;
     DMResult setAntiStartleEnabled(bool on) override;

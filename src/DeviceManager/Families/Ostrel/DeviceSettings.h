@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-/// A device's whole configuration. The layout is fixed; entries without a name of their own are not applied
-/// to any device of today.
+/// A device's whole configuration. The layout is fixed; the entries that have only a number are applied to no
+/// current device.
 struct DeviceSettings {
     template <typename Value>
     struct Entry {

@@ -209,7 +209,8 @@ DMResult OstrelCommandBase::MakeMobileCall(const wchar_t* number, int) {
 DMResult OstrelCommandBase::getHeadsetProductName(wchar_t* name, int length) const {
     FUNCLOG;
     if (!name) return DM_RESULT_ILLEGAL_ARGUMENT;
-    // To its caller this is a question, to the headset a command: hence the cast, also below.
+    // This getter is const for its caller, but it has to send the headset a command. Hence the cast, here and
+    // in `getBatteryInfo`.
     auto* const self = const_cast<OstrelCommandBase*>(this);
     return DM_xcptnet([&] {
         std::wstring found;

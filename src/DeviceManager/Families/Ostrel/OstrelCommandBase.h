@@ -59,7 +59,7 @@ public:
     DMResult AnswerMobileCall() override;
     DMResult EndMobileCall() override;
     DMResult Redial() override;
-    /// `number` is terminated; `length` does not count.
+    /// `number` must end with a zero, and `length` is ignored.
     DMResult MakeMobileCall(const wchar_t* number, int length) override;
     DMResult GetMobileCallStatus() override;
     const wchar_t* getCallerId() const override { return callerId(); }
@@ -76,7 +76,7 @@ public:
     DMResult setPSTNRing(eDeviceRingTone) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getPSTNRingVolume(VolumeLevel&) const override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setPSTNRingVolume(VolumeLevel) override { return DM_RESULT_NOT_SUPPORTED; }
-    /// These volumes are off or low: the standard level is taken and told as low.
+    /// These volumes are off or low: the standard level is written and read as low.
     DMResult getVOIPRingVolume(VolumeLevel& value) const override;
     DMResult setVOIPRingVolume(VolumeLevel value) override;
     DMResult getMobileRingVolume(VolumeLevel& value) const override;
@@ -111,7 +111,8 @@ public:
 protected:
     ~OstrelCommandBase() override = default;
 
-    // Ask the headset; DM_RESULT_FAIL, and nothing sent, while it is not ready.
+    // These only send the question. While the headset is not ready, they send nothing and return
+    // DM_RESULT_FAIL.
     DMResult GetHeadsetProductName();
     DMResult GetBatteryLife();
 

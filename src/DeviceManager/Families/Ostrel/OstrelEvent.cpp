@@ -44,7 +44,7 @@ DMResult OstrelEvent::setInputReport(const uint8_t* report, int32_t length) {
     return DM_RESULT_FAIL;
 }
 
-/// False for a report that is a list of usages.
+/// Handles a report that has a structure of its own. Returns false for a report that is a list of usages.
 bool OstrelEvent::handleReportId(const uint8_t* report, int32_t length) {
     const uint8_t id = report[0];
     if (id == 0x0F || m_presenceReport == id)
@@ -56,7 +56,7 @@ bool OstrelEvent::handleReportId(const uint8_t* report, int32_t length) {
     else if (m_tavikVersionReport == id)
         GetTavikVersion(report, length);
     else
-        return m_pipeModeReport == id || m_commandReport == id; // these tell nothing
+        return m_pipeModeReport == id || m_commandReport == id; // these two reports are ignored
     return true;
 }
 

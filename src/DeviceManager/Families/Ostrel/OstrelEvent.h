@@ -31,7 +31,7 @@ private:
 
     void HandlePipeData(const uint8_t* report, int32_t length);
     void textReceived(const std::string& text);
-    // The answers. They throw when a number in them is none.
+    // These handle the headset's answers. They throw when a field that should be a number is not one.
     void productNameReceived(const std::string& value);
     void batteryReceived(const std::string& value);
     void callerIdReceived(const std::string& value);
@@ -39,7 +39,7 @@ private:
     void proximityReportingReceived(const std::string& value);
     void fireProximity(int32_t proximity);
 
-    OstrelCommandBase* ostrelCommand() const; ///< null when the host command is another
+    OstrelCommandBase* ostrelCommand() const; ///< null when the host command is of another class
 
     std::optional<uint8_t> m_pipeModeReport;
 };

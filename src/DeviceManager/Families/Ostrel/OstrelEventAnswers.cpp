@@ -21,7 +21,7 @@ struct OstrelEvent::Answer {
 
 namespace {
 
-/// What the answer to a command begins with: all of it but its value.
+/// Returns the beginning of the answer to a command, which is the command without its value.
 constexpr std::string_view answerTo(std::string_view command) {
     return command.substr(0, command.rfind(',') + 1);
 }
@@ -34,7 +34,7 @@ bool startsWith(const std::string& text, std::string_view prefix) {
     return ::strncasecmp(text.c_str(), prefix.data(), prefix.size()) == 0;
 }
 
-/// The number that `count` digits from `start` make.
+/// Returns the number in the `count` digits from `start` on. Throws when they are not digits.
 int32_t number(const std::string& text, size_t start, size_t count) {
     const std::string digits = text.substr(start, count);
     if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos)
@@ -65,7 +65,7 @@ void OstrelEvent::textReceived(const std::string& text) {
     const auto* const answer =
         std::ranges::find_if(kAnswers, [&](const Answer& one) { return startsWith(text, one.prefix); });
     const bool isKnown = answer != std::end(kAnswers);
-    // Who calls is nobody's business.
+    // The caller id is private, so it stays out of the log.
     const bool isSecret = isKnown && answer->handle == &OstrelEvent::callerIdReceived;
     LOG_DEBUG(logLine("ODP received: " + (isSecret ? std::string(answer->prefix) : text)));
 
@@ -86,7 +86,7 @@ void OstrelEvent::productNameReceived(const std::string& value) {
                            makeHeadsetStateEventArgs(HEADSET_STATE_PRODUCT_NAME, devicePath(), value));
 }
 
-/// One digit for the battery, three for the minutes of talk time, one for the charger.
+/// The value has one digit for the battery, three for the minutes of talk time and one for the charger.
 void OstrelEvent::batteryReceived(const std::string& value) {
     OstrelCommandBase* const command = ostrelCommand();
     if (!command || value.size() < 5) return;
@@ -103,7 +103,7 @@ void OstrelEvent::batteryReceived(const std::string& value) {
 void OstrelEvent::callerIdReceived(const std::string& value) {
     OstrelCommandBase* const command = ostrelCommand();
     if (!command || value.size() < 2) return;
-    const std::string callerId = value.substr(1); // after the call's state
+    const std::string callerId = value.substr(1); // the first character is the call's state
     command->setCallerId(Converter::ConvertToWString(callerId).c_str());
     MobilePresenceEventArgs args{.state = MOBILE_CALL_STATE_CALLER_ID};
     if (callerId.size() < std::size(args.callerId)) callerId.copy(args.callerId, callerId.size());

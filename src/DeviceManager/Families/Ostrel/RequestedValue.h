@@ -21,13 +21,13 @@ public:
         m_changed.notify_all();
     }
 
-    /// Sends the question by `ask` and waits up to a second for the next `set`. DM_RESULT_DATA_NOT_AVAILABLE
-    /// when none comes; at once what `ask` answers when that is a failure.
+    /// Sends the question with `ask` and waits up to a second for the next `set`. Returns
+    /// DM_RESULT_DATA_NOT_AVAILABLE when none comes. When `ask` fails, it returns that result at once.
     template <typename Ask>
     DMResult request(Ask ask, Value& value) {
         using namespace std::chrono_literals;
         std::unique_lock lock(m_mutex);
-        // Counted from before the question: an answer may come while that is still being sent.
+        // The count is taken before the question, because an answer may come while that is still being sent.
         const uint32_t before = m_changes;
         lock.unlock();
         if (const DMResult result = ask()) return result;

@@ -2,7 +2,7 @@
 
 #include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
-/// The dongle of the Vt6 headsets, which speaks their language.
+/// The dongle of the Vt6 headsets, which takes the same text commands as the Ostrel headsets.
 class Vt6DongleCommand final : public OstrelCommandBase {
 public:
     using OstrelCommandBase::OstrelCommandBase;

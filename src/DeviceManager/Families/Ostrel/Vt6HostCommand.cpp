@@ -18,7 +18,7 @@ std::wstring Vt6HostCommand::storedBaseVersion() const {
 
 std::wstring Vt6HostCommand::awaitBaseVersion() const {
     constexpr int kRequests = 3, kPolls = 5;
-    // To its caller this is a question, to the headset a command.
+    // This getter is const for its caller, but it has to send the headset a request. Hence the cast.
     auto* const self = const_cast<Vt6HostCommand*>(this);
     std::wstring version = storedBaseVersion();
     for (int request = 0; request < kRequests && version.empty(); ++request) {

@@ -10,7 +10,7 @@ public:
     using BaseHostCommand::BaseHostCommand;
 
     /// The base version takes up to 300 ms and comes in an input report: never ask for it on the device's
-    /// report thread. Empty, with DM_RESULT_SUCCESS, when the device does not answer.
+    /// report thread. When the device does not answer, the text is empty and the result is DM_RESULT_SUCCESS.
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override;
 

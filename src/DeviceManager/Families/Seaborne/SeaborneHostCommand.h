@@ -8,7 +8,7 @@ public:
     explicit SeaborneHostCommand(IDevice* device);
     void Release() override;
 
-    /// Switches the text commands on, after a sign-off too.
+    /// After every successful registration, even a sign-off, it switches the text commands on.
     DMResult registerCommand(RegistrationType type) override;
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override;

@@ -5,7 +5,7 @@
 
 namespace {
 
-// Auto-pause in the value of the sensors.
+// The bits of auto-pause in the feature value VendorUsage::kSensors.
 constexpr uint32_t kAutoPauseOn = 0x300;
 constexpr uint32_t kAutoPauseOff = 0x200;
 constexpr uint32_t kOtherSensors = 0xFCFF;

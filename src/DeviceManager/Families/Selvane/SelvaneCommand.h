@@ -9,7 +9,7 @@ public:
     using BaseHostCommand::BaseHostCommand;
 
     // IAdvanceSettings
-    /// SENSOR_CONTROL_UNDEFINED when the headset has not been given a value yet.
+    /// Stores SENSOR_CONTROL_UNDEFINED when the headset has not been given a value yet.
     DMResult getAutoPause(SensorControl& value) const override;
     /// Every value but SENSOR_CONTROL_ENABLED switches it off.
     DMResult setAutoPause(SensorControl value) override;
@@ -21,7 +21,7 @@ public:
     DMResult setMuteOffVoicePrompt(bool on) override;
     DMResult getSCOTone(bool& on) const override;
     DMResult setSCOTone(bool on) override;
-    /// The headset counts whole minutes; the rest is dropped.
+    /// The headset counts whole minutes, so the setter rounds down.
     DMResult getMutePromptInterval(uint16_t& seconds) const override;
     DMResult setMutePromptInterval(uint16_t seconds) override;
     DMResult getLanguage(uint16_t& languageId) const override;

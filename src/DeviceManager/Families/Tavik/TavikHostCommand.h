@@ -13,7 +13,7 @@ public:
         return feature == FEATURE_TYPE_DFU || feature == FEATURE_TYPE_CORDED;
     }
     DMResult corruptDevice() override;
-    DMResult getDeviceExtendedVersion(); ///< asks; the answer fills `IExtendedVersion`
+    DMResult getDeviceExtendedVersion(); ///< only asks; the answer fills `IExtendedVersion`
 
     DMResult getVolumeControlOrientation(VolumeControlOrientation&) const override {
         return unsupported(__PRETTY_FUNCTION__);

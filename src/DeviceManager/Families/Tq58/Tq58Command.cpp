@@ -64,7 +64,7 @@ DMResult Tq58Command::writeFeatures(std::initializer_list<uint16_t> buttons, boo
         feature->SetUsage();
         uint8_t* report = nullptr;
         uint32_t length = 0;
-        // The ringer has no usage.
+        // The ringer has no usage, so its bit is set directly.
         if (ring && feature->GetReport(&report, &length) == DM_RESULT_SUCCESS && length >= 2)
             report[1] |= 0x02;
         return feature->WriteReport();

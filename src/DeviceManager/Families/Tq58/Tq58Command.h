@@ -17,7 +17,7 @@ public:
     DMResult getAudioState(AudioState& state) const override;
     DMResult setAudioState(AudioState state) override;
     DMResult getMute(bool& muted) const override;
-    /// REGISTRATION_ATTACH asks for the versions and answers DM_RESULT_FAIL.
+    /// With REGISTRATION_ATTACH it asks for the versions and returns DM_RESULT_FAIL.
     DMResult registerCommand(RegistrationType type) override;
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override;
@@ -26,7 +26,8 @@ public:
     int32_t getProductId() const override { return m_productId; }
     int32_t getVersionNumber() const override { return m_versionNumber; }
 
-    // IPeripheralDevice. The host device does not tell anything through this adapter.
+    // IPeripheralDevice. The adapter cannot reach its host device, so the operations on that succeed and do
+    // nothing.
     bool isPeripheralDevice() const override;
     DMResult getHostDeviceProductId(uint32_t&) const override { return DM_RESULT_SUCCESS; }
     DMResult getHostDeviceVersion(VersionType, uint32_t&) const override { return DM_RESULT_SUCCESS; }
@@ -40,11 +41,11 @@ public:
 private:
     /// Writes the feature report with these buttons on, all others off.
     DMResult writeFeatures(std::initializer_list<uint16_t> buttons, bool ring = false);
-    DMResult SetTq58Usages(); ///< claims the adapter, with audio and ring as they are to be
+    DMResult SetTq58Usages(); ///< claims the adapter and sends `m_audio` and `m_ring`
     DMResult signOn(std::initializer_list<uint16_t> buttons);
     DMResult GetTavikVersion(); ///< asks for product id and version number; takes 100 ms
 
-    std::atomic<AudioState> m_audioState = AUDIO_STATE_UNKNOWN; ///< the last one asked for
+    std::atomic<AudioState> m_audioState = AUDIO_STATE_UNKNOWN; ///< the state that was last requested
     std::atomic<bool> m_audio = false;
     std::atomic<bool> m_ring = false;
     std::atomic<bool> m_mute = false;

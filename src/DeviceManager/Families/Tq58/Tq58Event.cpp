@@ -73,7 +73,7 @@ void Tq58Event::usageBroken(USAGE usage) {
     }
 }
 
-/// Both its press and its release count.
+/// Both the press and the release of the talk button fire the events.
 void Tq58Event::talkChanged() {
     fireButton(HEADSET_BUTTON_TALK);
     m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed,

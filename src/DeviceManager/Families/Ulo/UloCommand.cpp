@@ -122,7 +122,8 @@ void UloCommand::KeepAlive() {
 // ---- Requests
 
 bool UloCommand::SendOutputRequest(std::initializer_list<uint8_t> request) {
-    constexpr size_t kHeader = 2; // report id and number of the bytes that follow, the check byte included
+    // The header is the report id and the number of bytes that follow, the check byte included.
+    constexpr size_t kHeader = 2;
     const DeviceCaps* const caps = m_attributes ? m_attributes->GetDeviceCaps() : nullptr;
     std::vector<uint8_t> report(caps ? caps->OutputReportByteLength : 0);
     if (kHeader + request.size() >= report.size()) {

@@ -31,7 +31,7 @@ public:
 
     DMResult SetSignOn(bool on); ///< starts and ends the heartbeat; switching it on again does no harm
     DMResult EnableAudio(bool on);
-    void GetFirmwareVersion(); ///< asks, unless the device has told it
+    void GetFirmwareVersion(); ///< asks the device, unless the version is known
     bool GetVoipReady() const { return m_voipReady; }
 
     // The device's events object calls these.
@@ -40,8 +40,8 @@ public:
     void SetVoipReady(bool ready) { m_voipReady = ready; }
     void SetBaseVersion(int32_t version) { m_baseVersion = version; }
 
-    /// Sends a request code with its parameters. False when the device does not take it, or when it does not
-    /// fit into a report.
+    /// Sends a request code with its parameters. Returns false when the device does not take it, or when it
+    /// does not fit into a report.
     bool SendOutputRequest(std::initializer_list<uint8_t> request);
 
 private:
@@ -59,5 +59,5 @@ private:
 
     std::mutex m_signOnMutex; ///< one sign-on or sign-off at a time; the heartbeat never takes it
     std::atomic<bool> m_signedOn = false;
-    Corvex::Timer m_keepAliveTimer{"Timer_UloCommand_KeepAliveTimer"}; // last: ends first
+    Corvex::Timer m_keepAliveTimer{"Timer_UloCommand_KeepAliveTimer"}; // declared last, so it stops first
 };

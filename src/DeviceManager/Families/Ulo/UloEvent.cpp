@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// Report id and code, bytes 0 and 2 of a report.
+/// Combines a report's id (byte 0) and its code (byte 2) into one number to switch on.
 constexpr uint16_t message(uint8_t id, uint8_t code) {
     return static_cast<uint16_t>(id << 8 | code);
 }

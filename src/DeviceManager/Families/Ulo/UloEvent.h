@@ -15,7 +15,7 @@ public:
 
 private:
     void talkPressed(UloCommand& command, bool audioOn);
-    /// A change within a second after the last one is taken back on the device.
+    /// A change that comes within a second of the last one is not reported, but undone on the device.
     void MuteChanged(UloCommand& command, bool mute);
 
     UloCommand* const m_command;          ///< null when the device has another host command

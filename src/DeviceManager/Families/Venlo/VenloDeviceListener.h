@@ -2,7 +2,7 @@
 
 #include "DeviceManager/FirstGeneration/BaseDisplayDeviceListener.h"
 
-/// These displays know no presence 0; 1 is the one that they show for it.
+/// These displays have no presence 0, so the listener sends presence 1 in its place.
 class VenloDeviceListener final : public BaseDisplayDeviceListener {
 public:
     using BaseDisplayDeviceListener::BaseDisplayDeviceListener;

@@ -5,8 +5,8 @@
 #include <mutex>
 
 /// Counts the operations that use a host command without owning its device: those of the devices behind it,
-/// and queued work. While one runs, the release of the device leaves the object to the connect worker. May be
-/// used from any thread.
+/// and queued work. While one runs, the release of the device leaves the device object to
+/// `ConnectedDeviceConnectDisconnectThreadObject`. May be used from any thread.
 class RunningOperations {
 public:
     /// Waits for the running operations.

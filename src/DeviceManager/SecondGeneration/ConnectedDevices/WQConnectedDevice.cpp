@@ -227,7 +227,7 @@ DMResult WQConnectedDevice::getSerialNumber(unsigned char* buffer, int length) {
     return DM_RESULT_SUCCESS;
 }
 
-/// Empty when the child does not tell it.
+/// Returns an empty text when the child does not report the version.
 std::wstring WQConnectedDevice::readVersion(VersionType type, const Use& use) {
     if (type == BaseHostCommand2::VERSION_TYPE_SET_ID) return use.host->setIdText(use.record);
     if (type != VERSION_TYPE_REMOTE) return use.session->getFirmwareVersionX(type, use.record);
@@ -285,7 +285,7 @@ bool WQConnectedDevice::IsMobilePhone() {
     return getProductID() == 0 && m_settings.isMobilePhone();
 }
 
-/// Of the port on which this device hangs.
+/// Returns the technology of the port to which this device is connected, or nothing when that is not known.
 std::optional<eWQPortTechnology> WQConnectedDevice::upStreamTechnology(const Use& use) {
     WQConnectedDeviceAddress address = m_settings.address();
     const std::unique_ptr<WQConnectedDeviceAddress> parent(
@@ -306,7 +306,7 @@ std::optional<eWQPortTechnology> WQConnectedDevice::upStreamTechnology(const Use
     return technology;
 }
 
-/// Whether it is a headset; nothing while that cannot be told.
+/// Returns whether it is a headset, or nothing while that cannot be decided.
 std::optional<bool> WQConnectedDevice::classify() {
     const Use use(m_settings);
     if (!use.host) return std::nullopt;

@@ -13,10 +13,10 @@
 
 /// A headset, a mobile phone or a further adapter behind a second-generation device.
 ///
-/// It holds a share of itself for the extension that lists it. Its release disconnects it, waits for nothing
-/// and passes that share to the host command of the attached device, so a bare pointer is good for as long as
-/// that device object lives. Product id, name, serial number, remote version and ports are asked once. All
-/// but the version are still answered after the release, when every other question fails.
+/// It holds a shared pointer to itself on behalf of the extension that lists it. Its release disconnects it,
+/// waits for nothing and passes that pointer to the host command of the attached device, so a bare pointer is
+/// good for as long as that device object lives. Product id, name, serial number, remote version and ports
+/// are asked once. All but the version are still answered after the release, when every other question fails.
 ///
 /// All operations may be called from any thread. No lock of this class is held while the device is asked.
 class WQConnectedDevice final : public IConnectedDeviceInternal,
@@ -26,7 +26,8 @@ public:
     /// error and returns null when the child is silent, or is neither a phone nor has a USB product id. The
     /// caller keeps the attached device alive meanwhile.
     static IConnectedDeviceInternal* createConnectedDevice(const WQConnectedDeviceAddress& address);
-    /// The child at this route in the extension of the host's device, or null. It makes none.
+    /// Returns the child at this route in the extension of the host's device, or null. It never makes a
+    /// child.
     static std::shared_ptr<WQConnectedDevice> find(const BaseHostCommand2& host, const WQAddress& route);
 
     ~WQConnectedDevice() override = default;
@@ -52,10 +53,11 @@ public:
     DMEvent<IConnectedDeviceCallback>& getConnectedDeviceEvents() override { return m_callbacks; }
     bool ignorablePort(uint8_t port) override;
 
-    /// The product id that its creation has read, or 0. It asks nothing, so the report thread may call it.
+    /// Returns the product id that was read at its creation, or 0. It does not ask the device, so the report
+    /// thread may call it.
     uint16_t knownProductID() const;
-    /// A port that the child does not list has WQ_PORT_TECHNOLOGY_UNKNOWN. Nothing when the list cannot be
-    /// read.
+    /// A port that the child does not list has WQ_PORT_TECHNOLOGY_UNKNOWN. Returns nothing when the list
+    /// cannot be read.
     std::optional<eWQPortTechnology> getPortTechnology(uint8_t port);
 
 private:

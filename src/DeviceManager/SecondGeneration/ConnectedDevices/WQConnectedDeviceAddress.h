@@ -36,7 +36,8 @@ public:
     std::shared_ptr<WQAddress> route() const;
     /// The device through which it was discovered, whichever device is using it.
     IDevice* discoveredThrough() const { return m_originDevice; }
-    /// Asks that device. Logs an error and returns null when there is none or it is of another kind.
+    /// Returns the host command of the device through which it was discovered. Logs an error and returns null
+    /// when there is no such device, or when its host command is of another class.
     BaseHostCommand2* getHostCommand() const;
     void forgetDevices() { m_originDevice = m_usingDevice = nullptr; }
 

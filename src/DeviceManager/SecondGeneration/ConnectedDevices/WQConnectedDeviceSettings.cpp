@@ -21,7 +21,8 @@ constexpr uint16_t kRedial = 0x0E0E;
 constexpr int kMostLocks = 128;
 
 // clang-format off
-/// The locks of one line each, and the lock for all lines that newer devices have instead.
+/// Pairs the lock of a setting for one phone line with the lock for all lines, which some devices have
+/// instead.
 constexpr std::pair<uint16_t, uint16_t> kSuccessors[] = {
     {0x0F15, 0x0F02},
     {0x0F16, 0x0F02},
@@ -35,7 +36,7 @@ constexpr std::pair<uint16_t, uint16_t> kSuccessors[] = {
 };
 // clang-format on
 
-/// Those of the wanted locks that the device has, followed by the successors of those that it lacks.
+/// Returns those of the wanted locks that the device has, followed by the successors of those that it lacks.
 std::vector<uint16_t> locksToSend(const std::vector<uint16_t>& wanted, const std::vector<uint16_t>& mask,
                                   const WQCapabilities& ids) {
     const auto isInMask = [&](uint16_t id) { return std::ranges::find(mask, id) != mask.end(); };
@@ -87,7 +88,7 @@ void Settings::AddRef() {
 }
 
 void Settings::Release() {
-    std::shared_ptr<void> share; // it may be the last, so it goes after the lock
+    std::shared_ptr<void> share; // it may be the child's last owner, so it is dropped after unlocking
     const std::lock_guard lock(m_mutex);
     if (m_holders.empty()) return;
     share = std::move(m_holders.back());

@@ -42,12 +42,12 @@ public:
     void setOwner(std::weak_ptr<void> child) { m_owner = std::move(child); }
     WQConnectedDeviceAddress address() const;
     void setWQMetaData(const WQCapabilities& ids);
-    /// Counts one more holder. The child lives as long as it has any.
+    /// Counts one more holder. The child lives as long as it has a holder.
     void AddRef();
     /// Whether it has a holder or a running operation.
     bool inUse() const;
     /// Cuts the link to the attached device and stops the worker, without waiting. Returns false, and does
-    /// nothing, when `device` is not the attached device, or no longer.
+    /// nothing, when `device` is not the attached device or the link has been cut already.
     bool disconnect(IDevice* device);
     bool isMobilePhone() const;
     bool hasUSBPID() const;
@@ -102,6 +102,6 @@ private:
     WQConnectedDeviceAddress m_address;
     WQCapabilities m_ids;
     int m_uses = 0;
-    std::vector<std::shared_ptr<void>> m_holders; ///< a share of the child for each
-    std::unique_ptr<ActiveObjExt> m_worker;       ///< from the first feature-lock read on
+    std::vector<std::shared_ptr<void>> m_holders; ///< one shared pointer to the child for each holder
+    std::unique_ptr<ActiveObjExt> m_worker;       ///< null until the first feature-lock read
 };

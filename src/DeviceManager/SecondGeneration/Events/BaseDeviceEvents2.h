@@ -33,7 +33,8 @@ public:
     DMResult regCbLinkQualityEvents(ILinkQualityEventsCallback* callback) override;
     DMResult unregCbLinkQualityEvents(ILinkQualityEventsCallback* callback) override;
 
-    // What volume and mute do to the computer's sound, from the first time in exclusive mode on. Any thread.
+    // These apply volume and mute to the computer's sound. They do nothing until one of them has been called
+    // while the call manager has claimed the device. Any thread may call them.
     virtual void AudioMixerIncreaseVolume();
     virtual void AudioMixerDecreaseVolume();
     virtual void AudioMixerMicrophoneMute(bool mute);
@@ -51,7 +52,7 @@ private:
     void rawResponseReceived(const uint8_t* report, int32_t length);
     DMResult usageReportReceived(const uint8_t* report, int32_t length);
     DMResult packetReceived(const std::vector<uint8_t>& bytes);
-    /// `raw` holds `length` bytes; more than a record takes are an error.
+    /// `raw` holds `length` bytes. When they do not fit into the record, it logs an error and fires nothing.
     void fireLinkQuality(LinkQualityEventArgs args, const uint8_t* raw, size_t length);
     HeadsetMixer* audioMixer(); ///< null while the device takes no part in the computer's sound
 
@@ -69,5 +70,5 @@ private:
     DMEvent<IAudioIntelligenceEventsCallback> m_audioIntelligence;
     DMEvent<ILinkQualityEventsCallback> m_linkQuality;
     HeadsetMixer m_audioMixer;
-    ActiveObjExt m_worker; ///< stands last, so that its job ends before what it uses
+    ActiveObjExt m_worker; ///< declared last, so that its job ends before the members that it uses
 };

@@ -20,7 +20,7 @@ public:
 
 private:
     using Step = void (UsageEvents::*)();
-    struct Same {}; ///< the break does what the make does
+    struct Same {}; ///< the usage does the same when it becomes inactive as when it becomes active
     /// Press this button, report this base event or headset state, take a step, or do nothing.
     using Action = std::variant<std::monostate, Same, HeadsetButton, BaseEventType, HeadsetState, Step>;
     struct Row {
@@ -28,7 +28,7 @@ private:
         const char* label;
         Action onMake;
         Action onBreak = {};
-        const char* breakLabel = nullptr; ///< where it differs
+        const char* breakLabel = nullptr; ///< null when it is the same as `label`
     };
     static const Row kRows[];
 
@@ -84,7 +84,8 @@ private:
         linkChanged(LINE_TYPE_MOBILE, BASE_EVENT_TYPE_MOBILE_LINK_UP, BASE_EVENT_TYPE_MOBILE_LINK_DOWN);
     }
 
-    /// The level may need a WQ exchange, whose answer only this thread can bring.
+    /// Reading the level may need a WQ exchange, whose answer only this thread can bring. So the worker reads
+    /// it.
     void BatteryPowerChanged() {
         m_events.m_worker.Enqueue([&events = m_events, running = m_host.childOperations().begin()] {
             BatteryLevelEventArgs args;
@@ -121,7 +122,7 @@ private:
 
     void GetDialPadKey() {
         // clang-format off
-        // The device's numbers for the keys that the host numbers otherwise.
+        // Pairs the device's number of a key with the host's, for the keys where they differ.
         constexpr std::pair<uint32_t, uint32_t> kKeys[] = {
             {10, 0},
             {12, 10},
@@ -155,7 +156,7 @@ private:
         if (!HasVolumeSync()) m_events.AudioMixerDecreaseVolume();
         m_events.fireButton(HEADSET_BUTTON_VOLUME_DOWN);
     }
-    /// Listeners know the flash button by the number of the held volume button.
+    /// Listeners know the flash button as HEADSET_BUTTON_VOLUME_UP_HELD.
     void flash() {
         const DeviceEventArgs args{.button = HEADSET_BUTTON_VOLUME_UP_HELD};
         m_events.fireButton(args.button);

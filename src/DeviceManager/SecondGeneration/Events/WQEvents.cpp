@@ -36,7 +36,7 @@ constexpr uint16_t kSettingEvents[] = {
 };
 // clang-format on
 
-/// The elements from `first` on; nothing when one is missing or of another type.
+/// Returns the elements from `first` on, or nothing when one is missing or of another type.
 template <typename... Types>
 std::optional<std::tuple<Types...>> elementsOf(const WQPacket& packet, int first) {
     int index = first;
@@ -109,7 +109,7 @@ private:
         fireAtRoot(args);
     }
 
-    /// Devices count far, near, unknown; the host counts the other way round.
+    /// Devices send 0 for far, 1 for near and 2 for unknown. In the event, 0 is unknown and 2 is far.
     void proximity(uint8_t, uint8_t, uint8_t value) {
         fireAtRoot({.state = HEADSET_STATE_PROXIMITY, .proximity = value <= 2 ? 2 - value : value});
     }
@@ -145,7 +145,8 @@ private:
                                          &args.remainingTime, &args.chargingStatus, nullptr, &args.levelIndex,
                                          &args.levelCount);
         if (m_isRoot) return fireAtRoot(args);
-        // A child's listeners may ask it questions then.
+        // A child's listeners may ask it questions, which fail on the report thread. So the worker fires the
+        // event.
         if (const auto device = child())
             m_events.m_worker.Enqueue([device, args, running = m_host.childOperations().begin()] {
                 device->getConnectedDeviceEvents().fire(&IConnectedDeviceCallback::onHeadsetStateChanged,
@@ -163,7 +164,7 @@ private:
         LOG_INFO("Receive audio state event received");
     }
 
-    // ---- Measurements, which go to the attached device's listeners whoever took them
+    // ---- Measurements, which go to the attached device's listeners, whichever device has taken them
 
     void acousticIncident(int16_t gain, uint16_t threshold, uint16_t limiters, uint32_t duration,
                           int16_t before, int16_t after) {
@@ -210,7 +211,7 @@ private:
             address->Release();
     }
 
-    /// Nobody tells the end of the call of a phone that has left.
+    /// A phone that has left cannot report the end of its call, so it is reported here.
     void endMobileCallBehind(const WQAddress& route) {
         const WQSession::Target phone = m_host.mobilePhone();
         if (!phone || !route.contains(phone->address.get()) || !m_host.getMobilePresenceNotificationSent())
@@ -237,7 +238,7 @@ private:
     std::shared_ptr<WQAddress> sender() const { return WQAddress::adjustAddress(m_packet.getAddress()); }
     std::shared_ptr<WQConnectedDevice> child() const { return WQConnectedDevice::find(m_host, *sender()); }
 
-    /// The route to the device on this port of the sender; null when there can be none.
+    /// Returns the route to the device on this port of the sender, or null when there can be none.
     std::shared_ptr<WQAddress> behind(uint8_t port) const {
         Bytes route;
         if (!WQAddress::adjustAddressWithPort(m_packet.getAddress()->getAddress(), port, route))
@@ -331,7 +332,7 @@ DMResult BaseDeviceEvents2::packetReceived(const std::vector<uint8_t>& bytes) {
         return DM_RESULT_SUCCESS;
     }
     const uint16_t setting = packet.getMessageType() == WQ_SETTING_SUCCESS ? packet.getId() : 0;
-    // Whoever has asked for the locks finds the event fired when the exchange returns.
+    // This event is fired before the session gets the answer, so that it has come when the exchange returns.
     if (setting == kFeatureLock) events.run(&WQEvents::featureLock);
     m_hostCommand.setWQData(CUSTOM_DATA_WQ_RECEIVED, bytes.data(), static_cast<int32_t>(bytes.size()));
     if (setting == kQuellGUID) events.run(&WQEvents::serialNumber);

@@ -6,7 +6,7 @@
 #include <vector>
 
 /// Joins the input reports that carry one WQ packet: report id, index from 1, count, then packet bytes. After
-/// a fragment that is out of turn it drops all until the next first one.
+/// a fragment that is out of order, it drops fragments until the next packet begins.
 class WQFragments {
 public:
     /// Returns the packet, padding included, when this report completes it.

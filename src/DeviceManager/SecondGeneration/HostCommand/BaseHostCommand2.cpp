@@ -16,11 +16,11 @@ namespace {
 
 constexpr uint16_t kAnswerOnDonSetting = 0x0206;
 constexpr uint16_t kBatterySetting = 0x0A1A;
-constexpr uint16_t kConstantBit = 1; ///< of a main item's flags
+constexpr uint16_t kConstantBit = 1; ///< a bit of a main item's flags
 
 struct DSPFeature {
     FeatureType feature;
-    uint32_t bit; ///< of kDSPFeatures
+    uint32_t bit; ///< its bit in the value kDSPFeatures
     uint16_t setting;
 };
 
@@ -270,7 +270,8 @@ bool BaseHostCommand2::isHeadsetWithNoCallControl() const {
     });
 }
 
-// These two usages are declared on the first generation's page, and read from this one's.
+// `isOCMuteLocal` and `isMOCDeviceHookEnabled` look for their usages on the first generation's page, but read
+// them from the second generation's.
 
 bool BaseHostCommand2::isOCMuteLocal() const {
     return m_usages.hasAttributes() && xcptnet(false, [this] {

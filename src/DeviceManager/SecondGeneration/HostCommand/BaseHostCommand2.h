@@ -41,8 +41,8 @@ class IDeviceExtInternal;
 /// only, so they never wait for a WQ exchange.
 ///
 /// The device object owns it, and ends it after its listener and its decoder. All operations may be called
-/// from any thread; on a report thread the WQ road fails at once (see `WQSession`). No lock of this class is
-/// held while a device is asked. For results see `IHostCommand`.
+/// from any thread; on a report thread a WQ exchange fails at once (see `WQSession`). No lock of this class
+/// is held while a device is asked. For results see `IHostCommand`.
 class BaseHostCommand2 : public IHostCommandDisposable,
                          public IVOIPCall,
                          public IHostCommandInternal,
@@ -129,7 +129,7 @@ public:
     bool getAudioEnabled() const;
     DMResult setAudioEnabled(bool on);
     DMResult getMute(bool& muted) const override;
-    DMResult getDeviceMuteState(uint32_t& state) const; ///< 2 and 3 are muted
+    DMResult getDeviceMuteState(uint32_t& state) const; ///< the states 2 and 3 both mean muted
     bool getMuteState() const override;
     void setMuteState(bool muted) override { setHeadsetMute(muted); }
     DMResult setHeadsetMute(bool mute) override;
@@ -188,7 +188,8 @@ public:
     DMResult setEnableDisplay(bool on) override;
     DMResult getEnableDisplay(bool& on) const override;
 
-    // --- What the decoder stores. A version that has not been reported is empty or "0", and no failure. ---
+    // --- What the decoder stores --------------------------------------------------------------------------
+    // A version that has not been reported is empty or "0", and reading it succeeds.
 
     DMResult getBaseVersion(wchar_t* text, uint32_t& length) const override;
     void setBaseVersion(const wchar_t* text) override;
@@ -214,15 +215,16 @@ public:
     void setCallerId(const wchar_t* text) override;
     DMResult cacheDialedKey(uint32_t key) override;
     DMResult retrieveDialedKey(uint32_t& key) override; ///< hands a key out once, and then kNoKey
-    /// Takes 16 bytes, and ignores null.
+    /// Stores the 16 bytes at `bytes`. Does nothing for null.
     void persistSerialNumber(SerialNumberType type, const uint8_t* bytes);
 
     // --- Versions and identity ----------------------------------------------------------------------------
 
-    /// A version that is a hexadecimal number gives DM_RESULT_FAIL when it does not fit.
+    /// When the buffer is too small for a version that is a hexadecimal number, the result is DM_RESULT_FAIL.
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     DMResult getHeadsetVersion(VersionType type, wchar_t* text, uint32_t length) const;
-    /// The set id of this device or of one behind it, such as "1.0.1f.2". Empty when it is not told.
+    /// Returns the set id of this device or of one behind it, such as "1.0.1f.2". It is empty when the device
+    /// does not report it.
     std::wstring setIdText(const WQSession::Target& target = {}) const;
     DMResult sendVersionRequest() override { return sendDevVerReq(); }
     DMResult sendDevVerReq() { return DM_RESULT_NOT_SUPPORTED; }
@@ -244,14 +246,15 @@ public:
     DMResult getUSBTypeC(bool& value) const override;
     DMResult getHostDeviceProductId(uint32_t& id) const override;
     DMResult getHostDeviceVersion(VersionType type, uint32_t& version) const override;
-    /// A date in local time as ASCII digits, the first one in the most significant byte.
+    /// These convert between a time and its local date. Month, day and year are packed ASCII digits, the
+    /// first digit in the most significant byte.
     static void time_tToMDY(time_t time, uint16_t* month, uint16_t* day, uint32_t* year);
     static void MDYtoTime_t(time_t& time, uint16_t month, uint16_t day, uint32_t year);
 
     // --- Data and maintenance -----------------------------------------------------------------------------
 
     DMResult getData(CustomData kind) override;
-    /// A negative length, or null with a length, is DM_RESULT_ILLEGAL_ARGUMENT.
+    /// Returns DM_RESULT_ILLEGAL_ARGUMENT for a negative length, and for null data with a length above 0.
     DMResult setData(CustomData kind, const uint8_t* data, int32_t length) override;
     DMResult setWQData(CustomData kind, const uint8_t* data, int32_t length) {
         return m_wqSettings.setWQData(kind, data, length);
@@ -268,12 +271,12 @@ public:
     /// Asks which ports are in use, and announces each to the extension.
     DMResult getConnectedDevices();
     DMResult removeConnectedDevices();
-    /// Finds the first headset, and makes the children that are not known yet. It stays the extension's.
-    /// Returns DM_RESULT_DATA_NOT_AVAILABLE when no port is in use, and DM_RESULT_NOT_SUPPORTED for every
-    /// other failure.
+    /// Finds the first headset, and makes the children that are not known yet. The extension still owns the
+    /// headset. Returns DM_RESULT_DATA_NOT_AVAILABLE when no port is in use, and DM_RESULT_NOT_SUPPORTED for
+    /// every other failure.
     DMResult getConnectedHeadset(IConnectedDevice** headset) const;
     /// Keeps a released child alive until this object ends, since bare pointers to it may still be in use.
-    /// The share is dropped before the WQ session.
+    /// The child is dropped before the WQ session is destroyed.
     void keepReleasedChild(std::shared_ptr<void> child);
     /// The children's operations that use this object now. They count for COMMAND_OPTION_BUSY.
     RunningOperations& childOperations() const { return m_childOperations; }
@@ -288,7 +291,7 @@ public:
     /// Forgets the phone when it lies at or behind the address.
     DMResult ClearMobilePhoneDevice(std::shared_ptr<WQAddress> address);
     bool isMobileWQAddress(std::shared_ptr<WQAddress> address) const;
-    /// Two or more digits, stars and hashes; the first may be a plus.
+    /// A valid number has at least two characters. They are digits, '*' or '#', and the first may be a '+'.
     bool isMobileNumberValid(const std::wstring& number) const;
     WQSession::Target mobilePhone() const; ///< null while there is none
     bool getMobilePresenceNotificationSent() const { return m_mobilePresenceNotificationSent; }
@@ -339,13 +342,13 @@ public:
     DMResult setVoiceMuteReminder(VoiceMuteReminder) override { return DM_RESULT_NOT_IMPLEMENTED; }
 
     // clang-format off
-    // Those that are one usage each.
+    // The settings that are one usage each.
 #define USAGE_SETTING(Name, Type, ...)              \
     DMResult get##Name(Type& value) const override; \
     DMResult set##Name(Type value) override;
 #include "DeviceManager/SecondGeneration/HostCommand/UsageSettingList.inc"
 
-    // Those that only WQ has.
+    // The settings that only WQ has.
 #define WQ_ACCESSOR(name, CONST, plain, host, child, params, args, ...) \
     WQ_FORM_##host(DMResult name params CONST, { return m_wqSettings.name args; })
 #include "DeviceManager/SecondGeneration/Settings/WQAccessorList.inc"
@@ -396,7 +399,7 @@ private:
     std::atomic<bool> m_voipCallActive = false;
     std::atomic<bool> m_mobilePresenceNotificationSent = false;
 
-    mutable std::mutex m_mutex; ///< guards the members of this paragraph
+    mutable std::mutex m_mutex; ///< guards the members from here to the next empty line
     std::wstring m_baseVersion;
     std::wstring m_remoteVersion = L"0";
     std::wstring m_picVersion;
@@ -404,12 +407,12 @@ private:
     std::wstring m_voicePromptVersion;
     std::wstring m_voicePromptLanguage;
     mutable std::wstring m_tuningVersion;
-    uint32_t m_tuningChanges = 0;       ///< a version that was read across a change is not cached
+    uint32_t m_tuningChanges = 0;       ///< counts changes, so that a version read during one is not cached
     std::set<std::wstring> m_callerIds; ///< all so far, because pointers to them are handed out
     const wchar_t* m_callerId = L"";
     WQSession::Target m_mobilePhone;
     std::vector<std::shared_ptr<void>> m_releasedChildren;
 
     mutable RunningOperations m_childOperations;
-    ActiveObjExt m_worker; ///< stands last, so that its job ends before what it uses
+    ActiveObjExt m_worker; ///< declared last, so that its job ends before the members that it uses
 };

@@ -15,7 +15,8 @@ constexpr uint16_t kNone = 0;
 constexpr uint32_t kMostHeadsets = 4;
 constexpr uint32_t kHighestBatteryLevel = 5;
 
-// What the feature values read. A line is written the other way round.
+// The numbers that the feature values hold. A line is written the other way round: 1 for active and 2 for
+// inactive.
 constexpr uint32_t kLineInactive = 1;
 constexpr uint32_t kLineActive = 2;
 constexpr uint32_t kLineHeld = 1;
@@ -41,11 +42,11 @@ constexpr Line kLines[] = {
     {LINE_TYPE_MOBILE, kMobileLine, kMobileLineSecond, kMobileLineInUse, kMobileHold, LINE_TYPE_PSTN, kMixPSTNMobile, kMixVOIPMobile},
 };
 
-/// The keys whose number on the device is not the product's.
+/// Pairs the host's number of a key with the device's, for the keys where they differ.
 constexpr std::pair<int, int> kDeviceKeys[] = {{0, 10}, {10, 12}, {25, 17}};
 // clang-format on
 
-/// Null for an unknown line.
+/// Returns null for an unknown line.
 const Line* lineOf(LineType type) {
     const Line* const line = std::ranges::find(kLines, type, &Line::type);
     return line == std::end(kLines) ? nullptr : line;

@@ -19,8 +19,8 @@ using Owned = std::unique_ptr<Object, IDisposableDeleter>;
 
 constexpr size_t kMostPorts = 256;
 
-/// The address of the device on a port of the attached one, or null when there can be no such port. A child
-/// that is made from it needs the parent and the port to tell whether it is a headset.
+/// Returns the address of the device on a port of the attached one, or null when there can be no such port. A
+/// child that is made from it needs the parent and the port to tell whether it is a headset.
 Owned<WQConnectedDeviceAddress> addressAt(const BaseHostCommand2& host, uint8_t port) {
     const std::shared_ptr<WQAddress> root = WQSession::rootAddress();
     std::vector<uint8_t> bytes;
@@ -50,7 +50,8 @@ DMResult withSettings(IConnectedDevice& child, Use use) {
     return use(*Owned<IConnectedDeviceSettings>(settings));
 }
 
-/// The same for what only a headset can do: without one, or without its settings, that is not supported.
+/// Like `withSettings`, for what only a headset can do. Returns DM_RESULT_NOT_SUPPORTED when there is no
+/// headset, or when it gives no settings.
 template <typename Use>
 DMResult onlyWithHeadset(IConnectedDevice* headset, Use use) {
     DMResult result = DM_RESULT_NOT_SUPPORTED;
@@ -176,7 +177,7 @@ DMResult BaseHostCommand2::SetMobilePhoneDevice(std::shared_ptr<WQConnectedDevic
 }
 
 DMResult BaseHostCommand2::ClearMobilePhoneDevice(std::shared_ptr<WQAddress> address) {
-    WQSession::Target dropped; // ends after the lock
+    WQSession::Target dropped; // destroyed after unlocking
     const std::lock_guard lock(m_mutex);
     if (m_mobilePhone && address && address->contains(m_mobilePhone->address.get()))
         dropped.swap(m_mobilePhone);

@@ -106,7 +106,8 @@ DMResult BaseHostCommand2::setDFULock(bool lock) {
     return m_usages.hasAttributes() ? m_usages.sendSwitch(kDFULock, lock) : DM_RESULT_NOT_SUPPORTED;
 }
 
-// A device may restart at one of the following presses, so only the press counts for the result.
+// A device may restart at the press in each of the three commands below, so the release does not count for
+// the result.
 
 DMResult BaseHostCommand2::setHostDeviceDFUMode() {
     FUNCLOG;

@@ -143,7 +143,8 @@ DMResult BaseHostCommand2::versionOfRemote(wchar_t* text, uint32_t length) const
     if (isHeadsetWithNoCallControl()) return getVersion(VERSION_TYPE_USB, text, length);
     if (m_usages.hasValue(kRemoteVersion, ReportTypeInput))
         return copyText(stored(m_remoteVersion), text, length);
-    // With a buffer of its own, a version that the caller has no room for is not taken for a missing headset.
+    // The version is read into a buffer of our own, so that a caller's buffer that is too small is not
+    // mistaken for a missing headset.
     wchar_t version[256] = {};
     const DMResult result = getHeadsetVersion(VERSION_TYPE_REMOTE, version, std::size(version));
     return copyText(result == DM_RESULT_SUCCESS ? version : L"0", text, length);
@@ -173,7 +174,8 @@ DMResult BaseHostCommand2::setDspTuningCommand(const uint8_t* request, uint32_t 
                                                uint8_t* answer, uint32_t& answerLength, uint32_t timeoutMs) {
     const DMResult result =
         m_wqSettings.setDspTuningCommand(request, requestLength, answer, answerLength, timeoutMs);
-    // Afterwards, so that a version which was read while the request waited for its turn goes too.
+    // The cache is cleared after the request, so that a version that was read while the request waited for
+    // its turn is dropped too.
     if (DspTuning::changesFiles(request, requestLength)) {
         const std::lock_guard lock(m_mutex);
         m_tuningVersion.clear();

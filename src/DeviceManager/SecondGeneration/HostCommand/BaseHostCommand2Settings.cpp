@@ -23,7 +23,7 @@ constexpr Value kKept;
 
 /// How a setting travels in its usage.
 struct Coding {
-    bool isButton; ///< in the feature report; the output is always a value
+    bool isButton; ///< whether it is a button in the feature report; the output is always a value
     Value (*fromDevice)(int32_t);
     int32_t (*toDevice)(int32_t);
 };
@@ -119,7 +119,7 @@ namespace {
 struct ProtectionField {
     FeatureType feature;
     int shift;
-    uint32_t mask; ///< before the shift
+    uint32_t mask; ///< the field's mask before it is shifted
 };
 
 // clang-format off
@@ -129,7 +129,7 @@ constexpr ProtectionField kAudioLimit  {FEATURE_TYPE_AUDIO_LIMITING, 2, 0x3};
 constexpr ProtectionField kTWAPeriod   {FEATURE_TYPE_TWA_PERIOD,     4, 0x7};
 // clang-format on
 
-/// Set in every value that the host writes, since a value of 0 asks for nothing.
+/// Set in every value that the host writes, since a value of 0 would change nothing.
 constexpr uint32_t kProtectionWritten = 0x80;
 
 template <typename Type>

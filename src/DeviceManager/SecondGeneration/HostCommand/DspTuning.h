@@ -16,8 +16,8 @@ struct FileVersion {
     bool isComplete = true;
 };
 
-/// Asks the device, with one exchange for each file and two before. A file that does not answer is left out,
-/// and three of them in a row end the walk. Returns DM_RESULT_FAIL when no file has answered.
+/// Asks the device, with two exchanges to count the files and one for each file. A file that does not answer
+/// is left out, and three of them in a row end the reading. Returns DM_RESULT_FAIL when no file has answered.
 DMResult getTuningFileVersion(IWQCommands& device, FileVersion& version);
 
 /// Whether the request may change the tuning files.

@@ -12,7 +12,7 @@ class OutputReports;
 
 /// The usages of kSecondGenerationPage of one device, as its host command reads and writes them. The device
 /// outlives the object. All operations may be called from any thread, also from the report thread, and none
-/// throws. A value handed in is written on success only.
+/// throws. An output parameter is written on success only.
 ///
 /// All host commands of a device share what its output reports hold. A button stays set in later reports
 /// until it is cleared; a value is sent once, together with the buttons that are set.
@@ -26,7 +26,7 @@ public:
     bool hasAttributes() const;
     bool hasButton(uint16_t usage, ReportType kind) const;
     bool hasValue(uint16_t usage, ReportType kind) const;
-    /// Whether the descriptor is known and has no such usage. That sends an operation down the WQ road.
+    /// Whether the descriptor is known and has no such usage. An operation then uses its WQ accessor.
     bool lacksButton(uint16_t usage, ReportType kind) const {
         return m_attributes && !hasButton(usage, kind);
     }
@@ -39,14 +39,14 @@ public:
     DMResult setFeatureUsage(uint16_t usage, bool on) const;
     DMResult getFeatureValue(uint16_t usage, uint32_t& value) const;
     DMResult setFeatureValue(uint16_t usage, uint32_t value) const;
-    DMResult getInputUsage(uint16_t usage, bool& on) const; ///< DM_RESULT_USAGE_NOT_FOUND instead
+    DMResult getInputUsage(uint16_t usage, bool& on) const; ///< no such usage: DM_RESULT_USAGE_NOT_FOUND
     DMResult getInputValue(uint16_t usage, uint32_t& value) const;
 
     // These return DM_RESULT_NOT_FOUND when no output report has the usage. Buttons need the output report
     // buffers, and return DM_RESULT_FAIL without them.
     DMResult setOutputValue(uint16_t usage, int32_t value) const;
     DMResult setOutputUsage(uint16_t usage, bool on) const { return setOutputUsages({usage}, on); }
-    /// The buttons lie in one report. An empty list is DM_RESULT_ILLEGAL_ARGUMENT.
+    /// The buttons must lie in one report. Returns DM_RESULT_ILLEGAL_ARGUMENT for an empty list.
     DMResult setOutputUsages(const std::vector<uint16_t>& usages, bool on) const;
     /// Writes what `change` makes of the feature value as the output value of the same usage, under the
     /// device's lock. Nothing is written when the read fails.
@@ -73,7 +73,8 @@ public:
     /// Whether the device has this feature button and reports it as set.
     bool isSet(uint16_t usage) const;
 
-    /// The buffers exist from the construction on. Dropping them also forgets the device's buttons.
+    /// The buffers exist from the construction on. `cleanupOutputReportUsages` drops them, and also forgets
+    /// which output buttons of the device are set.
     void initOutputReportBuffers();
     void cleanupOutputReportUsages();
 

@@ -19,9 +19,9 @@ class IDevice;
 /// exchange that waits. All operations may be called from any thread.
 class WQChannel {
 public:
-    /// While it lives, the channel keeps what one address sends; it begins with nothing. It holds
-    /// `responseMutex` except while it waits, so no packet is stored between a send and the wait. One at a
-    /// time.
+    /// While it lives, the channel keeps what one address sends; it starts empty. It holds `responseMutex`
+    /// except while it waits, so no packet is stored between a send and the wait. A channel has at most one
+    /// at a time.
     class Inbox {
     public:
         using Matcher = std::function<bool(const WQPacket&)>;

@@ -11,8 +11,8 @@
 /// that arrives or leaves is closed and enabled again. All operations may be called from any thread.
 class WQController final : public IDeviceManagerCallback {
 public:
-    /// A member of the device manager, which lets it have a controller and ends that with it. It must end
-    /// after the manager's last notification. One at a time.
+    /// The device manager holds one as a member. While it lives, the manager can have a controller, which
+    /// ends with it. It must end after the manager's last notification, and only one may exist at a time.
     class Lifetime {
     public:
         explicit Lifetime(IDeviceManager* manager);

@@ -50,7 +50,8 @@ bool isListed(std::span<const uint16_t> ids, uint16_t id) {
     return std::ranges::find(ids, id) != ids.end();
 }
 
-/// The ids of one list of the metadata that the host knows. The others are logged when `kind` is given.
+/// Returns those ids of one list in the metadata that the host knows. The others are logged when `kind` is
+/// given.
 std::set<uint16_t> knownIds(const WQElementPtr& list, std::span<const uint16_t> table, const char* kind) {
     std::set<uint16_t> ids;
     for (const uint16_t id : WQConvert::getSArrayValue(list)) {
@@ -138,7 +139,7 @@ bool WQSession::isCommandInMetadata(const Target& data, uint16_t id) const {
     return isCommandSupported(id);
 }
 
-/// Otherwise the first accessor would choose its id before its exchange has brought the metadata.
+/// Without this, the first accessor would choose its id before its exchange has brought the metadata.
 void WQSession::openIfUnknown() const {
     if (!isWQSupported() || isOpen()) return;
     const auto isEmpty = [](const auto& ids) { return ids.settings.empty() && ids.commands.empty(); };
@@ -236,7 +237,8 @@ void WQSession::populateMetadata(const WQPacket& metadata) const {
 
 void WQSession::setMetadataHandler(const std::shared_ptr<WQAddress>& address, MetadataHandler handler) {
     const std::vector<uint8_t> route = WQAddress::adjustAddress(address)->getAddress();
-    // The old handler ends with the parameter, after unlocking: it may hold the last share of a child.
+    // The old handler is swapped into the parameter and so destroyed after unlocking, because it may be the
+    // last owner of a child.
     const std::lock_guard lock(m_mutex);
     m_metadataHandlers[route].swap(handler);
     if (!m_metadataHandlers[route]) m_metadataHandlers.erase(route);

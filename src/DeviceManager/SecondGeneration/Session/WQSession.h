@@ -41,7 +41,8 @@ public:
 
     static constexpr uint8_t MIN_PROTOCOL_VERSION = 1;
     static constexpr uint8_t MAX_PROTOCOL_VERSION = 2;
-    /// In milliseconds: for each step of the opening, for a setting or command, and for a file step.
+    /// The time-outs in milliseconds: for each step of the opening, for a setting or command, and for a file
+    /// step.
     static constexpr uint32_t RESPONSE_TIMEOUT = 500;
     static constexpr uint32_t WQ_RESPONSE_TIMEOUT = 5000;
     static constexpr uint32_t WQ_FILE_TRANSFER_RESPONSE_TIMEOUT = 60000;
@@ -107,14 +108,14 @@ public:
 
     // --- Supported ids ------------------------------------------------------------------------------------
 
-    /// What the attached device's last metadata listed. As long as no device at all has sent any,
-    /// `isSettingSupported` waits for it, once, for up to 9 seconds; not without the WQ usage, and not inside
-    /// a `ReportScope`.
+    /// These say what the attached device's last metadata listed. As long as no device at all has sent
+    /// metadata, `isSettingSupported` waits for it, once, for up to 9 seconds. It does not wait for a device
+    /// without the WQ usage, or inside a `ReportScope`.
     bool isSettingSupported(uint16_t id) const;
     bool isCommandSupported(uint16_t id) const;
     bool isEventSupported(uint16_t id) const;
-    /// The same for a target, to choose the id of an exchange. When the attached device has never sent its
-    /// metadata, they open its session first.
+    /// These say what a target's metadata lists, to choose the id of an exchange. When the attached device
+    /// has never sent its metadata, they open its session first.
     bool isSettingInMetadata(const Target& data, uint16_t id) const;
     bool isCommandInMetadata(const Target& data, uint16_t id) const;
     /// Whether the host knows the id.
@@ -145,8 +146,8 @@ public:
 
     /// CUSTOM_DATA_WQ_RECEIVED is the receive path: the decoder hands over the joined fragments of one
     /// packet, padding included. It succeeds also when the packet is dropped. CUSTOM_DATA_WQ_SEND writes one
-    /// packet as output reports and returns the first failure. Other kinds do nothing. A negative length, or
-    /// null with a length, is DM_RESULT_ILLEGAL_ARGUMENT.
+    /// packet as output reports and returns the first failure. Other kinds do nothing. Returns
+    /// DM_RESULT_ILLEGAL_ARGUMENT for a negative length, and for null bytes with a length above 0.
     DMResult setWQData(CustomData kind, const uint8_t* bytes, int32_t length) const;
     DMResult setData(CustomData kind, const wq_deque& bytes) const;
     /// Makes a waiting exchange look for its answer again.
@@ -156,16 +157,18 @@ public:
 
     // --- Ports --------------------------------------------------------------------------------------------
 
-    /// Reads the target's ports and, in the same order, their technologies. DM_RESULT_NOT_SUPPORTED when it
-    /// does not list that setting, DM_RESULT_FAIL for every other failure.
+    /// Reads the target's ports and, in the same order, their technologies. Returns DM_RESULT_NOT_SUPPORTED
+    /// when the target does not list that setting, and DM_RESULT_FAIL for every other failure.
     DMResult getConnectionTechnologies(std::vector<uint8_t>& ports, std::vector<uint8_t>& technologies,
                                        const Target& data) const;
-    /// Reads those of the attached device and keeps them for `getPortTechnology`.
+    /// Reads the attached device's ports and their technologies, and keeps them for `getPortTechnology`.
     DMResult populateConnectionTechnologies();
-    /// No exchange. Stores WQ_PORT_TECHNOLOGY_UNKNOWN and returns DM_RESULT_FAIL for an unknown port.
+    /// Looks the port up without an exchange. Stores WQ_PORT_TECHNOLOGY_UNKNOWN and returns DM_RESULT_FAIL
+    /// for an unknown port.
     DMResult getPortTechnology(uint8_t port, eWQPortTechnology& technology) const;
-    /// Reads the attached device's ports that have a device behind them. The size of `list` is the room on
-    /// entry. Every failure, too little room included, is DM_RESULT_FAIL.
+    /// Reads the attached device's ports that have a device behind them. On entry, the size of `list` is the
+    /// most ports that it may return. Returns DM_RESULT_FAIL for every failure, also when there are more
+    /// ports.
     DMResult getConnectedDevices(std::vector<uint8_t>& list) const;
 
     // --- Files. Each step is one exchange; outputs change only on success. --------------------------------
@@ -178,17 +181,17 @@ public:
                                const Target& data) const;
     DMResult CloseFileX(uint32_t handle, const Target& data) const;
     DMResult CloseFileWithCRCX(uint32_t handle, uint32_t crc, const Target& data) const;
-    /// Hands no bytes back.
+    /// Performs the read step, but does not return the block's bytes.
     DMResult ReadNextBlockX(uint32_t handle, const Target& data) const;
     DMResult WriteNextBlockX(uint32_t handle, uint32_t offset, const uint8_t* bytes, uint32_t length,
                              const Target& data) const;
-    /// Returns when the block is sent.
+    /// Returns as soon as the block is sent, without waiting for an answer.
     DMResult WriteNextBlockNoAckX(uint32_t handle, uint32_t offset, const uint8_t* bytes, uint32_t length,
                                   const Target& data) const;
     DMResult ChecksumFileX(uint32_t handle, uint32_t& checksum, const Target& data) const;
     DMResult ResetFileSystemX(const Target& data) const;
 
-    /// The second form of these steps, which does not use the name.
+    /// The Ulo form of the file steps, which ignores `name`.
     DMResult OpenUloFileForReadX(const char* name, uint32_t a, uint32_t b, uint32_t& handle,
                                  const Target& data) const;
     DMResult OpenUloFileForWriteX(const char* name, uint32_t a, uint32_t b, uint32_t& handle,

@@ -111,7 +111,8 @@ std::optional<WQPacket> awaitVersion(WQChannel::Inbox& inbox, bool isChild) {
     return std::nullopt;
 }
 
-/// What an exchange logs. The last two are for a child that has sent nothing, or nothing that fits.
+/// What an exchange logs. `childSilent` is for a child that has sent nothing, and `childUnrelated` for one
+/// that has sent nothing that fits.
 struct ExchangeTexts {
     const char* disabled;
     const char* waited;
@@ -133,9 +134,9 @@ constexpr ExchangeTexts responseTexts(const char* childSilent) {
 
 } // namespace
 
-/// In what the kinds of exchange differ.
+/// What differs between the kinds of exchange.
 struct WQSession::ExchangeRules {
-    /// Null when the metadata does not list such ids.
+    /// Checks that the target lists the request's id. It is null for ids that the metadata never lists.
     bool (WQSession::*isListed)(const Target&, uint16_t) const;
     Verdict (*judge)(const WQPacket& request, const WQPacket& packet);
     milliseconds timeout; ///< a whole number of slices
@@ -212,7 +213,7 @@ DMResult WQSession::InitDevice() const {
     if (!mayTalk("Init: WQ Device disabled.")) return DM_RESULT_FAIL;
     LOG_INFO("Init: WQ Device needs init.");
     if (!isWQSupported()) return DM_RESULT_NOT_SUPPORTED;
-    int version = 0; // the host speaks the same way in all of them
+    int version = 0; // unused, because the host speaks all versions in the same way
     return WQHostVersionNegotiation(version, nullptr);
 }
 

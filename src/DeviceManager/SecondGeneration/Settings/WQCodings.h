@@ -39,7 +39,7 @@ struct As {
 
 using Date = As<uint16_t, uint16_t, uint32_t>;
 
-/// An enumeration in one byte. Any other byte fails and leaves the output.
+/// An enumeration in one byte. A byte that it has no value for fails, and leaves the output unchanged.
 struct Checked {
     using Answer = Layout<uint8_t>;
     static DMResult decode(uint8_t byte, auto& out) {
@@ -47,7 +47,7 @@ struct Checked {
     }
 };
 
-/// An enumeration in one byte. Any other byte succeeds and leaves the output.
+/// An enumeration in one byte. A byte that is not in `kKnown` succeeds, and leaves the output unchanged.
 template <int... kKnown>
 struct OneOf {
     using Answer = Layout<uint8_t>;
@@ -58,7 +58,7 @@ struct OneOf {
     }
 };
 
-/// An enumeration in one byte. Any other byte succeeds and reads as 0.
+/// An enumeration in one byte. A byte that is not in `kKnown` succeeds, and reads as 0.
 template <int... kKnown>
 struct OneOfOrZero : OneOf<kKnown...> {
     static constexpr int kFill = 0;
@@ -233,7 +233,8 @@ bool copyEntries(const std::vector<Entry>& entries, Entry* buffer, Count& count)
     return true;
 }
 
-/// Throws for null with a length, for no bytes unless `mayBeEmpty`, and `onNegative` for a negative length.
+/// Throws `DevMgrExc` for null data with a length, and for a length of 0 unless `mayBeEmpty`. For a negative
+/// length, the exception carries `onNegative`.
 Elements encodeBytes(const uint8_t* data, int32_t length, bool mayBeEmpty, DMResult onNegative);
 
 template <DMResult kOnNegative = DM_RESULT_ILLEGAL_ARGUMENT, bool kMayBeEmpty = true>
@@ -263,7 +264,7 @@ struct Words {
     }
 };
 
-/// A serial number for the log: up to its first zero, with unprintable bytes as \xNN.
+/// Returns a serial number for the log, up to its first zero and with unprintable bytes as \xNN.
 std::string printableBytes(const uint8_t* bytes, size_t length);
 
 } // namespace WQAccessors

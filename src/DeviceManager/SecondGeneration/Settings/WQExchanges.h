@@ -104,8 +104,9 @@ std::optional<bool> hasLine(const Link& link) {
     return listed;
 }
 
-/// A bandwidth that cannot be had is AUDIO_BANDWIDTH_UNKNOWN and not supported. For a line that the device
-/// lacks, the output stays.
+/// When the bandwidth cannot be read, it stores AUDIO_BANDWIDTH_UNKNOWN and returns DM_RESULT_NOT_SUPPORTED.
+/// For a line that the device lacks, it returns the same result and leaves the output unchanged. An invalid
+/// answer gives DM_RESULT_FAIL.
 template <uint16_t kOwnId, uint16_t kSharedId, LineType kLine>
 struct ReadBandwidth : ReadPerLine<kOwnId, kSharedId, kLine> {
     static DMResult run(const Link& link, AudioBandwidth& out) {
@@ -152,7 +153,7 @@ struct Unsupported {
     static DMResult run(const Link&, const auto&...) { return DM_RESULT_NOT_SUPPORTED; }
 };
 
-/// Stores the value in the last argument, and is not supported.
+/// Stores `kValue` in the last argument, and returns DM_RESULT_NOT_SUPPORTED.
 template <auto kValue>
 struct UnsupportedWith {
     static DMResult run(const Link&, auto& out) {
