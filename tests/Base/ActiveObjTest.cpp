@@ -1,5 +1,6 @@
 // labels: threads
 #include "Base/ActiveObj.h"
+#include "tests/Support/Eventually.h"
 
 #include <gtest/gtest.h>
 
@@ -60,8 +61,7 @@ TYPED_TEST(WorkerTest, MayBeDestroyedByItsOwnWork) {
     worker->Enqueue([later] { ADD_FAILURE() << "ran after the end"; });
     start.set_value();
     gone.get_future().wait();
-    while (later.use_count() > 1)
-        std::this_thread::yield(); // dropped with the worker's queue
+    EXPECT_TRUE(eventually([&] { return later.use_count() == 1; })); // dropped with the worker's queue
 }
 
 TEST(ActiveObjExt, ExitEndsTheRunningWorkOnly) {
@@ -99,8 +99,7 @@ TEST(ActiveObjExt, FlushDropsWorkUntilItIsSwitchedOff) {
     // Gone as soon as the worker has discarded it.
     const auto discarded = std::make_shared<int>();
     worker.Enqueue([&, discarded] { ran += 10; });
-    while (discarded.use_count() > 1)
-        std::this_thread::yield();
+    ASSERT_TRUE(eventually([&] { return discarded.use_count() == 1; }));
     worker.Flush(false);
     worker.Enqueue([&] {
         ran += 100;
@@ -108,6 +107,5 @@ TEST(ActiveObjExt, FlushDropsWorkUntilItIsSwitchedOff) {
     });
     done.get_future().wait();
     EXPECT_EQ(ran, 100);
-    while (worker.IsBusy())
-        std::this_thread::yield();
+    EXPECT_TRUE(eventually([&] { return !worker.IsBusy(); }));
 }

@@ -1,5 +1,6 @@
 // labels: threads
 #include "Base/FairRecursiveMutex.h"
+#include "tests/Support/Eventually.h"
 
 #include <gtest/gtest.h>
 
@@ -42,8 +43,7 @@ TEST(FairRecursiveMutex, ServesInTurn) {
             const std::lock_guard lock(mutex);
             order.push_back(number);
         });
-        while (coming != number)
-            std::this_thread::yield();
+        EXPECT_TRUE(eventually([&] { return coming == number; }));
         std::this_thread::sleep_for(50ms);
     }
     mutex.unlock();

@@ -120,8 +120,7 @@ TEST(Timer, TheCallbackMayDestroyItsTimer) {
     auto* const timer = new Timer("Timer_Test");
     const auto held = std::make_shared<int>();
     timer->StartPeriodically([timer, held] { delete timer; }, 1);
-    while (held.use_count() > 1)
-        std::this_thread::yield(); // until its thread has ended
+    EXPECT_TRUE(eventually([&] { return held.use_count() == 1; })); // until its thread has ended
 }
 
 TEST(Timer, OperationsDuringAStopOnlyLog) {
@@ -133,8 +132,7 @@ TEST(Timer, OperationsDuringAStopOnlyLog) {
         [&] {
             ++calls;
             entered.set_value();
-            while (log.count("joining...") == 0)
-                std::this_thread::yield();
+            EXPECT_TRUE(eventually([&] { return log.count("joining...") > 0; }));
             timer.Stop(); // would wait for itself
             timer.Reset(1);
             EXPECT_TRUE(timer.IsRunning());

@@ -1,11 +1,12 @@
 #include "tests/Support/VirtualDevice.h"
 
+#include "tests/Support/Eventually.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
-#include <thread>
 
 VirtualBus::VirtualBus() {
     char folder[] = "/tmp/tessel-hid-XXXXXX";
@@ -29,14 +30,15 @@ void VirtualBus::power(char event) {
 }
 
 void VirtualBus::whenListening(const std::function<void()>& plug) {
-    for (int attempt = 0;; ++attempt) {
+    const bool isPlugged = eventually([&] {
         try {
-            return plug();
+            plug();
+            return true;
         } catch (const std::exception&) {
-            if (attempt == 500) throw;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            return false;
         }
-    }
+    });
+    if (!isPlugged) plug(); // so that its exception tells why
 }
 
 std::wstring VirtualBus::pathOf(const HidSocketDevice::Description& device, uint16_t usagePage,

@@ -24,7 +24,7 @@ public:
 
     /// Tells the bus that the computer is about to sleep (`'S'`) or has woken (`'W'`).
     static void power(char event);
-    /// Calls `plug` until it no longer throws, for up to 5 seconds.
+    /// Calls `plug` until it no longer throws, for as long as `eventually` waits.
     static void whenListening(const std::function<void()>& plug);
     /// The path under which the product knows a device whose collection is (`usagePage`, `usage`).
     static std::wstring pathOf(const HidSocketDevice::Description& device, uint16_t usagePage,
