@@ -1,8 +1,8 @@
 #include "DevSettingCoordinator/HCISettingsCoordinator.h"
 
 #include "Api/Devices/IDisposable.h"
+#include "Api/Devices/ProductIds.h"
 #include "Api/Firmware/IHCISettings.h"
-#include "Api/Settings/BluetoothModuleProducts.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 

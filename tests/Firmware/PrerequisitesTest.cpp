@@ -1,6 +1,6 @@
 // labels: threads
 // What must hold before an update starts, and the products that are reached through another device.
-#include "Firmware/FirmwareProducts.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Firmware/Handlers/Dect/DectBaseDFU.h"
 #include "Firmware/Handlers/Dect/VenloDFU.h"
 #include "Firmware/Handlers/PnxDFU.h"

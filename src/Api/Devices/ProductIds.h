@@ -7,7 +7,8 @@
 #include <utility>
 
 /// The product ids that the code treats specially. Which classes drive a product is not here but in
-/// Resources/CorvexDevices.xml. Include this header from source files, so that a new id rebuilds little.
+/// Resources/CorvexDevices.xml, and what only firmware updates ask is in FirmwareProducts.h. Include both
+/// headers from source files where you can, so that a new id rebuilds little.
 
 // clang-format off
 
@@ -49,6 +50,12 @@ constexpr ProductRange kChimehallOrThalor[] = {{0x0410}, {0xAF08}, {0xAF0A, 0xAF
 /// The part of kOstrel that the call manager treats as Ostrel devices.
 constexpr ProductRange kOstrelCallHandling[] = {{0x0413, 0x0416}};
 
+/// The bases of kMarivo that may carry a Kip headset. The tray shows their own name, whichever headset they have.
+constexpr ProductRange kNaiadra[] = {{0xAC20, 0xAC22}, {0xAC24, 0xAC26}, {0xAC29, 0xAC2B}};
+
+/// A series of Bluetooth headsets whose module keeps the mute reminder under a key of its own.
+constexpr ProductRange kJ4XX[] = {{0x010A, 0x010D}, {0x0124, 0x0125}, {0x0129, 0x012A}, {0x0139, 0x013C}};
+
 /// A series of USB Bluetooth adapters.
 constexpr ProductRange kRX640[] = {{0x02ED, 0x02EF}, {0x02F6}, {0x02F7}, {0x02FA, 0x02FC}, {0x8201, 0x8203}};
 
@@ -80,6 +87,8 @@ constexpr ProductRange kBluetoothHeadsets[] = {
     {0xCA03},
 };
 
+constexpr ProductRange kAgentAudioProcessors[] = {{0x4302, 0x4303}};
+
 /// First-generation products whose host command reports FEATURE_TYPE_DONGLE.
 constexpr ProductRange kDongles[] = {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}};
 
@@ -101,6 +110,9 @@ constexpr ProductRange kMustStayOpen[] = {{0x4303}, {0xAD02, 0xAD03}, {0xAD05}};
 /// They ignore a registration that arrives while they are starting up, so it is sent a second time.
 constexpr ProductRange kNeedSecondRegistration[] = {{0xAE01, 0xAE02}, {0xAE04}, {0xAE11}};
 
+/// They are reset when the computer wakes.
+constexpr ProductRange kResetAfterSleep[] = {{0xCA00, 0xCA01}};
+
 /// They bring the audio link up by themselves.
 constexpr ProductRange kA2DPAdapters[] = {{0x0413, 0x0414}};
 
@@ -108,6 +120,24 @@ constexpr ProductRange kA2DPAdapters[] = {{0x0413, 0x0414}};
 constexpr ProductRange kUnmuteComputerMicrophone[] = {
     {0x010A, 0x010D}, {0x0124, 0x0125}, {0x0129, 0x012A}, {0x0139, 0x013C}, {0x0417, 0x0418},
 };
+
+/// They cannot be set to a mute alert that the voice triggers.
+constexpr ProductRange kWithoutVoiceMuteAlert[] = {{0xAF00, 0xAF0E}};
+
+/// They are not asked for a model id; the cloud gets their product id instead.
+constexpr ProductRange kModelIsProduct[] = {
+    {0x0127}, {0x02F6, 0x02F7}, {0x02FA, 0x02FC}, {0x4302, 0x4303}, {0x8201, 0x8203}, {0xA511}, {0xAE02},
+    {0xAF00, 0xAF0E},
+};
+
+// ---- The tray
+
+/// Adapters that stay attached without their headset.
+constexpr ProductRange kAttachedWithoutHeadset[] = {{0x0413, 0x0418}};
+
+/// The bases that go with the first of a headset's two model names, and those whose models end with "-M".
+constexpr ProductRange kBasesOfFirstModel[] = {{0xAC01}, {0xAC11}};
+constexpr ProductRange kBasesOfModelM[] = {{0xAB11}, {0xAC11}};
 
 // ---- Batteries
 
@@ -126,7 +156,7 @@ constexpr ProductRange kThreeBatteryLevels[] = {{0x0417, 0x0418}};
 
 constexpr ProductRange kNoBatteryToShow[] = {{0x0160, 0x0161}};
 
-// ---- Firmware updates
+// ---- What devices tell of firmware updates, and their bootloaders
 
 /// They update the headset's firmware over the air.
 constexpr ProductRange kOTADfu[] = {
@@ -144,10 +174,15 @@ constexpr ProductRange kLanguageDfuDependent[] = {
 
 /// The part of kOstrel that supports FEATURE_TYPE_BT_DFU.
 constexpr ProductRange kOstrelBluetoothDfu[] = {{0x0413, 0x0416}};
+
 /// They keep some settings in their Bluetooth module, where only its update handler reaches them.
 constexpr ProductRange kBluetoothModuleSettings[] = {
     {0x0106, 0x010D}, {0x0113, 0x0115}, {0x0122, 0x0125}, {0x0129, 0x012A}, {0x0139, 0x013C},
 };
+
+/// The parts of kBluetoothModuleSettings beside kJ4XX, named for a setting that only they have.
+constexpr ProductRange kModuleWithPhoneNumber[] = {{0x0106, 0x0109}};
+constexpr ProductRange kModuleWithVoiceAnswer[] = {{0x0113, 0x0115}, {0x0122, 0x0123}};
 
 /// They keep their id in the bootloader, where they show only the consumer page.
 constexpr ProductRange kKtl[] = {{0xC02F}, {0xC034}, {0xC03C}};
@@ -159,6 +194,41 @@ constexpr ProductRange kJ2[] = {
 };
 
 } // namespace ProductSet
+
+/// How long products talk with a full battery.
+struct FullTalkTime {
+    ProductRange products;
+    int minutes;
+};
+constexpr FullTalkTime kFullTalkTimes[] = {
+    {{0x0158},           270},
+    {{0x0106, 0x0109},   360},
+    {{0x0117, 0x0119},   360},
+    {{0x011E, 0x0121},   360},
+    {{0x012E},           360},
+    {{0x0140, 0x0143},   360},
+    {{0x0113, 0x0115},   420},
+    {{0x0122, 0x0123},   420},
+    {{0x0130},           420},
+    {{0x0132, 0x0135},   420},
+    {{0x0146},           540},
+    {{0x0152},           540},
+    {{0x0159},           540},
+    {{0x014D, 0x014E},   720},
+    {{0x0154},           720},
+    {{0x0156, 0x0157},   720},
+    {{0x0162},           720},
+    {{0xA512},           720},
+    {{0xB01A},           720},
+    {{0x0127},           886},
+    {{0x0151},           886},
+    {{0xA511},           886},
+    {{0x0167, 0x016C},  1080},
+    {{0x0147},          1320},
+    {{0x014B},          1980},
+    {{0x0155},          1980},
+    {{0x015A, 0x015B},  1980},
+};
 
 /// The products that a device in each bootloader may be, in the order in which callers get them.
 namespace BootloaderCandidates {

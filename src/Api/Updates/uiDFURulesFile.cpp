@@ -1,6 +1,6 @@
 #include "Api/Updates/uiDFURulesFile.h"
 
-#include "Api/Devices/ProductRange.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Base/JsonDeSerializer.h"
 #include "Portico/LogWriter.h"
 #include "Utility/ArchiveUtils.h"
@@ -16,9 +16,6 @@
 
 namespace {
 
-// clang-format off
-constexpr ProductRange kWithFixedDuration[] = {{0xAB01, 0xAB02}, {0xAB11, 0xAB12}, {0xAC01}, {0xAC11}};
-// clang-format on
 constexpr int32_t kFixedDuration = 40;
 
 bool refuse(const char* reason) {
@@ -83,7 +80,7 @@ bool uiDecodeRulesFile(const std::string& archivePath, uiDFURulesFile& rules) {
     const auto productId = rules.components.empty() ? std::nullopt : parseProductId(rules.components[0].pid);
     if (!productId) return refuse(kInvalid);
     rules.productId = rules.components[0].pid;
-    rules.updateDuration = isIn(kWithFixedDuration, *productId)
+    rules.updateDuration = isIn(ProductSet::kFixedUpdateDuration, *productId)
                                ? kFixedDuration
                                : UpdateDuration::CalculateUpdateDuration(rules.components);
     return true;

@@ -19,7 +19,6 @@ using Platform::UsbWatch;
 namespace {
 
 constexpr uint16_t kCsrInDfuMode[] = {0x0001, 0xFFFF};
-constexpr uint16_t kResetAfterSleep[] = {0xCA00, 0xCA01};
 
 template <typename Items, typename Item>
 bool contains(const Items& items, const Item& item) {
@@ -168,7 +167,7 @@ void CSRDeviceNotification::usbDiscoveryKnownDevicesDidChange() {
 // --- After sleep -------------------------------------------------------------------------------------------
 
 bool HIDAL_DeviceReanimator::needsReanimation(const std::wstring& path) {
-    return contains(kResetAfterSleep, hidal_get_vid_pid(path) >> 16);
+    return isIn(ProductSet::kResetAfterSleep, hidal_get_vid_pid(path) >> 16);
 }
 
 void HIDAL_DeviceReanimator::reanimateDevices(std::vector<std::wstring>& paths) {

@@ -9,42 +9,6 @@ namespace {
 
 constexpr int kUnknownTalkTime = 0xFFFF;
 
-// clang-format off
-struct FullTalkTime {
-    ProductRange products;
-    int minutes;
-};
-constexpr FullTalkTime kFullTalkTimes[] = {
-    {{0x158},         270},
-    {{0x106, 0x109},  360},
-    {{0x117, 0x119},  360},
-    {{0x11E, 0x121},  360},
-    {{0x12E},         360},
-    {{0x140, 0x143},  360},
-    {{0x113, 0x115},  420},
-    {{0x122, 0x123},  420},
-    {{0x130},         420},
-    {{0x132, 0x135},  420},
-    {{0x146},         540},
-    {{0x152},         540},
-    {{0x159},         540},
-    {{0x14D, 0x14E},  720},
-    {{0x154},         720},
-    {{0x156, 0x157},  720},
-    {{0x162},         720},
-    {{0xA512},        720},
-    {{0xB01A},        720},
-    {{0x127},         886},
-    {{0x151},         886},
-    {{0xA511},        886},
-    {{0x167, 0x16C}, 1080},
-    {{0x147},        1320},
-    {{0x14B},        1980},
-    {{0x155},        1980},
-    {{0x15A, 0x15B}, 1980},
-};
-// clang-format on
-
 /// Returns the product's talk time with a full battery in minutes, or 0 when that is not known.
 int maxTalkTime(int productId) {
     for (const FullTalkTime& entry : kFullTalkTimes)

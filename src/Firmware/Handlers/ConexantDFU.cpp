@@ -2,9 +2,9 @@
 
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/DevicePath.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
-#include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
 #include "Api/Firmware/FWUInfo.h"
 #include "Base/Trace.h"
@@ -26,8 +26,6 @@ using namespace CxAudio;
 
 constexpr uint32_t kWriteAndVerify = PatchOption::kWrite | PatchOption::kVerify;
 constexpr uint16_t kDefaultLanguage = 0x409;
-/// The archives of these products hold one image for each language.
-constexpr ProductRange kOneLanguageProducts[] = {{0xC04C, 0xC04D}, {0xC053, 0xC054}};
 
 enum class cx_file_type { Unknown, MemoryPatch, SfsImage };
 
@@ -106,7 +104,7 @@ void ConexantDFU::onDeviceAdded(IDevice* device, const wchar_t*) {
 void ConexantDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                           const std::vector<BTDeviceSettingParams>& settings) {
     FUNCLOG;
-    if (!isIn(kOneLanguageProducts, idsInPath(m_devicePath).pid)) return;
+    if (!isIn(ProductSet::kImageForEachLanguage, idsInPath(m_devicePath).pid)) return;
     int32_t language = kDefaultLanguage;
     if (const OwnedDevice device = attach_device()) {
         auto* const command =

@@ -1,10 +1,10 @@
 #include "Firmware/Handlers/MirrowDFU.h"
 
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDevice.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "Firmware/FirmwareProducts.h"
 #include "Firmware/Handlers/HandlerReports.h"
 #include "Portico/Clock.h"
 #include "Utility/ArchiveUtils.h"

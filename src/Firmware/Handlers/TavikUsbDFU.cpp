@@ -1,6 +1,7 @@
 #include "Firmware/Handlers/TavikUsbDFU.h"
 
 #include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/IHostCommand.h"
@@ -9,7 +10,6 @@
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "Firmware/FirmwareProducts.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Portico/Clock.h"
 

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IAdvanceSettingsExt.h"
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDeviceExt.h"
@@ -10,7 +11,6 @@
 #include "Api/Devices/IPeripheralDevice.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/TypeConverter.h"
-#include "Firmware/FirmwareProducts.h"
 #include "Portico/Clock.h"
 
 #include <algorithm>

@@ -2,11 +2,11 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Devices/VersionKinds.h"
 #include "Base/TypeConverter.h"
-#include "Firmware/FirmwareProducts.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
 #include "Portico/Clock.h"
@@ -83,15 +83,14 @@ bool isFirmwareUpToDate(const IHostCommand& command, const DFUFileDescriptor& co
 }
 
 bool isKVA6xxBehindPeripheral() {
-    for (const ProductRange& range : ProductSet::kHostReporting)
-        for (int pid = range.first; pid <= range.last; ++pid) {
-            const auto isBehind = [pid] {
-                const OwnedDeviceDecorator peripheral(static_cast<eProductID>(pid));
-                peripheral.device()->attach();
-                return DFUHelper::DFUDevice::isBehindKVA6xx(*peripheral.device());
-            };
-            if (xcptnet(false, isBehind)) return true;
-        }
+    for (const int pid : productIdsOf(ProductSet::kHostReporting)) {
+        const auto isBehind = [pid] {
+            const OwnedDeviceDecorator peripheral(static_cast<eProductID>(pid));
+            peripheral.device()->attach();
+            return DFUHelper::DFUDevice::isBehindKVA6xx(*peripheral.device());
+        };
+        if (xcptnet(false, isBehind)) return true;
+    }
     return false;
 }
 

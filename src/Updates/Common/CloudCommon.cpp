@@ -32,14 +32,6 @@ using namespace std::chrono_literals;
 namespace CloudCommon {
 namespace {
 
-// clang-format off
-/// These products are not asked for a model id; their product id is used instead.
-constexpr ProductRange kModelIsProduct[] = {
-    {0x0127}, {0x02F6, 0x02F7}, {0x02FA, 0x02FC}, {0x4302, 0x4303}, {0x8201, 0x8203}, {0xA511}, {0xAE02},
-    {0xAF00, 0xAF0E},
-};
-// clang-format on
-
 constexpr int32_t kGlobalCatalogPort = 3268;
 constexpr int32_t kSecureGlobalCatalogPort = 3269;
 
@@ -224,7 +216,7 @@ std::string GetHeadsetOrHtopType(IHostCommand* command) {
 
 std::string GetModelId(const DeviceDecorator& device) {
     const int32_t productId = device.device()->getProductID();
-    if (isIn(kModelIsProduct, productId)) return Converter::ConvertToHexFormattedStr(productId);
+    if (isIn(ProductSet::kModelIsProduct, productId)) return Converter::ConvertToHexFormattedStr(productId);
     return Converter::ConvertToHexFormattedStr(modelIdOf(device, DEVICE_TYPE_BASE).value_or(productId));
 }
 

@@ -1,4 +1,5 @@
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
@@ -7,7 +8,6 @@
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Devices/VersionKinds.h"
 #include "Base/TypeConverter.h"
-#include "Firmware/FirmwareProducts.h"
 #include "Portico/Clock.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/UpdateCoordinator/FWCompareStrategies.h"
@@ -15,10 +15,10 @@
 #include "Utility/VersionComparator.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -49,10 +49,10 @@ constexpr ComponentKind kComponentKinds[] = {
     {"pic",    kPicVersion,            false},
 };
 
-/// The bases on which each Kip headset is looked for, in this order.
-constexpr std::pair<eProductID, std::array<eProductID, 3>> kKipBases[] = {
-    {ProductId::kKipA, {0xAC22, 0xAC2B, 0xAC25}},
-    {ProductId::kKipB, {0xAC20, 0xAC29, 0xAC26}},
+/// The bases on which each Kip headset is looked for.
+constexpr std::pair<eProductID, std::span<const ProductRange>> kKipBases[] = {
+    {ProductId::kKipA, ProductSet::kKipAParents},
+    {ProductId::kKipB, ProductSet::kKipBParents},
 };
 // clang-format on
 
@@ -148,16 +148,14 @@ std::optional<uint32_t> adapterVersionThrough(eProductID productId) try {
 }
 
 Result compareHiddenAdapter(const FWUResponsePayload& offer) {
-    for (const ProductRange& range : ProductSet::kHostReporting) {
-        for (eProductID productId = range.first; productId <= range.last; ++productId) {
-            const std::optional<uint32_t> version = adapterVersionThrough(productId);
-            if (!version) continue;
-            const std::string current = std::to_string(*version);
-            int result = -1;
-            for (const FWUComponent& component : offer.components)
-                result = std::max(result, compareAndLog(component, current));
-            return {toCompareResult(result), current};
-        }
+    for (const eProductID productId : productIdsOf(ProductSet::kHostReporting)) {
+        const std::optional<uint32_t> version = adapterVersionThrough(productId);
+        if (!version) continue;
+        const std::string current = std::to_string(*version);
+        int result = -1;
+        for (const FWUComponent& component : offer.components)
+            result = std::max(result, compareAndLog(component, current));
+        return {toCompareResult(result), current};
     }
     return {IFWCompareStrategy::CR_SAME, "0"};
 }
@@ -219,7 +217,7 @@ Result KipFWVersionCompare::CheckVersion(const FWUResponsePayload& offer) const 
         LOG_WARN("Could not retrieve Kip FW version - unknown Kip pid");
         return {CR_ERROR, ""};
     }
-    for (const eProductID baseId : row->second) {
+    for (const eProductID baseId : productIdsOf(row->second)) {
         try {
             const OwnedDeviceDecorator base(baseId);
             LOG_INFO("Found device with PID %x", baseId);

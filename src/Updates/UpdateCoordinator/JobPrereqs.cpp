@@ -1,6 +1,6 @@
 #include "Updates/UpdateCoordinator/JobPrereqs.h"
 
-#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Sessions/SessionManagerDecorator.h"
 #include "Api/TesselRuntime.h"
@@ -15,9 +15,6 @@ namespace {
 
 /// The calls are also polled, because a call that disappears with its session sends no event.
 constexpr std::chrono::seconds kCallPollInterval{1};
-
-/// The part of ProductSet::kMarivo that is updated in narrow band.
-constexpr ProductRange kNarrowBandMarivo[] = {{0xAC01}, {0xAC11}};
 
 void writeNarrowBand(int productId, DeviceSettingsCoordinator* coordinator,
                      std::initializer_list<NDevSettingId> bandwidths) {
@@ -91,6 +88,6 @@ void FWUpdateJobPrereq::handleOrrinSettings(int productId, DeviceSettingsCoordin
 }
 
 void FWUpdateJobPrereq::handleProductSettings(int productId, DeviceSettingsCoordinator* coordinator) {
-    if (isIn(kNarrowBandMarivo, productId)) handleMarivoSettings(productId, coordinator);
+    if (isIn(ProductSet::kNarrowBandMarivo, productId)) handleMarivoSettings(productId, coordinator);
     if (isIn(ProductSet::kOrrin, productId)) handleOrrinSettings(productId, coordinator);
 }

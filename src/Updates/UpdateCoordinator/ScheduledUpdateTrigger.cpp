@@ -1,8 +1,8 @@
 #include "Updates/UpdateCoordinator/ScheduledUpdateTrigger.h"
 
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDevice.h"
-#include "Api/Devices/ProductIds.h"
 #include "Api/Firmware/IUpdateRequester.h"
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/TesselRuntime.h"
@@ -19,9 +19,6 @@ using Corvex::SystemUtils::NamedEvent;
 using Corvex::SystemUtils::Owned;
 
 namespace {
-
-/// These products take no firmware over the air.
-constexpr ProductRange kKeltra[] = {{0x0127}, {ProductId::kDellHeadset}};
 
 bool getServiceExitedFlagInScheduledUpdatesJson(const std::string& path) {
     const std::optional<ScheduledUpdates> schedule = ScheduledUpdates::read(path);
@@ -51,7 +48,7 @@ bool isUpdatableChild(IConnectedDevice& child, uint16_t pid) {
         LOG_INFO("BT connected device not found... pid: %d", pid);
         return false;
     }
-    if (isIn(kKeltra, pid)) {
+    if (isIn(ProductSet::kKeltraWithoutOTA, pid)) {
         LOG_INFO("BT connected device found, but as it is Keltra(no OTA) marking found as false... pid: %d",
                  pid);
         return false;

@@ -1,7 +1,7 @@
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 #include "DeviceManager/SecondGeneration/Settings/MuteAlerts.h"
 
-#include "Api/Devices/ProductRange.h"
+#include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 
@@ -217,7 +217,6 @@ DMResult BaseHostCommand2::setTWAPeriod(TWAPeriod value) {
 namespace {
 
 constexpr int32_t kHeadsetsWithOrientation[] = {8, 9, 10, 11, 13, 14, 15, 16, 17, 20, 21, 136, 137, 138, 139};
-constexpr ProductRange kWithoutVoiceMuteAlert[] = {{0xAF00, 0xAF0E}};
 constexpr unsigned long kNoLanguage = 0xFFFF;
 
 } // namespace
@@ -297,7 +296,7 @@ DMResult BaseHostCommand2::setMuteAlert(MuteAlertValues value) {
     if (alert.mode == MUTE_ALERT_MODE_VOICE_ACTIVATED) {
         uint16_t productId = 0;
         getUSBPID(productId);
-        if (isIn(kWithoutVoiceMuteAlert, productId)) return DM_RESULT_NOT_SUPPORTED;
+        if (isIn(ProductSet::kWithoutVoiceMuteAlert, productId)) return DM_RESULT_NOT_SUPPORTED;
     }
     return m_wqSettings.setMuteAlert(alert.mode, alert.parameter);
 }

@@ -1,11 +1,11 @@
 #include "Firmware/Handlers/Dect/DectBaseDFU.h"
 
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandInternal2.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/Trace.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "Firmware/FirmwareProducts.h"
 #include "Firmware/Manager/DFUDevice.h"
 
 #include <chrono>

@@ -1,7 +1,7 @@
 #include "Firmware/Handlers/Dect/VenloDFU.h"
 
 #include "Api/Devices/DeviceDecorator.h"
-#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -25,11 +25,6 @@ constexpr uint8_t kReportId = 3;
 constexpr int32_t kLongestUpdateMilliseconds = 2400000;
 constexpr auto kTick = 1s;
 constexpr auto kLongestAbsence = 60s;
-
-// clang-format off
-constexpr ProductRange kUpdatedInBootloader[] = {{0xCA00, 0xCA01}};
-constexpr ProductRange kUpdatedInPlace[]      = {{0xCA03}};
-// clang-format on
 
 /// Returns the attached devices that have exactly this vendor id.
 std::vector<OwnedDevice> devicesOf(IDeviceManager* manager, eVendorID vendorId) {
@@ -79,7 +74,7 @@ void VenloDFU::RunUpdate() {
 }
 
 void VenloDFU::FirmwareUpdate() {
-    m_updatesInPlace = isIn(kUpdatedInPlace, productId());
+    m_updatesInPlace = isIn(ProductSet::kVenloUpdatedInPlace, productId());
     report_status_id(FWU_STATUS_STARTED, FWUInfo::Started, kVenloBootloaderVendorId);
     const std::optional<DeviceCaps> caps = capsOf(device().get());
     if (!caps) return report_error(FWUInfo::Failed);
@@ -130,7 +125,9 @@ bool VenloDFU::lookForDevice() {
         m_engine->SetReportInfo(kReportId, size);
         return true;
     }
-    if (!isAttached(m_updatesInPlace ? kUpdatedInPlace : kUpdatedInBootloader)) return false;
+    if (!isAttached(m_updatesInPlace ? ProductSet::kVenloUpdatedInPlace
+                                     : ProductSet::kVenloUpdatedInBootloader))
+        return false;
     LOG_INFO("VenloDFU: Venlora detected");
     const std::lock_guard lock(m_engineMutex);
     if (m_isVerified || m_engine->hasSeenCompletion())

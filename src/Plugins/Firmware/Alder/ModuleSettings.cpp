@@ -1,6 +1,6 @@
 #include "Plugins/Firmware/Alder/ModuleSettings.h"
 
-#include "Api/Settings/BluetoothModuleProducts.h"
+#include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 
@@ -11,19 +11,17 @@
 namespace {
 
 // clang-format off
-constexpr ProductRange kWithPhoneNumber[] = {{0x0106, 0x0109}};
-constexpr ProductRange kWithVoiceAnswer[] = {{0x0113, 0x0115}, {0x0122, 0x0123}};
-
 constexpr struct {
     std::span<const ProductRange> products;
     std::wstring_view names[8];
 } SupportedSettings[] = {
-    {kWithPhoneNumber,  {L"language", L"parlantaPhoneNumber", L"enableDonDoff", L"enableA2DP",
-                         L"enableUnMuteVoicePrompt"}},
-    {kWithVoiceAnswer,  {L"enableIncomingCallerAnnouncement", L"language", L"enableMuteVoicePrompt",
-                         L"muteReminderTimeout", L"enableDonDoff", L"enableA2DP", L"enableAnswerIgnoreVR",
-                         L"enablemSBCWidebandMobile"}},
-    {ProductSet::kJ4XX, {L"language", L"enableUnMuteVoicePrompt", L"SetMuteOnFrequency", L"enableDonDoff"}},
+    {ProductSet::kModuleWithPhoneNumber,
+     {L"language", L"parlantaPhoneNumber", L"enableDonDoff", L"enableA2DP", L"enableUnMuteVoicePrompt"}},
+    {ProductSet::kModuleWithVoiceAnswer,
+     {L"enableIncomingCallerAnnouncement", L"language", L"enableMuteVoicePrompt", L"muteReminderTimeout",
+      L"enableDonDoff", L"enableA2DP", L"enableAnswerIgnoreVR", L"enablemSBCWidebandMobile"}},
+    {ProductSet::kJ4XX,
+     {L"language", L"enableUnMuteVoicePrompt", L"SetMuteOnFrequency", L"enableDonDoff"}},
 };
 
 constexpr std::string_view NonConvertableSettings[] = {"language", "SetMuteOnFrequency", "muteReminderTimeout"};

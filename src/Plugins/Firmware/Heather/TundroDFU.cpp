@@ -1,6 +1,7 @@
 #include "Plugins/Firmware/Heather/TundroDFU.h"
 
 #include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Base/Tokenizer.h"
@@ -23,15 +24,6 @@ constexpr int kOpenAttempts = 3;
 constexpr int kReopenRetries = 3;
 constexpr auto kInstallTime = 90s;
 constexpr int kReturnSeconds = 60;
-
-// clang-format off
-/// In the order in which they are looked for.
-constexpr int kFinchlyProducts[] = {0x02E8, 0x02E6, 0x02E9, 0x02E7};
-/// A device that is to become the first product may still show the second id.
-constexpr std::pair<int, int> kFormerIds[] = {{0x0163, 0x015C}, {0x0164, 0x015D}, {0x0165, 0x015E}, {0x0166, 0x015F}};
-constexpr int kNonTeamsProduct = 0x016D;
-constexpr ProductRange kMayShowNonTeamsId[] = {{0x015C}, {0x0163}, {kNonTeamsProduct}};
-// clang-format on
 
 /// Logs the reason and returns false.
 bool fail(const char* reason) {
@@ -128,7 +120,7 @@ void TundroDFU::VerifyDevicePath() {
 }
 
 std::wstring TundroDFU::findFinchly() const {
-    for (const int pid : kFinchlyProducts)
+    for (const int pid : productIdsOf(ProductSet::kFinchly))
         if (std::wstring path = FindMatchingDevicePathByPID(pid); !path.empty()) {
             LOG_INFO("Case 4 yielded valid Finchly path, verification complete, proceeding with new path.");
             return path;
@@ -145,19 +137,19 @@ std::wstring TundroDFU::findUnderOtherId() const {
         LOG_INFO("Case %d yielded non-empty path, verification complete, proceeding with new path.", number);
         return true;
     };
-    for (const auto& [pid, former] : kFormerIds)
+    for (const auto& [pid, former] : ProductId::kUloFormerIds)
         if (pid == m_component.pid && finds(1, former)) return path;
 
     LOG_INFO("Examining case 2");
-    if (!isIn(kMayShowNonTeamsId, m_component.pid)) {
+    if (!isIn(ProductSet::kMayShowNonTeamsId, m_component.pid)) {
         LOG_ERROR("Case 2 yielded empty path, verification complete, proceeding with empty path - device is "
                   "not the Non Teams version so we are not dealing with pid change.");
         return {};
     }
-    if (finds(2, kNonTeamsProduct)) return path;
+    if (finds(2, ProductId::kUloNonTeams)) return path;
 
     LOG_INFO("Examining case 3");
-    if (!finds(3, getConnectedDeviceParent(kNonTeamsProduct)))
+    if (!finds(3, getConnectedDeviceParent(ProductId::kUloNonTeams)))
         LOG_ERROR("Case 3 yielded empty path, verification complete, proceeding with empty path - assume "
                   "device unplugged or lost connection.");
     return path;

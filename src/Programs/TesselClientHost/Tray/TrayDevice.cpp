@@ -28,16 +28,6 @@ using namespace std::chrono_literals;
 template <typename Object>
 using Owned = std::unique_ptr<Object, IDisposableDeleter>;
 
-constexpr ProductRange kAgentAudioProcessors[] = {{0x4302, 0x4303}};
-// clang-format off
-/// For these bases the tray shows their own name, whichever headset they have.
-constexpr ProductRange kWithoutHeadsetModel[] = {
-    {0xAC20, 0xAC22},
-    {0xAC24, 0xAC26},
-    {0xAC29, 0xAC2B},
-};
-// clang-format on
-
 /// Some devices give their texts as the widened bytes of UTF-8.
 std::wstring codePoints(const std::wstring& text) {
     return Converter::ConvertUTF8ToWString(Converter::ConvertAnyToUTF8String(text));
@@ -114,7 +104,7 @@ bool TrayDevice::isAdapter() const {
 }
 
 bool TrayDevice::isAgentAudioProcessor() const {
-    return isIn(kAgentAudioProcessors, m_productId);
+    return isIn(ProductSet::kAgentAudioProcessors, m_productId);
 }
 
 bool TrayDevice::isAttached() const {
@@ -135,7 +125,7 @@ std::wstring TrayDevice::headsetName() const {
 std::wstring TrayDevice::headsetModel() const {
     auto* const host = command<IHostCommandExt>();
     if (!host || isAdapter() || DeviceTest::IsConnectedDeviceSupport(m_productId) ||
-        isIn(kWithoutHeadsetModel, m_productId))
+        isIn(ProductSet::kNaiadra, m_productId))
         return {};
     return HeadsetTypeToCorvexString(GetHeadsetType(*host), m_productId);
 }

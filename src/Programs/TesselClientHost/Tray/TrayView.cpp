@@ -15,12 +15,7 @@ namespace {
 
 using enum TrayIcon;
 
-constexpr ProductRange kBlackList[] = {{0x0413, 0x0418}};
 constexpr auto& kBrannok = ProductSet::kBatteryFromInformation;
-
-// The bases that go with the first of a headset's two model names, and those whose models end with "-M".
-constexpr ProductRange kBasesOfFirstModel[] = {{0xAC01}, {0xAC11}};
-constexpr ProductRange kBasesOfModelM[] = {{0xAB11}, {0xAC11}};
 
 struct HeadsetModel {
     std::vector<int> types;
@@ -72,7 +67,7 @@ MenuItem separator() {
 } // namespace
 
 bool isInBlackList(int productId) {
-    return isIn(kBlackList, productId);
+    return isIn(ProductSet::kAttachedWithoutHeadset, productId);
 }
 
 std::wstring HeadsetTypeToCorvexString(HeadsetType type, int productId) {
@@ -86,8 +81,9 @@ std::wstring HeadsetTypeToCorvexString(HeadsetType type, int productId) {
     // clang-format on
     for (const HeadsetModel& model : kModels) {
         if (std::ranges::count(model.types, type) == 0) continue;
-        const std::wstring name = isIn(kBasesOfFirstModel, productId) ? model.first : model.second;
-        return isIn(kBasesOfModelM, productId) ? name + L"-M" : name;
+        const std::wstring name =
+            isIn(ProductSet::kBasesOfFirstModel, productId) ? model.first : model.second;
+        return isIn(ProductSet::kBasesOfModelM, productId) ? name + L"-M" : name;
     }
     return {};
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Api/Devices/ProductRange.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Firmware/CsrHidDFU.h"
 #include "Plugins/Firmware/Common/ByCable/LanguageFilters.h"
 
@@ -21,17 +21,11 @@ struct CsrFamily {
 // clang-format off
 namespace CsrFamilies {
 
-inline constexpr ProductRange kVireoIds[]   = {{0x0117, 0x0119}, {0x011E, 0x0121}, {0x012E}};
-inline constexpr ProductRange kSelvaneIds[] = {{0x011A}, {0x011C}, {0x0137, 0x0138}};
-inline constexpr ProductRange kAzuroIds[]   = {{0x011B}, {0x011D}};
-inline constexpr ProductRange kGlimraIds[]  = {{0x0130}, {0x0132, 0x0135}, {0x0140, 0x0143}, {0x0147}, {0x0151}};
-inline constexpr ProductRange kKeltraIds[]  = {{0x0127}, {0x014B, 0x014C}, {0x0155}, {0x015A, 0x015B}, {0xA511}};
-
-inline constexpr CsrFamily kVireo   = {kVireoIds};
-inline constexpr CsrFamily kSelvane = {kSelvaneIds, keepOnlyLanguage,       true};
-inline constexpr CsrFamily kAzuro   = {kAzuroIds,   keepOnlyLanguage,       true};
-inline constexpr CsrFamily kGlimra  = {kGlimraIds,  dropOtherLanguagePacks};
-inline constexpr CsrFamily kKeltra  = {kKeltraIds,  keepOnlyLanguage};
+inline constexpr CsrFamily kVireo   = {ProductSet::kVireo};
+inline constexpr CsrFamily kSelvane = {ProductSet::kSelvane,       keepOnlyLanguage,       true};
+inline constexpr CsrFamily kAzuro   = {ProductSet::kAzuro,         keepOnlyLanguage,       true};
+inline constexpr CsrFamily kGlimra  = {ProductSet::kGlimraByCable, dropOtherLanguagePacks};
+inline constexpr CsrFamily kKeltra  = {ProductSet::kKeltra,        keepOnlyLanguage};
 inline constexpr CsrFamily kFornax  = {};
 
 } // namespace CsrFamilies

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceManager.h"
-#include "Api/Devices/ProductRange.h"
 
 #include <chrono>
 #include <span>
@@ -21,24 +21,13 @@ struct OTAFamily {
 };
 
 // clang-format off
-namespace OTAProducts {
-
-constexpr ProductRange kUlo[]     = {{0x0154}, {0x015C, 0x016D}};
-constexpr ProductRange kFinchly[] = {{0x02E6, 0x02E9}};
-constexpr ProductRange kGlimra[]  = {
-    {0x0130}, {0x0132, 0x0135}, {0x0140, 0x0143}, {0x0146, 0x0147}, {0x014D, 0x014E}, {0x0151, 0x0152},
-    {0x0156, 0x0159}, {0xA512},
-};
-
 constexpr eVendorID kUloVendors[]    = {kCorvexVendorId};
 constexpr eVendorID kGlimraVendors[] = {kCorvexVendorId, kDellVendorId};
 
-} // namespace OTAProducts
-
 constexpr OTAFamily kUloFamily{
-    .headsets          = OTAProducts::kUlo,
-    .adapters          = OTAProducts::kFinchly,
-    .vendors           = OTAProducts::kUloVendors,
+    .headsets          = ProductSet::kUlo,
+    .adapters          = ProductSet::kFinchly,
+    .vendors           = kUloVendors,
     .foreignChildText  = "Some other device is attached to dongle but it is not a Ulo platform device",
     .versionNeedsUsage = false,
     .disconnectPasses  = 400,
@@ -46,9 +35,9 @@ constexpr OTAFamily kUloFamily{
 };
 
 constexpr OTAFamily kGlimraFamily{
-    .headsets          = OTAProducts::kGlimra,
+    .headsets          = ProductSet::kGlimraByFileTransfer,
     .adapters          = {},
-    .vendors           = OTAProducts::kGlimraVendors,
+    .vendors           = kGlimraVendors,
     .foreignChildText  = "Somethnig is attached to dongle but it is not Glimra device.",
     .versionNeedsUsage = true,
     .disconnectPasses  = 200,
