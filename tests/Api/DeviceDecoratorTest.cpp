@@ -73,14 +73,14 @@ TEST(DeviceDecoratorTest, OneEventAnswersAllWhoAsked) {
     std::ranges::copy(std::string("\x05\x11\x06secret"), report.begin());
     attached.unit.send(report);
     const std::string password = std::string("secret") + std::string(24, '\0');
-    ASSERT_EQ(second.wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(second.wait_for(kWaitLimit), std::future_status::ready);
     EXPECT_EQ(first.get(), password);
     EXPECT_EQ(second.get(), password);
 
     report = {5, 0x16, 4, 0x05, 0, 0, 0x80};
     report.resize(64);
     attached.unit.send(report);
-    ASSERT_EQ(lock.wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(lock.wait_for(kWaitLimit), std::future_status::ready);
     EXPECT_EQ(lock.get(), 0x80000005u);
 
     EXPECT_EQ(device.HID1_SetFeatureLock(0x80000005), DM_RESULT_SUCCESS);

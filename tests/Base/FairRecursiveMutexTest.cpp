@@ -1,14 +1,14 @@
 // labels: threads
 #include "Base/FairRecursiveMutex.h"
 #include "tests/Support/Eventually.h"
+#include "tests/Support/Threads.h"
 
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <chrono>
-#include <vector>
+#include <unistd.h>
 
-using namespace std::chrono_literals;
+#include <atomic>
+#include <vector>
 
 namespace {
 
@@ -34,17 +34,17 @@ TEST(FairRecursiveMutex, ExcludesOthersUntilTheLastUnlock) {
 TEST(FairRecursiveMutex, ServesInTurn) {
     FairRecursiveMutex mutex;
     std::vector<int> order; // guarded by the mutex
-    std::atomic<int> coming = 0;
+    std::atomic<pid_t> coming = 0;
     std::vector<std::thread> threads;
     mutex.lock();
     for (const int number : {1, 2, 3}) {
         threads.emplace_back([&, number] {
-            coming = number;
+            coming = gettid();
             const std::lock_guard lock(mutex);
             order.push_back(number);
         });
-        EXPECT_TRUE(eventually([&] { return coming == number; }));
-        std::this_thread::sleep_for(50ms);
+        EXPECT_TRUE(eventually([&] { return isAsleep(coming); }));
+        coming = 0;
     }
     mutex.unlock();
     mutex.lock();

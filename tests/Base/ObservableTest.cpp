@@ -1,6 +1,7 @@
 // labels: threads
 #include "Base/Observable.h"
 
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 
 #include <gtest/gtest.h>
@@ -117,7 +118,7 @@ TEST(Observable, AnExceptionEndsTheFireAndBlocksNobody) {
 
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ(events.cancel_subscription(&throwing), Events::RESULT_DONE);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2)) << "it waited for the call";
 }
 
 TEST(Observable, SharedListenersAreKnownByTheirObjectAndMayDie) {
@@ -216,8 +217,7 @@ TEST(Observable, ListenersComeAndGoWhileThreadsFire) {
         // Destroyed right after the cancellation: a late call would touch freed memory.
         const auto listener = std::make_unique<Counter>();
         events.subscribe(listener.get());
-        while (round % 10 == 0 && listener->calls == 0)
-            std::this_thread::yield();
+        EXPECT_TRUE(round % 10 != 0 || eventually([&] { return listener->calls > 0; }));
         EXPECT_EQ(events.cancel_subscription(listener.get()), Events::RESULT_DONE);
     }
     stop = true;

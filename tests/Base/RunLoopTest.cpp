@@ -82,7 +82,7 @@ TEST(RunLoop, TheQueueGrowsWithTheBlocksAtOnce) {
     const auto meet = [](std::promise<std::thread::id>& mine,
                          const std::shared_future<std::thread::id>& other) {
         mine.set_value(std::this_thread::get_id());
-        EXPECT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_EQ(other.wait_for(kWaitLimit), std::future_status::ready);
         EXPECT_EQ(currentThreadName(), "CvxRLWorkerThre");
     };
     queue.scheduleBlock([&] { meet(first, secondThread); });

@@ -2,6 +2,8 @@
 // Headsets come, go and change places, with and without calls.
 #include "tests/CallManager/CallDevicesFixture.h"
 
+#include "tests/Support/Eventually.h"
+
 #include <gmock/gmock.h>
 
 #include <chrono>
@@ -151,7 +153,7 @@ TEST_F(CallDevices, SigningOnHoldsUpNoCalls) {
     std::vector<std::future<void>> queries;
     w->onSignOn = [&] {
         queries.push_back(std::async(std::launch::async, [&] { manager->getState()->Release(); }));
-        EXPECT_EQ(queries.back().wait_for(2s), std::future_status::ready);
+        EXPECT_EQ(queries.back().wait_for(kWaitLimit), std::future_status::ready);
     };
     devices.unplug(w);
     devices.plug(w);

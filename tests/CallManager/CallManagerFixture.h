@@ -12,6 +12,7 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FakeSessionManager.h"
 
 #include <gtest/gtest.h>
@@ -54,10 +55,10 @@ public:
             if (event.callState == state) return event;
         throw std::runtime_error("no event " + CallState2String(state));
     }
-    /// Waits up to 10 seconds until the state came `times` times.
+    /// Waits up to kWaitLimit until the state came `times` times.
     bool waitFor(eCallState state, int times = 1) {
         std::unique_lock lock(m_mutex);
-        return m_changed.wait_for(lock, std::chrono::seconds(10), [&] {
+        return m_changed.wait_for(lock, kWaitLimit, [&] {
             return std::ranges::count(m_events, state, &CallStateEventArgs::callState) >= times;
         });
     }

@@ -1,6 +1,7 @@
 #include "tests/CallManager/CallManagerFixture.h"
 
 #include "CallManager/Handlers/CallHandler.h"
+#include "tests/Support/LogCapture.h"
 
 #include <gmock/gmock.h>
 
@@ -11,7 +12,10 @@
 
 using namespace Corvex;
 using namespace std::chrono_literals;
+using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
 
 namespace {
 
@@ -107,18 +111,21 @@ TEST_F(CallQueries, snapshotHidesPlaceholders) {
 
 /// A wireless device needs a second after its arrival or its last switch.
 TEST_F(CallQueries, audioIsNotSwitchedTooEarly) {
-    const auto timeOf = [this](bool on) {
-        const Platform::TimePoint start = Platform::now();
-        manager->MonoOnOff(device, on);
-        return Platform::now() - start;
+    const auto expectSwitchAtOnce = [this] {
+        const LogCapture log(LogLevelInfo);
+        manager->MonoOnOff(device, true);
+        EXPECT_THAT(log.messages(), Contains("Setting audio: MonoOn"));
+        EXPECT_THAT(log.messages(), Not(Contains(HasSubstr("Sleeping for"))));
     };
     Platform::sleepFor(2s);
-    EXPECT_LT(timeOf(true), 500ms);
+    const Platform::TimePoint start = Platform::now();
+    expectSwitchAtOnce();
     EXPECT_FALSE(device->m_audioOff);
-    EXPECT_GT(timeOf(false), 500ms);
+    manager->MonoOnOff(device, false);
+    EXPECT_GT(Platform::now() - start, 990ms);
     EXPECT_TRUE(device->m_audioOff);
     headset->features = {FEATURE_TYPE_CORDED};
-    EXPECT_LT(timeOf(true), 500ms);
+    expectSwitchAtOnce();
     EXPECT_THAT(headset->commands(), ::testing::IsSupersetOf({"audio 1", "audio 0"}));
 }
 

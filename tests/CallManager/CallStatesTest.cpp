@@ -242,9 +242,9 @@ TEST_F(CallStates, exitsWhileCallsWaitForADevice) {
     phone.incoming(1);
     phone.incoming(2);
     Platform::sleepFor(std::chrono::seconds(1));
-    const Platform::TimePoint start = Platform::now();
+    const auto start = std::chrono::steady_clock::now();
     manager->Exit();
-    EXPECT_LT(Platform::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
     manager = new Corvex::CallManager(nullptr, nullptr, nullptr);
 }
 

@@ -6,6 +6,7 @@
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/IHostCommand.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
+#include "tests/Support/Eventually.h"
 
 #include <algorithm>
 #include <array>
@@ -89,10 +90,10 @@ public:
         const std::lock_guard lock(m_mutex);
         m_commands.clear();
     }
-    /// Waits up to 10 seconds.
+    /// Waits up to kWaitLimit.
     bool waitFor(const std::string& command) {
         std::unique_lock lock(m_mutex);
-        return m_changed.wait_for(lock, std::chrono::seconds(10),
+        return m_changed.wait_for(lock, kWaitLimit,
                                   [&] { return std::ranges::count(m_commands, command) > 0; });
     }
 

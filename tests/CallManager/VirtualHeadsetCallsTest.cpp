@@ -191,9 +191,9 @@ TEST_F(VirtualHeadsetCalls, ExitsWithFailingListenersAndConnectedDevices) {
         EXPECT_FALSE(v.has(Headset::Ring));
     }
     phone.outgoing(3);
-    const Platform::TimePoint start = Platform::now();
+    const auto start = std::chrono::steady_clock::now();
     std::exchange(manager, nullptr)->Exit();
-    EXPECT_LT(Platform::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_EQ(FakeConnectedDevice::alive, 0);
 }
 

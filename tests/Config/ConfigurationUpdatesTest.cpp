@@ -8,6 +8,7 @@
 #include "Config/ConfigurationManager.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
 #include "tests/Config/InstalledConfiguration.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 
 #include <gtest/gtest.h>
@@ -221,8 +222,7 @@ TEST_F(ConfigurationUpdatesTest, CallControlSwitchedOnAgainWhileItStillGoesOffIs
     module->entries[0].exit = [&] {
         if (secondClick.joinable()) return 0;
         secondClick = std::thread([&] { configuration->SetUserPreferences(on, true); });
-        while (!events.isOn)
-            std::this_thread::yield();
+        EXPECT_TRUE(eventually([&] { return events.isOn.load(); }));
         return 0;
     };
     configuration->SetUserPreferences(off, true);

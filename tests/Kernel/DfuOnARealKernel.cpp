@@ -3,6 +3,7 @@
 #include "Utility/ArchiveUtils.h"
 #include "tests/Kernel/Guest.h"
 #include "tests/Kernel/UsbGadget.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/Usb/SimulatedDfuDevice.h"
 
 #include <gtest/gtest.h>

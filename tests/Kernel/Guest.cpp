@@ -1,7 +1,6 @@
 #include "tests/Kernel/Guest.h"
 
 #include "Utility/ArchiveUtils.h"
-#include "tests/Support/Eventually.h"
 
 #include <filesystem>
 #include <memory>
@@ -36,11 +35,4 @@ CommandResult runAsUser(const std::string& command) {
 
 std::unique_ptr<Platform::ChildProcess> startAsUser(const std::string& command) {
     return start("user", command);
-}
-
-bool patiently(const std::function<bool()>& isTrue) {
-    constexpr int kRounds = 4;
-    for (int round = 0; round < kRounds; ++round)
-        if (eventually(isTrue)) return true;
-    return false;
 }

@@ -2,7 +2,6 @@
 
 #include "Platform/ChildProcess.h"
 
-#include <functional>
 #include <memory>
 #include <string>
 
@@ -18,6 +17,3 @@ CommandResult run(const std::string& command);
 /// These run as the ordinary user at the screen.
 CommandResult runAsUser(const std::string& command);
 std::unique_ptr<Platform::ChildProcess> startAsUser(const std::string& command);
-
-/// Waits far longer than `eventually`, because emulation on a busy machine is slow.
-[[nodiscard]] bool patiently(const std::function<bool()>& isTrue);

@@ -3,6 +3,7 @@
 #include "Platform/Usb.h"
 #include "tests/Kernel/Guest.h"
 #include "tests/Kernel/KernelHidBridge.h"
+#include "tests/Support/Eventually.h"
 #include "tools/virtual-headset/HidSocketDevice.h"
 #include "tools/virtual-headset/Kinds.h"
 

@@ -38,7 +38,7 @@ protected:
 
     Happened next() {
         std::unique_lock lock(m_mutex);
-        if (!m_changed.wait_for(lock, 10s, [this] { return !m_events.empty(); }))
+        if (!m_changed.wait_for(lock, kWaitLimit, [this] { return !m_events.empty(); }))
             throw std::runtime_error("no event");
         const Happened event = m_events.front();
         m_events.pop_front();
@@ -261,7 +261,7 @@ TEST_F(HidBusTest, InputReportsWaitForNobodysCallback) {
             device.send({1, i});
             sent.push_back(i);
         }
-        EXPECT_EQ(last.get_future().wait_for(10s), std::future_status::ready);
+        EXPECT_EQ(last.get_future().wait_for(kWaitLimit), std::future_status::ready);
     }
     EXPECT_EQ(next().event, HidBus::Event::Sleeping);
 

@@ -58,7 +58,7 @@ TEST(SleepWatch, TellsOfSleepAndWake) {
     });
     login.prepareForSleep(true);
     login.prepareForSleep(false);
-    ASSERT_EQ(woken.get_future().wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(woken.get_future().wait_for(kWaitLimit), std::future_status::ready);
     EXPECT_EQ(events, (std::vector{true, false}));
 }
 

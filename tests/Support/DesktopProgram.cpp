@@ -49,13 +49,6 @@ bool end(Platform::ChildProcess* process, int signal) {
 
 } // namespace
 
-bool patiently(const std::function<bool()>& condition) {
-    for (const auto deadline = std::chrono::steady_clock::now() + kPatience; !eventually(condition);) {
-        if (std::chrono::steady_clock::now() > deadline) return false;
-    }
-    return true;
-}
-
 /// Talks to the main page through the browser's debugging port.
 class DesktopProgram::PageConnection {
 public:

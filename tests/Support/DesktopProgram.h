@@ -5,13 +5,9 @@
 #include "tests/Support/VirtualDevice.h"
 
 #include <filesystem>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
-
-/// Works like `eventually`, but waits for three minutes: on a busy machine a browser starts very slowly.
-[[nodiscard]] bool patiently(const std::function<bool()>& condition);
 
 /// The real desktop program, in a copy of its bundle. It has a display (Xvfb, with neither a window manager
 /// nor a tray), a session bus, a network, a home folder and a virtual HID bus of its own; the test's process

@@ -1,8 +1,10 @@
 #include "tests/Support/EventRecorder.h"
 
+#include "tests/Support/Eventually.h"
+
 std::string EventLog::take(size_t count) {
     std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, std::chrono::seconds(10), [&] { return m_lines.size() >= count; });
+    m_changed.wait_for(lock, kWaitLimit, [&] { return m_lines.size() >= count; });
     std::string text;
     for (const std::string& line : m_lines)
         text += (text.empty() ? "" : "; ") + line;

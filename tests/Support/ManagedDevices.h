@@ -6,6 +6,7 @@
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "Portico/Clock.h"
 #include "Utility/TesselFrameworkUtil.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/VirtualDevice.h"
 
@@ -49,7 +50,7 @@ public:
     void onSystemSuspending() override { ++suspended; }
     void onSystemResuming() override { ++resumed; }
 
-    /// All arrivals or removals so far, once there are `count`; fewer when that takes over 10 seconds.
+    /// All arrivals or removals so far, once there are `count`; fewer when that takes over kWaitLimit.
     std::vector<Arrival> arrivals(size_t count) { return wait(m_arrivals, count); }
     std::vector<std::wstring> removals(size_t count) { return wait(m_removals, count); }
 
@@ -59,7 +60,7 @@ private:
     template <typename Items>
     Items wait(const Items& items, size_t count) {
         std::unique_lock lock(m_mutex);
-        m_changed.wait_for(lock, std::chrono::seconds(10), [&] { return items.size() >= count; });
+        m_changed.wait_for(lock, kWaitLimit, [&] { return items.size() >= count; });
         return items;
     }
 

@@ -100,7 +100,7 @@ bool VirtualDevice::waitForCount(size_t number) {
 
 bool VirtualDevice::waitFor(const std::function<bool()>& done) {
     std::unique_lock lock(m_mutex);
-    return m_changed.wait_for(lock, std::chrono::seconds(10), done);
+    return m_changed.wait_for(lock, kWaitLimit, done);
 }
 
 bool VirtualDevice::waitForReport(Request kind, const Report& start) {

@@ -2,6 +2,7 @@
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "tests/Support/EventRecorder.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
 #include "tools/virtual-headset/Headset.h"
 
@@ -19,7 +20,7 @@ namespace {
 
 template <typename Value>
 Value answerOf(std::future<Value> question) {
-    if (question.wait_for(30s) != std::future_status::ready) throw std::runtime_error("no answer");
+    if (question.wait_for(kWaitLimit) != std::future_status::ready) throw std::runtime_error("no answer");
     return question.get();
 }
 

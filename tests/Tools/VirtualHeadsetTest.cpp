@@ -1,4 +1,5 @@
 #include "Platform/HidBus.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/StandIn.h"
 #include "tests/Support/VirtualDevice.h"
 
@@ -21,7 +22,7 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
         if (event == HidBus::Event::Arrived) arrived.set_value();
     });
     StandIn headset(VIRTUAL_HEADSET, {"--product", "0x0C20"});
-    ASSERT_EQ(arrived.get_future().wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(arrived.get_future().wait_for(kWaitLimit), std::future_status::ready);
     const auto device = bus.open(bus.devices().at(0));
     std::vector<Bytes> inputs;
     std::promise<void> complete;
@@ -48,7 +49,7 @@ TEST(VirtualHeadset, IsPlayedByCommandsAndTellsWhatIsAskedOfIt) {
     const Bytes openLink{3, 0x03};
     EXPECT_EQ(device->setFeatureReport(openLink.data(), 2), 0);
 
-    ASSERT_EQ(complete.get_future().wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(complete.get_future().wait_for(kWaitLimit), std::future_status::ready);
     EXPECT_EQ(inputs, (std::vector<Bytes>{{1, 4}, {1, 5}, {1, 4}, {1, 0}, {1, 8}, {1, 10}, {1, 8}, {1, 24}}));
 }
 

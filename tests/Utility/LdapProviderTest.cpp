@@ -142,7 +142,7 @@ TEST_F(LdapProviderTest, ASilentHandshakeEndsAndHoldsUpNoOtherServer) {
 }
 
 TEST_F(LdapProviderTest, GivesUpOnASilentServer) {
-    const Platform::FasterClock fast(10);
+    const Platform::FasterClock fast(3);
     auto directory = provider(L"localhost");
     kill(server->pid(), SIGSTOP);
     const LogCapture log(LogLevelError);

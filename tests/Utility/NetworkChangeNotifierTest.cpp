@@ -3,6 +3,7 @@
 
 #include "Platform/Network.h"
 #include "Utility/NetworkAccess.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 
@@ -80,7 +81,7 @@ public:
     void throwFromNowOn() { m_throws = true; }
     bool reaches(int count) {
         std::unique_lock lock(m_mutex);
-        m_changed.wait_for(lock, std::chrono::seconds(10), [&] { return m_count >= count; });
+        m_changed.wait_for(lock, kWaitLimit, [&] { return m_count >= count; });
         return m_count == count;
     }
 

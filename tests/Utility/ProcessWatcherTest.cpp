@@ -43,7 +43,7 @@ public:
     }
     static std::vector<Notice> take(size_t atLeast) {
         std::unique_lock lock(s_mutex);
-        s_changed.wait_for(lock, std::chrono::seconds(20), [&] { return s_notices.size() >= atLeast; });
+        s_changed.wait_for(lock, kWaitLimit, [&] { return s_notices.size() >= atLeast; });
         return std::exchange(s_notices, {});
     }
 

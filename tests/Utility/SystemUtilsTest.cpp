@@ -7,6 +7,7 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
+#include "tests/Support/Threads.h"
 
 #include <gmock/gmock.h>
 
@@ -29,13 +30,6 @@ Owned<NamedEvent> named(const char* name) {
     return Owned<NamedEvent>(NamedEvent::CreateNamedSystemEvent(name));
 }
 
-/// Whether this thread of the process is blocked in a wait.
-bool isAsleep(pid_t thread) {
-    std::string status;
-    std::getline(std::ifstream("/proc/self/task/" + std::to_string(thread) + "/stat"), status);
-    return status.find(") S ") != std::string::npos;
-}
-
 /// The FIFO's path is fixed, so each case has its own /tmp where the system allows it.
 class NamedEventTest : public testing::Test {
 protected:
@@ -53,10 +47,11 @@ protected:
             returned = true;
         });
         const auto event = named(set);
-        while (!returned) {
+        EXPECT_TRUE(eventually([&] {
+            if (returned) return true;
             event->Set();
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+            return false;
+        }));
         waiter.join();
         return received;
     }
@@ -217,8 +212,7 @@ TEST(Waits, TellWhatCompleted) {
         other(UnnamedEvent::CreateSystemEvent());
     const auto never = named("never");
     const Owned<Process> ended(Process::StartNewProcess("/bin/true", {}));
-    while (ended->IsRunning())
-        std::this_thread::yield();
+    ASSERT_TRUE(eventually([&] { return !ended->IsRunning(); }));
 
     EXPECT_EQ(WaitForFirstOrSecond(event.get(), nullptr, 0), -1);
     EXPECT_EQ(WaitForFirstOrSecond(never.get(), ended.get(), 0), 1);

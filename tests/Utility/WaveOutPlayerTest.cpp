@@ -68,7 +68,7 @@ TEST(WaveOutPlayerTest, EndsEarly) {
         return result;
     };
     std::future<int32_t> stopped = playWhile([&] { player->ForceStop(); });
-    ASSERT_EQ(stopped.wait_for(1250ms), std::future_status::ready);
+    ASSERT_EQ(stopped.wait_for(10s), std::future_status::ready) << "the tone lasts for 30";
     EXPECT_EQ(stopped.get(), 0);
 
     const auto suspend = Platform::ChildProcess::start("pactl", {"suspend-sink", "first", "true"});

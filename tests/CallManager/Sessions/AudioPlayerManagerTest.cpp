@@ -3,6 +3,7 @@
 
 #include "Portico/Clock.h"
 #include "Utility/TesselFrameworkUtil.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/SoundRecorder.h"
 #include "tests/Support/SoundServer.h"
@@ -41,8 +42,7 @@ struct Events : CMAudioPlayerManagerEvents {
     }
     std::string waitForEnd() {
         std::unique_lock lock(mutex);
-        changed.wait_for(lock, std::chrono::seconds(10),
-                         [this] { return text.find("completed") != std::string::npos; });
+        changed.wait_for(lock, kWaitLimit, [this] { return text.find("completed") != std::string::npos; });
         return std::exchange(text, "");
     }
 

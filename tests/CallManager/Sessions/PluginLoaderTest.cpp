@@ -251,8 +251,7 @@ TEST_F(PluginLoaderTest, OneThreadAtATimeEndsAPlugin) {
     };
     load();
     std::thread variant([&] { manager->setPluginStatus(4100, PLUGIN_STATE_ACTIVE); });
-    while (most == 0)
-        std::this_thread::yield();
+    EXPECT_TRUE(eventually([&] { return most != 0; }));
     EXPECT_EQ(manager->UnloadPlugin(3500), SM_RESULT_SUCCESS);
     variant.join();
     EXPECT_EQ(most, 1);
@@ -370,8 +369,7 @@ TEST_F(PluginLoaderTest, EndsAServiceThatIsJustSwitchingPlugins) {
     std::atomic<bool> ending = false;
     module.entries[0].init = [&](auto, ISessionManagerInt* sessions) {
         service = std::thread([&, sessions] {
-            while (!ending)
-                std::this_thread::yield();
+            EXPECT_TRUE(eventually([&] { return ending.load(); }));
             for (int round = 0; round < 3; ++round) {
                 sessions->SetCallControl(false);
                 sessions->LoadPlugin(9001);

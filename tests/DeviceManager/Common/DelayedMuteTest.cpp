@@ -1,6 +1,8 @@
 // labels: threads
 #include "DeviceManager/Common/DelayedMute.h"
 
+#include "tests/Support/Eventually.h"
+
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -37,12 +39,12 @@ public:
     }
     std::vector<Change> waitForChanges(size_t count) {
         std::unique_lock lock(m_mutex);
-        m_changed.wait_for(lock, 10s, [&] { return m_changes.size() >= count; });
+        m_changed.wait_for(lock, kWaitLimit, [&] { return m_changes.size() >= count; });
         return m_changes;
     }
     bool waitForMute(bool mute) {
         std::unique_lock lock(m_mutex);
-        return m_changed.wait_for(lock, 10s, [&] { return m_mute == mute; });
+        return m_changed.wait_for(lock, kWaitLimit, [&] { return m_mute == mute; });
     }
 
     std::atomic<DMResult> readResult{DM_RESULT_SUCCESS};

@@ -56,13 +56,10 @@ TEST_F(Ostrel, batteryInfoIsAskedAndAwaited) {
     EXPECT_EQ(ask(unit, "ODP,01,1000,022,Q", {answer("ODP,01,1000,022,31005")}, question), DM_RESULT_SUCCESS);
     EXPECT_EQ(std::tuple(status, talkTime, charging), std::tuple(4, 100, 6));
     EXPECT_EQ(sent(unit), kAskBattery);
-    {
-        const Platform::FasterClock fast(10);
-        const Platform::TimePoint start = Platform::now();
-        EXPECT_EQ(question(), DM_RESULT_DATA_NOT_AVAILABLE); // a silent headset
-        EXPECT_GE(Platform::now() - start, 1s);
-        EXPECT_LT(Platform::now() - start, 3s);
-    }
+    const Platform::TimePoint start = Platform::now();
+    EXPECT_EQ(question(), DM_RESULT_DATA_NOT_AVAILABLE); // a silent headset
+    EXPECT_GE(Platform::now() - start, 1s);
+    EXPECT_LT(Platform::now() - start, 3s);
     sent(unit);
     unit.setFeature({0xCF, 0});
     status = {};

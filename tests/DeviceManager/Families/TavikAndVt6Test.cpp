@@ -1,3 +1,4 @@
+// labels: threads
 // Two families that differ from the first generation in how they register and tell versions.
 
 #include "DeviceManager/Families/Ostrel/Vt6HostCommand.h"
@@ -46,7 +47,6 @@ TEST(TavikHostCommand, registersByItsVersionReport) {
 }
 
 TEST(Vt6HostCommand, waitsForItsBaseVersion) {
-    const Platform::FasterClock fast(5);
     AttachedDevice<Vt6HostCommand> headset(describe());
     Vt6HostCommand& command = headset.command();
     const Platform::TimePoint start = Platform::now();

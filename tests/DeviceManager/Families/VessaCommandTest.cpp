@@ -101,7 +101,6 @@ TEST(VessaCommand, signsOnAsSoonAsTheBaseIsReady) {
 }
 
 TEST(VessaCommand, givesUpOnABaseThatIsNeverReady) {
-    const Platform::FasterClock fast(10);
     Headset headset;
     const auto signOn = [&] {
         const Platform::TimePoint start = Platform::now();

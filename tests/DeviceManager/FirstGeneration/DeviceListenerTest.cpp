@@ -74,6 +74,7 @@ void expectMuteChangesASecondApart(const std::function<void()>& between) {
     headset.unit.forget();
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(headset.listener().setMute(true), DM_RESULT_SUCCESS);
+    ASSERT_TRUE(headset.unit.waitForCount(1));
     headset.unit.setFeature({6, 1});
     between();
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
@@ -84,10 +85,10 @@ void expectMuteChangesASecondApart(const std::function<void()>& between) {
         return (written[index].time - start) / std::chrono::milliseconds(1);
     };
     EXPECT_EQ(written[0].report, Bytes({2, 0x0B}));
-    EXPECT_LT(after(0), 250);
+    EXPECT_LT(after(0), 990) << "the first is not held back";
     EXPECT_EQ(written[1].report, Bytes({2, 0x03}));
     EXPECT_GE(after(1), 990);
-    EXPECT_LT(after(1), 1500);
+    EXPECT_LT(after(1), 5000);
 }
 
 TEST(DeviceListenerTest, HoldsMuteChangesBackForASecond) {

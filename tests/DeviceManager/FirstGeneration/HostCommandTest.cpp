@@ -257,7 +257,6 @@ TEST(HostCommand, aMuteButtonIsNoVersion) {
 }
 
 TEST(HostCommand, featureBitsAreWaitedFor) {
-    const Platform::FasterClock fast(5);
     Headset headset(VirtualDevice::standard());
     Command& command = headset.command();
     const Platform::TimePoint start = Platform::now();
@@ -273,7 +272,6 @@ TEST(HostCommand, featureBitsAreWaitedFor) {
 }
 
 TEST(HostCommand, mocMuteChangesOnceASecond) {
-    const Platform::FasterClock fast(5);
     Headset headset(deviceWithCalls());
     Command& command = headset.command();
     headset.unit.setFeature({7, 0});

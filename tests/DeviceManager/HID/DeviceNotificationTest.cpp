@@ -49,7 +49,7 @@ TEST_F(DeviceNotificationTest, KeepsTheNewestEventsAndCallsEverybodyOnce) {
     watcher->CSRDeviceNotificationListenerEventHandler(DeviceArrival, "another kind");
     EXPECT_EQ(listener.Init(), 0);
     EXPECT_EQ(listener.Init(), 0);
-    ASSERT_EQ(s_last.get_future().wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(s_last.get_future().wait_for(kWaitLimit), std::future_status::ready);
     listener.Deinit();
     EXPECT_EQ(s_seen.size(), 64u);
     EXPECT_EQ(s_seen.front(), L"6");

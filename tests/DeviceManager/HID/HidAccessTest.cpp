@@ -550,7 +550,7 @@ TEST_F(HidAccess, ServesReadersApart) {
     leaver.reader = std::move(one);
     leaver.reader->StartRead(&leaver);
     headset.send({1, 1});
-    EXPECT_EQ(leaver.left.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(leaver.left.get_future().wait_for(kWaitLimit), std::future_status::ready);
     hidal_close(device);
 }
 

@@ -1,4 +1,6 @@
 // labels: threads
+#include "Portico/PatientWaits.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/ManagedDevices.h"
 
@@ -36,7 +38,7 @@ struct Listener : IConnectedDeviceCallback {
     }
     std::vector<std::string> wait(size_t count) {
         std::unique_lock lock(mutex);
-        changed.wait_for(lock, 5s, [&] { return events.size() >= count; });
+        changed.wait_for(lock, kWaitLimit, [&] { return events.size() >= count; });
         return events;
     }
 
@@ -148,6 +150,7 @@ TEST_F(ConnectedDevicesTest, DeviceStaysAliveWhileItsEventIsDelivered) {
 TEST_F(ConnectedDevicesTest, ListsForOutsideCallers) {
     EXPECT_TRUE(GetConnectedDevices(nullptr).empty());
     EXPECT_TRUE(GetConnectedDevices(base).empty()); // after 5 seconds
+    const Platform::PatientWaits patience;
     std::thread reports([this] {
         std::this_thread::sleep_for(50ms);
         send("a", true);

@@ -38,6 +38,7 @@ protected:
 struct ButtonRecorder : IDeviceListenerCallback {
     void onHeadsetButtonPressed(const DeviceListenerEventArgs& args) override {
         buttons.push_back(args.headsetButton);
+        hasHeard = true;
     }
     void onHeadsetStateChanged(const DeviceListenerEventArgs&) override {}
     void onBaseButtonPressed(const DeviceListenerEventArgs&) override {}
@@ -45,6 +46,7 @@ struct ButtonRecorder : IDeviceListenerCallback {
     void onATDStateChanged(const DeviceListenerEventArgs&) override {}
 
     std::vector<int> buttons;
+    std::atomic<bool> hasHeard = false;
 };
 
 TEST_F(DeviceManagerTest, EachListenerGetsADeviceOfItsOwnThatWorks) {
@@ -70,7 +72,8 @@ TEST_F(DeviceManagerTest, EachListenerGetsADeviceOfItsOwnThatWorks) {
     headset.send({1, 0x01});
     headset.send({1, 0x01});
     headset.send({1, 0x00});
-    std::this_thread::sleep_for(300ms);
+    EXPECT_TRUE(eventually([&] { return recorder.hasHeard.load(); }));
+    std::this_thread::sleep_for(300ms); // for a second press, which must not come
     one[0].device->detach();
     listener->unregisterCallback(&recorder);
     EXPECT_THAT(recorder.buttons, testing::ElementsAre(7));

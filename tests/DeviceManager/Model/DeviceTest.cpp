@@ -5,12 +5,15 @@
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/IHostCommand.h"
+#include "DeviceManager/HID/IReportReader.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/OpenVirtualDevice.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -35,7 +38,7 @@ public:
     }
     bool waitFor(const std::string& entry) {
         std::unique_lock lock(m_mutex);
-        return m_changed.wait_for(lock, 10s, [&] { return std::ranges::count(m_entries, entry) > 0; });
+        return m_changed.wait_for(lock, kWaitLimit, [&] { return std::ranges::count(m_entries, entry) > 0; });
     }
 
 private:
@@ -155,8 +158,16 @@ TEST_F(DeviceTest, DeliversReportsWhileAttached) {
     ASSERT_TRUE(journal.waitFor("raw 1 1"));
     EXPECT_TRUE(device->detach());
     EXPECT_TRUE(device->detach());
+    // A reader that is made later gets each report later than the device's own.
+    struct Witness : IReportReaderCallback {
+        void OnReportDataReceived(const ReportDataEventArgs&) override { hasHeard = true; }
+        std::atomic<bool> hasHeard = false;
+    } witness;
+    const auto reader = GetReportReader(open.device.path(), 64);
+    reader->StartRead(&witness);
     open.device.send({1, 0});
-    std::this_thread::sleep_for(50ms);
+    EXPECT_TRUE(eventually([&] { return witness.hasHeard.load(); }));
+    reader->StopRead();
     EXPECT_TRUE(device->attach());
     open.device.send({1, 2});
     ASSERT_TRUE(journal.waitFor("raw 1 2"));

@@ -138,8 +138,7 @@ TEST_F(Shell, ACopyThatDoesNotQuitIsKilledOnlyAfterItsUpdate) {
         UpdateShield shield(nullptr);
         shield.onFirmwareUpdateStarting();
         write(fs::path(folder) / "updating", "");
-        while (!fs::exists(fs::path(folder) / "finish"))
-            std::this_thread::sleep_for(10ms);
+        ASSERT_TRUE(eventually([&] { return fs::exists(fs::path(folder) / "finish"); }));
         shield.onFirmwareUpdateEnded();
         fs::remove_all(home.path());
         std::this_thread::sleep_for(1min);

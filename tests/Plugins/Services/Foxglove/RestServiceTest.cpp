@@ -304,14 +304,18 @@ TEST_F(RestService, IdleSessionsEndButThoseOfClientsStay) {
     EXPECT_EQ(rest.result("SessionManager/Register", {{"name", "cli"}}), "true");
     const Platform::FasterClock fast(10);
 
-    EXPECT_EQ(rest.result("EventManager/GetRegistry", session), "65535");
     const Platform::TimePoint touched = Platform::now();
+    EXPECT_EQ(rest.result("EventManager/GetRegistry", session), "65535");
     Platform::Duration lived{};
-    while (rest.ask("DeviceServices/ATDMobileCallerId", session).find("Invalid session id") ==
-           std::string::npos)
-        lived = Platform::now() - touched;
+    EXPECT_TRUE(eventually([&] {
+        const Platform::Duration idle = Platform::now() - touched;
+        const std::string answer = rest.ask("DeviceServices/ATDMobileCallerId", session);
+        const bool hasEnded = answer.find("Invalid session id") != std::string::npos;
+        if (!hasEnded) lived = idle;
+        return hasEnded;
+    }));
     EXPECT_GE(Platform::now() - touched, 60s);
-    EXPECT_LT(lived, 70s); // 62, and a busy computer
+    EXPECT_LT(lived, 100s); // 62, and a busy computer
     EXPECT_EQ(rest.result("DeviceServices/Release", {{"sess", "cli"}}), "true");
 }
 

@@ -6,6 +6,7 @@
 #include "CallManager/Sessions/SessionManager.h"
 #include "Portico/Clock.h"
 #include "tests/CallManager/FakeDevices.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FakeSessionManager.h"
 
 #include <gmock/gmock.h>
@@ -36,7 +37,7 @@ public:
     }
     bool waitFor(const std::string& event) {
         std::unique_lock lock(m_mutex);
-        return m_changed.wait_for(lock, 10s, [&] { return std::ranges::count(m_events, event) > 0; });
+        return m_changed.wait_for(lock, kWaitLimit, [&] { return std::ranges::count(m_events, event) > 0; });
     }
 
 private:

@@ -3,6 +3,7 @@
 #include "Platform/PollLoop.h"
 #include "Platform/Users.h"
 #include "Plugins/Softphones/Larkspur/CClientPipe.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"
 
@@ -87,7 +88,7 @@ public:
         const std::lock_guard lock(m_mutex);
         if (m_connection >= 0) shutdown(m_connection, SHUT_RDWR);
     }
-    /// The next request that holds this text, with its line feed; empty after 20 seconds.
+    /// The next request that holds this text, with its line feed; empty after kWaitLimit.
     std::string waitForRequest(const std::string& part) {
         std::unique_lock lock(m_mutex);
         std::string found;
@@ -114,7 +115,7 @@ public:
 
 private:
     void wait(std::unique_lock<std::mutex>& lock, const std::function<bool()>& done) {
-        m_changed.wait_for(lock, std::chrono::seconds(20), done);
+        m_changed.wait_for(lock, kWaitLimit, done);
     }
 
     void serve() {

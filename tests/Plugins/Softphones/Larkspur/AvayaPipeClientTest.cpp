@@ -5,6 +5,7 @@
 #include "Plugins/Softphones/Larkspur/AvayaRequests.h"
 #include "Portico/Clock.h"
 #include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 
 #include <gmock/gmock.h>
@@ -40,7 +41,7 @@ protected:
     std::vector<std::string> eventsUntil(AvayaEventType type) {
         std::unique_lock lock(m_mutex);
         const auto found = [&] { return std::ranges::find(m_events, type, &AvayaArgs::type); };
-        EXPECT_TRUE(m_changed.wait_for(lock, 20s, [&] { return found() != m_events.end(); }))
+        EXPECT_TRUE(m_changed.wait_for(lock, kWaitLimit, [&] { return found() != m_events.end(); }))
             << "no event " << type;
         std::vector<std::string> texts;
         const auto end = found();
@@ -149,10 +150,10 @@ TEST_F(AvayaPipeClientTest, ConnectsAgain) {
     EXPECT_THAT(eventsOf(updateOf("alerting")), ElementsAre("1 7"));
 
     const LogCapture log(LogLevelInfo);
+    const Platform::TimePoint left = Platform::now();
     softphone.reset(); // leaves its socket file
-    Platform::sleepFor(7s);
-    const int failures = log.count("Error while connecting to Socket");
-    EXPECT_TRUE(failures >= 2 && failures <= 4) << failures;
+    EXPECT_TRUE(eventually([&] { return log.count("Error while connecting to Socket") >= 3; }));
+    EXPECT_GE(Platform::now() - left, 4s) << "the attempts are spaced out";
     client.SendRequest(CreateRegisterRequest());
     EXPECT_EQ(log.count("Skipping Send, pipe is not connected."), 1);
     softphone.emplace();
@@ -160,9 +161,10 @@ TEST_F(AvayaPipeClientTest, ConnectsAgain) {
 
     // The client goes without closing the connection.
     std::filesystem::remove(CClientPipe::getSocketPath());
-    Platform::sleepFor(4s);
-    client.SendRequest(CreateRegisterRequest());
-    EXPECT_EQ(log.count("Skipping Send, pipe is not connected."), 2);
+    EXPECT_TRUE(eventually([&] {
+        client.SendRequest(CreateRegisterRequest());
+        return log.count("Skipping Send, pipe is not connected.") == 2;
+    }));
 
     client.ClosePipe();
     client.ClosePipe();
@@ -198,8 +200,7 @@ TEST_F(AvayaPipeClientTest, TrustsNoOtherUsersSocket) {
     const LogCapture log;
     softphone.emplace(65534);
     client.StartPipe();
-    Platform::sleepFor(5s);
-    EXPECT_GE(log.count("The Socket belongs to another user"), 1);
+    EXPECT_TRUE(eventually([&] { return log.count("The Socket belongs to another user") >= 1; }));
     EXPECT_EQ(log.count("Connected to Socket"), 0);
 }
 

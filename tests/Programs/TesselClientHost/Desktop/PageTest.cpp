@@ -1,6 +1,7 @@
 // The page in the real program, used as a person would. With PAGE_PICTURES set to a folder, the cases also
 // save pictures of what they see; tools/take-pictures does that.
 #include "tests/Support/DesktopProgram.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"

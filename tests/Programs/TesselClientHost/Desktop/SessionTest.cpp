@@ -2,6 +2,7 @@
 #include "Api/Updates/ScheduledUpdates.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/DesktopProgram.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tools/stand-in-cloud/StandInCloud.h"
 #include "tools/virtual-headset/TavikDevice.h"

@@ -1,6 +1,7 @@
 // The real program's tray, balloons, file dialogs and clipboard.
 #include "Utility/ArchiveUtils.h"
 #include "tests/Support/DesktopProgram.h"
+#include "tests/Support/Eventually.h"
 #include "tools/virtual-headset/Headset.h"
 
 #include <gmock/gmock.h>
