@@ -3,6 +3,7 @@
 #include "Platform/PollLoop.h"
 #include "Platform/UsbLocation.h"
 #include "tests/Support/Eventually.h"
+#include "tests/Support/Threads.h"
 #include "tests/Support/VirtualDevice.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +13,6 @@
 #include <cstdlib>
 #include <deque>
 #include <filesystem>
-#include <fstream>
 #include <future>
 #include <optional>
 #include <stdexcept>
@@ -122,10 +122,8 @@ TEST_F(HidBusTest, ASecondProductLeavesTheSocketToTheFirst) {
 
 bool otherThreadsSleep() {
     for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::string status;
-        std::getline(std::ifstream(task.path() / "stat"), status);
-        if (task.path().filename() != std::to_string(::gettid()) && status.find(") S ") == std::string::npos)
-            return false;
+        const pid_t thread = std::stoi(task.path().filename());
+        if (thread != ::gettid() && !isAsleep(thread)) return false;
     }
     return true;
 }
