@@ -74,11 +74,14 @@ public:
             return testing::AssertionSuccess();
         return testing::AssertionFailure() << testing::PrintToString(balloons());
     }
+    /// Waits for the item, because the menu changes a moment after the icon.
     void choose(const std::wstring& text) const {
-        const std::vector<MenuItem> items = get(m_items);
-        const auto item = std::ranges::find(items, text, &MenuItem::text);
-        ASSERT_NE(item, items.end());
-        item->action();
+        ASSERT_TRUE(eventually([&] {
+            const std::vector<MenuItem> items = get(m_items);
+            const auto item = std::ranges::find(items, text, &MenuItem::text);
+            if (item != items.end()) item->action();
+            return item != items.end();
+        })) << shown();
     }
 
 private:

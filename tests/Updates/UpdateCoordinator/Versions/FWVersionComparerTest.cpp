@@ -1,6 +1,7 @@
 #include "Api/Devices/ProductRange.h"
 #include "Base/JsonDeSerializer.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Portico/PatientWaits.h"
 #include "Updates/UpdateCoordinator/FWCompareStrategies.h"
 #include "Updates/UpdateCoordinator/WQCommandWrapper.h"
 #include "tests/Support/Eventually.h"
@@ -71,6 +72,7 @@ protected:
         return *unit;
     }
 
+    const Platform::PatientWaits patience;
     ManagedDevices devices{5};
     std::optional<VirtualWqDevice> unit;
 };
