@@ -185,12 +185,13 @@ std::vector<NotificationsSchedule::Info> NotificationsSchedule::GetPastNotificat
     return due;
 }
 
-void NotificationsSchedule::Reschedule() {
+void NotificationsSchedule::Reschedule(const std::vector<Info>& reminded) {
     FUNCLOG;
     const uint64_t now = m_clock->GetCurrentTimestamp();
     const std::lock_guard lock(m_mutex);
     if (m_updates.empty()) LOG_WARN("Reschedule called on empty list.");
     for (const Info& update : m_updates) {
+        if (std::ranges::count(reminded, update.updateId, &Info::updateId) == 0) continue;
         const auto entry = m_clientData.find(update.updateId);
         if (entry == m_clientData.end()) {
             LOG_ERROR("No client data for updateID = " + update.updateId);

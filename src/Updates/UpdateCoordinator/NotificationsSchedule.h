@@ -43,9 +43,9 @@ public:
     void SetNotifyInterval(const std::string& updateId, uint64_t minutes);
     /// The updates whose reminder is due.
     std::vector<Info> GetPastNotifications() const;
-    /// Moves the due reminders on by their interval. A reminder that would still be due is set to one
-    /// interval from now.
-    void Reschedule();
+    /// Moves the reminders of the `reminded` updates on by their interval. A reminder that would still be due
+    /// is set to one interval from now. Others stay due, because the user has not seen them yet.
+    void Reschedule(const std::vector<Info>& reminded);
 
 private:
     using ClientData = std::map<std::string, clientData_t>;

@@ -71,19 +71,18 @@ void UpdateNotifier::RefreshUpdates() {
     const std::vector<IUpdateCoordinator::Info> updates = m_coordinator->GetUpdates();
     LOG_DEBUG("Set new updates.");
     m_schedule.SetUpdates(updates);
-    NotifyListeners();
-    m_schedule.Reschedule();
+    m_schedule.Reschedule(NotifyListeners());
 }
 
 void UpdateNotifier::onTick() {
     if (m_schedule.empty() || m_listenerCount <= 0) return;
-    NotifyListeners();
-    m_schedule.Reschedule();
+    m_schedule.Reschedule(NotifyListeners());
 }
 
-void UpdateNotifier::NotifyListeners() {
-    const std::vector<IUpdateCoordinator::Info> due = m_schedule.GetPastNotifications();
-    if (due.empty()) return;
+std::vector<IUpdateCoordinator::Info> UpdateNotifier::NotifyListeners() {
+    std::vector<IUpdateCoordinator::Info> due = m_schedule.GetPastNotifications();
+    if (due.empty()) return due;
     m_listeners.fire_to_all(&IUpdateNotifierListener::ReceiveNotification,
                             due.size() == 1 ? due[0].description.c_str() : L"multiple");
+    return due;
 }

@@ -35,7 +35,8 @@ public:
 private:
     void RefreshUpdates();
     void refreshOnOwnThread();
-    void NotifyListeners();
+    /// Reminds the listeners of the updates that are due, and returns these.
+    std::vector<IUpdateCoordinator::Info> NotifyListeners();
     void onTick();
 
     Observable<IUpdateNotifierListener> m_listeners;

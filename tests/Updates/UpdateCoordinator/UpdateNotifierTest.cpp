@@ -33,9 +33,10 @@ protected:
     std::string remindAfter(NotificationsSchedule& schedule, uint64_t seconds) {
         clock.now += seconds;
         std::string ids;
-        for (const auto& due : schedule.GetPastNotifications())
-            ids += due.updateId;
-        schedule.Reschedule();
+        const auto due = schedule.GetPastNotifications();
+        for (const auto& update : due)
+            ids += update.updateId;
+        schedule.Reschedule(due);
         return ids;
     }
     void store(const std::string& text) {
@@ -77,6 +78,16 @@ TEST_F(UpdateNotifierTest, RemindersKeepTheirRhythmUnlessAWholeOneWasMissed) {
     EXPECT_EQ(remindAfter(schedule, 9 * kDay), "");
     schedule.SetUpdates({update("a", 30)});
     EXPECT_EQ(remindAfter(schedule, 0), "a");
+}
+
+TEST_F(UpdateNotifierTest, AReminderThatFallsDueWhileAnotherIsShownIsNotLost) {
+    NotificationsSchedule schedule(&clock);
+    schedule.SetUpdates({update("a"), update("b")});
+    schedule.SetNotifyInterval("b", 1);
+    const auto shown = schedule.GetPastNotifications();
+    clock.now += 60;
+    schedule.Reschedule(shown);
+    EXPECT_EQ(remindAfter(schedule, 0), "b");
 }
 
 TEST_F(UpdateNotifierTest, TheScheduleSurvivesARestartAndAnotherProgramsRun) {
