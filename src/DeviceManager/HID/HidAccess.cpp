@@ -23,6 +23,8 @@ using PlatformDevice = std::shared_ptr<Platform::HidDevice>;
 struct Layer {
     /// Keeps `hidal_init` and `hidal_deinit`, which are slow, from overlapping. No handler takes this lock.
     std::mutex startMutex;
+    /// Keeps an arrival and a `hidal_open` from both attaching a device that has come back.
+    std::mutex attachMutex;
 
     /// Guards the fields below, and the open counts and readers of the devices.
     std::mutex openDevicesLocker;
@@ -111,7 +113,7 @@ void receiveInput(const DevicePtr& device, const PlatformDevice& platformDevice)
     });
 }
 
-// --- Arrival and removal, on "hidalSerialQueue" ------------------------------------------------------------
+// --- Arrival and removal, on "hidalSerialQueue" or ahead of it in `hidal_open` -----------------------------
 
 PlatformDevice hid_open_device_with_path(const std::wstring& path) {
     LOG_DEBUG("hidal:hid_open_device_with_path: Open device with path: " + narrow(path));
@@ -124,6 +126,7 @@ PlatformDevice hid_open_device_with_path(const std::wstring& path) {
 
 /// Attaches a device that has come back while a caller still holds it.
 void attachAgain(const std::wstring& path) {
+    const std::lock_guard attaching(layer().attachMutex);
     const DevicePtr device = openDevice(path);
     if (!device) return;
     LOG_DEBUG("hidal:hid_device_notification_callback: Open hid device on add: " + narrow(path));
@@ -361,8 +364,16 @@ DevicePtr enter(const DevicePtr& device, const std::shared_ptr<HIDAL_DeviceNotif
 
 HIDAL_Device* open(const std::wstring& path) {
     LOG_DEBUG("hidal:hidal_open: path = " + narrow(path));
-    if (const DevicePtr known = reuse(path)) return known.get();
     const auto watching = watcher();
+    if (const DevicePtr known = reuse(path)) {
+        // A device that has come back is listed before its arrival is handled, and whoever finds it in the
+        // list expects it to work.
+        if (!known->attached() && watching && watching->IsDeviceAttached(path)) {
+            attachAgain(path);
+            detachRemoved(path); // it may have left again meanwhile
+        }
+        return known.get();
+    }
     const DevicePtr made = makeDevice(path);
     const DevicePtr device = made ? enter(made, watching) : nullptr;
     if (!device) {

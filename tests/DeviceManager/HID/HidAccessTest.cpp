@@ -2,6 +2,7 @@
 #include "DeviceManager/HID/HidAccess.h"
 #include "Api/Devices/ReportDataEventArgs.h"
 #include "Portico/Clock.h"
+#include "Portico/PatientWaits.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualDevice.h"
@@ -203,6 +204,22 @@ TEST_F(HidAccess, HoldsADeviceWhileItIsAway) {
     EXPECT_TRUE(second.has({{1, 3}}));
     EXPECT_EQ(consumer.reports().size(), 20u) << "the old reader stays silent";
     hidal_close(fresh);
+}
+
+TEST_F(HidAccess, OpensAHeldDeviceThatIsBackBeforeItsArrivalIsTold) {
+    HIDAL_Device* const held = plugAndOpen();
+    unplug();
+    const Platform::PatientWaits slowArrival;
+    headset.plug();
+    ASSERT_TRUE(eventually([] { return !hidal_get_all_paths().empty(); }));
+    EXPECT_EQ(hidal_open(path.c_str()), held);
+    EXPECT_EQ(write(held, {2, 1}), HIDAL_OK);
+
+    ASSERT_TRUE(Events::has(L"+" + path));
+    unplug();
+    hidal_close(held);
+    hidal_close(held);
+    EXPECT_FALSE(GetReportReader(path, 64)) << "nobody holds it any more";
 }
 
 TEST_F(HidAccess, IsDeafAfterAsManyClosesAsOpens) {
