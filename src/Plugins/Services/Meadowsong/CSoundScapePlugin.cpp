@@ -193,9 +193,10 @@ void CSoundScapePlugin::deviceBecameActive(const std::wstring& path) {
             queueLocked(Event::StartProcessing);
             LOG_INFO("Device added, stop ignoring Soundscaping events, dev path:  " + narrow(path));
         }
+        // Queued before the menu offers to play: a request that came ahead of it would find no device.
+        queueLocked(Event::Reset);
     }
     setMenuState(Silent);
-    queue(Event::Reset);
     LOG_INFO("Active device changed to: " + narrow(path));
 }
 
