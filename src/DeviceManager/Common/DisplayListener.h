@@ -46,9 +46,9 @@ protected:
     /// the device has none of them. `page` is the vendor page of its HID pipe.
     DisplayListener(IDevice* device, uint16_t page);
 
-    /// The derived class calls these last in its constructor and first in its destructor.
+    /// The derived class calls it last in its constructor.
     void subscribe();
-    void unsubscribe();
+    void unsubscribe() override;
 
     const DeviceDecorator m_device;
 

@@ -18,7 +18,10 @@ public:
     HostCommandListener(const HostCommandListener&) = delete;
     HostCommandListener& operator=(const HostCommandListener&) = delete;
 
-    void Release() override { delete this; }
+    void Release() override {
+        unsubscribe();
+        delete this;
+    }
 
     IDeviceListenerQuery* getQuery() override { return &m_query; }
     DMResult ring(bool on) override;
@@ -62,6 +65,10 @@ protected:
     /// The device owns this object; its events and host command exist before and outlive it.
     HostCommandListener(IDevice* device, Missing missing);
     ~HostCommandListener() override = default;
+
+    /// Ends the listener's subscriptions and waits for running events. It runs before any destructor,
+    /// because an event on another thread must not meet an object that is partly destroyed.
+    virtual void unsubscribe() = 0;
 
     IHostCommand* m_hostCommand = nullptr;
     IDeviceEvents* m_deviceEvents = nullptr;

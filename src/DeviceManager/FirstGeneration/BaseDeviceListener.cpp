@@ -18,7 +18,7 @@ BaseDeviceListener::BaseDeviceListener(IDevice* device)
     RegisterForDeviceEvents(m_deviceEvents, this);
 }
 
-BaseDeviceListener::~BaseDeviceListener() {
+void BaseDeviceListener::unsubscribe() {
     FUNCLOG;
     UnRegisterForDeviceEvents(m_deviceEvents, this);
 }

@@ -26,7 +26,8 @@ public:
     void onPresenceChanged(const MobilePresenceEventArgs& args) override;
 
 protected:
-    ~BaseDeviceListener() override;
+    ~BaseDeviceListener() override = default;
+    void unsubscribe() override;
 
 private:
     DMResult SetDeviceMute(bool mute);

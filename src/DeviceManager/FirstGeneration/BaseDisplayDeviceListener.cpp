@@ -15,11 +15,6 @@ BaseDisplayDeviceListener::BaseDisplayDeviceListener(IDevice* device)
     subscribe();
 }
 
-BaseDisplayDeviceListener::~BaseDisplayDeviceListener() {
-    FUNCLOG;
-    unsubscribe();
-}
-
 DMResult BaseDisplayDeviceListener::setMute(bool mute) {
     FUNCLOG;
     return DM_xcptnet([&] { return m_mute.set(mute); });

@@ -12,7 +12,7 @@ public:
     DMResult setMute(bool mute) override;
 
 protected:
-    ~BaseDisplayDeviceListener() override;
+    ~BaseDisplayDeviceListener() override = default;
 
 private:
     DMResult SetDeviceMute(bool mute);

@@ -57,7 +57,7 @@ VessaDeviceListener::VessaDeviceListener(IDevice* device)
     if (auto* const events = dynamic_cast<IVessaEvents*>(m_deviceEvents)) events->regCbVessaEvents(this);
 }
 
-VessaDeviceListener::~VessaDeviceListener() {
+void VessaDeviceListener::unsubscribe() {
     FUNCLOG;
     UnRegisterForDeviceEvents(m_deviceEvents, this);
     if (auto* const events = dynamic_cast<IVessaEvents*>(m_deviceEvents)) events->unregCbVessaEvents(this);

@@ -26,5 +26,6 @@ public:
     void onDeviceVersionReceived(const DeviceVersionEventArgs&) override {}
 
 private:
-    ~VessaDeviceListener() override;
+    ~VessaDeviceListener() override = default;
+    void unsubscribe() override;
 };

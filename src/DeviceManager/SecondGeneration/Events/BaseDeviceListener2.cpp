@@ -47,7 +47,7 @@ BaseDeviceListener2::BaseDeviceListener2(IDevice* device)
     RegisterForDeviceEvents(m_deviceEvents, this);
 }
 
-BaseDeviceListener2::~BaseDeviceListener2() {
+void BaseDeviceListener2::unsubscribe() {
     FUNCLOG;
     UnRegisterForDeviceEvents(m_deviceEvents, this);
 }

@@ -34,7 +34,8 @@ public:
     void simulateMakeBreakEvent(bool connected) override;
 
 protected:
-    ~BaseDeviceListener2() override;
+    ~BaseDeviceListener2() override = default;
+    void unsubscribe() override;
 
 private:
     DMResult readDeviceMute(bool& mute) const;

@@ -12,5 +12,5 @@ public:
     void onHIDPipeEventReceived(const HIDPipeEventArgs& args) override;
 
 protected:
-    ~BaseDisplayDeviceListener2() override { unsubscribe(); }
+    ~BaseDisplayDeviceListener2() override = default;
 };
