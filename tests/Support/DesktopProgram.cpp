@@ -14,6 +14,7 @@
 #include <sstream>
 #include <stdexcept>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -140,14 +141,18 @@ void DesktopProgram::copyBundle(const fs::path& builtProgram) {
     }
 }
 
-/// It listens only on an abstract socket, which belongs to this test's network.
+/// It listens only on an abstract socket, which belongs to this test's network. Its number is this process's
+/// own all the same: servers with one number write their keyboard maps to one file, and one that reads
+/// another's half map ends.
 void DesktopProgram::startDisplay() {
-    const fs::path number = home() / "display";
-    m_display = startBeside(
-        {"sh", "-c",
-         "exec Xvfb -displayfd 1 -nolisten unix -noreset -screen 0 1400x900x24 >\"$0\" 2>/dev/null", number});
-    require(patiently([&] { return contentOf(number).ends_with('\n'); }), "Xvfb does not start");
-    setenv("DISPLAY", (":" + std::to_string(std::stoi(contentOf(number)))).c_str(), true);
+    const std::string display = ":" + std::to_string(getpid());
+    const fs::path ready = home() / "display";
+    m_display = startBeside({"sh", "-c",
+                             "exec Xvfb \"$1\" -displayfd 1 -nolisten unix -noreset -screen 0 1400x900x24 "
+                             ">\"$0\" 2>/dev/null",
+                             ready, display});
+    require(patiently([&] { return contentOf(ready).ends_with('\n'); }), "Xvfb does not start");
+    setenv("DISPLAY", display.c_str(), true);
 }
 
 void DesktopProgram::startSessionBus() {
