@@ -45,6 +45,7 @@ void addDevice(Answers& answers, const Info& info, const std::string& defaultNam
         .maker = property(info.proplist, PA_PROP_DEVICE_VENDOR_NAME),
         .vendorId = number(info.proplist, PA_PROP_DEVICE_VENDOR_ID),
         .productId = number(info.proplist, PA_PROP_DEVICE_PRODUCT_ID),
+        .ownName = property(info.proplist, "alsa.card_name"),
         .bus = property(info.proplist, PA_PROP_DEVICE_BUS),
         .busPath = property(info.proplist, PA_PROP_DEVICE_BUS_PATH),
         .isBuiltIn = property(info.proplist, PA_PROP_DEVICE_FORM_FACTOR) == "internal",

@@ -19,10 +19,13 @@ struct SoundDevice {
     std::string name;
     /// The name that the user sees.
     std::string description;
-    /// The product's own name, its maker and its ids. Each is empty or 0 when the server does not report it.
+    /// The product's name, its maker and its ids. Each is empty or 0 when the server does not report it.
     std::string product;
     std::string maker;
     uint32_t vendorId = 0, productId = 0;
+    /// The name that a USB device gives itself. `product` may be another one, from the system's hardware
+    /// database.
+    std::string ownName;
     /// How it is connected, such as "usb", and where. The output and input of one device have the same path.
     std::string bus, busPath;
     bool isBuiltIn = false;

@@ -157,6 +157,13 @@ TEST_F(AudioMixerTest, ComesBackWithTheSoundServer) {
     }
 }
 
+TEST_F(AudioMixerTest, KnowsADeviceByTheNameThatItGivesItself) {
+    SoundServer::load("module-null-sink sink_name=usb "
+                      "sink_properties=\"device.product.name=Listed alsa.card_name='Hörer 8'\"");
+    SoundServer::load("module-null-source source_name=usb-in description='Hörer 8'");
+    EXPECT_TRUE(m_mixer->attach(L"Hörer 8"));
+}
+
 TEST_F(AudioMixerTest, RefusesTwoDevicesOfOneName) {
     SoundServer::load(kInput);
     EXPECT_FALSE(m_mixer->attach(L"Hörer 7"));

@@ -18,13 +18,13 @@ namespace {
 constexpr double kVolumeStep = 1.0 / 15;
 constexpr float kUnmutedInputLevel = 0.75F;
 
-/// Returns the devices whose product has this name. If there are none, it returns those whose description,
-/// which the user sees, is this name.
+/// Returns the devices whose product has this name. If there are none, it returns those that give themselves
+/// this name, and last those whose description, which the user sees, is this name.
 std::vector<uint32_t> idsNamed(SoundDirection direction, const std::string& name) {
     if (name.empty()) return {}; // it would match the many devices without a product name
     const std::vector<SoundDevice> devices = Platform::soundDevices(direction);
     std::vector<uint32_t> ids;
-    for (const auto text : {&SoundDevice::product, &SoundDevice::description}) {
+    for (const auto text : {&SoundDevice::product, &SoundDevice::ownName, &SoundDevice::description}) {
         for (const SoundDevice& device : devices)
             if (!device.isMonitor && device.*text == name) ids.push_back(device.id);
         if (!ids.empty()) break;
