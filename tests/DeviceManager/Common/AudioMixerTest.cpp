@@ -75,6 +75,11 @@ TEST_F(AudioMixerTest, StepsVolumeAndMutesTheMicrophone) {
     EXPECT_EQ(output(), "1.00");
     m_mixer->incrementVolume();
     EXPECT_EQ(output(), "1.00");
+    setOutput(1.3F); // the desktop allows it
+    m_mixer->incrementVolume();
+    EXPECT_EQ(output(), "1.30");
+    m_mixer->decrementVolume();
+    EXPECT_EQ(output(), "1.23");
     setOutput(0.03F);
     m_mixer->decrementVolume();
     EXPECT_EQ(output(), "0.00 muted");

@@ -187,7 +187,9 @@ void MacAudioMixer::changeVolume(const char* operation, double step) {
             LOG_ERROR("MacAudioMixer: %s(): unable to get output volume for attached device", operation);
             return false;
         }
-        const auto level = static_cast<float>(std::clamp(volume->level + step, 0.0, 1.0));
+        // The user may have amplified the output beyond its full volume. The step up must not take that back.
+        const double loudest = std::max(1.0F, volume->level);
+        const auto level = static_cast<float>(std::clamp(volume->level + step, 0.0, loudest));
         const bool isSet = Platform::setSoundLevel(SoundDirection::Output, m_output, level);
         if (!isSet)
             LOG_ERROR("MacAudioMixer: %s(): unable to set output volume for attached device", operation);
