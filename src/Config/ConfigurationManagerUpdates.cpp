@@ -44,7 +44,9 @@ bool CheckDefaultSPId(const std::vector<AnyUserPref>& requests) {
 
 bool ConfigurationManager::SetUserPreferences(const UserPreferenceConfig& preferences, bool force) {
     FUNCLOG;
-    if (!force && copyOf(m_sessions).HasActiveCalls()) return false;
+    // During a call the session manager refuses to end call control, so the preference must stay on too.
+    const bool endsCallControl = GetCallControl() && !preferences.callControl.value;
+    if ((!force || endsCallControl) && copyOf(m_sessions).HasActiveCalls()) return false;
     {
         const std::lock_guard lock(m_mutex);
         // Check the id only when it changes: the stored one may be unsupported, and have become the default

@@ -158,6 +158,9 @@ TEST_F(ConfigurationUpdatesTest, NothingChangesDuringACallUnlessForced) {
     EXPECT_EQ(listener.user + listener.plugins, 0);
     EXPECT_TRUE(configuration->SetUserPreferences(preferences, true));
     EXPECT_FALSE(preference().getSmartHold());
+    preferences.callControl.value = false;
+    EXPECT_FALSE(configuration->SetUserPreferences(preferences, true));
+    EXPECT_TRUE(configuration->GetCallControl()) << "it is still on";
 
     command->terminateCall(&call);
     command->Release();

@@ -222,7 +222,7 @@ public:
     virtual void SetAuthInfo(const AuthInfo& info) = 0;
     virtual bool SetGeneralPreferences(const GeneralPreferences& preferences) = 0;
     /// Returns false and changes nothing during a call, unless `force` is set, and when the default softphone
-    /// would change to one that is not supported.
+    /// would change to one that is not supported. Call control is never switched off during a call.
     virtual bool SetUserPreferences(const UserPreferenceConfig& preferences, bool force) = 0;
     virtual bool SetPluginConfig(const std::vector<PluginConfig>& settings) = 0;
     virtual bool SetLDAPInfo(LDAPInfo info) = 0;
