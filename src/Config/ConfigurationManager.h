@@ -26,8 +26,7 @@ public:
     ~ConfigurationManager() override; ///< does what `Exit` does
 
     /// Hands over the session manager; it is not owned. Both are null when there is none: then preferences
-    /// and plug-in settings are stored and told to the listeners, but the operations that apply them answer
-    /// false.
+    /// and plug-in settings are only stored and told to the listeners.
     void Activate(ISessionManager* sessionManager, ISessionManagerInt* sessionManagerInt);
 
     // IConfigurationManager

@@ -104,7 +104,7 @@ bool ConfigurationManager::ApplyUserPrefsConfig(const UserPreferenceConfig& pref
     FUNCLOG;
     SetLogLevel(GetTesselLogLevel(preferences.logLevel.value));
     const SessionManagerDecorator sessions = copyOf(m_sessions);
-    if (!sessions.sessionManager || !sessions.sessionManagerInt) return false;
+    if (!sessions.sessionManager || !sessions.sessionManagerInt) return true; // there is nobody to tell
     IUserPreference* const target = userPreferenceOf(sessions);
     if (!target) return false;
 
@@ -137,7 +137,6 @@ bool ConfigurationManager::ApplyUserPrefsConfig(const UserPreferenceConfig& pref
 
 bool ConfigurationManager::ApplyPluginsConfig(const PluginMap& plugins) {
     FUNCLOG;
-    if (!copyOf(m_sessions).sessionManagerInt) return false;
     if (!GetCallControl()) {
         LOG_INFO("Call control is disabled; enabled plugins will not be loaded");
         return true;

@@ -168,6 +168,18 @@ TEST_F(ConfigurationUpdatesTest, NothingChangesDuringACallUnlessForced) {
     session->Release();
 }
 
+/// As in an installation for firmware updates alone.
+TEST_F(ConfigurationUpdatesTest, StoresChangesWithoutASessionManager) {
+    start("{}");
+    configuration->Exit();
+    configuration->Activate(nullptr, nullptr);
+    UserPreferenceConfig preferences = configuration->GetUserPreferences();
+    preferences.kmtp.value = false;
+    EXPECT_TRUE(configuration->SetUserPreferences(preferences, true));
+    EXPECT_TRUE(configuration->SetPluginConfig({}));
+    EXPECT_FALSE(stored().kmtp.value);
+}
+
 TEST_F(ConfigurationUpdatesTest, AppliesPluginSettings) {
     start(R"({"plugins": [{"pluginId": 9001, "enabled": true}, {"pluginId": 9002, "enabled": true},
                           {"pluginId": 9003, "name": "missing", "enabled": true, "locked": true}]})",
