@@ -253,18 +253,21 @@ class SecondGenerationSilence : public SecondGenerationDesk {
 protected:
     SecondGenerationSilence() : SecondGenerationDesk(1) {}
 
-    void expectRingSoon(VirtualWqDevice& unit, int32_t call, const std::function<void()>& before) {
+    /// `limit` is shorter than the wait that must not happen.
+    void expectRingWithin(
+        std::chrono::seconds limit, VirtualWqDevice& unit, int32_t call,
+        const std::function<void()>& before = [] {}) {
         const auto start = std::chrono::steady_clock::now();
         before();
         EXPECT_TRUE(rings(unit, call));
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 4s) << "an answer is given up after 5";
+        EXPECT_LT(std::chrono::steady_clock::now() - start, limit);
     }
 };
 
 TEST_F(SecondGenerationSilence, ABaseThatAnswersNoPacketRingsAndIsAnswered) {
     VirtualWqDevice base(Model::base());
     base.wq().addFault({.effect = Fault::Silent});
-    expectRingSoon(base, 1, [&] { base.plug(); });
+    expectRingWithin(8s, base, 1, [&] { base.plug(); }); // metadata may be awaited for 9 s
     base.type("talk");
     EXPECT_TRUE(phone.waitFor(CALL_IN_PROGRESS));
 }
@@ -274,7 +277,7 @@ TEST_F(SecondGenerationSilence, ABaseThatFallsSilentDelaysNoRing) {
     base.wq().addFault({.effect = Fault::Hold, .type = GetSetting, .id = 0x0C00});
     plug(base);
     ASSERT_TRUE(base.waitForPacket("10 06 00 00 00 02 0C 00"));
-    expectRingSoon(base, 1, [] {});
+    expectRingWithin(4s, base, 1); // an answer is awaited for 5 s
     phone.report(&ICallManager::terminateCall, 1);
     base.wq().release();
 
@@ -284,7 +287,7 @@ TEST_F(SecondGenerationSilence, ABaseThatFallsSilentDelaysNoRing) {
     ASSERT_TRUE(listener.waitFor(DOCKED));
     base.type("undock");
     ASSERT_TRUE(base.waitForPacket("10 06 00 00 00 02 0F 1E"));
-    expectRingSoon(base, 2, [] {});
+    expectRingWithin(4s, base, 2);
     base.wq().release();
     EXPECT_TRUE(phone.waitFor(ACCEPT_CALL));
 }
