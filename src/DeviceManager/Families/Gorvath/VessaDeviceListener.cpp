@@ -1,6 +1,7 @@
 #include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
 
 #include "Api/Devices/IMOCCommand.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
 #include "DeviceManager/Common/HostCommandCall.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
@@ -78,9 +79,12 @@ DMResult VessaDeviceListener::setMute(bool mute) {
 
 DMResult VessaDeviceListener::getAudioMixerState(int32_t& state) const {
     FUNCLOG;
-    return callHostCommand<IVessaCommand>(m_hostCommand, DM_RESULT_NOT_SUPPORTED, [&](auto& command) {
-        state = command.getCallMuteState();
-        return DM_RESULT_SUCCESS;
+    // `getCallMuteState` returns 0 without an answer of the base, which would mean that all lines are open.
+    return callHostCommand<IDeviceFeatureAccess>(m_hostCommand, DM_RESULT_NOT_SUPPORTED, [&](auto& command) {
+        uint32_t value = 0;
+        const DMResult result = command.getFeatureValue(VendorUsage::kVessaCallMute, value);
+        if (result == DM_RESULT_SUCCESS) state = static_cast<int32_t>(value);
+        return result;
     });
 }
 
