@@ -61,10 +61,10 @@ void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {
 void BaseDeviceEvents::BatteryPowerChanged() {
     FUNCLOG;
     const IHostCommandExt* const command = hostCommandExt();
-    if (!command) return;
-    LOG_DEBUG("%s notifying listeners that battery level changed", __PRETTY_FUNCTION__);
     BatteryLevelEventArgs args;
-    if (command->getBatteryLevel(args.level) != DM_RESULT_SUCCESS) args.level = BATTERY_LEVEL_EMPTY;
+    // Without an answer the level is unknown, not empty.
+    if (!command || command->getBatteryLevel(args.level) != DM_RESULT_SUCCESS) return;
+    LOG_DEBUG("%s notifying listeners that battery level changed", __PRETTY_FUNCTION__);
     m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onBatteryLevelChanged, args);
 }
 

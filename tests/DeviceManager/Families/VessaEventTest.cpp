@@ -263,12 +263,13 @@ TEST_F(VessaEventTest, TellsTheWholeState) {
     EXPECT_EQ(headset.unit.written().back().report, Bytes({2, 3})); // the request is taken back
 }
 
-TEST_F(VessaEventTest, AnUnreadMixerStateIsNoOpenLine) {
+TEST_F(VessaEventTest, WhatTheBaseDoesNotTellStaysUnknown) {
     Headset headset;
     int32_t state = 0x3F;
     headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
     EXPECT_NE(headset.listener().getAudioMixerState(state), DM_RESULT_SUCCESS);
     EXPECT_EQ(state, 0x3F);
+    EXPECT_EQ(headset.report(active({0x80})), ""); // the battery level
     headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Done);
     EXPECT_EQ(headset.listener().getAudioMixerState(state), DM_RESULT_SUCCESS);
     EXPECT_EQ(state, 5);

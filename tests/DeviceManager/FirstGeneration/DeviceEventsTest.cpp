@@ -250,6 +250,14 @@ TEST_F(DeviceEventsTest, KnowsThreeKindsOfMuteButtons) {
     EXPECT_EQ(state.report({1, 0}), "mute 0; button 5");
 }
 
+TEST_F(DeviceEventsTest, ABatteryLevelThatCannotBeReadIsNotEmpty) {
+    B builder(0xFFA0, 3);
+    Headset headset(describe(builder.buttons(B::Input, 1, {0x80}).value(B::Feature, 2, 0x80, 8)));
+    EXPECT_EQ(headset.report({1, 1}), "");
+    headset.unit.setFeature({2, 3});
+    EXPECT_EQ(headset.report({1, 0}), "battery 3");
+}
+
 TEST_F(DeviceEventsTest, HandsOutItsInterfaces) {
     Headset headset(talkative());
     IDeviceEventsQuery& query = *headset.events().getQuery();

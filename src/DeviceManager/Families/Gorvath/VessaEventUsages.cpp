@@ -162,9 +162,9 @@ void VessaEvent::fireMOCStates(void (IMOCEventsCallback::*event)(const MOCEventA
 void VessaEvent::BatteryLevelChanged() {
     FUNCLOG;
     const auto* const command = dynamic_cast<IHostCommandExt*>(hostCommand());
-    if (!command) return;
     BatteryLevelEventArgs args;
-    command->getBatteryLevel(args.level);
+    // Without an answer the level is unknown, not empty.
+    if (!command || command->getBatteryLevel(args.level) != DM_RESULT_SUCCESS) return;
     m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onBatteryLevelChanged, args);
 }
 
