@@ -89,7 +89,8 @@ private:
     void BatteryPowerChanged() {
         m_events.m_worker.Enqueue([&events = m_events, running = m_host.childOperations().begin()] {
             BatteryLevelEventArgs args;
-            events.m_hostCommand.getBatteryLevel(args.level);
+            // Without an answer the level is unknown, not empty.
+            if (events.m_hostCommand.getBatteryLevel(args.level) != DM_RESULT_SUCCESS) return;
             events.m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onBatteryLevelChanged, args);
         });
     }

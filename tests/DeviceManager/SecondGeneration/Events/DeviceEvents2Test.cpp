@@ -237,6 +237,17 @@ TEST_F(DeviceEvents2Test, ABatteryLevelThatNeedsAnExchangeDoesNotHoldUpTheButton
     EXPECT_EQ(events->log.take(1), "battery 4");
 }
 
+TEST_F(DeviceEvents2Test, ABatteryLevelThatCannotBeReadIsNotEmpty) {
+    Model model = Model::display();
+    model.inputButtons.push_back(0x80);
+    plug(model);
+    signOn();
+    unit->wq().addFault({.effect = Fault::Refuse, .id = 0x0A1A, .times = 1});
+    unit->hid().setInput(0x80, true);
+    unit->hid().setInput(0x80, false);
+    EXPECT_EQ(events->log.take(1), "battery 4");
+}
+
 TEST_F(DeviceEvents2Test, TheVersionReportTellsVersionsAndLanguage) {
     Model model = Model::base();
     model.versionValues[0x49] = 0x040C;
