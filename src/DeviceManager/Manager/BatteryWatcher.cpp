@@ -301,7 +301,8 @@ eBatteryWatcherStatus BatteryWatcher::readDeviceData(const std::wstring& path, B
     BatteryWatcherDeviceEventsExtCallback& device = *watched->second;
     const DMResult result = device.pull().value_or(DM_RESULT_SUCCESS);
     out = device.record.data();
-    if ((result != DM_RESULT_SUCCESS && out.btFromInfo) || !hasBatteryToShow(device.productId))
+    if (!device.record.isValid() || (result != DM_RESULT_SUCCESS && out.btFromInfo) ||
+        !hasBatteryToShow(device.productId))
         return BATTERY_WATCHER_NO_DATA;
     getBatteryCorrectedData(out, device.productId);
     return BATTERY_WATCHER_OK;

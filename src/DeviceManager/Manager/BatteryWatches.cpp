@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
 #include "DeviceManager/Manager/BatteryWatcher.h"
@@ -58,6 +59,11 @@ struct BatteryInfo {
 BatteryWatcherData BatteryRecord::data() const {
     const std::lock_guard lock(m_mutex);
     return m_data;
+}
+
+bool BatteryRecord::isValid() const {
+    const std::lock_guard lock(m_mutex);
+    return m_valid;
 }
 
 bool BatteryRecord::isDue() const {
@@ -121,8 +127,13 @@ std::optional<DMResult> AttachedWatch::pull() {
     return DM_xcptnet([this] {
         const DeviceDecorator device(m_device.get());
         LOG_DEBUG("dev " + Converter::ConvertToUTF8String(device.getDevicePath()));
-        const BatteryLevel level = device.getBatteryLevel();
-        record.update([&](BatteryWatcherData& data) { data.batteryLevel = level; });
+        const auto* const command = dynamic_cast<IHostCommandExt*>(device.getHostCommand());
+        BatteryLevel level{};
+        const bool isKnown = command && command->getBatteryLevel(level) == DM_RESULT_SUCCESS;
+        if (!isKnown && !record.data().btFromInfo) return DM_RESULT_DATA_NOT_AVAILABLE;
+        record.update([&](BatteryWatcherData& data) {
+            if (isKnown) data.batteryLevel = level;
+        });
         BatteryInfo info;
         const DMResult result = device.getBatteryInfo(info.status, info.talkTime, info.charging, &info.level,
                                                       &info.levelIndex, &info.levelCount);

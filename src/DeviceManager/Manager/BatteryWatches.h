@@ -19,6 +19,7 @@
 class BatteryRecord {
 public:
     BatteryWatcherData data() const;
+    bool isValid() const; ///< false until the device has told something
     /// Whether the device should be asked again.
     bool isDue() const;
     /// Lets `change` edit the data, which then counts as fresh. It stays fresh for `extra` longer than usual.

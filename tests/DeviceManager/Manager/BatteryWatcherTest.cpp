@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 namespace {
 
 std::atomic<int> g_talkTime = 660;
+std::atomic<bool> g_losesNextLevel = false;
 
 /// Has a battery, and a headset connected to it when it is an adapter.
 class BatteryCommand : public BaseHostCommand, public IHostCommandOption {
@@ -26,8 +27,9 @@ public:
         return feature == FEATURE_TYPE_BATTERY_LEVEL || BaseHostCommand::isSupported(feature);
     }
     DMResult getBatteryLevel(BatteryLevel& level) const override {
-        level = BATTERY_LEVEL_MEDIUM;
-        return DM_RESULT_SUCCESS;
+        const bool isLost = g_losesNextLevel.exchange(false);
+        level = isLost ? BATTERY_LEVEL_EMPTY : BATTERY_LEVEL_MEDIUM;
+        return isLost ? DM_RESULT_FAIL : DM_RESULT_SUCCESS;
     }
     using BaseHostCommand::getBatteryInfo;
     DMResult getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging, BatteryLevel*,
@@ -133,6 +135,15 @@ TEST_F(BatteryWatcherTest, FollowsTheAttachedHeadset) {
     headset.plug();
     std::this_thread::sleep_for(200ms);
     EXPECT_EQ(read(headset), BATTERY_WATCHER_NO_DATA);
+}
+
+TEST_F(BatteryWatcherTest, AsksAgainForALevelThatCannotBeRead) {
+    VirtualDevice headset(unit(0x0ABC)); // reports levels only
+    g_losesNextLevel = true;
+    watcher.Init({});
+    headset.plug();
+    ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
+    EXPECT_EQ(data.batteryLevel, BATTERY_LEVEL_MEDIUM);
 }
 
 TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
