@@ -88,8 +88,17 @@ AttachedWatch::~BatteryWatcherDeviceEventsExtCallback() {
 void AttachedWatch::onBatteryLevelChanged(const BatteryLevelEventArgs& args) {
     const bool fromInfo = record.data().btFromInfo;
     LOG_DEBUG("btFromInfo %d level %d", fromInfo, static_cast<int>(args.level));
-    record.update([&](BatteryWatcherData& data) { data.batteryLevel = args.level; },
-                  fromInfo ? Platform::Duration() : kTellsChanges);
+    record.update(
+        [&](BatteryWatcherData& data) {
+            // A headset without level steps tells its status and talk time only when it is asked. What it
+            // told for another level no longer holds.
+            if (!fromInfo && data.levelCount == 0 && data.batteryLevel != args.level) {
+                data.batteryStatus = BT_BATTERY_STATUS_UNKNOWN;
+                data.batteryLife = 0;
+            }
+            data.batteryLevel = args.level;
+        },
+        fromInfo ? Platform::Duration() : kTellsChanges);
     m_owner.raiseEventLater();
 }
 

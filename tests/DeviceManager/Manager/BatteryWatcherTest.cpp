@@ -5,6 +5,7 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FakeConnectedDevice.h"
+#include "tests/Support/FamilyDevice.h"
 #include "tests/Support/ManagedDevices.h"
 
 #include <gtest/gtest.h>
@@ -144,6 +145,24 @@ TEST_F(BatteryWatcherTest, AsksAgainForALevelThatCannotBeRead) {
     headset.plug();
     ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
     EXPECT_EQ(data.batteryLevel, BATTERY_LEVEL_MEDIUM);
+}
+
+TEST_F(BatteryWatcherTest, ANewLevelOutdatesTheTalkTime) {
+    VirtualDevice headset(Family::device(0x0416)); // tells its talk time only when asked
+    watcher.Init({});
+    headset.plug();
+    ASSERT_TRUE(eventually([&] {
+        headset.send(Family::answer("ODP,01,1000,022,31005"));
+        return read(headset) == BATTERY_WATCHER_OK;
+    }));
+    EXPECT_EQ(data.batteryLife, 100);
+    headset.setFeature({0x80, BATTERY_LEVEL_LOW});
+    headset.send(Family::buttons({0x80}));
+    EXPECT_TRUE(eventually(
+        [&] { return read(headset) == BATTERY_WATCHER_OK && data.batteryLevel == BATTERY_LEVEL_LOW; }));
+    EXPECT_EQ(data.batteryLife, 0);
+    EXPECT_EQ(data.batteryPercent, 0);
+    EXPECT_EQ(data.batteryLevelSpecific, 25);
 }
 
 TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
