@@ -1,6 +1,7 @@
 // labels: threads
 // What the input reports of a wireless DECT headset become: device events and, from them, listener events.
 
+#include "Api/Devices/OwnedDeviceDecorator.h"
 #include "tests/DeviceManager/Families/DectHeadset.h"
 #include "tests/Support/EventRecorder.h"
 #include "tests/Support/FamilyDevice.h"
@@ -9,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -162,7 +164,7 @@ TEST_F(VessaEventTest, DecodesStructuredReports) {
         Bytes report;
         const char* events;
     } cases[] = {
-        {{3, 0x16, 0, 1, 2, 3, 4}, "base 18"},
+        {{3, 0x16, 0, 1, 2, 3, 4}, "base 18; base 1"},
         {{3, 0x16, 0, 1, 2, 3},    ""},
         {{3, 0x20},                "base 23"},
         {{3, 0x21},                ""},
@@ -182,7 +184,7 @@ TEST_F(VessaEventTest, DecodesStructuredReports) {
     headset.report(active({0xB7}));
     for (const auto& row : cases) {
         EXPECT_EQ(headset.report(row.report), row.events) << testing::PrintToString(row.report);
-        if (row.events == std::string("base 18")) {
+        if (row.events == std::string("base 18; base 1")) {
             EXPECT_EQ(headset.recorder.vessaBase.get_FeatureLock(), 0x04030201u);
         }
     }
@@ -220,7 +222,7 @@ TEST_F(VessaEventTest, HandsOnThePassword) {
     Headset headset;
     Bytes report(34, 'x');
     report[0] = 3, report[1] = 0x11, report[3] = 's', report[32] = 't';
-    EXPECT_EQ(headset.report(report), "base 19");
+    EXPECT_EQ(headset.report(report), "base 19; base 2");
     EXPECT_TRUE(headset.unit.written().empty());
     const VessaBaseEventArgs& args = headset.recorder.vessaBase;
     Bytes password(32), copy(40);
@@ -233,11 +235,24 @@ TEST_F(VessaEventTest, HandsOnThePassword) {
     EXPECT_EQ(copy, report);
 
     report[3] = 0x00, report[4] = 0xFF; // the device has none
-    EXPECT_EQ(headset.report(report), "base 19");
+    EXPECT_EQ(headset.report(report), "base 19; base 2");
     EXPECT_TRUE(headset.unit.waitForFeature({5, 0x3F}));
     Bytes none(32);
     args.get_Password(none.data(), 32);
     EXPECT_EQ(none, Bytes(32));
+}
+
+TEST_F(VessaEventTest, AnswersWhoeverAsksForLocksOrPassword) {
+    Headset headset;
+    OwnedDeviceDecorator user(headset.openAgain().release());
+    std::future<unsigned> locks = user.HID1_GetFeatureLock();
+    headset.unit.send({3, 0x16, 0, 1, 2, 3, 4});
+    EXPECT_EQ(locks.get(), 0x04030201u);
+    std::future<std::string> password = user.GetPassword();
+    Bytes report(34);
+    std::ranges::copy(Bytes{3, 0x11, 0, 'o', 'p', 'e', 'n'}, report.begin());
+    headset.unit.send(report);
+    EXPECT_STREQ(password.get().c_str(), "open");
 }
 
 TEST_F(VessaEventTest, TellsTheWholeState) {

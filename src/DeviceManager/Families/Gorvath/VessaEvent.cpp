@@ -12,6 +12,7 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <string>
@@ -92,13 +93,9 @@ void VessaEvent::SettingsReceived(const Report& report) {
     if (report.length < 2) return;
     switch (report.bytes[1]) {
     case 0x11:
-        if (report.length < 5) return;
-        PasswordReceived(report);
-        return fireBase({VESSA_BASE_EVENT_PASSWORD, report.bytes, report.length});
+        return PasswordReceived(report);
     case 0x16:
-        if (report.length < 7) return;
-        return fireBase(VessaBaseEventArgs(VESSA_BASE_EVENT_FEATURE_LOCK,
-                                           static_cast<FeatureLock>(BitConverter::ToInt32(report.bytes, 3))));
+        return FeatureLockReceived(report);
     case 0x20:
         return fireBase({VESSA_BASE_EVENT_REPORT_3_DATA_20, report.bytes, report.length});
     default:
@@ -108,9 +105,28 @@ void VessaEvent::SettingsReceived(const Report& report) {
 
 void VessaEvent::PasswordReceived(const Report& report) {
     FUNCLOG;
+    if (report.length < 5) return;
     const bool hasNone = report.bytes[3] == 0x00 && report.bytes[4] == 0xFF;
     auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
     if (internal && hasNone) internal->SetPasswordState(false);
+
+    const VessaBaseEventArgs password(VESSA_BASE_EVENT_PASSWORD, report.bytes, report.length);
+    fireBase(password);
+    BaseEventArgs args{.length = report.length, .type = BASE_EVENT_TYPE_PASSWORD};
+    if (report.length <= static_cast<int32_t>(std::size(args.report)))
+        password.get_Report(args.report, report.length);
+    password.get_Password(args.password, std::size(args.password));
+    m_baseEvents.fire(&IBaseEventsCallback::onBaseEventReceived, args);
+}
+
+void VessaEvent::FeatureLockReceived(const Report& report) {
+    if (report.length < 7) return;
+    const auto mask = static_cast<FeatureLock>(BitConverter::ToInt32(report.bytes, 3));
+    fireBase(VessaBaseEventArgs(VESSA_BASE_EVENT_FEATURE_LOCK, mask));
+    BaseEventArgs args{.length = kFeatureLockCount, .type = BASE_EVENT_TYPE_FEATURE_LOCK};
+    for (int32_t i = 0; i < kFeatureLockCount; ++i)
+        args.featureLock[i] = mask & 1u << i;
+    m_baseEvents.fire(&IBaseEventsCallback::onBaseEventReceived, args);
 }
 
 void VessaEvent::VersionReceived(const Report& report) {
@@ -180,4 +196,6 @@ DMResult VessaEvent::regCbMOCEvents(IMOCEventsCallback* cb) { return m_mocEvents
 DMResult VessaEvent::unregCbMOCEvents(IMOCEventsCallback* cb) { return m_mocEvents.cancel_subscription(cb); }
 DMResult VessaEvent::regCbAudioSenseEvents(IAudioSenseEventsCallback* cb) { return m_audioSense.subscribe(cb); }
 DMResult VessaEvent::unregCbAudioSenseEvents(IAudioSenseEventsCallback* cb) { return m_audioSense.cancel_subscription(cb); }
+DMResult VessaEvent::regCbBaseEvents(IBaseEventsCallback* cb) { return m_baseEvents.subscribe(cb); }
+DMResult VessaEvent::unregCbBaseEvents(IBaseEventsCallback* cb) { return m_baseEvents.cancel_subscription(cb); }
 // clang-format on

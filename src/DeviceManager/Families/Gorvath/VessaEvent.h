@@ -23,7 +23,8 @@ class VessaEvent : public IDeviceEventsDisposable,
                    public IVessaEvents,
                    public IDeviceEventsExt,
                    public IMOCEvents,
-                   public IAudioSenseEvents {
+                   public IAudioSenseEvents,
+                   public IBaseEvents {
 public:
     /// The device owns this object and outlives it; its attributes exist before.
     explicit VessaEvent(IDevice* device);
@@ -44,6 +45,9 @@ public:
     DMResult unregCbMOCEvents(IMOCEventsCallback* callback) override;
     DMResult regCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
     DMResult unregCbAudioSenseEvents(IAudioSenseEventsCallback* callback) override;
+    /// Of the events of a base, these callbacks get only the settings password and the feature lock.
+    DMResult regCbBaseEvents(IBaseEventsCallback* callback) override;
+    DMResult unregCbBaseEvents(IBaseEventsCallback* callback) override;
 
 private:
     /// One input report while it is decoded.
@@ -64,6 +68,7 @@ private:
     bool handle_ReportID(const Report& report);
     void SettingsReceived(const Report& report);
     void PasswordReceived(const Report& report);
+    void FeatureLockReceived(const Report& report);
     void VersionReceived(const Report& report);
     void MOCReceived(const Report& report);
     void DeviceStateReceived(const Report& report);
@@ -95,6 +100,7 @@ private:
     DMEvent<IVessaEventsCallback> m_vessaEvents;
     DMEvent<IMOCEventsCallback> m_mocEvents;
     DMEvent<IAudioSenseEventsCallback> m_audioSense;
+    DMEvent<IBaseEventsCallback> m_baseEvents;
     std::vector<USAGE> m_previousUsages; ///< active in the last usage report
     DeviceEventsQuery m_query{this};
 };
