@@ -80,11 +80,11 @@ void readArguments(const Http::Request& request, const CallCommand& command, Arg
 /// Returns the client that the request names, or fails the request. `blank` goes before the name in the error
 /// text, because clients expect no space there for some commands.
 CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
-    const std::string name = formDecoded(request, "name");
-    // Try the name first as registration decodes it, which keeps the "+" that many clients write for a space.
-    for (const std::string& each : {percentDecoded(request, "name"), name})
-        if (CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(each)))
-            return client;
+    const auto names = possibleNames(request, "name");
+    for (const std::wstring& each : names)
+        if (CUserPluginPtr client = plugin().getPluginByName(each)) return client;
+    // The conversions drop what is not UTF-8, which would make the answer invalid JSON.
+    const std::string name = Converter::ConvertToUTF8String(names.back());
     const std::string text = "Couldn't find plugin with the given name of:";
     failRequest(CRestError::REST_ERROR_ARGUMENT, text + blank + name, 0, text + " " + name);
 }

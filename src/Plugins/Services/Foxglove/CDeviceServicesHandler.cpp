@@ -23,7 +23,7 @@ DevicePtr findDevice() {
 }
 
 std::shared_ptr<CDeviceContainer> findDeviceSession(const Http::Request& request) {
-    auto container = findSession(percentDecoded(request, "sess"));
+    auto container = findSession(request);
     if (!plugin().hasActiveDevice()) failWithoutDevice();
     return container;
 }
@@ -135,11 +135,12 @@ TextSerializablePtr handleAudioIntelligence(const Http::Request& request) {
 
 } // namespace
 
-std::shared_ptr<CDeviceContainer> findSession(const std::string& id) {
-    if (id.empty()) failRequest(CRestError::REST_ERROR_SESSION, "Empty session id");
-    auto container = plugin().getDeviceContainerBySession(Converter::ConvertUTF8ToWString(id));
-    if (!container) failRequest(CRestError::REST_ERROR_SESSION, "Invalid session id");
-    return container;
+std::shared_ptr<CDeviceContainer> findSession(const Http::Request& request) {
+    if (percentDecoded(request, "sess").empty())
+        failRequest(CRestError::REST_ERROR_SESSION, "Empty session id");
+    for (const std::wstring& id : possibleNames(request, "sess"))
+        if (auto container = plugin().getDeviceContainerBySession(id)) return container;
+    failRequest(CRestError::REST_ERROR_SESSION, "Invalid session id");
 }
 
 // clang-format off

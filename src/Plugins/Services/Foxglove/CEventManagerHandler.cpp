@@ -62,7 +62,7 @@ void logAccepted(const RegistryCommand& command, int queue, int number) {
 }
 
 TextSerializablePtr runCommand(const RegistryCommand& command, const Http::Request& request) {
-    const auto container = findSession(formDecoded(request, "sess"));
+    const auto container = findSession(request);
     const int queue = command.hasQueue ? readNumber(request, command, "queue") : 0;
     const int number = command.number ? readNumber(request, command, command.number) : 0;
     if (command.number && number < 1) refuse(command.tooSmall, std::to_string(number));

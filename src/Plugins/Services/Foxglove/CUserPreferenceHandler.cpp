@@ -3,6 +3,7 @@
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
 #include "Plugins/Services/Foxglove/Services.h"
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -80,9 +81,12 @@ TextSerializablePtr getSoftphone(const SoftphonePreference& preference) {
 
 TextSerializablePtr setSoftphone(const SoftphonePreference& preference, const Http::Request& request) {
     IUserPreference& all = preferences();
-    const std::wstring name = Converter::ConvertUTF8ToWString(required(request, "name"));
+    required(request, "name");
     int32_t id = 0;
-    if (plugin().sessionManagerInt().GetPluginId(id, name))
+    const auto isKnown = [&id](const std::wstring& name) {
+        return plugin().sessionManagerInt().GetPluginId(id, name) == SM_RESULT_SUCCESS;
+    };
+    if (!std::ranges::any_of(possibleNames(request, "name"), isKnown))
         failRequest(CRestError::REST_ERROR_ARGUMENT, preference.unknownName);
     (all.*preference.set)(id);
     return succeed(REST_TYPE_BOOL, true, preference.setDescription);

@@ -1,6 +1,7 @@
 #include "Plugins/Services/Foxglove/CWebServiceHandler.h"
 
 #include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Base/UriTools.h"
 
 #include <strings.h>
@@ -75,6 +76,11 @@ std::string formDecoded(const Http::Request& request, const char* name) {
     std::string value = request.parameter(name);
     std::replace(value.begin(), value.end(), '+', ' ');
     return Corvex::UriTools::UriDecode(value);
+}
+
+std::array<std::wstring, 2> possibleNames(const Http::Request& request, const char* name) {
+    return {Converter::ConvertUTF8ToWString(percentDecoded(request, name)),
+            Converter::ConvertUTF8ToWString(formDecoded(request, name))};
 }
 
 bool isTrue(const std::string& text) {

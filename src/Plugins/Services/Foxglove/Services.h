@@ -7,8 +7,8 @@
 
 class CDeviceContainer;
 
-/// The device session of a "sess" parameter; fails the request when there is none.
-std::shared_ptr<CDeviceContainer> findSession(const std::string& id);
+/// The device session that the parameter "sess" names; fails the request when there is none.
+std::shared_ptr<CDeviceContainer> findSession(const Http::Request& request);
 
 /// Registering programs as clients.
 struct CSessionManagerHandler : CWebServiceHandler {

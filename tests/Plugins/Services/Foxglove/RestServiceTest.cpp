@@ -133,6 +133,7 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
         {"SessionManager/Register",   "My+App",   "true"},
         {"CallServices/CallEvents",   "My+App",   "Call Events"},
         {"CallServices/CallEvents",   "Your+App", "given name of:Your App\""},
+        {"CallServices/CallEvents",   "J%FCrgen", "given name of:Jrgen\""},
         {"SessionManager/PluginList", "",         R"(["My+App","ZOOM"])"},
     };
     // clang-format on
@@ -140,7 +141,7 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
     for (const auto& [command, name, expected] : cases)
         EXPECT_THAT(rest.ask(command + std::string("?name=") + name), HasSubstr(expected)) << command << name;
     EXPECT_EQ(std::ranges::count(log.lines(), "/Tessel/CallServices/CallEvents", &LogCapture::Line::origin),
-              6);
+              8);
 
     EXPECT_THAT(rest.ask("SessionManager/Register?name=My%20App"), HasSubstr("true"));
     int32_t id = 0;
@@ -149,6 +150,17 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
     EXPECT_EQ(sessionsInt->GetPluginId(id, L"My+App"), SM_RESULT_SUCCESS);
     EXPECT_EQ(sessionsInt->MakeCall(id, &contact), SM_RESULT_SUCCESS);
     EXPECT_THAT(rest.ask("CallServices/CallRequests?name=My+App"), HasSubstr("42")) << "asked the other one";
+
+    EXPECT_EQ(rest.result("SessionManager/UnRegister?name=My%20App"), "true");
+    EXPECT_EQ(rest.result("UserPreference/SetDefaultSoftPhone?name=My+App"), "true");
+    EXPECT_EQ(rest.result("UserPreference/GetDefaultSoftPhone"), R"("My+App")");
+    EXPECT_EQ(rest.result("UserPreference/SetDefaultSoftPhone?name=Avaya+Equinox"), "true");
+    EXPECT_EQ(rest.result("UserPreference/GetDefaultSoftPhone"), R"("Avaya Equinox")");
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    attach();
+    for (const char* command : {"EventManager/SetRegistry?queue=4&sess=", "DeviceServices/Events?sess="})
+        EXPECT_THAT(rest.ask(command + std::string("My+App")), HasSubstr("\"isError\":false")) << command;
 }
 
 TEST_F(RestService, ALinkOfAnotherSiteRunsNothing) {
