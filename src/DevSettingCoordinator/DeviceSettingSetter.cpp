@@ -1,6 +1,7 @@
 #include "DevSettingCoordinator/DeviceSettingSetter.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Settings/FeatureLockConversion.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 
 #include <mutex>
@@ -94,7 +95,7 @@ DeviceSettingSetter::Failures
 DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& list, bool force) {
     const std::lock_guard oneAtATime(lockableWriteMutex);
     if (!m_knowsDeviceLocks) void_xcptnet([this] { mergeDeviceLocks(m_device->askLocksAgain()); });
-    void_xcptnet([this] { m_locked.merge(loadswlocks(m_device->productId())); });
+    void_xcptnet([this] { mergeStoredLocks(); });
     void_xcptnet([this] {
         if (m_device->enforcesLocks()) m_device->sendLocks({});
     });
@@ -120,6 +121,16 @@ DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& lis
 void DeviceSettingSetter::mergeDeviceLocks(std::optional<Locks> answer) {
     m_knowsDeviceLocks = answer && !m_device->isAnswerInDoubt();
     if (answer) m_locked.merge(*answer);
+}
+
+void DeviceSettingSetter::mergeStoredLocks() {
+    const Locks stored = loadswlocks(m_device->productId());
+    m_locked.insert(stored.begin(), stored.end());
+    if (!m_device->enforcesLocks()) return;
+    // The device reports these although nobody has locked them. Kept, they would be sent again with every
+    // write, and the lock that they share could never be taken back.
+    for (const unsigned id : hid2_locked_along_with({stored.begin(), stored.end()}))
+        m_locked.erase(static_cast<NDevSettingId>(id));
 }
 
 bool DeviceSettingSetter::sendLocks(const Locks& locked) {

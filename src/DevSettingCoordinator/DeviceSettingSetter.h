@@ -63,6 +63,7 @@ private:
     void write(const DevSettingData& data, Failures& failures);
     Failures writeAndLock(const std::vector<DevSettingDataLockable>& list, bool force);
     void mergeDeviceLocks(std::optional<DeviceSettings::Locks> answer);
+    void mergeStoredLocks();
     bool sendLocks(const DeviceSettings::Locks& locked);
     void reportChange();
 

@@ -69,6 +69,18 @@ TEST_P(SettingsOfBothKinds, ALockableWriteUnlocksWritesAndLocks) {
     EXPECT_EQ(lockFileText(kFile), "null\n");
 }
 
+TEST_P(SettingsOfBothKinds, ALockThatTheDeviceReportsForTwoSettingsCanBeTakenBack) {
+    const auto lock8 = setting(8, "1", LOCK_STATE_LOCKED);
+    for (const auto& [id, value] :
+         {std::pair(SETTING_MUTE_ALERT_MODE, "timed"), std::pair(SETTING_TONE_CONTROL_PSTN, "noBoost")}) {
+        start().GroupSet({setting(id, value, LOCK_STATE_LOCKED)}, false);
+        start().GroupSet({lock8}, false);
+        EXPECT_EQ(store.locks.size(), 2u) << id;
+        start().GroupSet({setting(id, value, LOCK_STATE_UNLOCKED)}, false);
+        EXPECT_EQ(store.locks, SettingsStore::Codes{0x0204}) << id;
+    }
+}
+
 TEST_P(SettingsOfBothKinds, TheDevicesOwnLocksSurviveAMissingAnswer) {
     enum Trouble { AnswersLate, AnswersOnlyTheSecondQuestion, RefusesTheFirstQuestion };
     for (const Trouble trouble : {AnswersLate, AnswersOnlyTheSecondQuestion, RefusesTheFirstQuestion}) {

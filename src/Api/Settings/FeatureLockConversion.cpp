@@ -168,6 +168,17 @@ bool hid2_feature_lock_settings_to_data(const std::set<unsigned int>& ids, unsig
     return true;
 }
 
+std::set<unsigned int> hid2_locked_along_with(const std::set<unsigned int>& ids) {
+    std::set<unsigned int> others;
+    for (const auto& sent : kCodes) {
+        if (!(sent.direction & Write) || !ids.contains(sent.id)) continue;
+        for (const auto& row : kCodes)
+            if (row.code == sent.code && (row.direction & Read) && !ids.contains(row.id))
+                others.insert(row.id);
+    }
+    return others;
+}
+
 unsigned int to_feature_mask(NDevSettingId id) {
     for (const auto& row : kMaskBits)
         if (row.id == id) return 1u << row.bit;

@@ -16,5 +16,9 @@ std::set<unsigned int> hid2_feature_lock_data_to_settings(const FeatureLock* ent
 /// left out.
 bool hid2_feature_lock_settings_to_data(const std::set<unsigned int>& ids, unsigned char* data, int& length);
 
+/// Some settings share a code. Returns those that a second-generation device also reports as locked when it
+/// is told to lock `ids`.
+std::set<unsigned int> hid2_locked_along_with(const std::set<unsigned int>& ids);
+
 /// Returns the lock bit of a first-generation device, or 0 for a setting that such a device cannot lock.
 unsigned int to_feature_mask(NDevSettingId id);
