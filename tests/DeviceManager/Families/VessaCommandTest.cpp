@@ -279,7 +279,7 @@ TEST(VessaCommand, writesOneSettingOfASharedValue) {
         {{0x13, 0x03}, "1301", [&] { return command.setVOIPBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); }},
         {{0x13, 0x01}, "1303", [&] { return command.setVOIPBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); }},
         {{0x13, 0x03}, "1300", [&] { return command.setPSTNBandwidth(AUDIO_BANDWIDTH_UNKNOWN); }},
-        {{0x14, 0x00}, "1402", [&] { return command.setPhoneLine(LINE_TYPE_MOBILE); }},
+        {{0x14, 0x00}, "1401", [&] { return command.setPhoneLine(LINE_TYPE_VOIP); }},
     };
     // clang-format on
     for (const auto& row : cases) {
@@ -289,6 +289,7 @@ TEST(VessaCommand, writesOneSettingOfASharedValue) {
         EXPECT_EQ(headset.taken(), row.after);
     }
     EXPECT_EQ(command.setPhoneLine(kUnknownLine), DM_RESULT_ILLEGAL_ARGUMENT);
+    EXPECT_EQ(command.setPhoneLine(LINE_TYPE_MOBILE), DM_RESULT_NOT_SUPPORTED);
     EXPECT_EQ(command.setOTAEnabled(true), DM_RESULT_NOT_SUPPORTED);
     headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
     EXPECT_EQ(command.setToneVolume(VOLUME_LEVEL_LOW), DM_RESULT_FAIL);

@@ -155,7 +155,9 @@ DMResult VessaCommand::getPhoneLine(LineType& value) const {
 
 DMResult VessaCommand::setPhoneLine(LineType value) {
     FUNCLOG;
-    if (value != kUnknownLine) return writeSetting(VendorUsage::kPhoneLine, value);
-    LOG_ERROR("Unknown value is not supported for phone line");
-    return DM_RESULT_ILLEGAL_ARGUMENT;
+    if (value == kUnknownLine) {
+        LOG_ERROR("Unknown value is not supported for phone line");
+        return DM_RESULT_ILLEGAL_ARGUMENT;
+    }
+    return value == LINE_TYPE_MOBILE ? DM_RESULT_NOT_SUPPORTED : writeSetting(VendorUsage::kPhoneLine, value);
 }
