@@ -187,6 +187,21 @@ TEST_F(Page, ALockedSettingStaysAndARefusedOneFallsBack) {
     picture("settings-refused");
 }
 
+TEST_F(Page, NamesALanguageThatCannotBeChanged) {
+    VirtualDevice::Description description = headsetNamed("Headset with a voice");
+    description.productId = 0x011A; // it tells its language, but not which others it has
+    description.descriptor = DescriptorBuilder(0xFFA0, 3)
+                                 .buttons(DescriptorBuilder::Input, 1, {0xB7})
+                                 .buttons(DescriptorBuilder::Output, 2, {0x8D, 0x8F})
+                                 .value(DescriptorBuilder::Feature, 4, 0x45, 16)
+                                 .build();
+    VirtualDevice headset(description);
+    headset.setFeature({4, 0x07, 0x04});
+    headset.plug();
+    click("show-settings");
+    EXPECT_TRUE(has("setting-language", "selectedOptions[0].text === 'German'"));
+}
+
 TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(5));
     offerSampleArchiveTo(device);
