@@ -1,5 +1,7 @@
 #include "ClientRestAPI/SettingValues.h"
 
+#include "DevSettingCoordinator/SettingSymbols.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -27,12 +29,19 @@ std::map<std::string, std::string> reminderEvery(int seconds) {
     return {{kReminderMode, minutes > 0 ? "timed" : "off"}, {kReminderSeconds, std::to_string(minutes * 60)}};
 }
 
+/// Returns the values that the user can choose.
 std::vector<const char*> symbolsOf(NDevSettingId id) {
     const char* const* symbol = nullptr;
     DeviceSettingsDefs_GetSymbols(id, &symbol);
     std::vector<const char*> symbols;
     while (symbol && *symbol)
         symbols.push_back(*symbol++);
+    const bool isBandwidth = id == SETTING_AUDIO_BANDWIDTH_PSTN || id == SETTING_AUDIO_BANDWIDTH_VOIP ||
+                             id == SETTING_AUDIO_BANDWIDTH_MOBILE;
+    if (isBandwidth)
+        std::erase_if(symbols, [](const char* text) {
+            return !DeviceSettings::valueOfSymbol<AudioBandwidth>(text); // stereo
+        });
     return symbols;
 }
 

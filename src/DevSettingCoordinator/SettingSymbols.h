@@ -53,9 +53,11 @@ SYMBOLS(ActiveCallRing, "ignore",
     {ACTIVE_CALL_RING_RING_CONTINUOUS, "continuous"});
 SYMBOLS(PowerLevel, "high",
     {POWER_LEVEL_FIXED_LOW, "low"}, {POWER_LEVEL_ADAPTIVE_MEDIUM, "medium"}, {POWER_LEVEL_ADAPTIVE_HIGH, "high"});
+// No device takes stereo: some would fall back to narrow band, and others report a value that cannot be read.
 SYMBOLS(AudioBandwidth, "narrowband",
     {AUDIO_BANDWIDTH_NARROW_BAND, "narrowband"}, {AUDIO_BANDWIDTH_WIDE_BAND, "wideband"},
-    {AUDIO_BANDWIDTH_STEREO, "stereo"}, {AUDIO_BANDWIDTH_WIDE_BAND_STEREO, "widebandStereo"});
+    {AUDIO_BANDWIDTH_STEREO, "stereo", ToTextOnly},
+    {AUDIO_BANDWIDTH_WIDE_BAND_STEREO, "widebandStereo", ToTextOnly});
 SYMBOLS(AudioLimit, "off",
     {AUDIO_LIMIT_OFF, "off"}, {AUDIO_LIMIT_EIGHTY_FIVE, "85db"}, {AUDIO_LIMIT_EIGHTY, "80db"});
 SYMBOLS(TWAPeriod, "off",

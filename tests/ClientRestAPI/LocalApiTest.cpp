@@ -195,8 +195,9 @@ TEST(LocalApiAlone, EverySettingAtOnceFitsOneAnswer) {
         if (type == DST_INT) setting.value.intValue = std::numeric_limits<int32_t>::max();
         if (type == DST_TEXT) std::fill_n(setting.value.text, sizeof setting.value.text - 1, '"');
     }
-    const size_t length = LocalApi::compactText(all.describe()).size();
-    EXPECT_LT(length, 16384u);
+    const Json::Value described = all.describe();
+    EXPECT_LT(LocalApi::compactText(described).size(), 16384u);
+    EXPECT_EQ(described["settings"][SETTING_AUDIO_BANDWIDTH_VOIP]["symbols"].size(), 2u) << "no stereo";
 }
 
 TEST_F(LocalApiTest, ManyOffersComeInPortions) {

@@ -55,6 +55,12 @@ void walk(Device* device, const std::set<int>& absent) {
         {{31, "off"},            {DM_RESULT_SUCCESS, "8"}},
         {{49, "voiceActivated"}, {DM_RESULT_SUCCESS, "timed"}},
         {{80, "unknown"},        {DM_RESULT_NOT_SUPPORTED, "party"}},
+        {{25, "stereo"},         {DM_RESULT_NOT_SUPPORTED, "wideband"}},
+        {{25, "widebandStereo"}, {DM_RESULT_NOT_SUPPORTED, "wideband"}},
+        {{26, "stereo"},         {DM_RESULT_NOT_SUPPORTED, "wideband"}},
+        {{26, "widebandStereo"}, {DM_RESULT_NOT_SUPPORTED, "wideband"}},
+        {{27, "stereo"},         {DM_RESULT_NOT_SUPPORTED, "wideband"}},
+        {{27, "widebandStereo"}, {DM_RESULT_NOT_SUPPORTED, "wideband"}},
     };
     // clang-format on
     EXPECT_EQ(readAll(device).size(), SETTING_NONE - absent.size());
