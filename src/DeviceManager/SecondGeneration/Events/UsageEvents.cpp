@@ -101,7 +101,8 @@ private:
 
     void HeadsetDockChanged() {
         bool docked = false;
-        m_host.isHeadsetDocked(docked);
+        // Without an answer the headset counts as where it was, since undocking it answers a ringing call.
+        if (m_host.isHeadsetDocked(docked) != DM_RESULT_SUCCESS) return;
         m_events.fireHeadsetState(docked ? HEADSET_STATE_DOCKED : HEADSET_STATE_UNDOCKED);
     }
 

@@ -223,6 +223,15 @@ TEST_F(DeviceEvents2Test, AMuteThatCannotBeReadFiresNothingAndLeavesTheMicrophon
     EXPECT_TRUE(eventually([&] { return unit->outputs(0xB5) == std::vector<uint16_t>{2, 1}; }));
 }
 
+TEST_F(DeviceEvents2Test, ADockStateThatCannotBeReadIsNotUndocked) {
+    plug(Model::base());
+    signOn();
+    unit->answerWith(VirtualWqDevice::Request::GetFeature, VirtualWqDevice::Status::Failed);
+    unit->hid().press(0xD0);
+    unit->hid().press(0xDD);
+    EXPECT_EQ(events->log.take(1), "button 33");
+}
+
 TEST_F(DeviceEvents2Test, ABatteryLevelThatNeedsAnExchangeDoesNotHoldUpTheButtons) {
     Model model = Model::display();
     model.inputButtons.push_back(0x80);
