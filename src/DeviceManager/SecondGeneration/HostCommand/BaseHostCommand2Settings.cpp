@@ -273,7 +273,8 @@ DMResult BaseHostCommand2::getLanguage(uint16_t& languageId) const {
     uint32_t length = std::size(text);
     if (const DMResult result = getVoicePromptLanguage(text, length)) return result;
     const unsigned long number = std::wcstoul(text, nullptr, 16);
-    if (number != kNoLanguage) languageId = static_cast<uint16_t>(number);
+    if (number == 0 || number == kNoLanguage) return DM_RESULT_DATA_NOT_AVAILABLE;
+    languageId = static_cast<uint16_t>(number);
     return DM_RESULT_SUCCESS;
 }
 

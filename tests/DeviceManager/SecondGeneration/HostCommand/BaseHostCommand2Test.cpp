@@ -320,6 +320,10 @@ TEST_F(BaseHostCommand2Test, VersionsComeFromTheirSources) {
     model.versionValues[0x49] = 0x040C;
     Host& host = start(model);
     host.setBaseVersion(L"17");
+    for (const wchar_t* const unknown : {L"", L"ffff"}) {
+        host.setVoicePromptLanguage(unknown);
+        EXPECT_EQ(read(&Host::getLanguage), Read(DM_RESULT_DATA_NOT_AVAILABLE, kKept));
+    }
     host.setVoicePromptLanguage(L"40c");
     EXPECT_EQ(version(VERSION_TYPE_USB), L"305");
     EXPECT_EQ(version(VERSION_TYPE_USB, 3), L"result 1");
