@@ -236,6 +236,19 @@ TEST_F(Tray, FollowsTheBatteryAndMutes) {
     EXPECT_THAT(tray->balloons(), testing::IsEmpty());
 }
 
+TEST_F(Tray, MutesAHeadsetThatDoesNotTellItsState) {
+    show();
+    VirtualWq::Model model = VirtualWq::Model::corded();
+    model.featureButtons.clear();
+    VirtualWqDevice corded(model);
+    corded.plug();
+    ASSERT_TRUE(tray->comesTo("|menuMute|"));
+    tray->choose(L"menuMute");
+    ASSERT_TRUE(tray->comesTo("mute: "));
+    tray->choose(L"menuUnMute");
+    EXPECT_TRUE(tray->comesTo("|menuMute|"));
+}
+
 TEST_F(Tray, FollowsAHeadsetBehindAnAdapter) {
     using namespace VirtualWq;
     show();

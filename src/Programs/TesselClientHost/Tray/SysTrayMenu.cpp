@@ -272,7 +272,7 @@ void SysTrayMenu::choosePrimaryDevice() {
     if (!device || !device->isAttached()) return;
 
     m_primary = device;
-    m_isMuted = device->readMute();
+    m_isMuted = device->readMute().value_or(false);
     m_primaryName = device->productName();
     UpdatePrimaryDeviceName();
     if (m_primaryName.empty()) m_primaryName = m_menus.GetString("menuNoHeadset");
@@ -399,11 +399,12 @@ void SysTrayMenu::muteChanged(bool isMuted) {
 
 void SysTrayMenu::ProcessMute() {
     LOG_DEBUG("Mute State: %s", m_isMuted ? "MUTED" : "UNMUTED");
-    if (!m_primary || !m_primary->setHeadsetMute(!m_isMuted)) return;
+    const bool mute = !m_isMuted;
+    if (!m_primary || !m_primary->setHeadsetMute(mute)) return;
     m_isMuteRequested = true;
-    // Not every device reports a change that it was told to make.
-    m_afterASecond.post([this] {
-        if (m_primary && m_isMuteRequested) muteChanged(m_primary->readMute());
+    // Not every device reports a change that it was told to make, and some cannot be asked either.
+    m_afterASecond.post([this, mute] {
+        if (m_primary && m_isMuteRequested) muteChanged(m_primary->readMute().value_or(mute));
     });
 }
 

@@ -132,10 +132,11 @@ std::wstring TrayDevice::headsetModel() const {
 
 // --- Mute -------------------------------------------------------------------------------------------------
 
-bool TrayDevice::readMute() const {
+std::optional<bool> TrayDevice::readMute() const {
     bool isMuted = false;
     auto* const host = command<IHostCommand>();
-    return host && host->getMute(isMuted) == DM_RESULT_SUCCESS && isMuted;
+    if (!host || host->getMute(isMuted) != DM_RESULT_SUCCESS) return std::nullopt;
+    return isMuted;
 }
 
 bool TrayDevice::setHeadsetMute(bool mute) {

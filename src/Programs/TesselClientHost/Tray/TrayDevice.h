@@ -57,7 +57,8 @@ public:
     /// up to a second.
     std::wstring headsetModel() const;
 
-    bool readMute() const;
+    /// Returns nothing when the device does not tell.
+    std::optional<bool> readMute() const;
     /// Returns whether the device took the command.
     bool setHeadsetMute(bool mute);
     /// Whether the user wants to see a reminder when speaking while muted.
