@@ -105,12 +105,18 @@ bool suitsLanguage(const FWUComponent& component, uint16_t language) {
            static_cast<uint16_t>(strtol(component.languageId.c_str(), nullptr, 10)) == language;
 }
 
+/// A headset that is away has the version "0", and so has a Bluetooth chip that has not told its own.
+bool isKnown(VersionType kind, const std::string& version) {
+    const bool isZeroUnknown = kind == VERSION_TYPE_REMOTE || kind == VERSION_TYPE_BLUETOOTH;
+    return !version.empty() && !(isZeroUnknown && version == "0");
+}
+
 /// Joins the USB version and those of the base and the headset where they add something.
 std::string joinVersions(std::map<VersionType, std::string>& versions) {
     std::string text = versions[VERSION_TYPE_USB];
     if (const std::string& base = versions[VERSION_TYPE_BASE]; !base.empty() && base != text)
         text += "_" + base;
-    if (const std::string& headset = versions[VERSION_TYPE_REMOTE]; !headset.empty() && headset != "0")
+    if (const std::string& headset = versions[VERSION_TYPE_REMOTE]; isKnown(VERSION_TYPE_REMOTE, headset))
         text += "_" + headset;
     return text;
 }
@@ -125,7 +131,7 @@ Result compareComponents(const SignedOnDevice& device, const FWUResponsePayload&
         if (kind == std::end(kComponentKinds) || !suitsLanguage(component, language)) continue;
         if (kind->isForOneHeadset && component.headsetId != headsetType) continue;
         const std::string& current = versions[kind->version] = device.get_version(kind->version);
-        if (!current.empty()) result = std::max(result, compareAndLog(component, current));
+        if (isKnown(kind->version, current)) result = std::max(result, compareAndLog(component, current));
     }
     return {toCompareResult(result), joinVersions(versions)};
 }
@@ -172,7 +178,7 @@ Result compareKip(const DeviceDecorator& headsetOrBase, const FWUResponsePayload
         const auto compareWith = [&](const std::string& current) {
             result = std::max(result, VersionComparator::compare(component.version, current, false));
         };
-        if (component.type == "hs") compareWith(headset);
+        if (component.type == "hs" && isKnown(VERSION_TYPE_REMOTE, headset)) compareWith(headset);
         if (component.type == "tuning") compareWith(tuning);
         if (component.type == "lang" && std::stoi(component.languageId) == language) compareWith(prompts);
     }

@@ -129,6 +129,13 @@ TEST_F(FWVersionComparerTest, StandardLetsTheNewestSuitableComponentDecide) {
     EXPECT_EQ(check("ABD", {part("usb", "120"), part("base", "121")}), (Result{CR_NEWER, "120"}));
 }
 
+TEST_F(FWVersionComparerTest, NothingIsOfferedForAHeadsetThatIsAway) {
+    VirtualWqDevice& base = plug(0x0ABD, Model::base());
+    expectVerdicts("ABD", {{{part("hs", "215")}, CR_NEWER}});
+    base.type("headset off");
+    expectVerdicts("ABD", {{{part("hs", "215")}, CR_OLDER}});
+}
+
 TEST_F(FWVersionComparerTest, ComponentsAreComparedUntilOneDiffers) {
     plug(0x4304);
     const FWUComponent usb = part("usb", "120");
@@ -179,7 +186,7 @@ TEST_F(FWVersionComparerTest, AHeadsetBehindABaseIsAskedThroughIt) {
 }
 
 TEST_F(FWVersionComparerTest, KipComparesHeadsetTuningAndLanguage) {
-    plug(0xACFE, Model::base());
+    VirtualWqDevice& base = plug(0xACFE, Model::base());
     expectVerdicts("ACFE", {
         {{part("hs", "213"), part("lang", "FF", "1031")}, CR_OLDER},
         {{part("hs", "214")},                             CR_SAME},
@@ -187,6 +194,8 @@ TEST_F(FWVersionComparerTest, KipComparesHeadsetTuningAndLanguage) {
         {{part("lang", "1", "English")},                  CR_ERROR},
     });
     EXPECT_EQ(check("ACFF", {part("hs", "215")}).result, CR_ERROR);
+    base.type("headset off");
+    expectVerdicts("ACFE", {{{part("hs", "215")}, CR_OLDER}});
 }
 // clang-format on
 
