@@ -104,7 +104,10 @@ void BatteryWatcher::onFirmwareUpdateEnded() {
 
 void BatteryWatcher::onCallControlChanged(const bool& enabled) {
     if (m_callControl.exchange(enabled) == enabled) return;
-    m_work.post([this] { rescan(); });
+    m_work.post([this] {
+        rescan();
+        raiseEventLater();
+    });
 }
 
 // --- Events of the device manager -------------------------------------------------------------------------
@@ -168,6 +171,7 @@ void BatteryWatcher::WatchDevice(const std::wstring& path) {
         if (!command || !reportsBattery(*command)) return;
         m_watched[path] = std::make_unique<BatteryWatcherDeviceEventsExtCallback>(*this, std::move(device));
         startTimer();
+        raiseEventLater();
     });
 }
 

@@ -17,6 +17,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr uint16_t kTellsOnlyItsLevel = 0x0ABC;
+
 std::atomic<int> g_talkTime = 660;
 std::atomic<bool> g_losesNextLevel = false;
 
@@ -35,6 +37,7 @@ public:
     using BaseHostCommand::getBatteryInfo;
     DMResult getBatteryInfo(BTBatteryStatus* status, int* talkTime, BTChargingStatus* charging, BatteryLevel*,
                             int*, int*) const override {
+        if (m_attached->getProductID() == kTellsOnlyItsLevel) return DM_RESULT_NOT_SUPPORTED;
         *status = BT_BATTERY_STATUS_HIGH;
         *talkTime = g_talkTime;
         *charging = BT_CHARGING_STATUS_CONNECTED_AND_FAST_CHARGING;
@@ -139,7 +142,7 @@ TEST_F(BatteryWatcherTest, FollowsTheAttachedHeadset) {
 }
 
 TEST_F(BatteryWatcherTest, AsksAgainForALevelThatCannotBeRead) {
-    VirtualDevice headset(unit(0x0ABC)); // reports levels only
+    VirtualDevice headset(unit(kTellsOnlyItsLevel));
     g_losesNextLevel = true;
     watcher.Init({});
     headset.plug();
@@ -163,6 +166,25 @@ TEST_F(BatteryWatcherTest, ANewLevelOutdatesTheTalkTime) {
     EXPECT_EQ(data.batteryLife, 0);
     EXPECT_EQ(data.batteryPercent, 0);
     EXPECT_EQ(data.batteryLevelSpecific, 25);
+}
+
+TEST_F(BatteryWatcherTest, TellsWhenWatchingBeginsAndEnds) {
+    VirtualDevice headset(unit(kTellsOnlyItsLevel));
+    Listener listener;
+    std::atomic<eBatteryWatcherStatus> status = BATTERY_WATCHER_NOT_FOUND;
+    listener.onEvent = [&] {
+        BatteryWatcherData fresh;
+        status = watcher.GetDeviceWatcherData(headset.path().c_str(), fresh, nullptr);
+    };
+    watcher.RegisterListener(&listener);
+    watcher.Init({});
+    headset.plug();
+    EXPECT_TRUE(eventually([&] { return status == BATTERY_WATCHER_OK; }));
+    watcher.onCallControlChanged(false);
+    EXPECT_TRUE(eventually([&] { return status == BATTERY_WATCHER_NO_DATA; }));
+    watcher.onCallControlChanged(true);
+    EXPECT_TRUE(eventually([&] { return status == BATTERY_WATCHER_OK; }));
+    watcher.UnregisterListener(&listener);
 }
 
 TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
