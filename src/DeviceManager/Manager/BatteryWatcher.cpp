@@ -137,13 +137,15 @@ void BatteryWatcher::onSystemResuming() {
 void BatteryWatcher::rescan() {
     Disconnect();
     if (!m_started || !m_callControl) return;
-    const std::vector<AttachedProduct> products = attachedProducts(m_deviceManager);
-    const bool hasAdapter = std::ranges::any_of(
-        products, [](const AttachedProduct& product) { return isBluetoothAdapter(product.productId); });
-    // A headset that an adapter reaches is watched through the adapter.
-    for (const AttachedProduct& product : products)
-        if (!hasAdapter || !DeviceTest::IsConnectedDeviceSupport(product.productId))
-            WatchDevice(product.path);
+    for (const AttachedProduct& product : attachedProducts(m_deviceManager))
+        WatchDevice(product.path);
+}
+
+/// A headset that an adapter reaches is watched through the adapter, even while it is plugged in by cable.
+/// When the adapter no longer reaches it, it must be watched directly.
+void BatteryWatcher::watchHeadsetsOnCable() {
+    for (const AttachedProduct& product : attachedProducts(m_deviceManager))
+        if (DeviceTest::IsConnectedDeviceSupport(product.productId)) WatchDevice(product.path);
 }
 
 void BatteryWatcher::Disconnect() {
@@ -203,17 +205,9 @@ void BatteryWatcher::RemoveWatch(const std::wstring& path) {
 void BatteryWatcher::deviceRemoved(const std::wstring& path) {
     if (!m_callControl) return;
     RemoveWatch(path);
-    if (m_watched.empty() && m_adapters.empty()) m_timer.Stop();
-
     const int productId = static_cast<int>(hidal_get_vid_pid(path) >> 16);
-    if (!m_adapters.empty() || !isBluetoothAdapter(productId)) return;
-    // The last adapter has gone. A headset that is also plugged in by cable was left to it, and must now be
-    // watched directly.
-    m_childrenScanned = false;
-    std::wstring headset;
-    for (const AttachedProduct& product : attachedProducts(m_deviceManager))
-        if (DeviceTest::IsConnectedDeviceSupport(product.productId)) headset = product.path;
-    if (!headset.empty()) WatchDevice(headset);
+    if (isBluetoothAdapter(productId)) watchHeadsetsOnCable();
+    if (m_watched.empty() && m_adapters.empty()) m_timer.Stop();
 }
 
 void BatteryWatcher::startTimer() {
@@ -270,6 +264,7 @@ void BatteryWatcher::childDisconnected(const Adapter& adapter, IConnectedDeviceA
     if (!known || !known->isEqual(address)) return;
     adapter->setChild(nullptr);
     m_childrenScanned = false;
+    watchHeadsetsOnCable();
 }
 
 void BatteryWatcher::RemoveDeviceWithPid(int productId) {

@@ -70,6 +70,7 @@ private:
 
     // The operations from here on run on the work thread only.
     void rescan();
+    void watchHeadsetsOnCable();
     void Disconnect();
     void WatchDevice(const std::wstring& path);
     void watchAdapter(const std::wstring& path);

@@ -17,12 +17,15 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr uint16_t kAdapter = 0x02ED;
 constexpr uint16_t kTellsOnlyItsLevel = 0x0ABC;
 
 std::atomic<int> g_talkTime = 660;
 std::atomic<bool> g_losesNextLevel = false;
+std::atomic<bool> g_isHeadsetNear = true;
+std::atomic<IDevice*> g_scanningAdapter; ///< the object that was last asked what is connected
 
-/// Has a battery, and a headset connected to it when it is an adapter.
+/// Has a battery. An adapter reaches a headset while that is near.
 class BatteryCommand : public BaseHostCommand, public IHostCommandOption {
 public:
     explicit BatteryCommand(IDevice* device) : BaseHostCommand(device), m_attached(device) {}
@@ -44,8 +47,10 @@ public:
         return DM_RESULT_SUCCESS;
     }
     DMResult setOption(CommandOption option, int) override {
-        if (option != COMMAND_OPTION_CONNECTED_DEVICES || m_attached->getProductID() != 0x02ED)
+        if (option != COMMAND_OPTION_CONNECTED_DEVICES || m_attached->getProductID() != kAdapter)
             return DM_RESULT_FAIL;
+        g_scanningAdapter = m_attached;
+        if (!g_isHeadsetNear) return DM_RESULT_SUCCESS;
         return extensionOf(*m_attached)
             .ConnectedDisconnectedDeviceEvent(new FakeAddress(m_attached, "h", true), true);
     }
@@ -189,7 +194,12 @@ TEST_F(BatteryWatcherTest, TellsWhenWatchingBeginsAndEnds) {
 
 TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
     // The same headset, on a cable and over Bluetooth.
-    VirtualDevice adapter(unit(0x02ED)), headset(unit(0x0166, "0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A"));
+    VirtualDevice adapter(unit(kAdapter)), headset(unit(0x0166, "0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A"));
+    const auto headsetComes = [](bool isNear) {
+        g_isHeadsetNear = isNear;
+        IDevice* const scanning = g_scanningAdapter;
+        extensionOf(*scanning).ConnectedDisconnectedDeviceEvent(new FakeAddress(scanning, "h"), isNear);
+    };
     watcher.Init({});
     headset.plug();
     ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
@@ -198,6 +208,16 @@ TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
     FakeAddress address(nullptr, "h");
     EXPECT_EQ(read(adapter, &address), BATTERY_WATCHER_OK);
 
+    headsetComes(false);
+    EXPECT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
+    headsetComes(true);
+    EXPECT_TRUE(becomes(BATTERY_WATCHER_NO_DATA, headset));
+
+    g_isHeadsetNear = false;
+    watcher.onSystemResuming();
+    EXPECT_EQ(read(headset), BATTERY_WATCHER_OK);
+    headsetComes(true);
+    EXPECT_TRUE(becomes(BATTERY_WATCHER_NO_DATA, headset));
     adapter.unplug();
     EXPECT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
     EXPECT_EQ(read(adapter, &address), BATTERY_WATCHER_NO_DATA);
