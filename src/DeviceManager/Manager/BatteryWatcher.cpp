@@ -251,7 +251,7 @@ void BatteryWatcher::childConnected(const Adapter& adapter, IConnectedDeviceAddr
         fromInfo = settings->getBatteryLevel(level) == DM_RESULT_SUCCESS;
         settings->Release();
     }
-    adapter->record.adjust([=](BatteryWatcherData& data) { data.btFromInfo = fromInfo; });
+    adapter->record.reset(fromInfo);
     adapter->setChild(child.release());
     RemoveDeviceWithPid(productId);
     startTimer();

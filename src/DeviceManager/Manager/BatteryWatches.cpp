@@ -71,6 +71,12 @@ bool BatteryRecord::isDue() const {
     return !m_valid || Platform::now() > m_lastUpdate + getBatteryInfoPullInterval(m_data);
 }
 
+void BatteryRecord::reset(bool fromInfo) {
+    const std::lock_guard lock(m_mutex);
+    m_data = {.btFromInfo = fromInfo};
+    m_valid = false;
+}
+
 // --- Attached devices -------------------------------------------------------------------------------------
 
 AttachedWatch::BatteryWatcherDeviceEventsExtCallback(BatteryWatcher& owner, OwnedDevice device)

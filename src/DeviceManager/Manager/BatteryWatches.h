@@ -36,6 +36,8 @@ public:
         const std::lock_guard lock(m_mutex);
         change(m_data);
     }
+    /// Forgets the data, for a headset that takes the place of another.
+    void reset(bool fromInfo);
 
 private:
     mutable std::mutex m_mutex;

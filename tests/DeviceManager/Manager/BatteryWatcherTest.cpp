@@ -205,13 +205,20 @@ TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
     ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
     adapter.plug();
     ASSERT_TRUE(becomes(BATTERY_WATCHER_NO_DATA, headset));
-    FakeAddress address(nullptr, "h");
+    FakeAddress address(g_scanningAdapter, "h");
+    IConnectedDevice* child = nullptr;
+    extensionOf(*g_scanningAdapter).getConnectedDevice(&address, &child);
+    dynamic_cast<FakeConnectedDevice&>(*child).getConnectedDeviceEvents().fire(
+        &IConnectedDeviceCallback::onBatteryLevelChanged, BatteryLevelEventArgs{BATTERY_LEVEL_FULL});
     EXPECT_EQ(read(adapter, &address), BATTERY_WATCHER_OK);
+    EXPECT_EQ(data.batteryLevel, BATTERY_LEVEL_FULL);
 
     headsetComes(false);
     EXPECT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
     headsetComes(true);
     EXPECT_TRUE(becomes(BATTERY_WATCHER_NO_DATA, headset));
+    EXPECT_EQ(read(adapter, &address), BATTERY_WATCHER_OK);
+    EXPECT_EQ(data.batteryLevel, BATTERY_LEVEL_EMPTY) << "the last headset's";
 
     g_isHeadsetNear = false;
     watcher.onSystemResuming();
