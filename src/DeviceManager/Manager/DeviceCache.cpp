@@ -60,6 +60,18 @@ IDeviceExt* extensionOf(IDevice& device) {
     return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(&device, false)) : nullptr;
 }
 
+/// The extension keeps a device that has left until it is released, and would hand it out again for the next
+/// one at its address.
+void releaseConnectedDevice(IDeviceExt& extension, IConnectedDeviceAddress& address) {
+    IConnectedDeviceGroup* found = nullptr;
+    if (extension.getConnectedDevices(&found) != DM_RESULT_SUCCESS || !found) return;
+    const std::unique_ptr<IConnectedDeviceGroup, IDisposableDeleter> group(found);
+    while (IConnectedDevice* const device = group->getConnectedDevice()) {
+        const std::unique_ptr<IConnectedDeviceAddress, IDisposableDeleter> own(device->getAddress());
+        if (own && own->isEqual(&address)) return device->Release();
+    }
+}
+
 } // namespace
 
 DeviceCache::DeviceCache(IDeviceManager* deviceManager) : m_deviceManager(deviceManager) {
@@ -165,14 +177,17 @@ void DeviceCache::addConnected(IDevice* origin, const Address& address) {
     entry->info.connectedDevices[m_lastKey] = info;
 }
 
+/// What is connected behind a device leaves with it.
 void DeviceCache::removeConnected(IDevice* origin, const Address& address) {
+    if (IDeviceExt* const extension = extensionOf(*origin)) releaseConnectedDevice(*extension, *address);
+
     const std::lock_guard lock(m_mutex);
     Entry* const entry = find(origin);
     if (!entry) return;
     std::erase_if(entry->connected, [&](const auto& known) {
-        const bool isSame = known.second->isEqual(address.get());
-        if (isSame) entry->info.connectedDevices.erase(known.first);
-        return isSame;
+        const bool hasLeft = address->contains(known.second.get());
+        if (hasLeft) entry->info.connectedDevices.erase(known.first);
+        return hasLeft;
     });
 }
 

@@ -3,10 +3,12 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/ManagedDevices.h"
+#include "tests/Support/VirtualWqDevice.h"
 
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <set>
 
 using namespace std::chrono_literals;
 
@@ -70,6 +72,27 @@ TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
     }
     devices.stop();
     EXPECT_EQ(FakeConnectedDevice::alive, 0);
+}
+
+TEST(DeviceCache, ReadsEachHeadsetOfABaseAnew) {
+    const ManagedDevices devices(4);
+    const DeviceCache cache(devices.manager);
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    const auto behindIt = [&] {
+        std::set<int> productIds;
+        for (const CachedDeviceInfo& attached : cache.GetCachedDevicesInfo())
+            for (const auto& [key, device] : attached.connectedDevices)
+                productIds.insert(device.productId);
+        return productIds;
+    };
+    constexpr int kPhone = 0; // has no product id
+    base.plug();
+    EXPECT_TRUE(eventually([&] { return behindIt() == std::set{kPhone, 0x0C19}; }));
+    base.type("headset off");
+    EXPECT_TRUE(eventually([&] { return behindIt().empty(); }));
+    base.wq().setValue(0x0A02, {0x0A, 0xBE}, 0x20000000);
+    base.type("headset on");
+    EXPECT_TRUE(eventually([&] { return behindIt() == std::set{kPhone, 0x0ABE}; }));
 }
 
 } // namespace
