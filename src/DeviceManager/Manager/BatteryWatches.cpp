@@ -32,6 +32,9 @@ void setBatteryInfo(BatteryWatcherData& data, const HeadsetStateEventArgs& args)
     data.levelIndex = args.levelIndex;
     data.levelCount = args.levelCount;
     setCharging(data, args.chargingStatus);
+    if (args.batteryStatus != BT_BATTERY_STATUS_UNKNOWN &&
+        args.batteryStatus != BT_BATTERY_STATUS_NOT_BATTERY_POWERED)
+        data.batteryLevel = static_cast<BatteryLevel>(args.batteryStatus - 1);
 }
 
 /// What one battery query answers.
@@ -125,9 +128,6 @@ void AttachedWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     case HEADSET_STATE_BATTERY_INFO:
         record.update([&](BatteryWatcherData& data) {
             setBatteryInfo(data, args);
-            if (args.batteryStatus != BT_BATTERY_STATUS_UNKNOWN &&
-                args.batteryStatus != BT_BATTERY_STATUS_NOT_BATTERY_POWERED)
-                data.batteryLevel = static_cast<BatteryLevel>(args.batteryStatus - 1);
             getBatteryCorrectedData(data, productId);
         });
         break;

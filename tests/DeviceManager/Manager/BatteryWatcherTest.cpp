@@ -209,7 +209,8 @@ TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
     IConnectedDevice* child = nullptr;
     extensionOf(*g_scanningAdapter).getConnectedDevice(&address, &child);
     dynamic_cast<FakeConnectedDevice&>(*child).getConnectedDeviceEvents().fire(
-        &IConnectedDeviceCallback::onBatteryLevelChanged, BatteryLevelEventArgs{BATTERY_LEVEL_FULL});
+        &IConnectedDeviceCallback::onHeadsetStateChanged,
+        HeadsetStateEventArgs{.state = HEADSET_STATE_BATTERY_INFO, .batteryStatus = BT_BATTERY_STATUS_FULL});
     EXPECT_EQ(read(adapter, &address), BATTERY_WATCHER_OK);
     EXPECT_EQ(data.batteryLevel, BATTERY_LEVEL_FULL);
 
