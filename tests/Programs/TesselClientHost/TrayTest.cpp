@@ -276,6 +276,21 @@ TEST_F(Tray, FollowsAHeadsetBehindAnAdapter) {
     ASSERT_TRUE(tray->comesTo(": " + Model::corded().product + "|"));
 }
 
+TEST_F(Tray, TakesUpAHeadsetOnItsCableWhenItLeavesTheAdapter) {
+    using namespace VirtualWq;
+    show();
+    VirtualWqDevice adapter(Model::base(), 0x02EE), cable(Model::corded(), 0x015C);
+    adapter.wq().setValue(0x0A02, {0x01, 0x5C}, kHeadsetAddress); // its product id
+    adapter.plug();
+    ASSERT_TRUE(tray->comesTo(": Virtual wireless headset|"));
+    cable.plug();
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].size() == 2; }));
+    adapter.type("headset off");
+    ASSERT_TRUE(tray->comesTo(": Virtual base|"));
+    api("devices/setactive?path=" + Converter::ConvertToUTF8String(cable.path()));
+    EXPECT_TRUE(tray->comesTo(": " + Model::corded().product + "|"));
+}
+
 TEST_F(Tray, TellsOfAConferenceAndOfSpeakingWhileMuted) {
     using B = DescriptorBuilder;
     show();

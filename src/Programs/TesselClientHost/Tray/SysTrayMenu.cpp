@@ -302,10 +302,12 @@ void SysTrayMenu::onChildLink(const std::wstring& path, TrayDevice::Address addr
     postFor(path, [=, this](TrayDevice& device) {
         if (m_isSuspended || !address) return;
         if (!(isConnected ? device.childConnected(address) : device.childDisconnected(address))) return;
-        if (isConnected)
+        if (isConnected) {
             EraseDeviceConnectedDirectly(device.child->identity.productId);
-        else
+        } else {
             m_tray->HideBalloon();
+            attachDevices(DeviceTest::IsConnectedDeviceSupport); // it may still be attached by its cable
+        }
         refreshLater();
     });
 }
