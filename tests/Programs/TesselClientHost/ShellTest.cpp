@@ -138,7 +138,7 @@ TEST_F(Shell, ACopyThatDoesNotQuitIsKilledOnlyAfterItsUpdate) {
         UpdateShield shield(nullptr);
         shield.onFirmwareUpdateStarting();
         write(fs::path(folder) / "updating", "");
-        ASSERT_TRUE(eventually([&] { return fs::exists(fs::path(folder) / "finish"); }));
+        ASSERT_TRUE(patiently([&] { return fs::exists(fs::path(folder) / "finish"); }));
         shield.onFirmwareUpdateEnded();
         fs::remove_all(home.path());
         std::this_thread::sleep_for(1min);
@@ -151,7 +151,7 @@ TEST_F(Shell, ACopyThatDoesNotQuitIsKilledOnlyAfterItsUpdate) {
     const auto running = Platform::ChildProcess::start(
         "setpriv", {"--pdeathsig", "KILL", "env", "PLAY_UPDATING_COPY=" + home.path().string(),
                     "LD_LIBRARY_PATH=" + libraries, copy, "--gtest_filter=*.ACopyThatDoesNotQuit*"});
-    ASSERT_TRUE(eventually([&] { return fs::exists(home.path() / "updating"); }));
+    ASSERT_TRUE(patiently([&] { return fs::exists(home.path() / "updating"); }));
 
     const Platform::FasterClock clock(50);
     auto closing = std::async(std::launch::async, CloseOrKillRunningAtrium, copy.filename().string());
