@@ -58,6 +58,19 @@ int openAddressNotices() {
     throw error;
 }
 
+/// Whether a new address is one that the interface had already, and whose lease has only been prolonged.
+bool isRenewal(const nlmsghdr& message) {
+    const auto* const address = static_cast<const ifaddrmsg*>(NLMSG_DATA(&message));
+    size_t left = IFA_PAYLOAD(&message);
+    for (const rtattr* attribute = IFA_RTA(address); RTA_OK(attribute, left);
+         attribute = RTA_NEXT(attribute, left)) {
+        if (attribute->rta_type != IFA_CACHEINFO) continue;
+        const auto& times = *static_cast<const ifa_cacheinfo*>(RTA_DATA(attribute));
+        return times.tstamp != times.cstamp;
+    }
+    return false;
+}
+
 /// How many changes the next message tells of. After an overrun the lost ones count as one.
 int readNotices(int notices) {
     alignas(nlmsghdr) char buffer[16384];
@@ -67,7 +80,9 @@ int readNotices(int notices) {
     size_t left = static_cast<size_t>(received);
     for (const auto* message = reinterpret_cast<const nlmsghdr*>(buffer); NLMSG_OK(message, left);
          message = NLMSG_NEXT(message, left)) {
-        if (message->nlmsg_type == RTM_NEWADDR || message->nlmsg_type == RTM_DELADDR) ++changes;
+        if (message->nlmsg_type == RTM_DELADDR ||
+            (message->nlmsg_type == RTM_NEWADDR && !isRenewal(*message)))
+            ++changes;
     }
     return changes;
 }

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <arpa/inet.h>
+#include <linux/rtnetlink.h>
 #include <net/if.h>
 #include <net/route.h>
 #include <sys/ioctl.h>
@@ -20,6 +21,7 @@
 #include <cstring>
 #include <mutex>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -43,6 +45,23 @@ public:
         ifreq request = named(alias);
         request.ifr_addr = ipv4(address);
         ASSERT_EQ(ioctl(m_socket, SIOCSIFADDR, &request), 0) << strerror(errno);
+    }
+    /// Does what a DHCP client does when the server lets it keep its address.
+    void renewLease(const char* address) {
+        struct {
+            nlmsghdr header{};
+            ifaddrmsg interface {};
+            rtattr localHead{RTA_LENGTH(sizeof(in_addr)), IFA_LOCAL};
+            in_addr local{};
+            rtattr leaseHead{RTA_LENGTH(sizeof(ifa_cacheinfo)), IFA_CACHEINFO};
+            ifa_cacheinfo lease{.ifa_prefered = 600, .ifa_valid = 600};
+        } request;
+        request.header = {sizeof request, RTM_NEWADDR, NLM_F_REQUEST | NLM_F_REPLACE, 0, 0};
+        request.interface = {AF_INET, 8, 0, RT_SCOPE_UNIVERSE, if_nametoindex("lo")};
+        inet_pton(AF_INET, address, &request.local);
+        const int netlink = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE);
+        ASSERT_EQ(send(netlink, &request, sizeof request, 0), ssize_t{sizeof request}) << strerror(errno);
+        close(netlink);
     }
     void setUp(bool up) {
         ifreq request = named("lo");
@@ -143,12 +162,18 @@ TEST_F(NetworkTest, TellsEachListenerOfEachChange) {
     EXPECT_TRUE(removed.reaches(0));
     EXPECT_EQ(log.count("Notifying listeners that network interface has changed."), 3);
 
+    // The system notes the times of an address in hundredths of a second.
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    for (int renewal = 0; renewal < 20; ++renewal)
+        loopback.renewLease("10.1.0.1");
+
     once.throwFromNowOn();
     loopback.addAddress("lo:4", "10.1.0.4");
     loopback.addAddress("lo:5", "10.1.0.5");
     EXPECT_TRUE(once.reaches(5));
     EXPECT_TRUE(twice.reaches(5));
     EXPECT_TRUE(notifier->Exit());
+    EXPECT_TRUE(once.reaches(5)) << "a renewal is no change";
     EXPECT_FALSE(notifier->unregisterCallback(&once));
 }
 
