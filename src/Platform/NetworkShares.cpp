@@ -2,8 +2,10 @@
 
 #include "Base/Trace.h"
 
+#include <chrono>
 #include <gio/gio.h>
 #include <memory>
+#include <thread>
 
 namespace Platform {
 namespace {
@@ -29,14 +31,21 @@ public:
     static void onDone(GObject*, GAsyncResult* result, void* call) {
         static_cast<Call*>(call)->m_result.reset(G_ASYNC_RESULT(g_object_ref(result)));
     }
-    GAsyncResult* wait() {
-        while (!m_result)
-            g_main_context_iteration(m_context.get(), true);
+    /// The operation must take this for `wait` to cancel it.
+    GCancellable* cancellable() const { return m_cancellable.get(); }
+    /// Returns when the operation has ended. It is cancelled as soon as `giveUp` returns true.
+    GAsyncResult* wait(const std::function<bool()>& giveUp = {}) {
+        while (!m_result) {
+            if (giveUp && giveUp()) g_cancellable_cancel(m_cancellable.get());
+            const bool hasWorked = g_main_context_iteration(m_context.get(), !giveUp);
+            if (!hasWorked) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
         return m_result.get();
     }
 
 private:
     const Owned<GMainContext> m_context;
+    const Owned<GCancellable> m_cancellable{g_cancellable_new()};
     Owned<GAsyncResult> m_result;
 };
 
@@ -87,16 +96,16 @@ int codeOf(const Owned<GError>& error) {
 
 class DesktopShares : public NetworkShares {
 public:
-    int mount(const std::string& url, std::string& folder) override {
+    int mount(const std::string& url, std::string& folder, const std::function<bool()>& giveUp) override {
         Credentials credentials;
         const Owned<GFile> file = fileOf(url, credentials);
         const Owned<GMountOperation> operation(g_mount_operation_new());
         g_signal_connect(operation.get(), "ask-password", G_CALLBACK(answerPassword), &credentials);
         Call call;
-        g_file_mount_enclosing_volume(file.get(), G_MOUNT_MOUNT_NONE, operation.get(), nullptr, Call::onDone,
-                                      &call);
+        g_file_mount_enclosing_volume(file.get(), G_MOUNT_MOUNT_NONE, operation.get(), call.cancellable(),
+                                      Call::onDone, &call);
         GError* failure = nullptr;
-        if (!g_file_mount_enclosing_volume_finish(file.get(), call.wait(), &failure))
+        if (!g_file_mount_enclosing_volume_finish(file.get(), call.wait(giveUp), &failure))
             return codeOf(Owned<GError>(failure));
         const std::string path = pathOf(file.get());
         if (path.empty()) return G_IO_ERROR_NOT_SUPPORTED; // mounted, but no program can read it by a path

@@ -29,11 +29,23 @@ std::optional<std::string> UrlForPath(const std::string& share) {
     return Corvex::PathUtils::getShortPath(share);
 }
 
+constexpr std::chrono::milliseconds kPause{50};
+
+/// Takes the mutex, which another mount may hold for as long as its server is silent. The lock is not held
+/// when `giveUp` has ended the wait.
+std::unique_lock<std::mutex> lockUnless(const std::function<bool()>& giveUp, std::mutex& mutex) {
+    std::unique_lock lock(mutex, std::try_to_lock);
+    while (!lock && !(giveUp && giveUp())) {
+        Platform::sleepFor(kPause);
+        lock.try_lock();
+    }
+    return lock;
+}
+
 /// A fresh mount shows its files a little later. That takes more than a second when the same share was just
 /// unmounted.
 void waitForFiles(const std::string& folder) {
     constexpr std::chrono::seconds kLongestWait{5};
-    constexpr std::chrono::milliseconds kPause{50};
     const Platform::TimePoint deadline = Platform::now() + kLongestWait;
     for (std::error_code error; Platform::now() < deadline; Platform::sleepFor(kPause)) {
         const std::filesystem::directory_iterator files(folder, error);
@@ -43,9 +55,10 @@ void waitForFiles(const std::string& folder) {
 
 } // namespace
 
-int32_t MacShareMounter::mount(std::string& share) {
+int32_t MacShareMounter::mount(std::string& share, const std::function<bool()>& giveUp) {
     FUNCLOG;
-    const std::lock_guard lock(cacheMutex);
+    const std::unique_lock lock = lockUnless(giveUp, cacheMutex);
+    if (!lock) return -1;
     LOG_DEBUG("mount url: " + forLog(share));
     if (const auto known = cache.find(share); known != cache.end()) {
         ++known->second.count;
@@ -55,7 +68,7 @@ int32_t MacShareMounter::mount(std::string& share) {
 
     const std::optional<std::string> url = UrlForPath(share);
     std::string folder;
-    const int code = url ? m_shares.mount(*url, folder) : EINVAL;
+    const int code = url ? m_shares.mount(*url, folder, giveUp) : EINVAL;
     if (code == 0) {
         waitForFiles(folder);
         cache[share] = {folder, 1};

@@ -3,6 +3,7 @@
 #include "Platform/NetworkShares.h"
 #include "Utility/IShareMounter.h"
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <string>
@@ -13,7 +14,7 @@ public:
 
     void init() override {}
     void exit() override {}
-    int32_t mount(std::string& share) override;
+    int32_t mount(std::string& share, const std::function<bool()>& giveUp = {}) override;
     int32_t unmount(const std::string& share) override;
     void adjustShareUrl(std::string& share) const override;
 

@@ -5,8 +5,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <functional>
+#include <future>
 #include <memory>
 #include <string>
 #include <thread>
@@ -17,7 +20,7 @@ namespace {
 /// Stands for the desktop's virtual file system.
 class Shares : public Platform::NetworkShares {
 public:
-    int mount(const std::string& url, std::string& folder) override {
+    int mount(const std::string& url, std::string& folder, const std::function<bool()>&) override {
         calls.push_back("mount " + url);
         if (mountResult == 0) folder = mounted;
         return mountResult;
@@ -66,6 +69,28 @@ TEST(ShareMounter, LeavesWhatOthersMounted) {
     EXPECT_EQ(share, "/etc");
     mounter.unmount("smb://server/share");
     EXPECT_EQ(shares.calls.size(), 2u);
+}
+
+TEST(ShareMounter, ASilentServerHoldsUpNobodyWhoGivesUp) {
+    struct SilentShares : Shares {
+        int mount(const std::string&, std::string&, const std::function<bool()>& giveUp) override {
+            isAsked.set_value();
+            while (!giveUp())
+                std::this_thread::yield();
+            return ETIMEDOUT;
+        }
+        std::promise<void> isAsked;
+    } shares;
+    std::atomic<bool> isEnding = false;
+    const auto mount = [&](const std::function<bool()>& giveUp) {
+        std::string share = "smb://silent/share";
+        return MacShareMounter(shares).mount(share, giveUp);
+    };
+    const auto first = std::async(std::launch::async, mount, [&] { return isEnding.load(); });
+    shares.isAsked.get_future().wait();
+    EXPECT_EQ(mount([] { return true; }), -1) << "the first one still waits";
+    isEnding = true;
+    first.wait();
 }
 
 TEST(ShareMounter, AnswersWhenTheFilesAreThere) {

@@ -236,7 +236,7 @@ FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, con
     std::string folder = share;
     mounter.init();
     FileTransferStatus status = Unreachable;
-    if (mounter.mount(folder) == 0) {
+    if (mounter.mount(folder, giveUp) == 0) {
         Target target(localPath, progress, giveUp);
         status = copy(folder + source.substr(share.size()), target);
         mounter.unmount(share);

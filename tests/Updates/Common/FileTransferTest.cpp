@@ -14,7 +14,9 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -105,7 +107,9 @@ TEST_F(FileTransferTest, ReportsProgressKeepsAnUnchangedFileAndGivesUp) {
 
 TEST_F(FileTransferTest, AShareIsMountedForTheCopyOnly) {
     struct Shares : Platform::NetworkShares {
-        int mount(const std::string& url, std::string& local) override {
+        int mount(const std::string& url, std::string& local, const std::function<bool()>& giveUp) override {
+            while (url == "smb://silent/updates" && !giveUp())
+                std::this_thread::yield();
             local = root;
             mounts += url == "smb://server/updates";
             return url == "smb://server/updates" ? 0 : EHOSTUNREACH;
@@ -120,6 +124,9 @@ TEST_F(FileTransferTest, AShareIsMountedForTheCopyOnly) {
     MacShareMounter mounter(shares);
 
     EXPECT_EQ(Download::CopyFromShare(mounter, "smb://other/updates/a b.zip", target), Status::Unreachable);
+    const auto giveUp = [asked = 0]() mutable { return ++asked > 3; };
+    EXPECT_EQ(Download::CopyFromShare(mounter, "smb://silent/updates/a b.zip", target, {}, giveUp),
+              Status::Unreachable);
     EXPECT_EQ(Download::CopyFromShare(mounter, "smb://server/updates/c.zip", target), Status::FileNotFound);
     EXPECT_EQ(result(), "nothing");
     EXPECT_EQ(Download::CopyFromShare(mounter, R"(\\server\updates\a b.zip)", target), Status::Done);

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -34,13 +35,14 @@ constexpr std::chrono::minutes kMembershipLifetime{60};
 /// The folder in which a share can be read while this object lives.
 class MountedShare {
 public:
-    explicit MountedShare(const std::string& share) : m_share(share), m_folder(share) {
+    MountedShare(const std::string& share, const std::function<bool()>& giveUp)
+        : m_share(share), m_folder(share) {
         if (!Corvex::PathUtils::isNetworkSharePath(share)) return;
         m_mounter.reset(createShareMounter());
         m_mounter->init();
         m_mounter->adjustShareUrl(m_share);
         m_folder = m_share;
-        if (m_mounter->mount(m_folder) != 0) m_folder.clear();
+        if (m_mounter->mount(m_folder, giveUp) != 0) m_folder.clear();
     }
     ~MountedShare() {
         if (!m_mounter) return;
@@ -131,7 +133,7 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
 }
 
 std::optional<NetworkShareScanner::Packages> NetworkShareScanner::readShare(const std::string& share) const {
-    const MountedShare mounted(share);
+    const MountedShare mounted(share, [this] { return isEnding(); });
     std::error_code error;
     std::set<fs::path> files;
     for (fs::directory_iterator file(mounted.folder(), error); !error && file != fs::directory_iterator();
