@@ -161,7 +161,9 @@ bool SystemInfo::getSoundCardInfo(std::wstring& maker) {
     maker = L"Apple Inc.";
     const std::vector<Platform::SoundDevice> devices =
         Platform::soundDevices(Platform::SoundDirection::Output);
-    const auto builtIn = std::ranges::find(devices, true, &Platform::SoundDevice::isBuiltIn);
+    auto builtIn = std::ranges::find(devices, true, &Platform::SoundDevice::isBuiltIn);
+    // The system does not call a card internal that lies behind a PCI bridge, as in most computers by AMD.
+    if (builtIn == devices.end()) builtIn = std::ranges::find(devices, "pci", &Platform::SoundDevice::bus);
     if (builtIn != devices.end()) take(builtIn->maker, maker);
     return true;
 }

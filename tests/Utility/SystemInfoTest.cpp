@@ -166,6 +166,13 @@ TEST(SystemInfo, NamesTheSoundDevices) {
         EXPECT_TRUE(SystemInfo::getSoundCardInfo(maker));
         EXPECT_EQ(maker, L"Realtek Semiconductor");
     }
+    {
+        const SoundServer server({"module-null-sink sink_name=usb sink_properties=device.bus=usb",
+                                  "module-null-sink sink_name=card sink_properties=\"device.bus=pci "
+                                  "device.vendor.name='Advanced Micro Devices'\""});
+        EXPECT_TRUE(SystemInfo::getSoundCardInfo(maker));
+        EXPECT_EQ(maker, L"Advanced Micro Devices");
+    }
     EXPECT_FALSE(SystemInfo::getDefaultAudioDevices(output, input));
     EXPECT_EQ(Corvex::getDefaultDevice(Corvex::AudioMixerInput), 0u);
     EXPECT_TRUE(SystemInfo::getSoundCardInfo(maker));
