@@ -49,4 +49,42 @@ Inhibition::~Inhibition() {
     close(m_descriptor);
 }
 
+/// The name of a service is that of its interface too.
+struct DesktopInhibition::Service {
+    const char *name, *object, *end;
+};
+
+std::unique_ptr<DesktopInhibition> DesktopInhibition::take(const std::string& program,
+                                                           const std::string& reason) {
+    // GNOME's own service also keeps a computer awake whose screen the user has locked.
+    static constexpr Service kGnome{"org.gnome.SessionManager", "/org/gnome/SessionManager", "Uninhibit"};
+    static constexpr Service kAnyDesktop{"org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver",
+                                         "UnInhibit"};
+    constexpr uint32_t kNoWindow = 0, kSuspendAndIdle = 4 | 8;
+
+    sd_bus* bus = nullptr;
+    if (sd_bus_open_user(&bus) < 0) return nullptr;
+    sd_bus_set_method_call_timeout(bus, kAnswerMicroseconds);
+    const auto inhibit = [&](const Service& service, const char* types, auto... arguments) {
+        sd_bus_message* answer = nullptr;
+        uint32_t cookie = 0;
+        const bool isTaken = sd_bus_call_method(bus, service.name, service.object, service.name, "Inhibit",
+                                                nullptr, &answer, types, arguments...) >= 0 &&
+                             sd_bus_message_read(answer, "u", &cookie) >= 0;
+        sd_bus_message_unref(answer);
+        return std::unique_ptr<DesktopInhibition>(isTaken ? new DesktopInhibition(bus, service, cookie)
+                                                          : nullptr);
+    };
+    auto inhibition = inhibit(kGnome, "susu", program.c_str(), kNoWindow, reason.c_str(), kSuspendAndIdle);
+    if (!inhibition) inhibition = inhibit(kAnyDesktop, "ss", program.c_str(), reason.c_str());
+    if (!inhibition) sd_bus_close_unref(bus);
+    return inhibition;
+}
+
+DesktopInhibition::~DesktopInhibition() {
+    sd_bus_call_method_async(m_bus, nullptr, m_service.name, m_service.object, m_service.name, m_service.end,
+                             nullptr, nullptr, "u", m_cookie);
+    sd_bus_flush_close_unref(m_bus);
+}
+
 } // namespace Platform

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
+
+struct sd_bus;
 
 namespace Platform {
 
@@ -20,6 +23,27 @@ private:
     explicit Inhibition(int descriptor) : m_descriptor(descriptor) {}
 
     const int m_descriptor;
+};
+
+/// Keeps the desktop of the user's session from treating the computer as unused while this object lives: from
+/// blanking the screen, and from suspending the computer. GNOME does both whatever logind is asked for.
+class DesktopInhibition {
+public:
+    /// Returns null when the session has no such desktop.
+    static std::unique_ptr<DesktopInhibition> take(const std::string& program, const std::string& reason);
+    ~DesktopInhibition();
+    DesktopInhibition(const DesktopInhibition&) = delete;
+    DesktopInhibition& operator=(const DesktopInhibition&) = delete;
+
+private:
+    struct Service;
+
+    DesktopInhibition(sd_bus* bus, const Service& service, uint32_t cookie)
+        : m_bus(bus), m_service(service), m_cookie(cookie) {}
+
+    sd_bus* const m_bus; ///< stays open, because the desktop forgets whoever leaves the bus
+    const Service& m_service;
+    const uint32_t m_cookie;
 };
 
 } // namespace Platform

@@ -18,7 +18,7 @@
 namespace Corvex {
 namespace {
 
-/// Holds the one thing that keeps the display awake.
+/// Holds what keeps the display awake: one assertion of the computer's and one of the desktop's.
 class MacPowerManagerUtil {
 public:
     static MacPowerManagerUtil& instance() {
@@ -29,11 +29,12 @@ public:
     int32_t DisableSleep() {
         LOG_DEBUG("MacPowerManagerUtil:DisableSleep");
         const std::lock_guard lock(m_mutex);
-        if (m_assertion) return 0;
+        if (m_assertion || m_desktopAssertion) return 0;
+        constexpr char kProgram[] = "Corvex Atrium", kReason[] = "Corvex Headset updater is performing DFU";
         std::string error;
-        m_assertion = Platform::Inhibition::take("idle", "Corvex Atrium",
-                                                 "Corvex Headset updater is performing DFU", error);
-        if (m_assertion) return 0;
+        m_assertion = Platform::Inhibition::take("idle", kProgram, kReason, error);
+        m_desktopAssertion = Platform::DesktopInhibition::take(kProgram, kReason);
+        if (m_assertion || m_desktopAssertion) return 0;
         LOG_ERROR("MacPowerManagerUtil:DisableSleep: IOPMAssertionCreateWithName failed");
         LOG_DEBUG("no inhibition of idle: " + error);
         return -1;
@@ -43,11 +44,13 @@ public:
         LOG_DEBUG("MacPowerManagerUtil:EnableSleep");
         const std::lock_guard lock(m_mutex);
         m_assertion.reset();
+        m_desktopAssertion.reset();
     }
 
 private:
     std::mutex m_mutex;
     std::unique_ptr<Platform::Inhibition> m_assertion;
+    std::unique_ptr<Platform::DesktopInhibition> m_desktopAssertion;
 };
 
 /// Whether the text begins with "scheme:", so that no option or file of ours is ever opened as a link.

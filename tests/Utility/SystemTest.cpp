@@ -1,8 +1,10 @@
 #include "Utility/System.h"
 
+#include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <boost/algorithm/string/replace.hpp>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -13,6 +15,7 @@
 #include <gio/gio.h>
 #include <gio/gunixfdlist.h>
 #include <poll.h>
+#include <string_view>
 #include <thread>
 #include <unistd.h>
 
@@ -21,10 +24,12 @@ using Corvex::System;
 
 namespace {
 
-/// A logind of the test's own, on a bus of its own.
+/// A logind and a desktop of the test's own, on a bus of its own.
 class FakeLogind {
 public:
-    FakeLogind() : m_bus(g_test_dbus_new(G_TEST_DBUS_NONE)) {
+    /// `desktop` is the service that takes the desktop's inhibitions.
+    explicit FakeLogind(std::string desktop)
+        : m_desktop(std::move(desktop)), m_bus(g_test_dbus_new(G_TEST_DBUS_NONE)) {
         g_test_dbus_up(m_bus);
         setenv("DBUS_SYSTEM_BUS_ADDRESS", g_test_dbus_get_bus_address(m_bus), true);
         std::promise<void> ready;
@@ -40,6 +45,8 @@ public:
     }
 
     std::string requests() const { return m_requests; }
+    /// How many inhibitions the desktop has been asked for and not yet relieved of.
+    int desktopInhibitions() const { return m_desktopInhibitions; }
     /// Whether nobody holds the descriptor that was handed out last. The bus lets go of its own copy a little
     /// later.
     bool isReleasedWithin(int milliseconds) const {
@@ -59,16 +66,31 @@ private:
         GDBusNodeInfo* const node = g_dbus_node_info_new_for_xml(
             "<node><interface name='org.freedesktop.login1.Manager'><method name='Inhibit'>"
             "<arg type='s' direction='in'/><arg type='s' direction='in'/><arg type='s' direction='in'/>"
-            "<arg type='s' direction='in'/><arg type='h' direction='out'/></method></interface></node>",
+            "<arg type='s' direction='in'/><arg type='h' direction='out'/></method></interface>"
+            "<interface name='org.gnome.SessionManager'><method name='Inhibit'>"
+            "<arg type='s' direction='in'/><arg type='u' direction='in'/><arg type='s' direction='in'/>"
+            "<arg type='u' direction='in'/><arg type='u' direction='out'/></method>"
+            "<method name='Uninhibit'><arg type='u' direction='in'/></method></interface>"
+            "<interface name='org.freedesktop.ScreenSaver'><method name='Inhibit'>"
+            "<arg type='s' direction='in'/><arg type='s' direction='in'/><arg type='u' "
+            "direction='out'/></method>"
+            "<method name='UnInhibit'><arg type='u' direction='in'/></method></interface></node>",
             nullptr);
         constexpr GDBusInterfaceVTable kTable{&FakeLogind::inhibit, nullptr, nullptr, {}};
         g_dbus_connection_register_object(connection, "/org/freedesktop/login1", node->interfaces[0], &kTable,
                                           this, nullptr, nullptr);
-        GVariant* const owned = g_dbus_connection_call_sync(
-            connection, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
-            "RequestName", g_variant_new("(su)", "org.freedesktop.login1", 0), nullptr,
-            G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
-        g_variant_unref(owned);
+        constexpr GDBusInterfaceVTable kDesktopTable{&FakeLogind::inhibitDesktop, nullptr, nullptr, {}};
+        g_dbus_connection_register_object(connection,
+                                          ("/" + boost::replace_all_copy(m_desktop, ".", "/")).c_str(),
+                                          g_dbus_node_info_lookup_interface(node, m_desktop.c_str()),
+                                          &kDesktopTable, this, nullptr, nullptr);
+        for (const char* const name : {"org.freedesktop.login1", m_desktop.c_str()}) {
+            GVariant* const owned = g_dbus_connection_call_sync(
+                connection, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
+                "RequestName", g_variant_new("(su)", name, 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+                nullptr);
+            g_variant_unref(owned);
+        }
         ready.set_value();
         g_main_loop_run(m_loop);
         g_dbus_node_info_unref(node);
@@ -95,24 +117,43 @@ private:
         g_object_unref(descriptors);
     }
 
+    static void inhibitDesktop(GDBusConnection*, const char*, const char*, const char*, const char* method,
+                               GVariant* parameters, GDBusMethodInvocation* invocation, void* context) {
+        auto& self = *static_cast<FakeLogind*>(context);
+        constexpr uint32_t kCookie = 7;
+        if (std::string_view(method) == "Inhibit") {
+            ++self.m_desktopInhibitions;
+            g_dbus_method_invocation_return_value(invocation, g_variant_new("(u)", kCookie));
+        } else {
+            uint32_t cookie = 0;
+            g_variant_get(parameters, "(u)", &cookie);
+            if (cookie == kCookie) --self.m_desktopInhibitions;
+            g_dbus_method_invocation_return_value(invocation, nullptr);
+        }
+    }
+
+    const std::string m_desktop;
     GTestDBus* const m_bus;
     GMainLoop* m_loop = nullptr;
     std::thread m_thread;
     std::string m_requests;
     std::atomic<int> m_readEnd{-1};
+    std::atomic<int> m_desktopInhibitions{0};
 };
 
 TEST(System, HoldsOneInhibitionUntilSleepIsEnabled) {
     const std::string failure = "MacPowerManagerUtil:DisableSleep: IOPMAssertionCreateWithName failed";
-    {
-        FakeLogind logind;
+    for (const char* const desktop : {"org.gnome.SessionManager", "org.freedesktop.ScreenSaver"}) {
+        const FakeLogind logind(desktop);
         System::EnableSleep();
         EXPECT_EQ(System::ProhibitSleep(), 0);
         EXPECT_EQ(System::ProhibitSleep(), 0);
         EXPECT_EQ(logind.requests(), "idle|Corvex Atrium|Corvex Headset updater is performing DFU|block\n");
         EXPECT_FALSE(logind.isReleasedWithin(100));
+        EXPECT_EQ(logind.desktopInhibitions(), 1);
         System::EnableSleep();
         EXPECT_TRUE(logind.isReleasedWithin(10000));
+        EXPECT_TRUE(eventually([&] { return logind.desktopInhibitions() == 0; }));
         EXPECT_EQ(System::ProhibitSleep(), 0);
         EXPECT_FALSE(logind.isReleasedWithin(100));
         System::EnableSleep();
