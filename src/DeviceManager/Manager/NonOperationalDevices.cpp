@@ -84,15 +84,26 @@ NonOperDevice J2_6_x0Brick(const std::wstring& path, uint16_t vendorId, uint16_t
     return makeRecord(vendorId, productId, products, device.serialNumber());
 }
 
+/// Whether the device manager serves an interface of the device with this path. Another device of the same
+/// product does not count.
+bool hasServedInterface(const std::wstring& path, IDeviceManager& manager) {
+    const auto isOfThisDevice = [&](const std::wstring& other) {
+        return hidal_get_vid_pid(other) == hidal_get_vid_pid(path) &&
+               hidal_private_get_location_id(other) == hidal_private_get_location_id(path);
+    };
+    return std::ranges::any_of(hidal_get_all_paths(), [&](const std::wstring& other) {
+        IDevice* served = nullptr;
+        if (!isOfThisDevice(other) || manager.getDevice(other.c_str(), &served) != DM_RESULT_SUCCESS)
+            return false;
+        served->Release();
+        return true;
+    });
+}
+
 NonOperDevice KtlDeviceBrick(const std::wstring& path, uint16_t vendorId, uint16_t productId,
                              IDeviceManager& manager) {
     const OpenHandle device(path);
-    if (device.usagePage() != kConsumerPage) return {};
-    IDevice* working = nullptr;
-    if (manager.getDevice(vendorId, productId, &working) == DM_RESULT_SUCCESS && working) {
-        working->Release();
-        return {};
-    }
+    if (device.usagePage() != kConsumerPage || hasServedInterface(path, manager)) return {};
     return makeRecord(vendorId, productId, {&productId, 1}, device.serialNumber());
 }
 

@@ -81,4 +81,25 @@ TEST(NonOperationalDevices, ListsDevicesInTheirBootloader) {
     EXPECT_EQ(devices.manager->getNonOperDeviceInfo(1, &count, nullptr), 3);
 }
 
+/// Some products show their bootloader only by lacking the interface that a working one has.
+TEST(NonOperationalDevices, AreFoundBesideAWorkingDeviceOfTheSameProduct) {
+    ManagedDevices devices;
+    constexpr uint32_t kWorking = 1, kInBootloader = 2;
+    const Case consumer{"", 0x047F, 0xC02F, 0x000C, false, {}};
+    VirtualDevice::Description vendor = VirtualDevice::standard();
+    vendor.productId = consumer.productId;
+    vendor.locationId = kWorking;
+    VirtualDevice working(vendor), itsConsumerInterface(describe(consumer, kWorking));
+    VirtualDevice inBootloader(describe(consumer, kInBootloader));
+    for (VirtualDevice* const device : {&working, &itsConsumerInterface, &inBootloader})
+        device->plug();
+    ASSERT_TRUE(eventually([] { return hidal_get_all_paths().size() == 3; }));
+
+    Record records[3];
+    int32_t count = -1;
+    EXPECT_EQ(devices.manager->getNonOperDeviceInfo(3, &count, records), 0);
+    ASSERT_EQ(count, 1);
+    EXPECT_EQ(records[0].devicePath, inBootloader.path(0x000C, 1));
+}
+
 } // namespace
