@@ -19,6 +19,7 @@
 #include <memory>
 #include <poll.h>
 #include <string>
+#include <sys/inotify.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 #include <vector>
@@ -145,12 +146,35 @@ private:
 class HidRawBackEnd : public HidBackEnd {
 public:
     explicit HidRawBackEnd(const std::shared_ptr<HidBackEndHost>& host) : m_host(host) {
+        // When a user's session becomes the active one, the login service gives it access to the devices, and
+        // udev tells nothing of that. The watch begins before the listing, so that no change is missed.
+        const auto permissions = std::make_shared<File>(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+        const bool isWatched = ::inotify_add_watch(permissions->get(), "/dev", IN_ATTRIB) >= 0;
+        if (!isWatched) LOG_WARN("nobody tells of changed permissions: %s", std::strerror(errno));
+
         for (const Udev<udev_device>& device : presentDevices(m_monitor.context(), "hidraw"))
             add(device.get(), false);
         m_monitor.watch(m_host->loop(), std::bind_front(&HidRawBackEnd::onEvent, this));
+        if (isWatched)
+            m_host->loop().watch(permissions->get(), [this, permissions] {
+                char changes[4096];
+                while (::read(permissions->get(), changes, sizeof(changes)) > 0)
+                    continue;
+                renewAccessible();
+                return true;
+            });
     }
 
 private:
+    void renewAccessible() {
+        for (const std::shared_ptr<HidRawNode>& node : std::vector(m_nodes)) {
+            if (!hasGainedAccess(node->systemPath)) continue;
+            const Udev<udev_device> device(
+                udev_device_new_from_syspath(m_monitor.context(), node->systemPath.c_str()));
+            if (device) onEvent("change", device.get());
+        }
+    }
+
     void onEvent(const std::string& action, udev_device* device) {
         const std::string systemPath = textOf(udev_device_get_syspath(device));
         // A device that has only now become accessible is reported as removed and arrived, as nobody could

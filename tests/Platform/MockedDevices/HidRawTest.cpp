@@ -149,16 +149,22 @@ protected:
 TEST_F(HidRawHeadset, ArrivesAnewWhenItGetsItsAccess) {
     // No mode keeps root out, but a missing node does.
     const std::string node = std::getenv("UMOCKDEV_DIR") + std::string("/dev/hidraw0");
-    for (const char* action : {"add", "change"}) {
+    const auto tell = [&](const std::string& action) {
+        if (action == "permissions") // They change without an event of udev when the session becomes active.
+            EXPECT_EQ(::lchown(node.c_str(), ::getuid(), ::getgid()), 0);
+        else
+            umockdev_testbed_uevent(testbed, kNode, action.c_str());
+    };
+    for (const char* action : {"add", "change", "permissions"}) {
         std::filesystem::rename(node, node + ".away");
         startBus();
         ASSERT_FALSE(bus->open(bus->devices().at(0)));
         std::filesystem::rename(node + ".away", node);
-        umockdev_testbed_uevent(testbed, kNode, action);
+        tell(action);
         ASSERT_EQ(log.take(2), "removed; arrived") << action;
         EXPECT_TRUE(bus->open(bus->devices().at(0)));
 
-        umockdev_testbed_uevent(testbed, kNode, action);
+        tell(action);
         umockdev_testbed_uevent(testbed, kNode, "remove");
         EXPECT_EQ(log.take(1), "removed") << "only once";
     }
