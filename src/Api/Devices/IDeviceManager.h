@@ -104,8 +104,8 @@ public:
     virtual DMResult registerCallback(IGenericDeviceCallback* listener) = 0;
     virtual DMResult unregisterCallback(IGenericDeviceCallback* listener) = 0;
 
-    /// With the filter off, devices that are not supported are built too. Firmware updates need that for a
-    /// while.
+    /// With the filter off, look-ups find devices that are not supported too. Firmware updates need that for
+    /// a while. Such devices are never announced to listeners.
     virtual DMResult setDeviceFilterEnabled(bool enabled) = 0;
     virtual bool getDeviceFilterEnabled() = 0;
 

@@ -80,6 +80,8 @@ private:
     // cannot be used.
     BuiltDevice openDevice(const wchar_t* path);
     BuiltDevice getDeviceImp(const wchar_t* path);
+    /// With `filter` it refuses devices that are not supported.
+    BuiltDevice getDeviceImp(const wchar_t* path, bool filter);
     BuiltDevice getDeviceImp(uint16_t usagePage, const wchar_t* path);
     void keepOpen(const wchar_t* path);
     bool isSupportedDevice(Device& device);

@@ -80,6 +80,10 @@ DeviceManager::BuiltDevice DeviceManager::openDevice(const wchar_t* path) {
 }
 
 DeviceManager::BuiltDevice DeviceManager::getDeviceImp(const wchar_t* path) {
+    return getDeviceImp(path, m_filterEnabled);
+}
+
+DeviceManager::BuiltDevice DeviceManager::getDeviceImp(const wchar_t* path, bool filter) {
     BuiltDevice device = openDevice(path);
     if (!device) return nullptr;
 
@@ -89,7 +93,7 @@ DeviceManager::BuiltDevice DeviceManager::getDeviceImp(const wchar_t* path) {
 
     const bool isFiltered = vendorId == kCorvexVendorId || vendorId == kDellVendorId;
     const bool isSupported = isFiltered
-                                 ? isSupportedDevice(*device)
+                                 ? !filter || isSupportedDevice(*device)
                                  : vendorId != kOrvanecomVendorId || productId == ProductId::kVideoDevice;
     if (!isSupported) {
         LOG_INFO("%s Found %s device HID usage page which is NOT supported, PID: %x UsagePage: %x",
@@ -130,7 +134,6 @@ void DeviceManager::keepOpen(const wchar_t* path) {
 }
 
 bool DeviceManager::isSupportedDevice(Device& device) {
-    if (!m_filterEnabled) return true;
     if (isIn(ProductSet::kUnsupported, device.getProductID())) return false;
     const IDeviceAttributes* const attributes = device.getDeviceAttributes();
     if (!attributes) {

@@ -83,7 +83,7 @@ void DeviceManager::HandleHidDeviceNotification(eDeviceNotificationEvent event, 
 void DeviceManager::hidDeviceArrived(const wchar_t* path) {
     const auto vendor = std::ranges::find_if(kVendors, [&](const Vendor& one) { return one.hasPath(path); });
     if (vendor == std::end(kVendors)) return;
-    BuiltDevice device = getDeviceImp(path);
+    BuiltDevice device = getDeviceImp(path, true);
     if (!device) {
         LOG_DEBUG(vendor->openFailure);
         return;
@@ -138,7 +138,7 @@ void DeviceManager::notifyDeviceAdded(OwnedDevice device, const std::wstring& pa
     const auto first = std::make_shared<OwnedDevice>(std::move(device));
     m_listeners.announce([this, first, path](IDeviceManagerCallback& listener) {
         if (!m_hidNotifier->HasArrived(path.c_str())) return;
-        OwnedDevice own = *first ? std::move(*first) : getDeviceImp(path.c_str());
+        OwnedDevice own = *first ? std::move(*first) : getDeviceImp(path.c_str(), true);
         if (own) listener.onDeviceAdded(own.release(), path.c_str());
     });
 }

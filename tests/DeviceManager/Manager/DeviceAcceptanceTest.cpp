@@ -81,6 +81,8 @@ TEST(DeviceAcceptance, AnnouncesWhatIsSupported) {
     ManagedDevices devices;
     ArrivalRecorder listener;
     devices.manager->registerCallback(&listener);
+    EXPECT_TRUE(devices.manager->getDeviceFilterEnabled());
+    devices.manager->setDeviceFilterEnabled(false); // It concerns look-ups only.
     std::vector<std::unique_ptr<VirtualDevice>> units;
     std::map<std::wstring, std::wstring> expected, announced;
     for (const Case& one : kCases) {
@@ -95,6 +97,7 @@ TEST(DeviceAcceptance, AnnouncesWhatIsSupported) {
         if (arrival.path != last.path()) announced[arrival.path] = internalName(*arrival.device);
     EXPECT_EQ(announced, expected);
 
+    devices.manager->setDeviceFilterEnabled(true);
     for (size_t i = 0; i < units.size(); ++i) {
         const Case& one = kCases[i];
         SCOPED_TRACE(i);
@@ -112,7 +115,6 @@ TEST(DeviceAcceptance, AnnouncesWhatIsSupported) {
     group->Release();
 
     IDevice* device = nullptr;
-    EXPECT_TRUE(devices.manager->getDeviceFilterEnabled());
     devices.manager->setDeviceFilterEnabled(false);
     EXPECT_EQ(devices.manager->getDevice(0x047F, 0x0620, &device), 0); // as firmware updates need it
     if (device) device->Release();
