@@ -118,7 +118,7 @@ TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
     // clang-format off
     const Case cases[] = {
         {0x0C10, 0,      {.batteryLevel = BATTERY_LEVEL_HIGH},                     "high: A|(menuBattery75%)|menuMute"},
-        {0x0C10, 0,      {},                                                       "connected: A|(menuBattery)|"},
+        {0x0C10, 0,      {},                                                       "connected: A|(menuBattery0%)|"},
         {0x0417, 0,      {.batteryLevel = low},                                    "medium: A|(menuBatterymedium)|(menuMute)|-|"},
         {0x015C, 0,      {.batteryLevel = low, .levelIndex = 3, .levelCount = 5},  "low: A|(menuBattery70%)|"},
         {0x015C, 0,      {.batteryLevel = low, .levelIndex = 3, .levelCount = 1},  "low: A|(menuBatteryUnavailable)|"},
@@ -163,7 +163,7 @@ TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
     view.showDisconnected();
     state.battery->batteryLevel = BATTERY_LEVEL_EMPTY;
     view.DoUpdateSysTray(state);
-    EXPECT_THAT(tray.shown(), HasSubstr("|(menuBattery)|")) << "the text of the headset that has left";
+    EXPECT_THAT(tray.shown(), HasSubstr("|(menuBattery0%)|")) << "the text of the headset that has left";
 
     EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_VANT_480, 0xAC11), L"Corvex Vessa R830-M");
     EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_TAVRIN_480, 0xAB01), L"Corvex Vessa R540");
@@ -229,6 +229,10 @@ TEST_F(Tray, FollowsTheBatteryAndMutes) {
     ASSERT_TRUE(tray->comesTo("full: "));
     base.type("battery 1");
     ASSERT_TRUE(tray->comesTo("|(menuBattery25%)|menuMute|-|menuQuitApp"));
+    base.type("battery 0");
+    ASSERT_TRUE(tray->comesTo("|(menuBattery0%)|"));
+    base.type("battery 1");
+    ASSERT_TRUE(tray->comesTo("|(menuBattery25%)|"));
     tray->choose(L"menuMute");
     ASSERT_TRUE(tray->comesTo("mute: "));
     tray->choose(L"menuUnMute");

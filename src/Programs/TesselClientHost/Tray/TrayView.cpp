@@ -120,7 +120,6 @@ void TrayView::showDisconnected() {
     m_tray.HideBalloon();
     m_tray.SetTrayIcon(Disconnected);
     m_wasCharging = false;
-    m_batteryLabel.clear();
 }
 
 // --- Icon and tool tip ------------------------------------------------------------------------------------
@@ -133,9 +132,9 @@ void TrayView::showStatus(const TrayState& state) {
     std::wstring tooltip = isMuted ? title + L"\n" + text("menuMUTEON") : title;
 
     if (isCharging || (state.battery && state.battery->batteryLevel != BATTERY_LEVEL_EMPTY)) {
-        m_batteryLabel = getBatteryString(state);
         icon = isCharging ? Charging : getBatteryIcon(*state.battery, primaryProduct(state));
-        tooltip = isCharging ? title + L"\n" + text("battery-Charging") : tooltip + L"\n" + m_batteryLabel;
+        tooltip =
+            isCharging ? title + L"\n" + text("battery-Charging") : tooltip + L"\n" + getBatteryString(state);
         if (isCharging && !m_wasCharging)
             m_tray.PopupBalloon(text("battery-Charging"), title, {}, BalloonIcon::Charging, 2000);
         m_wasCharging = isCharging;
@@ -181,8 +180,9 @@ TrayView::Entry TrayView::entryFor(const TrayState::Device& device) const {
     return {{device.name, [this, pid = device.productId] { m_menus.ShowAboutPageWithPid(pid); }}, true};
 }
 
-TrayView::Entry TrayView::batteryEntry() const {
-    return {{m_batteryLabel.empty() ? text("menuBattery") : m_batteryLabel}};
+TrayView::Entry TrayView::batteryEntry(const TrayState& state) const {
+    const std::wstring label = getBatteryString(state);
+    return {{label.empty() ? text("menuBattery") : label}};
 }
 
 std::vector<TrayView::Entry> TrayView::menuForNoHeadset() const {
@@ -199,7 +199,7 @@ std::vector<TrayView::Entry> TrayView::menuForPrimary(const TrayState& state) co
     const auto add = [&](const char* key, const std::function<void()>& action, bool isEnabled) {
         menu.push_back({{text(key), action, enabledIf(isEnabled)}});
     };
-    if (state.battery) menu.push_back(batteryEntry());
+    if (state.battery) menu.push_back(batteryEntry(state));
     if (isInBlackList(primary.device.productId)) {
         LOG_DEBUG("Primary Device is Blacklisted; PID: %x", primary.device.productId);
         add("menuMute", {}, false);
@@ -219,7 +219,7 @@ std::vector<TrayView::Entry> TrayView::menuForOthers(const TrayState& state) con
     std::vector<Entry> menu;
     for (const TrayState::Device& device : state.devices)
         menu.push_back(entryFor(device));
-    if (state.battery) menu.push_back(batteryEntry());
+    if (state.battery) menu.push_back(batteryEntry(state));
     if (state.devices.size() >= 2) menu.push_back({separator()});
     return menu;
 }

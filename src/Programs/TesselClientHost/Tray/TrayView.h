@@ -61,8 +61,7 @@ public:
     void DoUpdateSysTray(const TrayState& state);
     /// Greys Quit and the devices' names, or enables them. It needs no texts.
     void EnableQuitMenuItem(bool enable);
-    /// The primary device has gone. Its battery text is forgotten, and the next device that charges gets a
-    /// balloon of its own.
+    /// The primary device has gone. The next device that charges gets a balloon of its own.
     void showDisconnected();
 
 private:
@@ -79,14 +78,13 @@ private:
     std::vector<Entry> menuForPrimary(const TrayState& state) const;
     std::vector<Entry> menuForOthers(const TrayState& state) const;
     Entry entryFor(const TrayState::Device& device) const;
-    Entry batteryEntry() const;
+    Entry batteryEntry(const TrayState& state) const;
     void showMenu();
 
     ISystemTray& m_tray;
     MenuHandler& m_menus;
     const Actions m_actions;
     std::vector<Entry> m_entries;
-    std::wstring m_batteryLabel; ///< the last battery text
     bool m_canQuit = true;
     bool m_wasCharging = false;
 };
