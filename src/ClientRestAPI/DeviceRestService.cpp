@@ -46,6 +46,7 @@ Json::Value describe(const DeviceFacts& device) {
         {"name",              device.name},
         {"kind",              device.kind},
         {"active",            false},
+        {"callControl",       device.callControl},
         {"muted",             device.muted},
         {"hasModuleSettings", hasModuleSettings(device)},
         {"serialNumber",      device.serialNumber},
@@ -273,7 +274,8 @@ Json::Value DeviceRestService::list(const Fields& fields) {
     const std::lock_guard lock(m_mutex);
     const auto describeFamily = [this](const std::vector<DeviceFacts>& family) {
         Json::Value attached = describe(family.front());
-        attached["active"] = family.front().path == m_activePath;
+        // The call manager announces the first device as active even when it takes no part in calls.
+        attached["active"] = family.front().callControl && family.front().path == m_activePath;
         attached["children"] = arrayOf(std::span(family).subspan(1), describe);
         return attached;
     };
@@ -287,6 +289,7 @@ Json::Value DeviceRestService::setActive(const Fields& fields) {
     return withDevice(fields, [this](WatchedDevice&, const DeviceFacts& device) {
         if (device.child)
             throw Refusal("Choose the base or the adapter through which this device is connected.");
+        if (!device.callControl) throw Refusal("This device cannot be used for calls.");
         m_commands.post([&sessions = required(m_framework.sessionsInternal), path = device.path] {
             sessions.SetActiveDevice(Converter::ConvertToWString(path));
         });

@@ -149,9 +149,14 @@ void WatchedDevice::open() {
         dynamic_cast<IDeviceExt*>(m_surroundings.deviceManager->getDeviceExtension(m_device.get(), true));
     if (m_extension) m_extension->registerCallback(this);
 
-    const char* const kind =
-        kindOf(m_device->getProductID(), *DeviceDecorator(m_device.get()).getHostCommand());
-    change(m_path, "devices", [&](DeviceFacts& known) { known.kind = kind; });
+    const IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
+    const char* const kind = kindOf(m_device->getProductID(), command);
+    const bool callControl =
+        !command.isSupported(FEATURE_TYPE_BT_HEADSET) && !command.isSupported(FEATURE_TYPE_NO_CALL_CONTROL);
+    change(m_path, "devices", [&](DeviceFacts& known) {
+        known.kind = kind;
+        known.callControl = callControl;
+    });
     postOnce(m_muteQueued, &WatchedDevice::askMute);
     readBatteries();
     readSettings();

@@ -33,6 +33,7 @@ struct DeviceFacts {
     const char* kind = "headset";
     std::string serialNumber;
     std::map<std::string, std::string> versions;
+    bool callControl = true; ///< false for a device that the call manager passes over
     bool muted = false;
     std::optional<BatteryWatcherData> battery;
     KnownSettings settings;

@@ -329,6 +329,18 @@ TEST_F(LocalApiTest, TwoHeadsetsOfOneProductAreToldApart) {
     }));
 }
 
+TEST_F(LocalApiTest, ABluetoothHeadsetOnItsCableIsNotForCalls) {
+    start();
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.productId = 0x0106;
+    VirtualDevice bluetooth(description);
+    bluetooth.plug();
+    ASSERT_TRUE(eventually([&] { return listed(0x0106)["callControl"] == false; }));
+    EXPECT_EQ(listed(0x0106)["active"], false);
+    const std::string path = Corvex::UriTools::UriEncode(listed(0x0106)["path"].asString());
+    EXPECT_EQ(api("devices/setactive?path=" + path)["error"], "This device cannot be used for calls.");
+}
+
 TEST_F(LocalApiTest, DevicesAreLetGoForAFirmwareUpdate) {
     start();
     plugHeadset();

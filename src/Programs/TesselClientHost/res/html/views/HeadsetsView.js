@@ -74,7 +74,7 @@ export class HeadsetsView extends View {
           drawVersions(device),
           drawFact(device, 'serialNumber', device.serialNumber))),
       element('div.actions', {},
-        !parent && !device.active &&
+        !parent && !device.active && device.callControl &&
           button('makeActive', () => api('devices/setactive', { path }), { id: `activate-${path}` }),
         device.kind !== 'phone' &&
           button('showSettings', () => navigate('settings', { path }), { id: `settings-${path}` })));
