@@ -99,6 +99,16 @@ TEST_F(Shell, TheInstallersNoReachesBothFilesAndChangesNothingElse) {
     EXPECT_EQ(json(read(resources / "Tessel.config"))["metricsFilter"], true);
 }
 
+TEST_F(Shell, TheInstallersNoReachesTheUserWhoCannotWriteTheDefaultFile) {
+    const std::string original = R"({"preferences": [{"kmtp": true, "locked": false}]})";
+    write(resources / "Tessel.config", original);
+    fs::create_directory(resources / "Tessel.config.new"); // stands in the way of the new file
+    install("<key>ALLOW_METRICS</key><false/>");
+    EXPECT_EQ(read(resources / "Tessel.config"), original);
+    EXPECT_EQ(json(read(maker / "Corvex Atrium/Corvex/TesselUser.config")),
+              json(R"({"preferences": [{"kmtp": false, "locked": false}]})"));
+}
+
 TEST_F(Shell, TheLoginItemFollowsTheInstaller) {
     const fs::path entry = home.path() / ".config/autostart/corvex-atrium.desktop";
     install("<key>ENABLE_LOGIN_ITEM</key><true/>");

@@ -44,31 +44,35 @@ bool setEverywhere(Json::Value& value, const char* name, bool choice) {
     return isFound;
 }
 
-/// What to do with a file that lacks the statistics preference. The user's file can be left, because it then
-/// follows the default file. The default file needs the preference added, because its absence there counts as
-/// consent.
-enum class WhenMissing { Leave, Add };
+/// What to do when the statistics preference is missing, or the whole file.
+enum class WhenMissing { Leave, AddPreference, CreateFile };
 
-void storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing whenMissing) {
+/// Returns whether the file was written.
+bool storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing whenMissing) {
     const fs::path path = Converter::ConvertAnyToUTF8String(file);
     std::error_code error;
-    if (!fs::exists(path, error)) return;
+    const bool isNew = !fs::exists(path, error);
+    if (isNew) {
+        if (whenMissing != WhenMissing::CreateFile) return false;
+        fs::create_directories(path.parent_path(), error);
+    }
     // The replacement is opened first, so that nobody replaces the file between reading and writing.
     Corvex::FileReplacement replacement(path);
     std::ifstream text(path);
-    Json::Value configuration;
+    Json::Value configuration(Json::objectValue);
     try {
-        if (!replacement.isOpen() || !Json::Reader().parse(text, configuration) || !configuration.isObject())
-            return;
+        if (!replacement.isOpen() || (!isNew && !Json::Reader().parse(text, configuration)) ||
+            !configuration.isObject())
+            return false;
         setEverywhere(configuration, "metricsFilter", isAllowed);
-        if (!setEverywhere(configuration, "kmtp", isAllowed) && whenMissing == WhenMissing::Add) {
+        if (!setEverywhere(configuration, "kmtp", isAllowed) && whenMissing != WhenMissing::Leave) {
             Json::Value& added = configuration["preferences"].append(Json::objectValue);
             added["kmtp"] = isAllowed;
             added["locked"] = false;
         }
-        replacement.commit(configuration.toStyledString());
+        return replacement.commit(configuration.toStyledString());
     } catch (const Json::Exception&) {
-        // It is no configuration file, and stays as it is.
+        return false; // It is no configuration file, and stays as it is.
     }
 }
 
@@ -109,10 +113,12 @@ void applyInstallerList(const fs::path& program) {
         Platform::homeFolder() / "Library/Application Support/Corvex/cvxatrium_install.plist";
     const std::map<std::string, bool> choices = readChoices(list);
     if (const auto metrics = choices.find("ALLOW_METRICS"); metrics != choices.end()) {
-        storeStatisticsChoice(Corvex::PathUtils::getDefaultConfigFilePath(), metrics->second,
-                              WhenMissing::Add);
+        // The default file needs the preference, because its absence there counts as consent. The user's file
+        // follows the default one, unless that belongs to the administrator and could not be changed.
+        const bool isDefault = storeStatisticsChoice(Corvex::PathUtils::getDefaultConfigFilePath(),
+                                                     metrics->second, WhenMissing::AddPreference);
         storeStatisticsChoice(Corvex::PathUtils::getUserConfigFilePath(), metrics->second,
-                              WhenMissing::Leave);
+                              isDefault ? WhenMissing::Leave : WhenMissing::CreateFile);
     }
     if (const auto login = choices.find("ENABLE_LOGIN_ITEM"); login != choices.end())
         setLoginItem(program, login->second);
