@@ -165,6 +165,14 @@ TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
     view.DoUpdateSysTray(state);
     EXPECT_THAT(tray.shown(), HasSubstr("|(menuBattery0%)|")) << "the text of the headset that has left";
 
+    MenuHandler busyMenus(window, [] { return true; });
+    busyMenus.releaseWaiters();
+    TrayView duringUpdate(tray, busyMenus, {});
+    duringUpdate.DoUpdateSysTray({});
+    window.done.clear();
+    tray.choose(L"menuOpenClient");
+    EXPECT_THAT(window.done, ElementsAre("front")) << "the page goes on showing the update";
+
     EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_VANT_480, 0xAC11), L"Corvex Vessa R830-M");
     EXPECT_EQ(HeadsetTypeToCorvexString(HEADSET_TYPE_TAVRIN_480, 0xAB01), L"Corvex Vessa R540");
 }

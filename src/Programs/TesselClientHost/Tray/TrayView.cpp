@@ -186,8 +186,11 @@ TrayView::Entry TrayView::batteryEntry(const TrayState& state) const {
 }
 
 std::vector<TrayView::Entry> TrayView::menuForNoHeadset() const {
-    const MenuItem open{text("menuOpenClient"), [this] { m_menus.ShowAboutPageWithPid(0); },
-                        MenuOption::Enabled};
+    const auto showStartPage = [this] {
+        m_menus.ShowMainWindow(); // also during a firmware update, which keeps its page
+        m_menus.ShowAboutPageWithPid(0);
+    };
+    const MenuItem open{text("menuOpenClient"), showStartPage, MenuOption::Enabled};
     return {{{text("menuNoHeadset")}}, {separator()}, {open}, {separator()}};
 }
 
