@@ -234,8 +234,10 @@ TEST_F(Shell, ExternalAddresses) {
     const std::pair<const char*, std::optional<std::string>> cases[] = {
         {"exthttp://a.example/exthttp?to=exthttps", "http://a.example/exthttp?to=exthttps"},
         {"exthttps://a.example/b%20%C3%A9",         "https://a.example/b %C3%A9"},
+        {"exthttp://a.example/?sig=a%2Bb%26c%25",   "http://a.example/?sig=a%2Bb%26c%25"},
         {"mailto://ann@a.example",                  "mailto:ann@a.example"},
         {"tel://123",                               "tel:123"},
+        {"tel:%2B123",                              "tel:+123"},
         {"https://a.example/exthttp:",              std::nullopt},
     };
     // clang-format on

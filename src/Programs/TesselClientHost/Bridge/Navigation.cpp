@@ -4,17 +4,26 @@
 #include "Utility/TesselFrameworkUtil.h"
 
 #include <cstring>
+#include <string_view>
 
 namespace ClientHost {
 namespace {
 
 namespace fs = std::filesystem;
 
-/// Letters outside ASCII stay encoded, because `openBrowser` would drop them.
+/// Decodes what reads the same without its encoding, such as a blank. Delimiters would change the address,
+/// and `openBrowser` would drop letters outside ASCII.
 std::string decoded(const std::string& url) {
+    constexpr std::string_view kDelimiters = "%;/?:@&=+$,#";
     std::string text;
-    for (const char byte : Corvex::UriTools::UriDecode(url))
-        text += byte & 0x80 ? Corvex::UriTools::UriEncode(std::string(1, byte)) : std::string(1, byte);
+    for (size_t place = 0; place < url.size();) {
+        const std::string letter =
+            url[place] == '%' ? Corvex::UriTools::UriDecode(url.substr(place, 3)) : std::string();
+        const bool isPlain = letter.size() == 1 && letter[0] >= ' ' && letter[0] <= '~' &&
+                             kDelimiters.find(letter[0]) == std::string_view::npos;
+        text += isPlain ? letter[0] : url[place];
+        place += isPlain ? 3 : 1;
+    }
     return text;
 }
 
@@ -36,7 +45,8 @@ std::optional<std::string> externalAddress(std::string url) {
     if (scheme == "exthttp" || scheme == "exthttps") return decoded(url.substr(std::strlen("ext")));
     if (scheme != "mailto" && scheme != "tel") return {};
     std::erase(url, '/');
-    return decoded(url);
+    // A number's "+" is looked for in its plain form.
+    return scheme == "tel" ? Corvex::UriTools::UriDecode(url) : decoded(url);
 }
 
 } // namespace ClientHost
