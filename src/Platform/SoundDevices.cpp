@@ -151,7 +151,10 @@ bool setSoundLevel(SoundDirection direction, uint32_t id, float level) {
     const DeviceQuestions& device = questions(direction);
     session.wait(device.setVolume(session.context(), id - 1, &volume, &receiveSuccess, &isSet));
     if (!isSet) return false;
-    session.wait(device.setMute(session.context(), id - 1, level == 0, &receiveSuccess, &isMuteSet));
+    // For each connection, PipeWire reads a sound card's state anew after a change, and a mute that comes
+    // meanwhile misses the card. A new connection begins with the whole state.
+    PulseSession settled;
+    settled.wait(device.setMute(settled.context(), id - 1, level == 0, &receiveSuccess, &isMuteSet));
     if (!isMuteSet) LOG_WARN("the sound server refused to change the mute");
     return true;
 }
