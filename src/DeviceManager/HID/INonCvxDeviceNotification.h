@@ -24,7 +24,8 @@ using NonCvxDeviceCallback = std::function<void(eNonCvxDeviceNotificationEvent, 
 /// Tells its callback, on a thread of its own, of other makers' audio devices that arrive and leave.
 class INonCvxDeviceNotification {
 public:
-    /// Returns 0 when the watch is running, and -1 when it cannot start.
+    /// Returns 0 when the watch is running, and -1 without a sound server. The watch then begins with the
+    /// server, and tells of the devices that it finds there.
     virtual int Init() = 0;
     /// Appends the devices that are present now. Returns false when they cannot be listed.
     virtual bool getNonCvxDevices(std::vector<NonCvxDeviceInfo>& devices) = 0;

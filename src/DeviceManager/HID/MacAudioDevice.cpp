@@ -64,11 +64,11 @@ std::optional<AudioDeviceInfo> describe(const SoundDevice& device) {
 int MacAudioDevice::Init() {
     FUNCLOG;
     if (m_thread.joinable()) return 0;
-    if (!watch()) return -1;
-    m_ids = getNewAudioDeviceIds();
+    const bool isWatching = watch();
+    if (isWatching) m_ids = getNewAudioDeviceIds();
     m_isEnding = false;
     m_thread = std::thread(&MacAudioDevice::run, this);
-    return 0;
+    return isWatching ? 0 : -1;
 }
 
 void MacAudioDevice::UnInit() {

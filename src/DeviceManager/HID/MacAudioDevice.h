@@ -36,8 +36,9 @@ public:
     MacAudioDevice(const MacAudioDevice&) = delete;
     MacAudioDevice& operator=(const MacAudioDevice&) = delete;
 
-    /// Begins to watch; the devices present are not reported. Returns 0, or -1 without a sound server. When
-    /// the server ends later, its devices are reported as removed, and the watch looks for a new server.
+    /// Begins to watch; the devices present are not reported. Returns 0, or -1 without a sound server. While
+    /// there is none, at the start or later, the watch looks for one. Devices are reported as removed with
+    /// their server, and as added with a new one.
     int Init();
     /// Waits for a running callback.
     void UnInit();

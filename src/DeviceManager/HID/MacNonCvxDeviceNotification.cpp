@@ -59,6 +59,7 @@ public:
 
 private:
     void handleAudioDeviceEvent(eAudioDeviceNotificationEvent event, const std::string& id) {
+        m_isInitialised = true; // also when the sound server came after `Init`
         m_worker.post([this, event, id] { event == AudioDeviceAdded ? added(id) : removed(id); });
     }
 

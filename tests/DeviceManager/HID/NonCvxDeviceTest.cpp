@@ -3,6 +3,7 @@
 #include "DeviceManager/HID/INonCvxDeviceNotification.h"
 #include "DeviceManager/HID/MacAudioDevice.h"
 #include "Platform/UsbLocation.h"
+#include "Portico/Clock.h"
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/Transcript.h"
@@ -78,11 +79,18 @@ TEST_F(NonCvxDevices, ComeAndGoOnceEach) {
     EXPECT_TRUE(events.goesOn("-last of 0"));
 }
 
-TEST_F(NonCvxDevices, CannotBeWatchedWithoutASoundServer) {
+TEST_F(NonCvxDevices, AreWatchedOnceThereIsASoundServer) {
     server.reset();
+    const Platform::FasterClock faster(10);
     EXPECT_EQ(notifier->Init(), -1);
     std::vector<NonCvxDeviceInfo> devices;
     EXPECT_FALSE(notifier->getNonCvxDevices(devices));
+    for (int start = 1; start <= 2; ++start) {
+        server.emplace(std::vector{output("early")});
+        ASSERT_TRUE(events.goesOn("+early of 1")) << start;
+        server.reset();
+        ASSERT_TRUE(events.goesOn("-early of 0")) << start;
+    }
 }
 
 } // namespace
