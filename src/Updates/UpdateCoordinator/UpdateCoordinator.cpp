@@ -15,6 +15,7 @@
 #include <memory>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -233,14 +234,11 @@ void UpdateCoordinator::RemoveEquivalentJob(const UpdateJob& job) {
 }
 
 void UpdateCoordinator::AddJobIfNotExists(const Job& job, Lock& lock) {
-    Job& listed = m_jobs[job->updateId];
-    if (listed && listed->isUpdateValid == job->isUpdateValid) {
+    const Job listed = std::exchange(m_jobs[job->updateId], job);
+    if (listed && listed->isUpdateValid == job->isUpdateValid)
         LOG_INFO("job exists");
-        *listed = *job;
-        return;
-    }
-    listed = job;
-    if (job->isUpdateValid) announce(infoOf(*job), lock);
+    else if (job->isUpdateValid)
+        announce(infoOf(*job), lock);
 }
 
 void UpdateCoordinator::EnqueueJobIfNotExists(const Job& job, Lock& lock) {

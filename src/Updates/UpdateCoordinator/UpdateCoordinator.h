@@ -27,9 +27,9 @@ class ScheduledUpdateTrigger;
 /// thread.
 ///
 /// A listed job stays listed after its run, until its state `Done` has been read, an offer of the same kind
-/// for the same product replaces it, or its source withdraws it. An offer that is repeated refreshes its job,
-/// unless that is queued or runs; such a job is listed again if it had been withdrawn. The only callback that
-/// is made under the lock is the report of `Phase::NotStarted` to the status sink.
+/// for the same product replaces it, or its source withdraws it. An offer that is repeated replaces its job
+/// too, unless that is queued or runs; such a job is listed again if it had been withdrawn. The only callback
+/// that is made under the lock is the report of `Phase::NotStarted` to the status sink.
 class UpdateCoordinator final : public IUpdateCoordinator, public IUpdateHandler {
 public:
     /// Each service may be null; they outlive this object. Calls none of the runtime's accessors.

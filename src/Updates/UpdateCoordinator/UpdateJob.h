@@ -45,8 +45,7 @@ public:
               uint64_t interval, bool mayDecline, const wchar_t* note);
     virtual ~UpdateJob() = default;
     UpdateJob(const UpdateJob&) = delete;
-    /// Takes over the fields below, and none of a derived class.
-    UpdateJob& operator=(const UpdateJob&) = default;
+    UpdateJob& operator=(const UpdateJob&) = delete;
 
     virtual std::wstring describe() const = 0; ///< the update's name for the user
     virtual std::string currentVersion() const { return {}; }

@@ -125,9 +125,9 @@ TEST_F(UpdateCoordinatorTest, OffersAreReplacedRefreshedAndWithdrawn) {
     receive("b", dmForced, "", 2);
     receive("c", dmLocal, "", 1);
     EXPECT_EQ(listed(), "bc") << "one offer for each product";
-    const auto first = receive("d", dmAdvertise, "old", 3);
-    receive("d", dmAdvertise, "new", 3);
-    EXPECT_EQ(first->url, "new");
+    const auto first = receive("d", dmAdvertise, "", 3);
+    receive("d", dmAdvertise, "", 3);
+    EXPECT_EQ(first.use_count(), 1) << "the repeated offer has replaced it";
     EXPECT_EQ(receive("d", dmSilent, "", 3).use_count(), 1) << "a listed id is not queued";
     EXPECT_EQ(witness->take(Offers), "a b c d");
 

@@ -131,11 +131,11 @@ TEST_F(JobsTest, AFirmwareDownloadNeedsAMapForTheDevicesVersion) {
     offer.url = path.c_str();
     coordinator->ReceiveFWUpdate("fw", offer);
 
-    coordinator->ReceiveFWUDownload("fw", "other", {.pid = 0xAD03, .deviceVersion = 120});
-    EXPECT_EQ(start("other"), "other:failed/invalidRulesFile");
-    coordinator->ReceiveFWUDownload("fw", "fits", {.pid = 0xAD03, .deviceVersion = 0x120});
-    start("fits");
-    EXPECT_EQ(coordinator->GetUpdateStatus("fits")->state, UpdateState::Done);
+    coordinator->ReceiveFWUDownload("fw", "fw1", {.pid = 0xAD03, .deviceVersion = 120});
+    EXPECT_EQ(start("fw1"), "fw1:failed/invalidRulesFile");
+    coordinator->ReceiveFWUDownload("fw", "fw1", {.pid = 0xAD03, .deviceVersion = 0x120});
+    start("fw1");
+    EXPECT_EQ(coordinator->GetUpdateStatus("fw1")->state, UpdateState::Done);
     std::string store;
     Corvex::PathUtils::getPstorePath(store);
     EXPECT_EQ(contentOf(store + "psmap_ad03_0120.xml"), "the map");
