@@ -1,6 +1,7 @@
 #include "Updates/UpdateCoordinator/FWUpdateJob.h"
 
 #include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFUDevice.h"
 
 #include <algorithm>
 #include <optional>
@@ -139,6 +140,11 @@ FWUpdateJob::FWUpdateJob(UpdateID id, const IUpdateHandler::FWUpdate& update,
     getUpdateRequester(&m_DFUreq);
 }
 
+/// A device that has left its bootloader since its recovery was asked for takes an ordinary update.
+bool FWUpdateJob::isRecovery() const {
+    return m_recovery.get() && !DFUHelper::DFUDevice::GetNonopDevPath(m_update.pid).empty();
+}
+
 int FWUpdateJob::checkPrereq(UpdFailReason& reason) {
     FUNCLOG;
     if (!m_DFUreq) {
@@ -146,7 +152,7 @@ int FWUpdateJob::checkPrereq(UpdFailReason& reason) {
         reason = None;
         return -1;
     }
-    const auto [result, status] = m_DFUreq->CheckPrereq(m_update.pid, m_recovery.get());
+    const auto [result, status] = m_DFUreq->CheckPrereq(m_update.pid, isRecovery());
     if (result == IUpdateRequester::Accepted) {
         LOG_INFO("FW update job prereqs are satisfied");
         return 0;
@@ -217,7 +223,7 @@ std::vector<BTDeviceSettingParams> FWUpdateJob::parameters() const {
     std::vector<BTDeviceSettingParams> settings;
     if (const std::wstring language = m_language.get(); !language.empty())
         settings.push_back(DFUParam::make(DFUParam::kLanguageId, language));
-    if (m_recovery.get()) settings.push_back(DFUParam::make(DFUParam::kRecovery, L"true"));
+    if (isRecovery()) settings.push_back(DFUParam::make(DFUParam::kRecovery, L"true"));
     settings.push_back(DFUParam::make(DFUParam::kVersion, Converter::ConvertUTF8ToWString(updateVersion())));
     return settings;
 }

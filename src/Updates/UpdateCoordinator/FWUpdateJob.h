@@ -70,6 +70,7 @@ protected:
 private:
     using Queue = Corvex::BlockingQueue<UpdateExecutionInfo>;
 
+    bool isRecovery() const;
     bool flash(const std::string& archivePath, const std::string& deviceVersion, const Progress& progress);
     std::vector<BTDeviceSettingParams> parameters() const;
     void post(const UpdateExecutionInfo& record);

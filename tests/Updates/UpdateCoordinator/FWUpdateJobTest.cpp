@@ -58,11 +58,11 @@ protected:
 TEST_F(FWUpdateJobTest, AnOfferReachesTheDeviceOnceThatIsThere) {
     offer(archiveWith().withCheckFile());
     EXPECT_EQ(coordinator.GetUpdates().at(0).description, L"Headset");
-    EXPECT_EQ(run(), "5/3");
+    EXPECT_EQ(run({{L"dfuparamRecovery", L"true"}}), "5/3");
     EXPECT_EQ(witness->take(Reports), "a:notStarted a:failed/noDeviceFoundForArchive");
 
     updates.plug(device, kPid);
-    EXPECT_EQ(run(), "2 4 6");
+    EXPECT_EQ(run(), "2 4 6") << "it is not in its bootloader any more";
     EXPECT_TRUE(isFlashed());
     EXPECT_EQ(witness->take(Reports), "a:started a:completed");
     EXPECT_EQ(witness->take(Pauses), "starting ended");
