@@ -53,6 +53,8 @@ int VerdantThemeDownloadJob::execute(const std::string& themePath, Progress) {
     std::error_code error;
     std::filesystem::copy_file(themePath, m_targetPath, error);
     if (error) LOG_ERROR("Error copying file " + themePath + " to  " + m_targetPath + ": " + error.message());
+    // Half a theme would pass for a whole one.
+    if (error && error != std::errc::file_exists) std::remove(m_targetPath.c_str());
     std::remove(themePath.c_str());
     return error ? -1 : 0;
 }

@@ -11,6 +11,8 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/mount.h>
+
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
@@ -119,6 +121,15 @@ TEST_F(JobsTest, AThemeReplacesNoFileAndCanBeTriedAgain) {
     start("t1");
     EXPECT_EQ(coordinator->GetUpdateStatus("t1")->state, UpdateState::Done);
     EXPECT_EQ(contentOf(home / "theme"), "waves");
+
+    const fs::path small = home / "small disk";
+    fs::create_directory(small);
+    if (mount("tmpfs", small.c_str(), "tmpfs", 0, "size=4k") != 0) GTEST_SKIP() << "no mounts of its own";
+    std::ofstream(source) << std::string(100'000, 'w');
+    coordinator->ReceiveVerdantThemeDownload("u", "u1", {dmAdvertise, source.c_str(), small / "theme"});
+    EXPECT_EQ(start("u1"), "u1:failed/unknown");
+    EXPECT_TRUE(fs::is_empty(small)) << "half a theme would pass for a whole one";
+    umount2(small.c_str(), MNT_DETACH);
 }
 
 TEST_F(JobsTest, AFirmwareDownloadNeedsAMapForTheDevicesVersion) {
