@@ -91,14 +91,15 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
         if (info.state == UpdateState::Failed) m_changes.add("themeFailed");
         return;
     }
+    if (hasEnded(info)) m_changes.add("updates");
+    // The check of an earlier upgrade, which nobody has started here, reports too.
+    if (!m_run || info.updateType != m_run->updateType) return;
     m_progress = info;
     // Once the archive is downloaded, the job may wait for a call to end, and reports nothing meanwhile.
     if (info.state == UpdateState::Downloading && info.progress == 100)
         m_progress.state = UpdateState::Available;
+    if (hasEnded(info)) m_receiver = nullptr;
     m_changes.add("updateStatus");
-    if (!hasEnded(info)) return;
-    m_receiver = nullptr;
-    m_changes.add("updates");
 }
 
 void UpdateObserver::AskToRePlug(IDFU_UI_EventReceiver* receiver) {

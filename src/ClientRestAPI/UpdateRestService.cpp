@@ -280,7 +280,9 @@ void UpdateRestService::run(const Info& update, IUpdateCoordinator::UpdateParamM
                 parameters[DFUParam::kRecovery] = L"true";
         }
         if (m_framework.coordinator->StartUpdate(update.updateId.c_str(), parameters) != 0)
-            m_observer->UpdateStatusChange(UpdateExecutionInfo::failure(UpdFailReason::ResourceBusy));
+            m_observer->UpdateStatusChange({.state = UpdateState::Failed,
+                                            .failReason = UpdFailReason::ResourceBusy,
+                                            .updateType = update.updateType});
     });
 }
 

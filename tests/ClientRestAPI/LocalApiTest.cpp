@@ -8,6 +8,7 @@
 #include "ClientRestAPI/DeviceRestService.h"
 #include "ClientRestAPI/SettingValues.h"
 #include "ClientRestAPI/TesselRestAPI.h"
+#include "ClientRestAPI/UpdateObserver.h"
 #include "Utility/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/Support/DownloadServer.h"
@@ -225,6 +226,15 @@ TEST_F(LocalApiTest, ManyOffersComeInPortions) {
 
     EXPECT_EQ(api("updates/remind?id=0&minutes=90")["status"], "ok");
     EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 90);
+}
+
+TEST(LocalApiAlone, OnlyItsOwnReportsChangeTheUsersRun) {
+    LocalApi::ChangeQueue changes;
+    LocalApi::UpdateObserver observer(changes);
+    observer.beginRun({.updateType = utFirmware});
+    observer.UpdateStatusChange({.state = UpdateState::Done, .updateType = utFirmware});
+    observer.UpdateStatusChange({.state = UpdateState::Failed, .updateType = utSoftware});
+    EXPECT_EQ(observer.describeRun()["state"], "done");
 }
 
 TEST_F(LocalApiTest, ThemesAreDownloadedAndTheReconnectNoteIsCleared) {
