@@ -260,7 +260,9 @@ Json::Value UpdateRestService::start(const Fields& fields) {
     if (fields.has("dfuparamRecovery") && fields.boolean("dfuparamRecovery"))
         parameters[DFUParam::kRecovery] = L"true";
 
-    listRecovery(fields.text("id"));
+    // A device in its bootloader cannot tell its language.
+    if (const uint16_t language = listRecovery(fields.text("id")); language != 0)
+        parameters.try_emplace(DFUParam::kLanguageId, std::to_wstring(language));
     const Info update = listedUpdate(fields.text("id"));
     const bool isNeeded =
         update.deployMode == IUpdateHandler::dmForced || parameters.contains(DFUParam::kRecovery);
@@ -338,11 +340,12 @@ void UpdateRestService::findInterruptedUpdates() {
 }
 
 /// Lists the kept archive of an interrupted update when `id` names one. It replaces the product's other
-/// offer, so this happens only when the user has chosen it.
-void UpdateRestService::listRecovery(const std::string& id) {
+/// offer, so this happens only when the user has chosen it. Returns the language that was being written, or 0
+/// when that is not known.
+uint16_t UpdateRestService::listRecovery(const std::string& id) {
     std::unique_lock lock(m_mutex);
     const auto found = std::ranges::find(m_interrupted, id, recoveryIdOf);
-    if (found == m_interrupted.end() || !*found->filePath) return;
+    if (found == m_interrupted.end() || !*found->filePath) return 0;
     const IUpdateRequester::DeviceRecoveryData record = *found;
     lock.unlock();
 
@@ -355,6 +358,7 @@ void UpdateRestService::listRecovery(const std::string& id) {
     update.recovery = true;
     update.nextComponent = record.nextComponent;
     required(m_framework.coordinator).ReceiveFWUpdate(id.c_str(), update);
+    return record.langId;
 }
 
 // --- Downloads

@@ -52,7 +52,7 @@ private:
     Json::Value describe(const Info& update) const;
     Info listedUpdate(const std::string& id) const;
     bool allowsManualUpdates() const;
-    void listRecovery(const std::string& id);
+    uint16_t listRecovery(const std::string& id);
     void run(const Info& update, IUpdateCoordinator::UpdateParamMap parameters);
     void findInterruptedUpdates();
 

@@ -1,5 +1,6 @@
 // labels: threads
 #include "Api/Devices/INotificationManager.h"
+#include "Api/Firmware/BaseDFU.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Updates/IUpdateHandler.h"
@@ -9,17 +10,22 @@
 #include "ClientRestAPI/SettingValues.h"
 #include "ClientRestAPI/TesselRestAPI.h"
 #include "ClientRestAPI/UpdateObserver.h"
+#include "Firmware/Manager/DFUHandlerFactory.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Utility/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/Support/DownloadServer.h"
+#include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/TavikDevice.h"
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <memory>
 #include <set>
 #include <string>
 #include <tuple>
@@ -235,6 +241,62 @@ TEST(LocalApiAlone, OnlyItsOwnReportsChangeTheUsersRun) {
     observer.UpdateStatusChange({.state = UpdateState::Done, .updateType = utFirmware});
     observer.UpdateStatusChange({.state = UpdateState::Failed, .updateType = utSoftware});
     EXPECT_EQ(observer.describeRun()["state"], "done");
+}
+
+/// Notes for which language an update is asked, and writes nothing.
+class LanguageWitness final : public BaseDFU {
+public:
+    explicit LanguageWitness(std::atomic<int32_t>& language) : m_language(language) {}
+
+private:
+    void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>&,
+                                 const std::vector<BTDeviceSettingParams>& settings) override {
+        m_language = DFUParam::languageId(settings).value_or(0);
+    }
+    void DoUpdateThread() override { OnProgress({FWU_STATUS_COMPLETED}); }
+    void onDeviceAdded(IDevice*, const wchar_t*) override {}
+    void onDeviceRemoved(const wchar_t*) override {}
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+
+    std::atomic<int32_t>& m_language;
+};
+
+TEST_F(LocalApiTest, ACutUpdateIsRecoveredInItsLanguage) {
+    constexpr PID_T kPid = 0xAD03;
+    const auto endsAs = [&](const char* state) {
+        EXPECT_TRUE(eventually([&] { return api("updates/status")["state"] == state; }))
+            << api("updates/status").toStyledString();
+        EXPECT_EQ(api("updates/dismiss")["status"], "ok");
+    };
+    start();
+    const std::string archive =
+        UpdateArchive::of(kPid, {{"usb", ":020000000102FB\n", R"("languageId": "0x407")"}}).write();
+    api("updates/local?id=a&path=" + Corvex::UriTools::UriEncode(archive));
+    TavikDevice device(onTheVirtualBus(kPid));
+    device.dropOutAt(3);
+    plugWhenPossible(device);
+    listed(kPid);
+    api("updates/start?id=a");
+    EXPECT_TRUE(eventually([&] { return api("updates/status")["replugRequested"] == true; }));
+    api("updates/answerreplug?answer=cancelled");
+    endsAs("failed");
+
+    device.plug();
+    std::string recovery;
+    EXPECT_TRUE(eventually([&] {
+        recovery = api("updates/list")["interrupted"][0]["id"].asString();
+        return !recovery.empty();
+    }));
+    std::atomic<int32_t> language = 0;
+    auto factory = std::make_unique<DFUHandlerFactory>("", nullptr);
+    factory->RegisterStaticHandler(kPid, DFU_FILE_USB,
+                                   [&](const auto&...) { return new LanguageWitness(language); });
+    UpdateRequesterImp::instance().SetFactory(std::move(factory));
+    api("updates/start?dfuparamRecovery=true&id=" + recovery);
+    endsAs("done");
+    EXPECT_EQ(language, 0x407);
+    ShutDownTesselRuntime();
 }
 
 TEST_F(LocalApiTest, ThemesAreDownloadedAndTheReconnectNoteIsCleared) {
