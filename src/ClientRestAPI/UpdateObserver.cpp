@@ -39,13 +39,12 @@ void UpdateObserver::beginRun(const IUpdateCoordinator::Info& update) {
     m_changes.add("updateStatus");
 }
 
-std::optional<std::string> UpdateObserver::dismissRun() {
+std::optional<UpdateObserver::EndedRun> UpdateObserver::dismissRun() {
     const std::lock_guard lock(m_mutex);
     if (!m_run) return {};
     if (!hasEnded(m_progress)) throw Refusal("The update is still running.");
-    const std::string id = std::exchange(m_run, std::nullopt)->updateId;
     m_changes.add("updateStatus");
-    return m_progress.state == UpdateState::Failed ? std::nullopt : std::optional(id);
+    return EndedRun{std::exchange(m_run, std::nullopt)->updateId, m_progress.state == UpdateState::Failed};
 }
 
 Json::Value UpdateObserver::describeRun() const {

@@ -17,10 +17,15 @@ class UpdateObserver final : public UpdateCoordinatorListener, public IDFU_UI_Ha
 public:
     explicit UpdateObserver(ChangeQueue& changes) : m_changes(changes) {}
 
+    struct EndedRun {
+        std::string id;
+        bool hasFailed;
+    };
+
     /// Throws Refusal while another run has not ended.
     void beginRun(const IUpdateCoordinator::Info& update);
-    /// Forgets a run that has ended, and returns its id when it succeeded.
-    std::optional<std::string> dismissRun();
+    /// Forgets the run and returns it, if there is one. Throws Refusal when it has not ended.
+    std::optional<EndedRun> dismissRun();
     Json::Value describeRun() const;
 
     /// Returns false when that theme is being downloaded already.

@@ -142,6 +142,7 @@ Json::Value UpdateRestService::execute(const std::string& command, const Fields&
 
 Json::Value UpdateRestService::list(const Fields& fields) {
     std::vector<Info> updates = required(m_framework.coordinator).GetUpdates();
+    addFailedUpdates(updates);
     std::erase_if(updates, [](const Info& update) {
         return update.updateType != utFirmware && update.updateType != utSoftware;
     });
@@ -162,6 +163,17 @@ Json::Value UpdateRestService::list(const Fields& fields) {
     const std::lock_guard lock(m_mutex);
     answer["interrupted"] = arrayOf(m_interrupted, describeInterrupted);
     return inPortions(answer, "updates", fields);
+}
+
+/// The coordinator does not count a failed update among its offers, although it can be tried again. One whose
+/// device sits in its bootloader is left out, because its recovery is offered.
+void UpdateRestService::addFailedUpdates(std::vector<Info>& updates) {
+    for (const std::string& id : m_failedUpdates) {
+        const Info update = m_framework.coordinator->GetInfo(id.c_str());
+        const bool isListed =
+            update.updateId.empty() || std::ranges::count(updates, id, &Info::updateId) != 0;
+        if (!isListed && update.isUpdateValid && !isInterrupted(update.objId)) updates.push_back(update);
+    }
 }
 
 Json::Value UpdateRestService::describe(const Info& update) const {
@@ -268,6 +280,7 @@ Json::Value UpdateRestService::start(const Fields& fields) {
         update.deployMode == IUpdateHandler::dmForced || parameters.contains(DFUParam::kRecovery);
     if (!isNeeded && !allowsManualUpdates()) throw Refusal(kManualUpdatesOff);
     run(update, parameters);
+    m_failedUpdates.erase(update.updateId);
     return done();
 }
 
@@ -293,9 +306,10 @@ Json::Value UpdateRestService::status(const Fields&) {
 }
 
 Json::Value UpdateRestService::dismiss(const Fields&) {
+    const std::optional<UpdateObserver::EndedRun> run = m_observer->dismissRun();
+    if (run && run->hasFailed) m_failedUpdates.insert(run->id);
     // Reading the state of an update that is done takes it off the coordinator's list.
-    if (const std::optional<std::string> id = m_observer->dismissRun())
-        m_framework.coordinator->GetUpdateStatus(id->c_str());
+    if (run && !run->hasFailed) m_framework.coordinator->GetUpdateStatus(run->id.c_str());
     return done();
 }
 
@@ -337,6 +351,11 @@ void UpdateRestService::findInterruptedUpdates() {
     if (arrayOf(found, describeInterrupted) != arrayOf(m_interrupted, describeInterrupted))
         m_changes.add("updates");
     m_interrupted = std::move(found);
+}
+
+bool UpdateRestService::isInterrupted(int productId) {
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::count(m_interrupted, productId, &IUpdateRequester::DeviceRecoveryData::pid) != 0;
 }
 
 /// Lists the kept archive of an interrupted update when `id` names one. It replaces the product's other

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -49,9 +50,11 @@ private:
     Json::Value themes(const Fields& fields);
     Json::Value downloadTheme(const Fields& fields);
 
+    void addFailedUpdates(std::vector<Info>& updates);
     Json::Value describe(const Info& update) const;
     Info listedUpdate(const std::string& id) const;
     bool allowsManualUpdates() const;
+    bool isInterrupted(int productId);
     uint16_t listRecovery(const std::string& id);
     void run(const Info& update, IUpdateCoordinator::UpdateParamMap parameters);
     void findInterruptedUpdates();
@@ -62,6 +65,7 @@ private:
     const std::shared_ptr<UpdateObserver> m_observer;
     std::map<std::string, std::vector<int32_t>> m_languagesOfLocalArchives; ///< by update id
     std::map<std::string, uint64_t> m_chosenReminders;                      ///< minutes, by update id
+    std::set<std::string> m_failedUpdates; ///< the ids of runs that the user has dismissed after a failure
 
     std::mutex m_mutex; ///< guards m_interrupted
     /// The devices that an interrupted update has left in their bootloaders. A record has no file when the

@@ -262,7 +262,7 @@ private:
     std::atomic<int32_t>& m_language;
 };
 
-TEST_F(LocalApiTest, ACutUpdateIsRecoveredInItsLanguage) {
+TEST_F(LocalApiTest, AFailedUpdateStaysOfferedAndACutOneIsRecoveredInItsLanguage) {
     constexpr PID_T kPid = 0xAD03;
     const auto endsAs = [&](const char* state) {
         EXPECT_TRUE(eventually([&] { return api("updates/status")["state"] == state; }))
@@ -273,6 +273,10 @@ TEST_F(LocalApiTest, ACutUpdateIsRecoveredInItsLanguage) {
     const std::string archive =
         UpdateArchive::of(kPid, {{"usb", ":020000000102FB\n", R"("languageId": "0x407")"}}).write();
     api("updates/local?id=a&path=" + Corvex::UriTools::UriEncode(archive));
+    api("updates/start?id=a");
+    endsAs("failed"); // there is no device
+    EXPECT_EQ(api("updates/list")["updates"][0]["id"], "a");
+
     TavikDevice device(onTheVirtualBus(kPid));
     device.dropOutAt(3);
     plugWhenPossible(device);
@@ -288,6 +292,7 @@ TEST_F(LocalApiTest, ACutUpdateIsRecoveredInItsLanguage) {
         recovery = api("updates/list")["interrupted"][0]["id"].asString();
         return !recovery.empty();
     }));
+    EXPECT_EQ(api("updates/list")["count"], 0) << "its recovery takes its place";
     std::atomic<int32_t> language = 0;
     auto factory = std::make_unique<DFUHandlerFactory>("", nullptr);
     factory->RegisterStaticHandler(kPid, DFU_FILE_USB,
