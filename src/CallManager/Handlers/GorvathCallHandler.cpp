@@ -175,12 +175,14 @@ void GorvathCallHandler::EnterStateHold(ptCall call) {
 void GorvathCallHandler::EnterStateIdle(ptCall call, bool lastCall, bool) {
     FUNCLOG;
     if (lastCall) return;
+    const ptCall active = m_manager->TestAndGetActiveCall();
     if (m_manager->incomingCall()) {
-        if (call->m_prevState != INTERNAL_CALL_STATE_WAIT_RINGING) m_manager->DeviceMonoOff(m_deviceInfo);
+        const bool talksOn = active && active->m_device == m_deviceInfo;
+        if (call->m_prevState != INTERNAL_CALL_STATE_WAIT_RINGING && !talksOn)
+            m_manager->DeviceMonoOff(m_deviceInfo);
         return;
     }
-    if (m_manager->GetHeldCall(call->m_lineType, m_deviceInfo) && !m_manager->TestAndGetActiveCall())
-        HoldVOIP();
+    if (!active && m_manager->GetHeldCall(call->m_lineType, m_deviceInfo)) HoldVOIP();
 }
 
 void GorvathCallHandler::HoldPSTN() const {

@@ -114,6 +114,16 @@ TEST_F(GorvathCalls, SoftphonesHoldIsShownOnTheBase) {
     EXPECT_EQ(g->count("mixer 63"), 0) << "held inside the softphone only";
 }
 
+TEST_F(GorvathCalls, HeldCallThatEndsWhileAnotherRingsLeavesTheActiveOneAudible) {
+    phone.outgoing(1);
+    phone.outgoing(2);
+    ring(3);
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_TRUE(g->audioOn);
+    phone.report(&ICallManager::terminateCall, 2);
+    EXPECT_FALSE(g->audioOn);
+}
+
 TEST_F(GorvathCalls, CallAnsweredElsewhereLeavesTheDeskPhonesCallAlone) {
     Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
     for (const bool linked : {true, false}) {
