@@ -424,6 +424,8 @@ private:
 
     // CallManagerButtons.cpp
     void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
+    /// Whether a call rings that the device can answer. A phone's call cannot leave its base.
+    bool canAnswer(DeviceInfo* device);
     /// Moves a ringing call to the device and answers it.
     void answerOn(DeviceInfo* device, const ptCall& call);
     /// Runs when a call connects. Otherwise a later talk press would dial the old digits.

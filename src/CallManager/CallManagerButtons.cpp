@@ -47,7 +47,7 @@ void CallManager::forgetDialledDigits() {
 ptCall CallManager::TakeNextCall(DeviceInfo* device) {
     FUNCLOG;
     if (const ptCall connected = GetNextConnectedCall(device)) return connected;
-    if (const ptCall ringing = takeRingingCallForEvent()) return ringing;
+    if (canAnswer(device)) return takeRingingCallForEvent();
     if (const ptCall held = TakeHeldCall(device)) return held;
 
     ptCall elsewhere = TestAndGetActiveCall();
@@ -138,7 +138,7 @@ void CallManager::performFlash(DeviceInfo* device) {
     ptCall active = TestAndGetActiveCall();
     if (active && active->m_device != device) active.reset();
     // Flash answers a ringing call only when there is an active call to swap it with.
-    const ptCall ringing = active ? TakeRingingCall() : nullptr;
+    const ptCall ringing = active && canAnswer(device) ? TakeRingingCall() : nullptr;
     const ptCall held = ringing ? nullptr : TakeOldestHeldCallIfOn(device);
     const ptCall next = ringing ? ringing : held;
 
@@ -170,6 +170,12 @@ void CallManager::followFlash(const ptCall& active, const ptCall& held, DeviceIn
     held->m_fromSoftphone = true;
     resumeCall(held);
     held->m_fromSoftphone = false;
+}
+
+bool CallManager::canAnswer(DeviceInfo* device) {
+    const ptCall ringing = GetRingingCall();
+    return ringing &&
+           (ringing->m_lineType == LINE_TYPE_VOIP || !ringing->m_device || ringing->m_device == device);
 }
 
 void CallManager::answerOn(DeviceInfo* device, const ptCall& call) {

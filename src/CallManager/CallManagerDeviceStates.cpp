@@ -140,7 +140,7 @@ void CallManager::ProcessUndocked(DeviceInfo* device) {
     FUNCLOG;
     ptCall active = TestAndGetActiveCall();
     if (active && active->m_device != device) active.reset();
-    const ptCall ringing = TakeRingingCall();
+    const ptCall ringing = canAnswer(device) ? TakeRingingCall() : nullptr;
     if (!ringing) {
         if (active) TransferToHeadset(active);
         return;

@@ -370,9 +370,9 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     const DeviceInfo* const oldDevice = call->m_device;
-    if (oldDevice && oldDevice->m_isMarivo && oldDevice->m_callHandler &&
-        !oldDevice->m_callHandler->IsTransferrable(call))
-        return;
+    const auto handler = handlerOf(call);
+    // The calls of a base's own lines cannot leave it. Those of a Marivo base are not announced anew either.
+    if (handler && !handler->IsTransferrable(call) && (oldDevice->m_isMarivo || oldDevice != device)) return;
     ResetAllOtherDevicesExceptCurrentDevice(call, device);
     if (device && oldDevice == device) {
         FireDeviceChangedEvent(call, device);

@@ -348,6 +348,34 @@ TEST_F(MultiInterfaceCalls, OnlySoftphoneCallsLeaveTheBase) {
     EXPECT_EQ(manager->GetCallsFromSource(LINE_TYPE_PSTN, manager->GetDeviceFromPath(L"B")).size(), 1u);
 }
 
+TEST_F(MultiInterfaceCalls, OtherHeadsetsLeaveAPhonesCallOnItsBase) {
+    const auto second = plug(L"C", 0x0C10, {FEATURE_TYPE_HID2, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT});
+    for (const auto& base : {b, second}) {
+        SCOPED_TRACE(testing::Message() << base->path);
+        const auto callsOfBase = [&] {
+            return manager->GetCallsFromSource(LINE_TYPE_PSTN, manager->GetDeviceFromPath(base->path)).size();
+        };
+        manager->setActiveDevice(L"V");
+        base->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+        ASSERT_TRUE(eventuallyRings());
+        press(*v, HEADSET_BUTTON_TALK);
+        change(*v, HS_STATE_CHANGE_UNDOCKED);
+        EXPECT_EQ(calls(), "Dr");
+        EXPECT_EQ(callsOfBase(), 1u);
+        change(*base, ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
+        EXPECT_EQ(calls(), "");
+
+        manager->setActiveDevice(base->path.c_str());
+        base->press(BASE_BUTTON_PSTN_TALK);
+        settle();
+        manager->setActiveDevice(L"V");
+        press(*v, HEADSET_BUTTON_TALK);
+        EXPECT_EQ(calls(), "Dc");
+        EXPECT_EQ(callsOfBase(), 1u);
+        manager->sessionRemoved(activeCall()->m_session.get());
+    }
+}
+
 TEST_F(MultiInterfaceCalls, CallAnsweredElsewhereLeavesAPhonesCallMuted) {
     const auto second = plug(L"C", 0x0C10, {FEATURE_TYPE_HID2, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT});
     Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
