@@ -346,8 +346,9 @@ private:
 
     // The handlers of device events, on the device-event thread with the main lock held
     /// Whether a button press counts (CallManagerListener.cpp). It does when it comes from the active device,
-    /// from the device of the active call or, while no call is active, of a held call, or when
-    /// `IsMultiDeviceAllowed` permits it. Logs the outcome. It is called just before a button is dispatched.
+    /// from a device that rings, from the device of the active call or, while no call is active, of a held
+    /// call, or when `IsMultiDeviceAllowed` permits it. Logs the outcome. It is called just before a button
+    /// is dispatched.
     bool acceptButton(const CMDeviceEvent& event);
     void talkPressed(const CMDeviceEvent& event);
     void buttonPressed(const CMDeviceEvent& event);

@@ -80,13 +80,17 @@ bool CallManager::acceptButton(const CMDeviceEvent& event) {
     const bool onBase = event.type == CM_DEVICE_EVENT_BASE_BUTTON;
     const wchar_t* const path = event.devicePath.c_str();
     const auto isOnDevice = [&](const ptCall& call) {
-        return call->m_device && call->m_device->m_path == path;
+        return call && call->m_device && call->m_device->m_path == path;
     };
+    const bool rings =
+        isOnDevice(GetRingingCall()) || std::ranges::any_of(m_deviceSet, [&](const auto& device) {
+            return device->m_toldToRing && device->m_path == path;
+        });
     // A held call counts only while none is active: a talk press would resume it beside the other.
     const ptCall active = TestAndGetActiveCall();
     const bool hasCall =
         active ? isOnDevice(active) : std::ranges::any_of(m_holdQueue.GetItems(), isOnDevice);
-    if (!isActiveDevice(path) && !hasCall && !IsMultiDeviceAllowed(path)) {
+    if (!isActiveDevice(path) && !rings && !hasCall && !IsMultiDeviceAllowed(path)) {
         LOG_INFO("Corvex::CallManager::%s: event was ignored because was recieved from non-primary device",
                  onBase ? "onBaseButtonPressed" : "onHeadsetButtonPressed");
         return false;

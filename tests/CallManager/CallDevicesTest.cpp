@@ -121,14 +121,19 @@ TEST_F(CallDevices, FirmwareUpdateHasTheDevicesForItself) {
     EXPECT_FALSE(manager->getDevice(L"W", &device)) << "later changes must be heard again";
 }
 
-TEST_F(CallDevices, LateHeadsetRingsUntilTheCallIsAnswered) {
-    devices.unplug(w);
-    ring(1);
-    devices.plug(w);
-    ASSERT_TRUE(w->waitFor("ring 1"));
-    press(*v, HEADSET_BUTTON_TALK);
-    EXPECT_EQ(phone.count(ACCEPT_CALL), 1);
-    EXPECT_EQ(w->commands().back(), "ring 0");
+TEST_F(CallDevices, LateHeadsetRingsUntilTheCallIsAnsweredOnEither) {
+    for (const auto& answering : {v, w}) {
+        devices.unplug(w);
+        forget();
+        ring(1);
+        devices.plug(w);
+        ASSERT_TRUE(w->waitFor("ring 1"));
+        press(*answering, HEADSET_BUTTON_TALK);
+        ASSERT_EQ(phone.count(ACCEPT_CALL), 1) << answering->path;
+        EXPECT_EQ(activeCall()->m_devicePath, answering->path);
+        EXPECT_EQ(w->count("ring 0"), 1);
+        phone.report(&ICallManager::terminateCall, 1);
+    }
 }
 
 TEST_F(CallDevices, CallSurvivesItsHeadset) {

@@ -362,13 +362,10 @@ TEST_F(MultiInterfaceCalls, OtherHeadsetsLeaveAPhonesCallOnItsBase) {
         change(*v, HS_STATE_CHANGE_UNDOCKED);
         EXPECT_EQ(calls(), "Dr");
         EXPECT_EQ(callsOfBase(), 1u);
-        change(*base, ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
-        EXPECT_EQ(calls(), "");
 
-        manager->setActiveDevice(base->path.c_str());
         base->press(BASE_BUTTON_PSTN_TALK);
         settle();
-        manager->setActiveDevice(L"V");
+        EXPECT_EQ(calls(), "Dc") << "the ringing base's own key counts";
         press(*v, HEADSET_BUTTON_TALK);
         EXPECT_EQ(calls(), "Dc");
         EXPECT_EQ(callsOfBase(), 1u);
