@@ -298,8 +298,7 @@ void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
         if (device->m_callHandler) device->m_callHandler->TransferCallFromDevice(call);
         return;
     }
-    if (device->m_isHid2 && isOnlyHeldCall(call, GetCallsFromSource(LINE_TYPE_VOIP, device)))
-        device->endHold();
+    if (isOnlyHeldCall(call, GetCallsFromSource(LINE_TYPE_VOIP, device))) device->endHold();
     if (isNeededWithout(call, device)) return;
     // While the device carries a phone's call, only the computer's line is closed, and only if this call had
     // opened it.
@@ -355,7 +354,7 @@ void CallManager::endForgottenCall(DeviceInfo* device) {
         if (call->m_device == device && !isUnanswered(call->m_state)) return;
     if (IDeviceListener* const listener = device->listener()) {
         listener->inCall(false);
-        if (device->m_isHid2) device->endHold();
+        device->endHold();
         if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
     }
     if (!m_userPreference || !m_userPreference->getKeepLinkUp()) DeviceMonoOff(device);

@@ -7,9 +7,11 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <functional>
 #include <future>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -243,6 +245,41 @@ TEST_F(CallDevices, ReturnedHeadsetTakesTheCallThoughAnotherRings) {
         settle();
         EXPECT_EQ(v->audioOn, !refused);
     }
+}
+
+TEST_F(CallDevices, NoHeadsetStaysHeldWithoutItsCall) {
+    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+    // clang-format off
+    const std::pair<std::string, std::function<void(Softphone&)>> ways[] = {
+        {"its session goes",                    [&](auto& holder) { manager->sessionRemoved(&holder.session); }},
+        {"it moves away",                       [&](auto&) { manager->setActiveDevice(L"W"); }},
+        {"it ends while the headset is let go", [&](auto& holder) {
+            manager->setCallControl(false);
+            holder.report(&ICallManager::terminateCall, 1);
+            manager->setCallControl(true);
+            settle();
+        }},
+    };
+    // clang-format on
+    for (const auto& [way, leave] : ways) {
+        manager->setActiveDevice(L"V");
+        Softphone holder(PluginName::Zoom, 4300, manager);
+        holder.outgoing(1);
+        holder.report(&ICallManager::holdCall, 1);
+        ASSERT_TRUE(v->lineHeld[LINE_TYPE_VOIP]) << way;
+        leave(holder);
+        EXPECT_FALSE(v->lineHeld[LINE_TYPE_VOIP]) << way;
+        manager->sessionRemoved(&holder.session);
+    }
+
+    manager->setActiveDevice(L"V");
+    teams.outgoing(1);
+    teams.report(&ICallManager::holdCall, 1);
+    manager->setActiveDevice(L"W");
+    teams.outgoing(2);
+    teams.report(&ICallManager::terminateCall, 2);
+    EXPECT_TRUE(v->lineHeld[LINE_TYPE_VOIP]);
+    EXPECT_FALSE(w->lineHeld[LINE_TYPE_VOIP]) << "the held call is on the other headset";
 }
 
 /// Its line is closed before the softphone is asked.

@@ -67,11 +67,16 @@ void DefaultCallHandler::ExitStateHold(ptCall) {
 void DefaultCallHandler::EnterStateIdle(ptCall call, bool, bool) {
     FUNCLOG;
     if (call->m_lineType != LINE_TYPE_VOIP) return;
+    if (!m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo)) {
+        IDeviceListener* const listener = getDeviceListener();
+        if (listener && call->m_prevState == INTERNAL_CALL_STATE_HOLD) listener->hold(LINE_TYPE_VOIP, false);
+        return;
+    }
     const auto hasCall = [this](eInternalCallState state) {
         return m_manager->HasCallWithState(state, LINE_TYPE_VOIP);
     };
-    if (hasCall(INTERNAL_CALL_STATE_HOLD) && !hasCall(INTERNAL_CALL_STATE_CONNECTED) &&
-        !hasCall(INTERNAL_CALL_STATE_RINGING) && !hasCall(INTERNAL_CALL_STATE_WAIT_RINGING))
+    if (!hasCall(INTERNAL_CALL_STATE_CONNECTED) && !hasCall(INTERNAL_CALL_STATE_RINGING) &&
+        !hasCall(INTERNAL_CALL_STATE_WAIT_RINGING))
         SetDeviceHold(true);
 }
 
@@ -96,15 +101,9 @@ void HID20CallHandler::ExitStateConnected(ptCall) {
 
 void HID20CallHandler::EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) {
     FUNCLOG;
-    if (call->m_lineType != LINE_TYPE_VOIP) return;
-    IDeviceListener* const listener = getDeviceListener();
-    if (listener && call->m_prevState == INTERNAL_CALL_STATE_HOLD &&
-        !m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo))
-        listener->hold(LINE_TYPE_VOIP, false);
-    if (m_manager->IsLastCall(LINE_TYPE_VOIP, m_deviceInfo))
+    DefaultCallHandler::EnterStateIdle(call, lastCall, activeCallEnded);
+    if (call->m_lineType == LINE_TYPE_VOIP && m_manager->IsLastCall(LINE_TYPE_VOIP, m_deviceInfo))
         SetDeviceVOIPLineActive(false);
-    else
-        DefaultCallHandler::EnterStateIdle(call, lastCall, activeCallEnded);
 }
 
 } // namespace Corvex
