@@ -282,6 +282,20 @@ TEST_F(CallDevices, NoHeadsetStaysHeldWithoutItsCall) {
     EXPECT_FALSE(w->lineHeld[LINE_TYPE_VOIP]) << "the held call is on the other headset";
 }
 
+TEST_F(CallDevices, HeadsetIsNotHeldWhileTheUserTalksOnAnotherCall) {
+    const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});
+    for (const auto& own : {v, second}) {
+        manager->setActiveDevice(own->path.c_str());
+        phone.outgoing(1);
+        phone.outgoing(2);
+        EXPECT_EQ(calls(), std::pair(1, 2));
+        EXPECT_FALSE(own->lineHeld[LINE_TYPE_VOIP]) << own->path;
+        phone.report(&ICallManager::terminateCall, 2);
+        EXPECT_TRUE(own->lineHeld[LINE_TYPE_VOIP]) << own->path;
+        phone.report(&ICallManager::terminateCall, 1);
+    }
+}
+
 /// Its line is closed before the softphone is asked.
 TEST_F(CallDevices, RefusedHoldLeavesTheLineOpen) {
     const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});

@@ -55,6 +55,15 @@ bool DefaultCallHandler::takeHeldWithoutLine(const ptCall& call) {
     return true;
 }
 
+/// When the user changes from one call to another, the first is held, and the line with it.
+void DefaultCallHandler::EnterStateConnected(ptCall call) {
+    FUNCLOG;
+    IDeviceListener* const listener = getDeviceListener();
+    if (listener && call->m_lineType == LINE_TYPE_VOIP &&
+        m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo))
+        listener->hold(LINE_TYPE_VOIP, false);
+}
+
 void DefaultCallHandler::EnterStateHold(ptCall) {
     SetDeviceHold(true);
 }
@@ -91,7 +100,8 @@ void HID20CallHandler::SetDeviceVOIPLineActive(bool active) {
         listener->setActiveLink(LINE_TYPE_VOIP, active);
 }
 
-void HID20CallHandler::EnterStateConnected(ptCall) {
+void HID20CallHandler::EnterStateConnected(ptCall call) {
+    DefaultCallHandler::EnterStateConnected(call);
     SetDeviceVOIPLineActive(true);
 }
 

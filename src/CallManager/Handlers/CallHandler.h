@@ -27,7 +27,7 @@ public:
     bool PreProcessTalkPressed() override { return false; }
     bool HandleIdleTalkPressed() override { return false; }
 
-    void EnterStateConnected(ptCall) override {}
+    void EnterStateConnected(ptCall call) override;
     void EnterStateHold(ptCall call) override;
     void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
     void EnterStateRinging(ptCall) override {}
