@@ -152,7 +152,8 @@ void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnd
         return;
     }
     if (voip) listener->inCall(false);
-    if (call->m_prevState == INTERNAL_CALL_STATE_HOLD) {
+    // Docking resumes a held call only to end it, which leaves the line held.
+    if (call->m_prevState == INTERNAL_CALL_STATE_HOLD || GetLineState(line) == LineState::Held) {
         listener->hold(line, false);
         Platform::sleepFor(kAfterUnholding);
     }

@@ -189,6 +189,13 @@ TEST_F(MultiInterfaceCalls, DockingEndsWhatIsOnTheHeadset) {
     EXPECT_THAT(told(), Contains(DOCKED));
     stubborn.refused.clear();
     EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "Ch");
+    lync.report(&ICallManager::terminateCall, 1);
+
+    phone.outgoing(2);
+    phone.report(&ICallManager::holdCall, 2);
+    ASSERT_TRUE(b->lineHeld[LINE_TYPE_VOIP]);
+    EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "");
+    EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP]);
 }
 
 TEST_F(MultiInterfaceCalls, Undocking) {
