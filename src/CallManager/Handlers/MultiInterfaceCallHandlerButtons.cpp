@@ -222,7 +222,10 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
     case BASE_STATE_CHANGE_VOIP_LINK_DOWN: {
         setLink(LINE_TYPE_VOIP, false);
         const ptCall active = m_manager->TestAndGetActiveCall();
-        if (isHere(active) && IsDummyVOIP(active)) m_manager->tearDown(active);
+        // The user may talk on another device. A conference partner must not end with the placeholder then.
+        for (const ptCall& placeholder : placeholdersOn(LINE_TYPE_VOIP))
+            if (placeholder == active || placeholder->GetConferenceCalls().empty())
+                m_manager->tearDown(placeholder);
         return;
     }
     case BASE_STATE_CHANGE_MOBILE_LINK_ESTABLISHED:

@@ -137,6 +137,18 @@ TEST_F(MultiInterfaceCalls, PlaceholderGivesWayToASoftphonesCall) {
 
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
     EXPECT_EQ(after(BASE_STATE_CHANGE_VOIP_LINK_DOWN), "");
+
+    // The user opens the line of a base that is not active, then answers on another headset.
+    const auto second = plug(L"C", 0x0C10, {FEATURE_TYPE_HID2, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT});
+    change(*second, HS_STATE_CHANGE_UNDOCKED);
+    ring(3);
+    ASSERT_EQ(calls(), "Cc Cr");
+    manager->setActiveDevice(L"V");
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_FALSE(second->lineActive[LINE_TYPE_VOIP]);
+    change(*second, BASE_STATE_CHANGE_VOIP_LINK_DOWN);
+    phone.report(&ICallManager::terminateCall, 3);
+    EXPECT_EQ(calls(), "");
 }
 
 TEST_F(MultiInterfaceCalls, NumbersOfPhoneCallsSkipThePlaceholders) {
