@@ -6,6 +6,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <future>
@@ -293,6 +294,28 @@ TEST_F(CallDevices, HeadsetIsNotHeldWhileTheUserTalksOnAnotherCall) {
         phone.report(&ICallManager::terminateCall, 2);
         EXPECT_TRUE(own->lineHeld[LINE_TYPE_VOIP]) << own->path;
         phone.report(&ICallManager::terminateCall, 1);
+    }
+}
+
+TEST_F(CallDevices, ConferenceGoesOnWithoutOneOfItsCalls) {
+    const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});
+    for (const auto& own : {v, second}) {
+        const std::atomic<bool>& isOpen = own == second ? own->lineActive[LINE_TYPE_VOIP] : own->audioOn;
+        for (const auto leave : {&ICallManager::terminateCall, &ICallManager::holdCall}) {
+            manager->setActiveDevice(own->path.c_str());
+            Corvex::CallID first(1), leaving(2);
+            for (Corvex::CallID* const call : {&first, &leaving}) {
+                call->setInConference(true);
+                manager->outgoingCall(&phone.session, call, nullptr, ToHeadset);
+            }
+            ASSERT_EQ(manager->HoldQueueCount(), 0);
+            phone.report(leave, 2);
+            EXPECT_TRUE(isOpen) << own->path;
+            EXPECT_FALSE(own->lineHeld[LINE_TYPE_VOIP]) << own->path;
+            phone.report(&ICallManager::terminateCall, 1);
+            phone.report(&ICallManager::terminateCall, 2);
+            EXPECT_FALSE(isOpen || own->lineHeld[LINE_TYPE_VOIP]) << own->path;
+        }
     }
 }
 

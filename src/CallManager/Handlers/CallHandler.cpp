@@ -3,6 +3,8 @@
 #include "Api/Devices/IDevice.h"
 #include "CallManager/CallManager.h"
 
+#include <algorithm>
+
 namespace Corvex {
 
 IDeviceListener* DefaultCallHandler::getDeviceListener() const {
@@ -48,6 +50,13 @@ bool DefaultCallHandler::answerRingingCall() {
     return true;
 }
 
+bool DefaultCallHandler::talksBeside(const ptCall& call) const {
+    return std::ranges::any_of(m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo),
+                               [&](const ptCall& other) {
+                                   return other != call && other->m_state == INTERNAL_CALL_STATE_CONNECTED;
+                               });
+}
+
 bool DefaultCallHandler::takeHeldWithoutLine(const ptCall& call) {
     CallID& id = *call->m_callId;
     if (id.getInConference() || id.getConferenceID() != kHeldWithoutLine) return false;
@@ -64,8 +73,8 @@ void DefaultCallHandler::EnterStateConnected(ptCall call) {
         listener->hold(LINE_TYPE_VOIP, false);
 }
 
-void DefaultCallHandler::EnterStateHold(ptCall) {
-    SetDeviceHold(true);
+void DefaultCallHandler::EnterStateHold(ptCall call) {
+    if (!talksBeside(call)) SetDeviceHold(true);
 }
 
 void DefaultCallHandler::ExitStateHold(ptCall) {
@@ -105,8 +114,8 @@ void HID20CallHandler::EnterStateConnected(ptCall call) {
     SetDeviceVOIPLineActive(true);
 }
 
-void HID20CallHandler::ExitStateConnected(ptCall) {
-    SetDeviceVOIPLineActive(false);
+void HID20CallHandler::ExitStateConnected(ptCall call) {
+    if (!talksBeside(call)) SetDeviceVOIPLineActive(false);
 }
 
 void HID20CallHandler::EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) {

@@ -64,6 +64,9 @@ protected:
     /// Returns false when no call rings, or when the call belongs to a line of another device, where it then
     /// rings on.
     bool answerRingingCall();
+    /// Whether another of the computer's calls is connected on this device. In a conference of a softphone,
+    /// all calls share the line.
+    bool talksBeside(const ptCall& call) const;
     /// Whether the call is marked with kHeldWithoutLine, so that holding it must leave the device's line
     /// alone. Clears the mark.
     static bool takeHeldWithoutLine(const ptCall& call);
