@@ -482,6 +482,8 @@ void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool updat
     // after a missed call.
     const bool open = !isUnanswered(call->m_state) || device->m_isMultiInterface;
     if (listener && open) {
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && GetHeldCall(LINE_TYPE_VOIP, device))
+            device->endHold();
         listener->inCall(true);
         if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
     }

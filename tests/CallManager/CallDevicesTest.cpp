@@ -294,6 +294,16 @@ TEST_F(CallDevices, HeadsetIsNotHeldWhileTheUserTalksOnAnotherCall) {
         phone.report(&ICallManager::terminateCall, 2);
         EXPECT_TRUE(own->lineHeld[LINE_TYPE_VOIP]) << own->path;
         phone.report(&ICallManager::terminateCall, 1);
+
+        Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
+        teams.outgoing(1);
+        manager->setActiveDevice(L"W");
+        phone.outgoing(2);
+        ASSERT_TRUE(own->lineHeld[LINE_TYPE_VOIP]);
+        manager->setActiveDevice(own->path.c_str());
+        EXPECT_FALSE(own->lineHeld[LINE_TYPE_VOIP]) << "the call has moved to " << own->path;
+        manager->sessionRemoved(&teams.session);
+        phone.report(&ICallManager::terminateCall, 2);
     }
 }
 
