@@ -57,6 +57,10 @@ public:
     void RemoveConferenceCall(ptCall other);
     std::set<ptCall> GetConferenceCalls() const; ///< a copy
 
+    /// Whether it only stands for the computer's line, which the user opened on a base without a softphone's
+    /// call. Nobody outside the call manager knows of it.
+    bool isPlaceholder() const { return m_dummy && m_lineType == LINE_TYPE_VOIP; }
+
     /// To be called when the call is answered, before `m_startTime` becomes the answer time.
     void UpdateRingingDuration();
 

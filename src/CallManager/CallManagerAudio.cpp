@@ -137,7 +137,7 @@ CMResult CallManager::makeCall(ISession*, IContact* contact) {
     if (!contact) return CM_RESULT_INVALID_ARGUMENT;
     return guarded("makeCall", [&] {
         const std::lock_guard lock(m_mutex);
-        if (TestAndGetActiveCall()) {
+        if (const ptCall active = TestAndGetActiveCall(); active && !active->isPlaceholder()) {
             LOG_ERROR("makeCall : Cannot do makeCall when there is an active call");
             return CM_RESULT_CALL_ACTIVE;
         }

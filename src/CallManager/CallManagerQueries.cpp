@@ -21,10 +21,6 @@ constexpr auto kAudioGuard = 1000ms;
 constexpr auto kLinkPoll = 50ms;
 constexpr int kLinkPolls = 20;
 
-bool isPlaceholder(const ptCall& call) {
-    return call->m_dummy && call->m_lineType == LINE_TYPE_VOIP;
-}
-
 /// Returns the newest matching call. The queues hold the oldest first.
 template <typename Predicate>
 ptCall newest(const BlockingQueue<ptCall>& queue, Predicate matches) {
@@ -62,12 +58,12 @@ ICallManagerState* CallManager::getState() {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     ptCall activeCall = TestAndGetActiveCall();
-    if (activeCall && isPlaceholder(activeCall)) activeCall.reset();
+    if (activeCall && activeCall->isPlaceholder()) activeCall.reset();
     const int32_t callsOnHold = m_holdQueue.getCount();
 
     std::vector<std::unique_ptr<CallInfo>> calls;
     for (const auto& [key, call] : m_calls) {
-        if (isPlaceholder(call)) continue;
+        if (call->isPlaceholder()) continue;
         const bool active = activeCall && (call == activeCall || shareConference(call, activeCall));
         calls.push_back(std::make_unique<CallInfo>(*call, active));
     }

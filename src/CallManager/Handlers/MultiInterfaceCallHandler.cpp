@@ -185,8 +185,7 @@ bool MultiInterfaceCallHandler::IsSameCallID(ISession* session, ICall* known, IC
 }
 
 bool MultiInterfaceCallHandler::IsDummyVOIP(const ptCall& call) const {
-    return call && call->m_dummy && call->m_lineType == LINE_TYPE_VOIP &&
-           m_manager->isSameSession(call->m_session.get(), m_session.get());
+    return call && call->isPlaceholder() && m_manager->isSameSession(call->m_session.get(), m_session.get());
 }
 
 std::shared_ptr<CallID> MultiInterfaceCallHandler::currentId(::LineType line) const {

@@ -125,6 +125,8 @@ TEST_F(MultiInterfaceCalls, PlaceholderGivesWayToASoftphonesCall) {
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
     EXPECT_THAT(told(), ElementsAre(IDLE_AUDIO_ON, DEVICE_CHANGED)) << "no call for anybody else";
     EXPECT_EQ(CallDevicesTest::calls(), std::pair(0, 0));
+    Corvex::Contact contact;
+    EXPECT_NE(manager->makeCall(nullptr, &contact), CM_RESULT_CALL_ACTIVE);
     phone.outgoing(1);
     EXPECT_EQ(calls(), "Cc");
     EXPECT_EQ(CallDevicesTest::calls(), std::pair(1, 1));
