@@ -135,8 +135,7 @@ void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnd
     if (!m_manager->IsLastCall(line, m_deviceInfo)) {
         const bool holdsAnother = heldCall(line) != nullptr;
         if (holdsAnother && isLineFree(line)) HoldLineType(line, true);
-        if (!holdsAnother && line == LINE_TYPE_VOIP && call->m_prevState == INTERNAL_CALL_STATE_HOLD)
-            HoldLineType(line, false);
+        if (!holdsAnother && line == LINE_TYPE_VOIP) HoldLineType(line, false);
         return;
     }
     const bool voip = line == LINE_TYPE_VOIP;

@@ -205,11 +205,14 @@ TEST_F(MultiInterfaceCalls, DockingEndsWhatIsOnTheHeadset) {
     EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "Ch");
     lync.report(&ICallManager::terminateCall, 1);
 
-    phone.outgoing(2);
-    phone.report(&ICallManager::holdCall, 2);
-    ASSERT_TRUE(b->lineHeld[LINE_TYPE_VOIP]);
-    EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), "");
-    EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP]);
+    for (const bool anotherRings : {false, true}) {
+        phone.outgoing(2);
+        phone.report(&ICallManager::holdCall, 2);
+        ASSERT_TRUE(b->lineHeld[LINE_TYPE_VOIP]);
+        if (anotherRings) ring(3);
+        EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), anotherRings ? "Cr" : "");
+        EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP]) << anotherRings;
+    }
 }
 
 TEST_F(MultiInterfaceCalls, Undocking) {
