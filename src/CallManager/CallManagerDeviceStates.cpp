@@ -115,6 +115,7 @@ void CallManager::ProcessDocked(DeviceInfo* device) {
     } else if (active->m_device == device && active->m_audioRoute == ToHeadset) {
         active->m_actionSource = ACTION_SOURCE_DOCKED;
         tearDown(active);
+        ProcessDisplayDevice(active);
     }
 }
 
@@ -133,6 +134,7 @@ void CallManager::endHeldCall(DeviceInfo* device) {
     Platform::sleepFor(kBeforeEndingResumedCall);
     held->m_actionSource = ACTION_SOURCE_DOCKED;
     if (held->m_audioRoute == ToHeadset) tearDown(held);
+    ProcessDisplayDevice(held);
 }
 
 /// Undocking answers, or brings the audio from the speaker to the headset.
@@ -147,6 +149,7 @@ void CallManager::ProcessUndocked(DeviceInfo* device) {
     }
     if (active) holdCall(active);
     answerOn(device, ringing);
+    ProcessDisplayDevice(ringing);
 }
 
 /// Mutes the headset again when the computer has cleared its mute while the call is still muted.

@@ -71,6 +71,19 @@ TEST_F(DisplayCalls, ShowsCallsInOrder) {
     EXPECT_EQ(shown(*display).back(), "calls 1") << "its softphone is gone";
 }
 
+TEST_F(DisplayCalls, ShowsWhatTheCradleDoes) {
+    const auto display = plug(L"D", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    for (const bool isHeld : {false, true}) {
+        ASSERT_TRUE(ring(phone, 1));
+        display->change(HS_STATE_CHANGE_UNDOCKED);
+        EXPECT_TRUE(eventually([&] { return shown(*display).back() == "calls 4"; }));
+        if (isHeld) phone.report(&ICallManager::holdCall, 1);
+        display->change(HS_STATE_CHANGE_DOCKED);
+        EXPECT_TRUE(eventually([&] { return shown(*display).back() == "calls 1"; })) << isHeld;
+    }
+}
+
 TEST_F(DisplayCalls, CallAnsweredElsewhereEndsOnTheOtherScreens) {
     const auto one = plug(L"D", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
     const auto other = plug(L"E", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
