@@ -93,10 +93,9 @@ struct CallStateEventArgs {
     int32_t actionSource = 0; ///< eActionSource
     int32_t optionCount = 0;  ///< the number of filled entries at the start of `options`
     Option options[kMaxOptions] = {};
-    int32_t callId =
-        /// The session that owns the call gets the softphone's own id, and all other receivers get the call
-        /// manager's local id. It is -1 for an event without a call.
-        0;
+    /// The session that owns the call gets the softphone's own id, and all other receivers get the call
+    /// manager's local id. It is -1 for an event without a call.
+    int32_t callId = 0;
     int32_t conferenceId = 0;
     bool inConference = false;
     void* context = nullptr; ///< always null
