@@ -223,7 +223,7 @@ bool BaseHostCommand2::isDSPSettingSupported(FeatureType feature) const {
     const DSPFeature* const row = std::ranges::find(kDSPFeatureRows, feature, &DSPFeature::feature);
     if (row == std::end(kDSPFeatureRows) || !m_usages.attributes()) return false;
     if (!m_usages.hasValue(kDSPFeatures, ReportTypeFeature))
-        return m_wqSettings.isSettingSupported(row->setting);
+        return m_wqSettings.isSettingInMetadata({}, row->setting);
     uint32_t bits = 0;
     return m_usages.getFeatureValue(kDSPFeatures, bits) == DM_RESULT_SUCCESS && (bits & row->bit);
 }
@@ -235,7 +235,7 @@ bool BaseHostCommand2::isAnswerOnDonSupported() const {
 
 bool BaseHostCommand2::isBatteryLevelSupported() const {
     return m_usages.attributes() && (m_usages.hasValue(kBatteryLevel, ReportTypeFeature) ||
-                                     m_wqSettings.isSettingSupported(kBatterySetting));
+                                     m_wqSettings.isSettingInMetadata({}, kBatterySetting));
 }
 
 bool BaseHostCommand2::isMultipleInterfaceSupported() const {

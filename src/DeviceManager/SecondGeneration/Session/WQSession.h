@@ -114,8 +114,8 @@ public:
     bool isSettingSupported(uint16_t id) const;
     bool isCommandSupported(uint16_t id) const;
     bool isEventSupported(uint16_t id) const;
-    /// These say what a target's metadata lists, to choose the id of an exchange. When the attached device
-    /// has never sent its metadata, they open its session first.
+    /// These say what a target's metadata lists. When the attached device has never sent its metadata, they
+    /// open its session first.
     bool isSettingInMetadata(const Target& data, uint16_t id) const;
     bool isCommandInMetadata(const Target& data, uint16_t id) const;
     /// Whether the host knows the id.

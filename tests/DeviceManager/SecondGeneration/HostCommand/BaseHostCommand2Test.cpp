@@ -79,11 +79,15 @@ protected:
         m_devices.manager->registerCallback(&m_arrivals);
     }
 
-    Host& start(Model model) {
+    void plug(Model model) {
         m_unit.emplace(std::move(model));
         m_unit->plug();
         m_arrivals.arrivals(++m_plugged);
         m_user.emplace(unit(), m_devices.manager);
+    }
+
+    Host& start(Model model) {
+        plug(std::move(model));
         EXPECT_TRUE(eventually([this] { return host().wqSettings().InitDevice() == kOk; }));
         unit().forget();
         return host();
@@ -304,6 +308,12 @@ TEST_F(BaseHostCommand2Test, WithoutTheUsageASettingGoesOverWQ) {
     EXPECT_TRUE(host.isSupported(FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT));
     EXPECT_FALSE(host.isSupported(FEATURE_TYPE_CORDED));
     EXPECT_FALSE(host.isSupported(FEATURE_TYPE_NO_CALL_CONTROL));
+}
+
+TEST_F(BaseHostCommand2Test, WhatADeviceHasIsKnownBeforeAnybodySignsOn) {
+    plug(Model::bare({.settings = {{0x0A1A, {}}}}));
+    EXPECT_TRUE(eventually([this] { return host().isSupported(FEATURE_TYPE_BATTERY_LEVEL); }));
+    EXPECT_FALSE(host().isSupported(FEATURE_TYPE_G616));
 }
 
 TEST_F(BaseHostCommand2Test, SomeProductsHaveNoVoiceActivatedMuteAlert) {
