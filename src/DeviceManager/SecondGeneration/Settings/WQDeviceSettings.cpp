@@ -4,6 +4,8 @@
 #include "Api/Devices/IHostCommand.h"
 #include "DeviceManager/SecondGeneration/Settings/WQExchanges.h"
 
+#include <string>
+
 using namespace WQAccessors;
 
 namespace {
@@ -35,8 +37,6 @@ DMResult guarded(const Link& link, auto&... arguments) {
     }                                                                                \
     WQ_PLAIN_FORM(name, CONST, plain, host, child, params, args, )
 #include "DeviceManager/SecondGeneration/Settings/WQAccessorList.inc"
-
-#include <string>
 // clang-format on
 
 DMResult WQDeviceSettings::getMuteTone(eDeviceRingTone& value) const {

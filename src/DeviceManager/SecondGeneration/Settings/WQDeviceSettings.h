@@ -4,6 +4,8 @@
 #include "DeviceManager/SecondGeneration/Session/WQSession.h"
 #include "DeviceManager/SecondGeneration/Settings/WQAccessorMacros.h"
 
+#include <string>
+
 /// The WQ session of one device object, with an accessor for every setting and command. The host command owns
 /// it. For threads and results see `IWQSettings` and `WQSession`; it keeps no state beyond the session's.
 ///
@@ -19,8 +21,6 @@ public:
     DMResult name##X WQ_WITH(params, const Target& target) CONST; \
     WQ_FORM_##plain(DMResult name params CONST, ;)
 #include "DeviceManager/SecondGeneration/Settings/WQAccessorList.inc"
-
-#include <string>
     // clang-format on
 
     /// The mute tone under the type that `IDeviceSettings` gives it; the numbers are those of `MuteTone`.
