@@ -4,6 +4,7 @@
 
 CallHeadset::CallHeadset(uint16_t productId) : VirtualDevice(describe(productId)) {
     setFeature({3, kDeskrest});
+    setFeature({4, 0});
 }
 
 CallHeadset::Description CallHeadset::describe(uint16_t productId) {
@@ -15,6 +16,7 @@ CallHeadset::Description CallHeadset::describe(uint16_t productId) {
                             .buttons(B::Input, 1, {0xB7, 0xD0})
                             .buttons(B::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
                             .buttons(B::Feature, 3, {0xA1, 0xA3})
+                            .buttons(B::Feature, 4, {0xB5})
                             .build();
     return device;
 }

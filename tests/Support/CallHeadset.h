@@ -2,7 +2,7 @@
 
 #include "tests/Support/VirtualDevice.h"
 
-/// Test helper: a first-generation headset with a talk button and a cradle.
+/// Test helper: a first-generation headset with a talk button, a microphone switch and a cradle.
 class CallHeadset : public VirtualDevice {
 public:
     enum Output : uint8_t { SignedOn = 0x03, Ring = 0x04, InCall = 0x08 }; ///< 8D and 8F, 9E, DC
@@ -18,6 +18,7 @@ public:
     bool isSignedOff() const { return (last(HidSocketDevice::OutputReport, 2) & SignedOn) == 0; }
     bool audioIsOn() const { return last(HidSocketDevice::SetFeature, 3) & kAudio; }
     bool audioWasWritten() const;
+    bool isMuted() const { return last(HidSocketDevice::SetFeature, 4) != 0; }
 
 private:
     static constexpr uint8_t kAudio = 0x01, kDeskrest = 0x02;

@@ -57,6 +57,7 @@ private:
     SMResult unregisterCallback(ISessionManagerEvents* events) override          { return sessions->unregisterCallback(events); }
     SMResult getUserPreference(IUserPreference** preference) override            { return sessions->getUserPreference(preference); }
     SMResult getActiveDevice(IDevice** device) override                          { return sessions->getActiveDevice(device); }
+    SMResult getDeviceForPath(const wchar_t* path, IDevice** device) override    { return sessions->getDeviceForPath(path, device); }
     SMResult getDevices(IDeviceGroup** devices) override                         { return sessionsInt->getDevices(devices); }
     SMResult SetActiveDevice(int32_t productId) override                         { return sessionsInt->SetActiveDevice(productId); }
     int32_t AddProcWatch(const wchar_t* name, ProcWatch_Callback to) override    { return sessionsInt->AddProcWatch(name, to); }

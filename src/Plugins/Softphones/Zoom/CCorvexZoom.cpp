@@ -64,8 +64,13 @@ bool CCorvexZoom::RegisterAudioDevice() {
 
 void CCorvexZoom::OnSessionCallStateChanged(const CallStateEventArgs& args) {
     FUNCLOG;
+    if (!m_connector) return;
     for (const auto& [state, command] : kCommands)
-        if (state == args.callState && m_connector) m_connector->sendCommand(command, m_productId);
+        if (state == args.callState) m_connector->sendCommand(command, m_productId);
+    // The headset may still be muted from an earlier call. If Zoom believed it open, the user would speak
+    // without being heard.
+    if (args.callState == CALL_IN_PROGRESS && isMuted(args.devicePath))
+        m_connector->sendCommand(ZM_AUDIO_MUTE, m_productId);
 }
 
 void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {

@@ -80,6 +80,20 @@ TEST_F(Thistle, TheHeadsetAnswersAndEndsJabbersCalls) {
     EXPECT_EQ(host.sessionsInt->MakeCall(3100, &contact), SM_RESULT_NOT_FOUND);
 }
 
+TEST_F(Thistle, MutesJabberWhenTheHeadsetIsStillMuted) {
+    StandIn jabber(VIRTUAL_JABBER);
+    ASSERT_TRUE(host.statesComeTo("12"));
+    jabber.type("ring Ann 1\nanswer\nmute\nend");
+    ASSERT_TRUE(host.calls.waitFor(CALL_ENDED));
+    ASSERT_TRUE(host.headset.isMuted());
+
+    jabber.type("ring Bo 2");
+    ASSERT_TRUE(host.headsetComesTo(CallHeadset::Ring));
+    host.headset.talk();
+    EXPECT_TRUE(jabber.says("mutes"));
+    EXPECT_TRUE(host.headset.isMuted());
+}
+
 TEST_F(Thistle, PassesCommandsAndNoticesToJabber) {
     JabberEnd jabber(MacCommonPipe::kJabberEnd); // first, so that the stand-in only lends its name
     StandIn process(VIRTUAL_JABBER);

@@ -105,6 +105,18 @@ TEST_F(ZoomCalls, AreAnsweredRejectedAndHeld) {
     }
 }
 
+TEST_F(ZoomCalls, AreMutedInZoomWhileTheHeadsetStillIs) {
+    installSdk();
+    StandIn zoom(VIRTUAL_ZOOM);
+    ASSERT_TRUE(statesComeTo("12"));
+    zoom.type("dial 1\nmute\nend");
+    ASSERT_TRUE(host.calls.waitFor(CALL_ENDED));
+    EXPECT_EQ(zoom.count(" mutes"), 0);
+    zoom.type("dial 2");
+    EXPECT_TRUE(zoom.says(" mutes"));
+    EXPECT_TRUE(host.headset.isMuted());
+}
+
 TEST_F(ZoomCalls, BeginAnewAfterZoomCrashedWhileRinging) {
     installSdk();
     {
