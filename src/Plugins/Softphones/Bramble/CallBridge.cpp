@@ -166,12 +166,16 @@ void CallBridge::callEnded(int32_t callId) {
         // It leaves the list first, or the pipe's thread could report it anew after its end.
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_calls, hasId(callId));
+        if (m_calls.empty()) m_isMuteCurrent = false;
     }
     m_host.performTerminateCall(*call);
 }
 
 void CallBridge::muteChanged(bool muted) {
-    if (m_muted.exchange(muted) != muted) m_host.performMuteCall(muted);
+    const bool hasChanged = m_muted.exchange(muted) != muted;
+    const bool isFirst = !m_isMuteCurrent.exchange(true);
+    // The user may have opened the headset since the last call, so a mute is reported anew.
+    if (hasChanged || (isFirst && muted)) m_host.performMuteCall(muted);
 }
 
 void CallBridge::TerminateAllCalls() {
@@ -185,7 +189,7 @@ void CallBridge::insertCallIntoCM() {
         m_host.performInsertCall(call);
         if (call.getState() == JabberCallHeld) m_host.performHoldCall(call);
     }
-    if (!all.empty()) m_host.performMuteCall(m_muted);
+    if (!all.empty() && m_isMuteCurrent) m_host.performMuteCall(m_muted);
 }
 
 void CallBridge::changeTesselActiveDevice(const std::string& text) {

@@ -24,7 +24,7 @@ public:
     /// Returns false, and changes nothing, when a call with this id is listed.
     bool addCall(CVXJabberCall call);
     void handle(const CVXJabberEvent& event);
-    /// Reports all calls and the mute state to the host again. Does nothing when there is no call.
+    /// Reports all calls to the host again, and the mute state if Jabber has told it during them.
     void insertCallIntoCM();
 
     /// Jabber has chosen another device.
@@ -66,6 +66,8 @@ private:
     const CVXJabberTesselProxy& m_host;
     CVXJabberTesselProxy::EventQueue& m_events;
     std::atomic<bool> m_muted = false; ///< as last reported to the host
+    /// False once the last call has ended: in the next one Jabber and the headset may have changed.
+    std::atomic<bool> m_isMuteCurrent = false;
 
     mutable std::mutex m_mutex;         ///< guards m_calls and m_device
     std::vector<CVXJabberCall> m_calls; ///< in the order of their first report

@@ -134,6 +134,17 @@ TEST_F(Bramble, CarriesOutTheHostsRequests) {
     expectReports({{MuteOff, 0}, {TerminateCall, 1}});
 }
 
+TEST_F(Bramble, ReportsAMuteOnlyForTheCallThatHasIt) {
+    jabber.type("ring Ann 1\nanswer\nmute\nend");
+    expectReports({{IncomingCall, 1}, {AnsweredCall, 1}, {MuteOn, 0}, {TerminateCall, 1}});
+    jabber.type("ring Bo 2");
+    expectReports({{IncomingCall, 2}});
+    ask(DeviceChanged, kNoCall); // as when the headset's button answers the call
+    requests();
+    jabber.type("answer\nmute");
+    expectReports({{InsertCall, 2}, {AnsweredCall, 2}, {MuteOn, 0}});
+}
+
 TEST_F(Bramble, EndsOneCallForARequestAndItsNotice) {
     jabber.type("ring Ann 1\nanswer\nring Bo 2");
     for (int reports = 0; reports < 3; ++reports)
