@@ -186,6 +186,7 @@ void CallBridge::TerminateAllCalls() {
 void CallBridge::insertCallIntoCM() {
     std::vector<CVXJabberCall> all = calls();
     for (CVXJabberCall& call : all) {
+        if (call.getState() == JabberCallIncoming) continue; // the host takes an inserted call for connected
         m_host.performInsertCall(call);
         if (call.getState() == JabberCallHeld) m_host.performHoldCall(call);
     }

@@ -24,7 +24,8 @@ public:
     /// Returns false, and changes nothing, when a call with this id is listed.
     bool addCall(CVXJabberCall call);
     void handle(const CVXJabberEvent& event);
-    /// Reports all calls to the host again, and the mute state if Jabber has told it during them.
+    /// Reports all calls but those that ring to the host again, and the mute state if Jabber has told it
+    /// during them.
     void insertCallIntoCM();
 
     /// Jabber has chosen another device.

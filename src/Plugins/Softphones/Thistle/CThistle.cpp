@@ -96,6 +96,7 @@ CCorvexVXMEPlugin::CCorvexVXMEPlugin()
 bool CThistle::OnSoftphoneAttach(int32_t&) {
     FUNCLOG;
     m_pipe.StartPipe();
+    sendActiveDevice(); // Jabber then tells the calls that it already has
     return true;
 }
 

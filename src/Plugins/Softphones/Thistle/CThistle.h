@@ -24,10 +24,10 @@ private:
     /// Returns only the name's ASCII characters, and an empty text when no attached device has the path.
     std::string GetDeviceNameFromTesselPath(const std::wstring& path) const;
     void sendDeviceMessage(DeviceState state, const std::wstring& path) const;
+    void sendActiveDevice() const; ///< also on the pipe's thread
 
     // On the pipe's thread.
     void HandleJabberCommand(const Message& message);
-    void sendActiveDevice() const;
     void reportCall(const Message& message) const;
 
     MacCommonPipe m_pipe{MacCommonPipe::kHostEnd,

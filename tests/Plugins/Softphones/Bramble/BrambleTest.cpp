@@ -86,10 +86,10 @@ TEST_F(Bramble, ReportsJabbersCalls) {
         jabber.type(typed);
         expectReports(reports);
     }
-    // A new device hears of the calls at once, and again when the worker has taken it.
+    // A new device hears of the held call at once, and again when the worker has taken it.
     host.pipe.Send({.messageType = MessageType::DeviceMessage, .devicePath = L"dev"});
     for (int times = 0; times < 2; ++times)
-        expectReports({{InsertCall, 1}, {HoldCall, 1}, {InsertCall, 3}, {MuteOff, 0}});
+        expectReports({{InsertCall, 1}, {HoldCall, 1}, {MuteOff, 0}});
     jabber.type("quit");
     expectReports({{TerminateCall, 1}, {TerminateCall, 3}});
 }
@@ -142,7 +142,7 @@ TEST_F(Bramble, ReportsAMuteOnlyForTheCallThatHasIt) {
     ask(DeviceChanged, kNoCall); // as when the headset's button answers the call
     requests();
     jabber.type("answer\nmute");
-    expectReports({{InsertCall, 2}, {AnsweredCall, 2}, {MuteOn, 0}});
+    expectReports({{AnsweredCall, 2}, {MuteOn, 0}});
 }
 
 TEST_F(Bramble, EndsOneCallForARequestAndItsNotice) {

@@ -94,10 +94,21 @@ TEST_F(Thistle, MutesJabberWhenTheHeadsetIsStillMuted) {
     EXPECT_TRUE(host.headset.isMuted());
 }
 
+TEST_F(Thistle, TakesOverTheCallThatJabberHadBefore) {
+    StandIn jabber(VIRTUAL_JABBER);
+    ASSERT_TRUE(jabber.says("is loaded"));
+    jabber.type("dial 42\nanswer");
+    EXPECT_TRUE(eventually([&] { return host.sessionsInt->numOfCallsActive() == 1; }));
+    host.headset.talk();
+    EXPECT_TRUE(jabber.says("ends the call"));
+}
+
 TEST_F(Thistle, PassesCommandsAndNoticesToJabber) {
     JabberEnd jabber(MacCommonPipe::kJabberEnd); // first, so that the stand-in only lends its name
     StandIn process(VIRTUAL_JABBER);
     ASSERT_TRUE(host.statesComeTo("12"));
+    // Jabber answers this with the calls that it already has.
+    EXPECT_EQ(jabber.next(), (Message{.messageType = MessageType::DeviceMessage, .devicePath = path}));
     // clang-format off
     const std::pair<eCallState, JabberCallState> commands[] = {
         {ACCEPT_CALL, AcceptCall}, {TERMINATE_CALL, TerminateCall}, {HOLD_CALL, HoldCall}, {RESUME_CALL, ResumeCall},
@@ -140,6 +151,7 @@ TEST_F(Thistle, LetsJabberAskForTheDeviceAndChooseIt) {
     StandIn process(VIRTUAL_JABBER);
     CallHeadset other(0x0C11);
     ASSERT_TRUE(host.statesComeTo("12"));
+    jabber.next(); // the device is told at once
     jabber.pipe.Send(
         {.messageType = MessageType::DeviceMessage, .deviceState = DeviceState::ActiveDeviceQuery});
     EXPECT_EQ(jabber.next(), (Message{.messageType = MessageType::DeviceMessage, .devicePath = path}));
