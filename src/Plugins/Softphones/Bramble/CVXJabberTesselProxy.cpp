@@ -49,7 +49,7 @@ void CVXJabberTesselProxy::performOutgoingCall(CVXJabberCall& call) const {
 }
 
 void CVXJabberTesselProxy::performInsertCall(CVXJabberCall& call) const {
-    report("Insert", InsertCall, call, call.getContact().getName());
+    report("Insert", InsertCall, call, call.getContact().getName(), call.getContact().getPhone());
 }
 
 void CVXJabberTesselProxy::performTerminateCall(ICall& call) const {

@@ -101,6 +101,8 @@ TEST_F(Thistle, TakesOverTheCallThatJabberHadBefore) {
     EXPECT_TRUE(eventually([&] { return host.sessionsInt->numOfCallsActive() == 1; }));
     host.headset.talk();
     EXPECT_TRUE(jabber.says("ends the call"));
+    ASSERT_TRUE(host.calls.waitFor(CALL_ENDED));
+    EXPECT_EQ(option(host.calls.last(CALL_ENDED), Corvex::Options::CONTACT_PHONE), "42");
 }
 
 TEST_F(Thistle, PassesCommandsAndNoticesToJabber) {
