@@ -102,7 +102,7 @@ bool CVXBramble::initializeJabberPoints(accessoryAPIEntryPoint_t entryPoint) {
     }
     m_worker = std::thread([this] { pluginThread(); });
     m_jabber.WriteLog(ACCESSORY_LOG_INFO, "Connected to Jabber successfully");
-    m_host->connectToTessel(m_events, [this] { m_bridge.insertCallIntoCM(); });
+    m_host->connectToTessel(m_events, [this] { return m_bridge.hostDeviceAdded(); });
     m_jabber.WriteLog(ACCESSORY_LOG_INFO, "Connected to Tesselkit successfully");
     m_jabber.WriteLog(ACCESSORY_LOG_TRACE, "change tessel active device by force returns '%d'",
                       path.empty() ? -1 : 0);

@@ -18,7 +18,7 @@ std::shared_ptr<CVXJabberTesselProxy> CVXJabberTesselProxy::getInstance() {
     return instance;
 }
 
-void CVXJabberTesselProxy::connectToTessel(EventQueue& queue, std::function<void()> deviceAdded) {
+void CVXJabberTesselProxy::connectToTessel(EventQueue& queue, std::function<bool()> deviceAdded) {
     m_queue = &queue;
     m_deviceAdded = std::move(deviceAdded);
     m_pipe.StartPipe();
@@ -122,8 +122,7 @@ void CVXJabberTesselProxy::deviceChanged(const Message& message) {
         const std::lock_guard lock(m_mutex);
         m_activeDevicePath = isAdded ? lowBytes(message.devicePath) : "";
     }
-    if (!isAdded) return;
-    m_deviceAdded();
+    if (!isAdded || !m_deviceAdded()) return;
     m_queue->Enqueue({.callId = kNoCall,
                       .state = DeviceChanged,
                       .devicePath = Converter::ConvertToString(message.devicePath)});

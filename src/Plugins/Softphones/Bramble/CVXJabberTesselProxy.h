@@ -42,9 +42,10 @@ public:
     /// It lasts as long as the library, so that the host's active device is still known at the next start.
     static std::shared_ptr<CVXJabberTesselProxy> getInstance();
 
-    /// Starts to listen. `deviceAdded` runs on the pipe's thread when the host names its active device. The
-    /// queue must last until `disconnectFromTessel`, which waits for that thread.
-    void connectToTessel(EventQueue& queue, std::function<void()> deviceAdded);
+    /// Starts to listen. `deviceAdded` runs on the pipe's thread when the host names its active device, and
+    /// returns whether Jabber may use that. The queue must last until `disconnectFromTessel`, which waits for
+    /// that thread.
+    void connectToTessel(EventQueue& queue, std::function<bool()> deviceAdded);
     void disconnectFromTessel();
 
     void performIncomingCall(CVXJabberCall& call) const;
@@ -72,7 +73,7 @@ private:
     std::string m_activeDevicePath;
     // Written only while the pipe is stopped.
     EventQueue* m_queue = nullptr;
-    std::function<void()> m_deviceAdded;
+    std::function<bool()> m_deviceAdded;
     MacCommonPipe m_pipe{MacCommonPipe::kJabberEnd,
                          [this](const Message& message) { notifyPluginAboutEvent(message); }};
 };

@@ -183,6 +183,12 @@ void CallBridge::TerminateAllCalls() {
         m_host.performTerminateCall(call);
 }
 
+bool CallBridge::hostDeviceAdded() {
+    if (!device().isMakerDevice) return false;
+    insertCallIntoCM();
+    return true;
+}
+
 void CallBridge::insertCallIntoCM() {
     std::vector<CVXJabberCall> all = calls();
     for (CVXJabberCall& call : all) {

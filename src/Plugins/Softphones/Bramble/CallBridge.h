@@ -24,9 +24,9 @@ public:
     /// Returns false, and changes nothing, when a call with this id is listed.
     bool addCall(CVXJabberCall call);
     void handle(const CVXJabberEvent& event);
-    /// Reports all calls but those that ring to the host again, and the mute state if Jabber has told it
-    /// during them.
-    void insertCallIntoCM();
+    /// Reports the calls for a headset that became active in the host. Returns false, and reports nothing,
+    /// while Jabber uses another maker's device.
+    bool hostDeviceAdded();
 
     /// Jabber has chosen another device.
     void changeTesselActiveDevice(const std::string& device);
@@ -51,6 +51,9 @@ private:
     // What the host asks.
     void hostAsked(const CVXJabberEvent& event);
     void ProcessTesselEvent(const CVXJabberEvent& event);
+    /// Reports all calls but those that ring to the host again, and the mute state if Jabber has told it
+    /// during them.
+    void insertCallIntoCM();
     void endCall(const CVXJabberEvent& event);
     void sendKeys(const CVXJabberEvent& event);
     void setJabberForeground();

@@ -167,8 +167,9 @@ TEST_F(Bramble, FollowsTheDeviceThatJabberChooses) {
 
     jabber.type(R"(device USB\VID_1234&PID_0001)");
     expectReports({{TerminateCall, 1}});
+    host.pipe.Send({.messageType = MessageType::DeviceMessage, .devicePath = L"dev"});
     ask(TerminateCall, 1);
-    EXPECT_EQ(requests(), "");
+    EXPECT_EQ(requests(), "") << "Jabber keeps its device";
     ask(HookUndocked, kNoCall);
     EXPECT_THAT(requests(),
                 ::testing::StartsWith(R"(leaves a device [USB\VID_1234&PID_0001];chooses a device [dev];)"));
