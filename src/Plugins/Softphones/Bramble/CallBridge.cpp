@@ -126,13 +126,15 @@ void CallBridge::callConnected(int32_t callId) {
     std::optional<CVXJabberCall> call = GetCallById(callId);
     if (!call) return;
     traceCall(m_jabber, "Connected", *call);
-    if (!device().isMakerDevice) m_host.performTerminateCall(*call);
+    const bool isOnOurDevice = device().isMakerDevice;
+    if (!isOnOurDevice) m_host.performTerminateCall(*call);
     switch (call->getState()) {
     case JabberCallIncoming:
         traceStep(m_jabber, "render answered call");
         m_host.performAnsweredCall(*call);
         break;
     case JabberCallConnected:
+        if (!isOnOurDevice) return;
         traceStep(m_jabber, "render connected call");
         m_host.performInsertCall(*call);
         break;

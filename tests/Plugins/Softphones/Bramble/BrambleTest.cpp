@@ -170,6 +170,8 @@ TEST_F(Bramble, FollowsTheDeviceThatJabberChooses) {
     host.pipe.Send({.messageType = MessageType::DeviceMessage, .devicePath = L"dev"});
     ask(TerminateCall, 1);
     EXPECT_EQ(requests(), "") << "Jabber keeps its device";
+    jabber.type("id 1\nring Bo 7\nanswer\nhold"); // tells once more that the call is connected
+    expectReports({{TerminateCall, 1}, {HoldCall, 1}});
     ask(HookUndocked, kNoCall);
     EXPECT_THAT(requests(),
                 ::testing::StartsWith(R"(leaves a device [USB\VID_1234&PID_0001];chooses a device [dev];)"));
