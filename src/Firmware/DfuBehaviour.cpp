@@ -26,6 +26,11 @@ IFWUpdate* make(IDeviceManager* manager, const wchar_t* devicePath, const wchar_
     return new Handler(devicePath, fileName, manager);
 }
 
+IFWUpdate* makeTavik(IDeviceManager* manager, const wchar_t* devicePath, const wchar_t* fileName,
+                     const AdditionalFWParams* params) {
+    return new TavikUsbDFU(devicePath, fileName, manager, params && params->pid == ProductId::kKVA6xx);
+}
+
 /// A built-in handler serves every combination of its row's types and products.
 struct BuiltInHandler {
     IFWUpdate* (*make)(IDeviceManager*, const wchar_t*, const wchar_t*, const AdditionalFWParams*);
@@ -40,7 +45,7 @@ std::vector<BuiltInHandler> builtInHandlers() {
         {make<TuningDFU>,           {DFU_FILE_TUNING},                 ProductSet::kTuningDfu},
         {make<MarivoBC5DFU>,        {DFU_FILE_BC5},                    ProductSet::kMarivo},
         {make<MirrowDFU>,           {DFU_FILE_USB},                    ProductSet::kMirrowUsbDfu},
-        {make<TavikUsbDFU>,         {DFU_FILE_USB},                    ProductSet::kTavikUsbDfu},
+        {makeTavik,                 {DFU_FILE_USB},                    ProductSet::kTavikUsbDfu},
         {make<Dect::OrrinBaseDFU>,  {DFU_FILE_BASE, DFU_FILE_HEADSET}, ProductSet::kOrrin},
         {make<Dect::MarivoBaseDFU>, {DFU_FILE_BASE, DFU_FILE_HEADSET}, ProductSet::kMarivoBaseDfu},
         {make<Dect::MarivoBaseDFU>, {DFU_FILE_TUNING},                 ProductSet::kMarivoTuningDfu},

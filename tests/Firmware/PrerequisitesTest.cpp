@@ -16,6 +16,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -171,6 +172,26 @@ TEST_F(FitForUpdateTest, AHiddenAdapterIsOfferedAnUpdateAndSwitchedByItsPeripher
     ASSERT_EQ(updates.request(kAdapter, archive), kUpdateStarted);
     EXPECT_EQ(updates.recorder.takeRun().back(), "done");
     EXPECT_THAT(adapter.image(), testing::ElementsAre(1, 2));
+}
+
+TEST_F(FitForUpdateTest, AnAdapterDoesNotGetTheFirmwareOfAHeadsetThatHasLeft) {
+    constexpr PID_T kPid = 0xAD04;
+    std::atomic<bool> isSwitched = false;
+    PlayOptions options = onTheVirtualBus(kHostReporting);
+    options.say = [](const std::string&) {};
+    SecondGenerationDevice peripheral(options, behindAdapter(ProductId::kKVA6xx),
+                                      {.output = [&](uint8_t usage, uint16_t value) {
+                                          if (usage == kHostUsage && value == 1) isSwitched = true;
+                                      }});
+    updates.plug(peripheral, kHostReporting);
+
+    TavikDevice headset(onTheVirtualBus(kPid), {});
+    headset.dropOutAt(2);
+    updates.plug(headset, kPid);
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", ":020010000102EB\n"}}).write();
+    ASSERT_EQ(updates.request(kPid, archive, {.maxAttempts = 2}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_FALSE(isSwitched);
 }
 
 TEST_F(FitForUpdateTest, AFileThatFailsTheSkuCheckIsNotWritten) {

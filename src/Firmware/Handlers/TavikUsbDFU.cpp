@@ -51,8 +51,10 @@ std::vector<uint8_t> makeReport(std::initializer_list<uint8_t> head,
 
 } // namespace
 
-TavikUsbDFU::TavikUsbDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
-    : CommonDFU(std::move(devicePath), std::move(fileName), deviceManager, true) {}
+TavikUsbDFU::TavikUsbDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
+                         bool isForKVA6xx)
+    : CommonDFU(std::move(devicePath), std::move(fileName), deviceManager, true), m_isForKVA6xx(isForKVA6xx) {
+}
 
 void TavikUsbDFU::stopThreads() {
     m_reader.reset();
@@ -109,7 +111,7 @@ bool TavikUsbDFU::corrupt_device() {
 
 /// An adapter that shows no device of its own is switched by the peripheral behind it.
 bool TavikUsbDFU::findHostKVA6xx() {
-    if (!m_devicePath.empty()) return false;
+    if (!m_isForKVA6xx || !m_devicePath.empty()) return false;
     const std::vector<OwnedDevice> devices = DFUDevice::detail::GetUsbDevices(m_deviceManager);
     const auto peripheral = std::ranges::find_if(devices, [](const OwnedDevice& each) {
         return isIn(ProductSet::kHostReporting, each->getProductID()) && DFUDevice::isBehindKVA6xx(*each);

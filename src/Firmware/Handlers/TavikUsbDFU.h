@@ -16,7 +16,9 @@
 /// report. A device that is found in its bootloader is written at once.
 class TavikUsbDFU final : public CommonDFU, private IReportReaderCallback {
 public:
-    TavikUsbDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager);
+    /// Only the firmware of the KVA6xx may go to an adapter that a peripheral hides.
+    TavikUsbDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
+                bool isForKVA6xx = false);
 
 private:
     using Report = std::vector<uint8_t>;
@@ -43,6 +45,7 @@ private:
     bool exchange(Report command);
     void setReply(std::optional<bool> isAccepted);
 
+    const bool m_isForKVA6xx;
     size_t m_lastPercentage = 0;
     std::shared_ptr<IReportReader> m_reader;
     std::mutex m_replyMutex;
