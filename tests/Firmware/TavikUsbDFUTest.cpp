@@ -127,6 +127,28 @@ TEST_F(TavikUsbDFUTest, TheRecordOfACutUpdateNamesTheComponentThatWasBeingWritte
     EXPECT_THAT(device.image(), ElementsAre(1, 2));
 }
 
+TEST_F(TavikUsbDFUTest, TheUpdateThatWasCutLastIsTheFirstToRecover) {
+    ASSERT_EQ(updates.request(kPid, UpdateArchive::of(kPid, {{"usb", "a bad file"}})), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    device.unplug();
+
+    constexpr PID_T kOther = 0xAD04; // its loader is the same
+    TavikDevice other(onTheVirtualBus(kOther), {});
+    other.dropOutAt(3);
+    updates.plug(other, kOther);
+    ASSERT_EQ(updates.request(kOther, UpdateArchive::of(kOther, {{"usb", ":020010000102EB\n"}})),
+              kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    updates.plug(other, kOther);
+
+    IUpdateRequester::DeviceRecoveryData records[2];
+    uint32_t count = 2;
+    ASSERT_EQ(updates.requester.GetRecoveriesFromLocalStore(&count, records),
+              IUpdateRequester::RecoveryFound);
+    EXPECT_EQ(records[0].pid, kOther);
+    EXPECT_EQ(records[1].pid, kPid);
+}
+
 TEST_F(TavikUsbDFUTest, TheBytesOfAFileFromAnotherProgramArriveExactly) {
     Bytes image(9000); // more than 256 lines, across a border of 64 KiB
     std::ranges::generate(image, std::independent_bits_engine<std::mt19937, 8, uint16_t>(7));

@@ -6,9 +6,13 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Utility/ArchiveUtils.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <functional>
+#include <map>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <string>
 #include <system_error>
@@ -171,15 +175,18 @@ IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* 
         return IUpdateRequester::RecoveryError;
     }
     if (std::error_code error; !fs::is_directory(folder, error)) LOG_INFO("No recovery file found");
-    uint32_t found = 0;
-    for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount)) {
-        const std::optional<Recovery> recovery = recoveryOf(folder, pid);
-        if (!recovery) continue;
-        if (!records || found == *count) return IUpdateRequester::BufferTooSmall;
-        records[found++] = *recovery;
-    }
-    *count = found;
-    return found != 0 ? IUpdateRequester::RecoveryFound : IUpdateRequester::NoRecoveryData;
+    // Products share a bootloader, and a failed update of another one leaves a record too. The device is most
+    // likely the one that was written last.
+    std::multimap<fs::file_time_type, Recovery, std::greater<>> found;
+    for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount))
+        if (const std::optional<Recovery> recovery = recoveryOf(folder, pid)) {
+            std::error_code error;
+            found.emplace(fs::last_write_time(Entry(folder, pid).record, error), *recovery);
+        }
+    if (!found.empty() && (!records || found.size() > *count)) return IUpdateRequester::BufferTooSmall;
+    std::ranges::copy(found | std::views::values, records);
+    *count = static_cast<uint32_t>(found.size());
+    return found.empty() ? IUpdateRequester::NoRecoveryData : IUpdateRequester::RecoveryFound;
 }
 
 } // namespace RecoveryStore
