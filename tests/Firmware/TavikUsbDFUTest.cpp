@@ -1,4 +1,5 @@
 // labels: threads
+#include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Platform/ChildProcess.h"
 #include "Utility/ArchiveUtils.h"
@@ -147,6 +148,23 @@ TEST_F(TavikUsbDFUTest, TheUpdateThatWasCutLastIsTheFirstToRecover) {
               IUpdateRequester::RecoveryFound);
     EXPECT_EQ(records[0].pid, kOther);
     EXPECT_EQ(records[1].pid, kPid);
+}
+
+TEST_F(TavikUsbDFUTest, ARetryTakesNoOtherDeviceOfTheProduct) {
+    device.dropOutAt(3);
+    updates.recorder.answer = nullptr;
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", ":020010000102EB\n"}}).write();
+    ASSERT_EQ(updates.request(kPid, archive, {.maxAttempts = 2}), kUpdateStarted);
+    ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
+
+    TavikDevice other(onTheVirtualBus(kPid), {});
+    updates.plug(other, kPid);
+    device.plug();
+    ASSERT_TRUE(eventually([] { return !DFUHelper::DFUDevice::GetNonopDevPath(kPid).empty(); }));
+    updates.recorder.receiver.load()->RePlugged();
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_THAT(other.reports(), testing::IsEmpty());
+    EXPECT_TRUE(exists(recoveryFile("AD03.xml")));
 }
 
 TEST_F(TavikUsbDFUTest, TheBytesOfAFileFromAnotherProgramArriveExactly) {

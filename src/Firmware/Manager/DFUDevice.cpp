@@ -326,6 +326,13 @@ DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery) {
     return targetId == pid ? checkPeripheralAndBattery(*target, pid) : checkBehind(*target, pid);
 }
 
+bool isAttachedTwice(PID_T pid) {
+    const auto working = countOf(detail::GetUsbDevices(deviceManager()), pid);
+    const auto bootloaders = detail::GetNonopDevices(kMostNonopDevices).value_or(std::vector<NonOperDevice>());
+    const auto isProduct = [pid](const NonOperDevice& device) { return mayBe(device, pid); };
+    return working + std::ranges::count_if(bootloaders, isProduct) > 1;
+}
+
 void preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value) {
     FUNCLOG;
     if (action == Restore && !value) return;

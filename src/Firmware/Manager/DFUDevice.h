@@ -35,6 +35,9 @@ bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T pid);
 /// true if the product is in its bootloader, and false otherwise.
 DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery);
 
+/// Returns whether more than one attached device may be the product, counting those in a bootloader.
+bool isAttachedTwice(PID_T pid);
+
 enum SecureConnAction : int32_t {
     PreserveAndTurnOff = 0, ///< stores the setting in `value` if it can be read, and turns it off
     Restore = 1,            ///< writes `value` back, unless it is empty

@@ -152,6 +152,12 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
     LOG_DEBUG("m_iDesc = %zu", m_iDesc);
     const DFUFileDescriptor& component = m_run.plan[m_iDesc];
     try {
+        // The prerequisites hold for the first component only. A handler would take any device of the product,
+        // so another one that was plugged in since then must not be there.
+        if (*m_isRunning && DFUDevice::isAttachedTwice(component.pid)) {
+            LOG_WARN("More than one device may be the one that is updated");
+            return DFU_START_MORE_THAN_ONE_DEVICE;
+        }
         m_pFWUP = CreateFWUP(m_factory, component);
         if (!m_pFWUP) return DFU_START_NOT_SUPPORTED;
         CustomLogWriter_info(
