@@ -261,30 +261,51 @@ TEST_F(UpdateRequesterTest, TheShutdownEndsARunThatWaitsForTheUser) {
 }
 
 /// The second generation answers within time limits, which a very fast clock would cut too short.
-struct SecureConnectionTest : UpdateRequesterTest {
-    SecureConnectionTest() : UpdateRequesterTest(4) {}
+struct SecondGenerationUpdateTest : UpdateRequesterTest {
+    static constexpr PID_T kUnit = VirtualWqDevice::kProductId;
+    static constexpr uint16_t kSecureConnection = 0x0421;
+
+    SecondGenerationUpdateTest() : UpdateRequesterTest(4) { updates.plug(unit.device(), kUnit); }
+
+    bool isOn() { return unit.wq().value(kSecureConnection).at(0) == 1; }
+
+    /// Requests an update that waits for the gate.
+    Result begin(const char* script, size_t maxAttempts) {
+        stage.gate.Reset();
+        return updates.request(kUnit, UpdateArchive::of(kUnit, {{"usb", script}}).write(),
+                               {.maxAttempts = maxAttempts});
+    }
+
+    VirtualWqDevice unit{VirtualWq::Model::bare(
+        {.settings = {{.id = kSecureConnection, .value = {1}, .command = kSecureConnection}},
+         .commands = {}})};
 };
 
-TEST_F(SecureConnectionTest, IsOffDuringARunAndOnAgainAfterEveryKindOfEnd) {
-    constexpr uint16_t kSecureConnection = 0x0421;
-    constexpr PID_T pid = VirtualWqDevice::kProductId;
-    VirtualWqDevice unit(VirtualWq::Model::bare(
-        {.settings = {{.id = kSecureConnection, .value = {1}, .command = kSecureConnection}},
-         .commands = {}}));
-    updates.plug(unit.device(), pid);
-    const auto isOn = [&] { return unit.wq().value(kSecureConnection).at(0) == 1; };
+TEST_F(SecondGenerationUpdateTest, TheSecureConnectionIsOffDuringARunAndOnAgainAfterEveryKindOfEnd) {
     recorder.answer = &IDFU_UI_EventReceiver::Cancelled;
-
     for (const char* const script : {"Awc", "Awf", "Awe"}) { // done, failed and cancelled
-        stage.gate.Reset();
-        const std::string archive = UpdateArchive::of(pid, {{"usb", script}}).write();
-        ASSERT_EQ(updates.request(pid, archive, {.maxAttempts = 2}), kUpdateStarted);
+        ASSERT_EQ(begin(script, 2), kUpdateStarted);
         EXPECT_FALSE(isOn()) << script;
         stage.gate.Set();
         recorder.takeRun();
         EXPECT_TRUE(isOn()) << script;
     }
-    EXPECT_EQ(updates.request(pid, UpdateArchive::of(pid, {{"bt", "Ac"}})).status, DFU_START_NOT_SUPPORTED);
+    EXPECT_EQ(updates.request(kUnit, UpdateArchive::of(kUnit, {{"bt", "Ac"}})).status,
+              DFU_START_NOT_SUPPORTED);
+    EXPECT_TRUE(isOn());
+}
+
+TEST_F(SecondGenerationUpdateTest, TheSecureConnectionOfADeviceThatHadLeftIsOnAgainAfterTheNextRun) {
+    ASSERT_EQ(begin("Awe", 1), kUpdateStarted);
+    unit.unplug();
+    stage.gate.Set();
+    EXPECT_EQ(recorder.takeRun().back(), "failed 0");
+    EXPECT_FALSE(isOn());
+
+    updates.plug(unit.device(), kUnit);
+    ASSERT_EQ(begin("Bwc", 1), kUpdateStarted);
+    stage.gate.Set();
+    EXPECT_EQ(recorder.takeRun().back(), "done");
     EXPECT_TRUE(isOn());
 }
 

@@ -170,30 +170,32 @@ DFUStartStatus checkBehind(IDevice& parent, PID_T pid) {
 // --- The secure connection ---------------------------------------------------------------------------------
 
 template <typename Settings>
-void switchSecureConnection(Settings& settings, SecureConnAction action, std::optional<bool>& value,
+bool switchSecureConnection(Settings& settings, SecureConnAction action, std::optional<bool>& value,
                             const char* restoredText) {
     if (action == Restore) {
-        if (settings.setBTSecureConnection(*value) == DM_RESULT_SUCCESS)
+        const bool isRestored = settings.setBTSecureConnection(*value) == DM_RESULT_SUCCESS;
+        if (isRestored)
             LOG_INFO("%s%d", restoredText, *value);
         else
             LOG_ERROR("Secure Connection failed to be restored.");
-        return;
+        return isRestored;
     }
     bool isOn = false;
     if (settings.getBTSecureConnection(isOn) != DM_RESULT_SUCCESS) {
         LOG_ERROR("Failed to read Secure Connection setting.");
-        return;
+        return false;
     }
     value = isOn;
     if (!isOn) {
         LOG_INFO("Secure Connection was set to OFF, no further action.");
-        return;
+        return true;
     }
     LOG_INFO("Secure Connection was set to ON, setting to OFF.");
     if (settings.setBTSecureConnection(false) == DM_RESULT_SUCCESS)
         LOG_INFO("Secure Connection set to OFF.");
     else
         LOG_ERROR("Secure Connection failed to be set to OFF.");
+    return true;
 }
 
 } // namespace
@@ -328,18 +330,19 @@ DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery) {
 
 bool isAttachedTwice(PID_T pid) {
     const auto working = countOf(detail::GetUsbDevices(deviceManager()), pid);
-    const auto bootloaders = detail::GetNonopDevices(kMostNonopDevices).value_or(std::vector<NonOperDevice>());
+    const auto bootloaders =
+        detail::GetNonopDevices(kMostNonopDevices).value_or(std::vector<NonOperDevice>());
     const auto isProduct = [pid](const NonOperDevice& device) { return mayBe(device, pid); };
     return working + std::ranges::count_if(bootloaders, isProduct) > 1;
 }
 
-void preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value) {
+bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value) {
     FUNCLOG;
-    if (action == Restore && !value) return;
+    if (action == Restore && !value) return false;
     IDeviceManager* const manager = deviceManager();
     if (!manager) {
         LOG_ERROR("Failed  to retrieve device manager.");
-        return;
+        return false;
     }
     LOG_INFO("Searching for device with PID: %d", pid);
     IDevice* found = nullptr;
@@ -347,19 +350,22 @@ void preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optio
     if (const OwnedDevice device{found}) {
         LOG_INFO("USB device found with pid: %d", pid);
         device->attach(); // the answers come as input reports
-        if (auto* const settings = commandOf<IAdvanceSettingsExt>(*device))
-            switchSecureConnection(*settings, action, value, "Secure Connection restored to value");
-        return;
+        auto* const settings = commandOf<IAdvanceSettingsExt>(*device);
+        return settings &&
+               switchSecureConnection(*settings, action, value, "Secure Connection restored to value");
     }
 
     LOG_INFO("USB device not found, checking BT connected devices with pid:%d", pid);
+    bool isSwitched = false;
     for (const OwnedDevice& device : detail::GetUsbDevices(manager)) {
         const auto children = GetConnectedDevices(device.get());
         if (children.empty() || children.front()->getProductID() != pid)
             LOG_INFO("BT connected device not found with pid: %d", pid);
         else if (const OwnedSettings settings = settingsOf(*children.front()))
-            switchSecureConnection(*settings, action, value, "Secure Connection restored to value: ");
+            isSwitched |=
+                switchSecureConnection(*settings, action, value, "Secure Connection restored to value: ");
     }
+    return isSwitched;
 }
 
 } // namespace DFUHelper::DFUDevice

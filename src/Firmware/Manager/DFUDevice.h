@@ -44,8 +44,8 @@ enum SecureConnAction : int32_t {
 };
 
 /// Switches the Bluetooth secure connection of an attached product, or of one that is the first behind an
-/// attached device. Failures are only logged.
-void preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value);
+/// attached device. Returns whether the setting could be read or restored.
+bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value);
 
 /// Whether the device is a peripheral that sits behind a KVA6xx adapter, which is updated through it.
 bool isBehindKVA6xx(IDevice& device);

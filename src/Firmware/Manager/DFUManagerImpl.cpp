@@ -1,6 +1,7 @@
 #include "Firmware/Manager/DFUManagerImpl.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/PlanFilter.h"
@@ -11,6 +12,8 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -54,6 +57,10 @@ size_t firstIndexOf(const DFURun& run) {
     return static_cast<size_t>(std::ranges::find_if(run.plan, isLeft) - run.plan.begin());
 }
 
+std::wstring serialNumberOf(PID_T pid) {
+    return xcptnet(std::wstring(), [pid] { return OwnedDeviceDecorator(pid).getSerialNumber(); });
+}
+
 /// An observer that throws does not keep the event from the others.
 void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(IDFUObserver&)>& event) {
     for (IDFUObserver* const observer : observers)
@@ -65,7 +72,10 @@ void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(
 DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& commander, UIAnswerRelay& relay,
                                DFURun run)
     : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
-      m_first(m_run.plan.front()), m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {}
+      m_first(m_run.plan.front()), m_serialNumber(serialNumberOf(m_run.pid)),
+      m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
+    if (m_run.hasLostSecureConnection) m_secureConnection = true;
+}
 
 DFUManagerImpl::~DFUManagerImpl() {
     m_mustStop.Set();
@@ -81,6 +91,12 @@ DFUStartStatus DFUManagerImpl::DoDFU() {
     DFUStartStatus status = DFU_START_FAILED;
     m_worker->runAndWait([&] { status = start(); });
     return status;
+}
+
+bool DFUManagerImpl::hasLostSecureConnection(PID_T pid) const {
+    if (pid != m_run.pid || !m_secureConnection.value_or(false)) return false;
+    const std::wstring attached = serialNumberOf(pid);
+    return attached.empty() || m_serialNumber.empty() || attached == m_serialNumber;
 }
 
 // --- From other threads ------------------------------------------------------------------------------------
@@ -133,10 +149,11 @@ DFUStartStatus DFUManagerImpl::start() {
     if (isAllWritten()) {
         post([this] { end(); });
     } else {
-        void_xcptnet([this] {
-            DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::PreserveAndTurnOff,
-                                                    m_secureConnection);
+        std::optional<bool> current;
+        void_xcptnet([&] {
+            DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::PreserveAndTurnOff, current);
         });
+        if (!m_run.hasLostSecureConnection) m_secureConnection = current;
         status = NeXTStep();
     }
     if (status != DFU_START_OK) {
@@ -152,8 +169,8 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
     LOG_DEBUG("m_iDesc = %zu", m_iDesc);
     const DFUFileDescriptor& component = m_run.plan[m_iDesc];
     try {
-        // The prerequisites hold for the first component only. A handler would take any device of the product,
-        // so another one that was plugged in since then must not be there.
+        // The prerequisites hold for the first component only. A handler would take any device of the
+        // product, so another one that was plugged in since then must not be there.
         if (*m_isRunning && DFUDevice::isAttachedTwice(component.pid)) {
             LOG_WARN("More than one device may be the one that is updated");
             return DFU_START_MORE_THAN_ONE_DEVICE;
@@ -251,9 +268,10 @@ void DFUManagerImpl::releaseHandler() {
 void DFUManagerImpl::cleanUp() {
     m_relay.withdraw();
     releaseHandler();
-    void_xcptnet([this] {
-        DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection);
+    const bool isRestored = xcptnet(false, [this] {
+        return DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection);
     });
+    if (isRestored) m_secureConnection.reset();
     Corvex::System::EnableSleep();
 }
 

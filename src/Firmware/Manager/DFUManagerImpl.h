@@ -35,6 +35,8 @@ struct DFURun {
     /// `components`, because two runs may have different plans.
     int nextComponent = 0;
     size_t maxAttempts = 0; ///< the number of failures at which the whole run is given up; 0 for no limit
+    /// An earlier run has turned the device's secure connection off, and could not turn it on again.
+    bool hasLostSecureConnection = false;
     IDFU_UI_Handler* uiHandler = nullptr;
     std::vector<IDFUObserver*> observers;
     // These are only stored in the recovery record.
@@ -59,6 +61,10 @@ public:
     /// commander and the observers hear of exactly one end, and otherwise of none. Passes on what the checks
     /// throw.
     DFUStartStatus DoDFU();
+
+    /// Whether the secure connection of the attached product is still to be turned on, because the device was
+    /// away at the end of this run. Call it only after the end.
+    bool hasLostSecureConnection(PID_T pid) const;
 
 private:
     void PluggedIn() override;
@@ -99,7 +105,8 @@ private:
     size_t m_failCount = 0;
     bool m_tuningDirCleared = false;
     bool m_hasRecord = false;
-    std::optional<bool> m_secureConnection; ///< as it was before the run, if it could be read
+    std::optional<bool> m_secureConnection; ///< what is to be restored, if it could be read
+    const std::wstring m_serialNumber;      ///< of the device; empty when it has none or is in its bootloader
     DFUHandlerFactory::Handler m_pFWUP;     ///< while a component is being written
 
     /// Counts the released handlers, so that reports which a released handler has left in the queue are

@@ -133,6 +133,8 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
         return {Accepted, DFU_START_UP_TO_DATE};
     }
 
+    run.hasLostSecureConnection =
+        m_dfuManager.manager && m_dfuManager.manager->hasLostSecureConnection(run.pid);
     Running running{run.archivePath, std::move(folder)};
     IDFUCommander& commander = *this;
     previous = std::exchange(m_dfuManager, {handlers, std::make_unique<DFUManagerImpl>(
