@@ -309,4 +309,11 @@ TEST_F(SecondGenerationUpdateTest, TheSecureConnectionOfADeviceThatHadLeftIsOnAg
     EXPECT_TRUE(isOn());
 }
 
+TEST_F(SecondGenerationUpdateTest, AComponentWithoutAVersionIsNotUpToDate) {
+    // The device reports an empty version of its voice prompts.
+    ASSERT_EQ(updates.request(kUnit, UpdateArchive::of(kUnit, {{"lang", "Ac", R"("version": "")"}})),
+              kUpdateStarted);
+    EXPECT_EQ(recorder.takeRun().back(), "done");
+}
+
 } // namespace

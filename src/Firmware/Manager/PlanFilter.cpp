@@ -69,11 +69,13 @@ void logVersions(const IHostCommand& command, PID_T pid) {
                          "N/A", "N/A");
 }
 
-/// Only an equal version counts as up to date, so an archive can also bring back an older version.
+/// Only an equal version counts as up to date, so an archive can also bring back an older version. A
+/// component without a version never is, because some devices report an empty one for what they do not know.
 bool isFirmwareUpToDate(const IHostCommand& command, const DFUFileDescriptor& component,
                         bool isLanguageRequested) {
     const std::optional<VersionType> type = versionTypeOf(component);
-    if (!type || (isLanguageRequested && component.languageId != 0)) return false;
+    if (!type || component.version.empty() || (isLanguageRequested && component.languageId != 0))
+        return false;
     const std::optional<std::string> version = readVersion<32>(command, *type);
     if (!version) return false;
     const bool isUpToDate = VersionComparator::compare(*version, component.version, false) == 0;
