@@ -267,6 +267,9 @@ void Authentication::GetRefreshedClientToken() {
                    shown);
         notifyError(prepareAuthErrorArg(shown));
         scheduleRetry(AUTH_TOKEN, response, [this] { GetRefreshedClientToken(); });
+        // The server will refuse this refresh token again, also after a restart. Only a full authentication
+        // replaces it. This has no effect when another retry waits already.
+        if (response.returnType == RETURN_AUTH_ERROR) SetReAuthTimer(kPauseAfterRefusals);
     });
 }
 

@@ -25,7 +25,8 @@ class RetryPeriodPersistance;
 /// minute.
 ///
 /// A failure is tried again only when the server names a wait, when there is no internet, or, after the
-/// configured `reauthRetryPeriod`, when the credentials were refused.
+/// configured `reauthRetryPeriod`, when the credentials were refused. A refused refresh token leads to a full
+/// authentication without such a period too, after a minute.
 ///
 /// May be used from any thread. The requester must have exited before this object is destroyed.
 class Authentication final : public ErrorHandlerListener, public ISessionManagerIntVDIEvents {

@@ -80,6 +80,18 @@ TEST_F(AuthenticationTest, AShortLivedTokenIsRefreshedAgainAndAgain) {
     EXPECT_EQ(client.failures, 0);
 }
 
+TEST_F(AuthenticationTest, ARefusedRefreshTokenIsReplacedByAFullAuthentication) {
+    const Platform::FasterClock fast(1000);
+    ASSERT_TRUE(SignInClient().signsIn());
+    SignInClient client;
+    AuthInfo info = client.configuration.GetAuthInfo();
+    info.accessTokenExpiration = 1;
+    info.refreshToken = "stale";
+    client.configuration.SetAuthInfo(info);
+    ASSERT_TRUE(client.signsIn());
+    EXPECT_NE(client.configuration.GetAuthInfo().refreshToken, "stale");
+}
+
 TEST_F(AuthenticationTest, WaitsForAStoredRetryTimeAndThenSignsIn) {
     for (int start = 0; start < 5; ++start) {
         const WallTime allowed = wallTime() + 300ms;
