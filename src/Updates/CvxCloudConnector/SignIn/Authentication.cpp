@@ -2,6 +2,7 @@
 
 #include "Api/Configuration/IConfigurationManager.h"
 #include "Base/Crypto.h"
+#include "Base/JsonDeSerializer.h"
 #include "Base/TypeConverter.h"
 #include "Base/UriTools.h"
 #include "Updates/Common/CloudCommon.h"
@@ -203,7 +204,10 @@ void Authentication::GetTenantConfig() {
     LOG_INFO("Authenticating with the server... getting tenant config");
     if (!passesRetryGate(AUTH_TOKEN)) return;
     const auto onAnswer = [this](const ServerResponse& response) {
-        if (response.status == RESPONSE_OK && !response.body.empty()) {
+        // Read as a configuration, a proxy's page or an error object would turn the anonymity of the names
+        // off.
+        if (response.status == RESPONSE_OK && response.returnType == RETURN_NONE &&
+            JsonDeSerializer(response.body).isObject()) {
             LOG_INFO("Recieved tenant config update response from server");
             const auto settings = TenantConfigResponsePayload::deserialize(response.body).settings;
             GeneralPreferences preferences = m_configManager->GetGeneralPreferences();

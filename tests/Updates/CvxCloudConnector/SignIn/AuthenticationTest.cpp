@@ -41,6 +41,14 @@ TEST_F(AuthenticationTest, SignsInWithFourRequestsAndThenSendsTheProfiles) {
     EXPECT_EQ(client.configuration.GetAuthInfo().region, "local");
     EXPECT_THAT(client.authentication.GetSystemProfile(),
                 HasSubstr(R"({"systemProfile":{"anonymizedHostName":false)"));
+
+    for (const std::string& body : {std::string("<html>"), StandInCloud::errorBody("IGNORED", "Not you")}) {
+        cloud->setFault("/updates/tenantConfig", {200, body});
+        ASSERT_TRUE(client.signsIn(true));
+        EXPECT_THAT(cloud->requests("/clientInstances").back().body,
+                    HasSubstr(R"("anonymizedDisplayName":true)"))
+            << body << " is no configuration";
+    }
 }
 
 TEST_F(AuthenticationTest, StoredTokensDecideHowItBegins) {
