@@ -112,6 +112,22 @@ TEST_P(UpdateSourcesTest, FirmwareWaitsWhileAReconnectIsDue) {
     EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
 }
 
+TEST_P(UpdateSourcesTest, AWithdrawnOfferMayComeBack) {
+    offer("fw", kFirmware, firmware());
+    install();
+    plugHeadset();
+    connect();
+    const auto offered = [&] { return api("updates/list")["updates"].size(); };
+    ASSERT_EQ(offered(), 1u);
+    const auto file = offers / (source == Source::Cloud ? "fw.json" : "cvxpem-fw.zip");
+    std::filesystem::rename(file, offers / "away");
+    pollAgain();
+    ASSERT_EQ(offered(), 0u);
+    std::filesystem::rename(offers / "away", file);
+    pollAgain();
+    EXPECT_EQ(offered(), 1u);
+}
+
 TEST_P(UpdateSourcesTest, TheHeadsetBehindABaseGetsItsOwnSettings) {
     constexpr VirtualWq::Address kChildAddress = 0x20000000;
     offer("child", R"("type": "deviceSettings", "productId": "C19",

@@ -156,7 +156,7 @@ std::optional<NetworkShareScanner::Packages> NetworkShareScanner::readShare(cons
 }
 
 void NetworkShareScanner::receiveForDevices(const Packages& packages) {
-    for (const int32_t productId : m_receiver.productsWithFirmware())
+    for (const auto& [productId, id] : m_receiver.listedFirmware())
         if (!choose(packages, "firmware", productId) && !isEnding()) m_receiver.withdrawFirmware(productId);
     if (std::ranges::none_of(packages, &Package::productId)) return;
     for (const UpdateTarget& device : findTargets()) {

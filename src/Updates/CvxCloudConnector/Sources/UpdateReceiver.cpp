@@ -203,12 +203,18 @@ void UpdateReceiver::receiveFirmware(const Json::Value& answer, const UpdateTarg
     if (update.deployMode == dmScheduled) withdrawFirmware(device.productId);
     m_services.updateHandler->ReceiveFWUpdate(offer.id.c_str(), update);
     if (update.deployMode != dmScheduled && update.deployMode != dmSilent)
-        m_productsWithFirmware.insert(device.productId);
+        m_listedFirmware[device.productId] = offer.id;
     announce(offer.id);
 }
 
 void UpdateReceiver::withdrawFirmware(int32_t productId) {
-    if (m_productsWithFirmware.erase(productId) != 0) m_services.updateHandler->RemoveFWUpdate(productId);
+    const auto listed = m_listedFirmware.find(productId);
+    if (listed == m_listedFirmware.end()) return;
+    m_services.updateHandler->RemoveFWUpdate(productId);
+    std::erase_if(m_taken, [&](const Taken& each) {
+        return each.kind == Kind::Firmware && each.productId == productId && each.id == listed->second;
+    });
+    m_listedFirmware.erase(listed);
 }
 
 void UpdateReceiver::receiveSoftware(const Json::Value& answer) {

@@ -62,8 +62,10 @@ public:
     void receiveThemes(const Json::Value& answer);
 
     /// Withdraws the product's offer if it came from here. An archive that the user has chosen stays listed.
+    /// The offer may be taken again.
     void withdrawFirmware(int32_t productId);
-    std::set<int32_t> productsWithFirmware() const { return m_productsWithFirmware; }
+    /// The id of the offer that is listed for each product.
+    std::map<int32_t, std::string> listedFirmware() const { return m_listedFirmware; }
 
     /// `forgetAll` and `forgetFirmware` allow updates that were taken before to be taken again.
     void forgetAll() { m_taken.clear(); }
@@ -91,7 +93,7 @@ private:
 
     const SourceServices m_services;
     std::set<Taken> m_taken;
-    std::set<int32_t> m_productsWithFirmware;
+    std::map<int32_t, std::string> m_listedFirmware;
     int32_t m_handedOver = 0;
 };
 
