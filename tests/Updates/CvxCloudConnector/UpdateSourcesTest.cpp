@@ -3,9 +3,11 @@
 #include "Api/Devices/INotificationManager.h"
 #include "Api/Updates/ICloudValidation.h"
 #include "Api/Updates/ScheduledUpdates.h"
+#include "Config/ConfigurationManager.h"
 #include "Updates/CvxCloudConnector/Sources/UpdateReceiver.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
+#include "Utility/ILDAPProvider.h"
 #include "Utility/PathUtils.h"
 #include "tests/Support/DirectoryServer.h"
 #include "tests/Support/VirtualWqDevice.h"
@@ -231,6 +233,44 @@ TEST_P(UpdateSourcesTest, TheTenantConfigurationLeadsToTheDirectory) {
     ASSERT_EQ(groups.size(), 2u);
     EXPECT_EQ(groups[0].result, L"Membership=Yes");
     EXPECT_EQ(groups[1].result, L"Membership=No");
+}
+
+/// A directory that cannot be reached at first. Its user is in no group.
+struct LateDirectory final : AbstractLDAPProviderFactory {
+    struct Provider final : ILDAPProvider {
+        explicit Provider(bool isReached) : isReached(isReached) {}
+        LDAP_RESULT isMemberOfGroup(bool&, const std::wstring&, LDAPServersInformation* servers) override {
+            servers->configuredServer.succeeded = isReached;
+            return LDAP_RESULT_FAIL;
+        }
+        LDAP_RESULT getUserInfo(UserLDAPInfo&) override { return LDAP_RESULT_FAIL; }
+        LDAP_RESULT getUserGroups(std::vector<std::wstring>&) override { return LDAP_RESULT_FAIL; }
+        LDAP_RESULT getUserAttributes(LDAPAttributes&, const std::vector<std::wstring>&,
+                                      LDAPServersInformation*) override {
+            return LDAP_RESULT_FAIL;
+        }
+        const bool isReached;
+    };
+    ILDAPProvider* createLDAPProvider(const LDAPParams&) override { return new Provider(++queries > 1); }
+    int queries = 0;
+};
+
+TEST(DirectoryFactsTest, ASilentDirectoryIsAskedAgainAfterAnHour) {
+    const Platform::FasterClock fast(100'000);
+    const InstalledConfiguration files;
+    ConfigurationManager configuration;
+    Cloud::UpdatesDataPersistance store;
+    Cloud::Notificator<Cloud::IUpdateEventListener> events;
+    LateDirectory directory;
+    Cloud::UpdateReceiver receiver(
+        {&configuration, nullptr, nullptr, &store, &directory, events.GetNotifier()});
+    const Json::Value tenant = Cloud::parseObject(
+        R"({"id": "1", "ldap": {"groups": [{"groupName": "Sellers", "query": "memberOf=CN=Sales"}]}})");
+    EXPECT_FALSE(receiver.receiveTenantConfig(tenant)) << "nobody knows yet whether the user is in the group";
+    Platform::sleepFor(std::chrono::minutes(61));
+    EXPECT_TRUE(receiver.receiveTenantConfig(tenant));
+    EXPECT_FALSE(receiver.receiveTenantConfig(tenant));
+    EXPECT_EQ(directory.queries, 2);
 }
 
 TEST(DeviceSettingsAnswerTest, OnlyAnUnlockNeedsNoValue) {

@@ -17,6 +17,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -33,6 +34,7 @@ constexpr UpdatePolicyType kSoftwareSettingsPolicy = UPDATE_POLICY_TYPE_1;
 constexpr UpdatePolicyType kFirmwarePolicy = UPDATE_POLICY_TYPE_2;
 constexpr UpdatePolicyType kDeviceSettingsPolicy = UPDATE_POLICY_TYPE_3;
 constexpr int32_t kNoProduct = -1;
+constexpr std::chrono::hours kTimeToNextQuery{1};
 
 // clang-format off
 constexpr std::pair<const char*, IUpdateHandler::FileKind> kFileKinds[] = {
@@ -88,6 +90,11 @@ LDAPInfo directoryOf(const LdapConfigUpdateResponsePayload& ldap) {
     return {ldap.server, number(ldap.port), number(ldap.version), ldap.ssl, ldap.mode, ldap.attributes};
 }
 
+/// The result of a query cannot tell this: it is a failure also for a user who is in no group.
+bool hasReached(const LDAPServersInformation& servers) {
+    return servers.configuredServer.succeeded || servers.defaultServer.succeeded;
+}
+
 bool isPlainFileName(const std::string& name) {
     constexpr std::string_view kForbidden("/\\\0", 3);
     return !name.empty() && name != "." && name != ".." && name.find_first_of(kForbidden) == name.npos;
@@ -130,11 +137,16 @@ void UpdateReceiver::forgetFirmware(int32_t productId) {
 
 std::optional<DirectoryFacts> UpdateReceiver::receiveTenantConfig(const Json::Value& answer) {
     const auto tenant = payloadOf<TenantConfigResponsePayload>(answer);
-    if (!take({Kind::TenantConfig, tenant.id})) return {};
-    LOG_INFO("Applying the tenant configuration " + tenant.id);
-    applySettings(tenant.settings);
-    m_services.configuration->SetLDAPInfo(directoryOf(tenant.ldap));
-    m_services.updatesData->SetAdminConfigUpdateData({tenant.id, tenant.ldap.groups, tenant.ldap.attributes});
+    if (take({Kind::TenantConfig, tenant.id})) {
+        LOG_INFO("Applying the tenant configuration " + tenant.id);
+        applySettings(tenant.settings);
+        m_services.configuration->SetLDAPInfo(directoryOf(tenant.ldap));
+        m_services.updatesData->SetAdminConfigUpdateData(
+            {tenant.id, tenant.ldap.groups, tenant.ldap.attributes});
+    } else if (Platform::now() < m_nextQuery) {
+        return {};
+    }
+    m_nextQuery = Platform::TimePoint::max();
     if (tenant.ldap.groups.empty() && tenant.ldap.attributes.empty()) return {};
     return askDirectory(tenant.ldap);
 }
@@ -150,28 +162,39 @@ void UpdateReceiver::applySettings(const TennantConfigSettingsResponsePayload& s
     if (!settings.networkShare.empty()) m_services.configuration->SetNetworkShare(settings.networkShare);
 }
 
-DirectoryFacts UpdateReceiver::askDirectory(const LdapConfigUpdateResponsePayload& ldap) {
+std::optional<DirectoryFacts> UpdateReceiver::askDirectory(const LdapConfigUpdateResponsePayload& ldap) {
     const std::unique_ptr<ILDAPProvider> directory(
         CloudCommon::GetLDAPProvider(m_services.ldapProviderFactory, m_services.configuration));
-    DirectoryFacts facts;
-    if (!directory) return facts;
+    if (!directory) return {};
 
+    DirectoryFacts facts;
+    bool hasAnswered = false;
     std::vector<std::wstring> groups;
     for (const LdapGroupUpdateResponsePayload& group : ldap.groups) {
         bool isMember = false;
+        LDAPServersInformation servers;
         const LDAP_RESULT result =
-            directory->isMemberOfGroup(isMember, Converter::ConvertUTF8ToWString(group.query), nullptr);
+            directory->isMemberOfGroup(isMember, Converter::ConvertUTF8ToWString(group.query), &servers);
+        hasAnswered |= hasReached(servers);
         if (result != LDAP_RESULT_SUCCESS || !isMember) continue;
         facts.groups.push_back(group.groupName);
         groups.push_back(Converter::ConvertUTF8ToWString(group.groupName));
     }
-    m_services.notifier.NotifyListeners(&IUpdateEventListener::OnLdapGroupsChanged, groups);
 
     std::vector<std::wstring> names;
     for (const std::string& name : ldap.attributes)
         names.push_back(Converter::ConvertUTF8ToWString(name));
     LDAPAttributes attributes;
-    if (!names.empty()) directory->getUserAttributes(attributes, names, nullptr);
+    if (LDAPServersInformation servers; !names.empty()) {
+        directory->getUserAttributes(attributes, names, &servers);
+        hasAnswered |= hasReached(servers);
+    }
+    if (!hasAnswered) {
+        LOG_ERROR("The directory has not answered. It is asked again in an hour");
+        m_nextQuery = Platform::now() + kTimeToNextQuery;
+        return {};
+    }
+    m_services.notifier.NotifyListeners(&IUpdateEventListener::OnLdapGroupsChanged, groups);
     for (const auto& [name, values] : attributes)
         for (const std::wstring& value : values)
             facts.attributes[Converter::ConvertAnyToUTF8String(name)].push_back(

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Portico/Clock.h"
 #include "Updates/CvxCloudConnector/IUpdateEventListener.h"
 #include "Updates/CvxCloudConnector/Notificator.h"
 #include "Updates/CvxCloudConnector/TenantConfig.h"
@@ -52,7 +53,8 @@ class UpdateReceiver {
 public:
     explicit UpdateReceiver(const SourceServices& services) : m_services(services) {}
 
-    /// Returns the directory's facts when the configuration is new and asks for any.
+    /// Returns the directory's facts when the configuration is new and asks for any. A directory that does
+    /// not answer is asked again after an hour.
     std::optional<DirectoryFacts> receiveTenantConfig(const Json::Value& answer);
     /// Hands over only what the device needs.
     void receiveFirmware(const Json::Value& answer, const UpdateTarget& device);
@@ -89,11 +91,13 @@ private:
     bool take(const Taken& update);
     void announce(const std::string& id);
     void applySettings(const TennantConfigSettingsResponsePayload& settings);
-    DirectoryFacts askDirectory(const LdapConfigUpdateResponsePayload& ldap);
+    std::optional<DirectoryFacts> askDirectory(const LdapConfigUpdateResponsePayload& ldap);
 
     const SourceServices m_services;
     std::set<Taken> m_taken;
     std::map<int32_t, std::string> m_listedFirmware;
+    /// When a directory that has not answered is asked again.
+    Platform::TimePoint m_nextQuery = Platform::TimePoint::max();
     int32_t m_handedOver = 0;
 };
 
