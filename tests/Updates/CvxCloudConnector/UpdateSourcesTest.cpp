@@ -130,6 +130,22 @@ TEST_P(UpdateSourcesTest, AWithdrawnOfferMayComeBack) {
     EXPECT_EQ(offered(), 1u);
 }
 
+TEST_P(UpdateSourcesTest, AHeadsetThatWasAwayIsOfferedItsFirmwareLater) {
+    offer("hs", R"("type": "firmware", "productId": "ABD", "version": "215",
+        "components": [{"type": "hs", "version": "215"}])");
+    install();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0ABD);
+    base.type("headset off");
+    base.plug();
+    listed(0x0ABD);
+    connect();
+    ASSERT_EQ(api("updates/list")["updates"].size(), 0u);
+    base.type("headset on");
+    listed(0x0C19);
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
+}
+
 TEST_P(UpdateSourcesTest, TheHeadsetBehindABaseGetsItsOwnSettings) {
     constexpr VirtualWq::Address kChildAddress = 0x20000000;
     offer("child", R"("type": "deviceSettings", "productId": "C19",

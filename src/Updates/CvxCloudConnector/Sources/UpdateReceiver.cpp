@@ -127,10 +127,16 @@ void UpdateReceiver::announce(const std::string& id) {
                                         UpdateReceivedArgs{id});
 }
 
+void UpdateReceiver::forgetAll() {
+    m_taken.clear();
+    m_unneeded.clear();
+}
+
 void UpdateReceiver::forgetFirmware(int32_t productId) {
     std::erase_if(m_taken, [=](const Taken& each) {
         return each.kind == Kind::Firmware && each.productId == productId;
     });
+    std::erase_if(m_unneeded, [=](const auto& each) { return each.first.productId == productId; });
 }
 
 // --- The tenant's configuration
@@ -209,13 +215,16 @@ void UpdateReceiver::receiveFirmware(const Json::Value& answer, const UpdateTarg
     offer.productId = Converter::ConvertToHexFormattedStr(device.productId);
     m_services.configuration->SetPolicyName(kFirmwarePolicy, offer.policyName, device.productId);
     const Taken taken{Kind::Firmware, offer.id, device.productId, device.serialNumber};
+    const auto unneeded = m_unneeded.find(taken);
+    if (unneeded != m_unneeded.end() && unneeded->second == device) return;
     if (!take(taken)) return;
 
     const bool needsRecovery = device.version == "0";
     const auto [result, currentVersion] = FWVersionComparer::CheckVersion(offer);
     if (!needsRecovery && result != IFWCompareStrategy::CR_NEWER && result != IFWCompareStrategy::CR_ERROR) {
+        m_taken.erase(taken);
         const bool hasLeft = result == IFWCompareStrategy::CR_SAME && currentVersion == "0";
-        if (hasLeft) m_taken.erase(taken);
+        if (!hasLeft) m_unneeded[taken] = device;
         LOG_INFO("The device does not need the firmware update " + offer.id);
         return;
     }

@@ -38,6 +38,10 @@ struct UpdateTarget {
     int32_t productId = 0;
     std::wstring serialNumber;
     std::string version; ///< its set id
+    /// That of the headset behind a base; "0" while it is away.
+    std::string headsetVersion = {};
+
+    bool operator==(const UpdateTarget&) const = default;
 };
 
 /// What the directory knows of the user, as far as a tenant configuration asks for it.
@@ -70,7 +74,7 @@ public:
     std::map<int32_t, std::string> listedFirmware() const { return m_listedFirmware; }
 
     /// `forgetAll` and `forgetFirmware` allow updates that were taken before to be taken again.
-    void forgetAll() { m_taken.clear(); }
+    void forgetAll();
     void forgetFirmware(int32_t productId);
 
     /// How many updates it has handed over so far.
@@ -95,6 +99,9 @@ private:
 
     const SourceServices m_services;
     std::set<Taken> m_taken;
+    /// Firmware that the device did not need as it was then. It is compared again when the device has
+    /// changed, since the headset of a base may have been away.
+    std::map<Taken, UpdateTarget> m_unneeded;
     std::map<int32_t, std::string> m_listedFirmware;
     /// When a directory that has not answered is asked again.
     Platform::TimePoint m_nextQuery = Platform::TimePoint::max();

@@ -128,8 +128,8 @@ std::vector<UpdateTarget> UpdateSource::findTargets() {
         const int32_t productId = device->getProductID();
         device->attach();
         IHostCommand* const command = xcptnet(nullptr, [&] { return decorator.getHostCommand(); });
-        targets.push_back(
-            {productId, decorator.getSerialNumber(), CloudCommon::MakeSetId(command, productId)});
+        targets.push_back({productId, decorator.getSerialNumber(), CloudCommon::MakeSetId(command, productId),
+                           CloudCommon::GetFirmwareVersion(command, VERSION_TYPE_REMOTE)});
         if (products.insert(productId).second) addChildren(productId, targets);
     }
     return targets;
