@@ -257,11 +257,12 @@ void Authentication::GetResourceOwnerToken() {
 }
 
 void Authentication::GetRefreshedClientToken() {
+    const std::string token = m_configManager->GetAuthInfo().refreshToken;
+    if (token.empty()) return GetClientToken(); // A server need not give refresh tokens.
     LOG_INFO("Getting refreshed client token");
     if (!passesRetryGate(AUTH_TOKEN)) return;
     m_reAuthTimer.stop();
     m_authInProgress = true;
-    const std::string token = m_configManager->GetAuthInfo().refreshToken;
     const UrlQueryParams parameters = AuthCommon::GetRefreshTokenRequestParams(token);
     requestToken(parameters, [this, parameters, token](const ServerResponse& response) {
         if (response.status == RESPONSE_OK) return onUserToken(response);

@@ -100,6 +100,18 @@ TEST_F(AuthenticationTest, ARefusedRefreshTokenIsReplacedByAFullAuthentication) 
     EXPECT_NE(client.configuration.GetAuthInfo().refreshToken, "stale");
 }
 
+TEST_F(AuthenticationTest, WithoutARefreshTokenItAuthenticatesInFull) {
+    SignInClient client;
+    ASSERT_TRUE(client.signsIn());
+    AuthInfo info = client.configuration.GetAuthInfo();
+    info.refreshToken = "";
+    client.configuration.SetAuthInfo(info);
+    cloud->expireAccessTokens();
+    client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
+    EXPECT_TRUE(eventually([&] { return client.successes == 2; }));
+    EXPECT_THAT(grants(), ElementsAre("client_credentials", "password", "client_credentials", "password"));
+}
+
 TEST_F(AuthenticationTest, WaitsForAStoredRetryTimeAndThenSignsIn) {
     for (int start = 0; start < 5; ++start) {
         const WallTime allowed = wallTime() + 300ms;
