@@ -49,4 +49,14 @@ TEST_F(ProxyTest, ALongPutArrivesWholeThroughAProxyAndTls) {
         EXPECT_TRUE(request.body == body);
 }
 
+TEST_F(ProxyTest, AScriptWhoseServerIsSilentNamesNoProxy) {
+    const Platform::FasterClock fast(10);
+    setenv("GIO_USE_PROXY_RESOLVER", "libproxy", 1);
+    setenv("http_proxy", ("pac+" + cloud->url() + "/proxy.pac").c_str(), 1);
+    cloud->setFault("/proxy.pac", {.delay = StandInCloud::kNever});
+    EXPECT_EQ(CurlHTTPAdapter().SendRequest({cloud->url() + "/policy/client"}, true).httpCode, 401);
+    EXPECT_TRUE(eventually([&] { return !cloud->requests("/proxy.pac").empty(); }));
+    cloud->clearFaults();
+}
+
 } // namespace
