@@ -142,11 +142,14 @@ TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {
     plug();
     EXPECT_THAT(run(""), ElementsAre(failure("Invalid firmware file")));
     EXPECT_THAT(device->reports(), IsEmpty());
-    // A verdict without a text, the final state before the first block, and an unknown state.
-    for (const auto& quirks : {PnxDevice::Quirks{.result = 11}, {.stuckState = 6}, {.stuckState = 0}}) {
+    // A verdict without a text, the final state before the first block, an unknown state, and a loader that
+    // confirms the image but comes back itself.
+    for (const auto& quirks :
+         {PnxDevice::Quirks{.result = 11}, {.stuckState = 6}, {.stuckState = 0}, {.staysInLoader = true}}) {
         plug(quirks);
         EXPECT_EQ(run("image").back(), failure("Firmware update failed."));
     }
+    EXPECT_EQ(run("image").back(), failure("Firmware update failed.")) << "the recovery of the last one";
 }
 
 // --- BC5 ---------------------------------------------------------------------------------------------------

@@ -55,7 +55,7 @@ bool PnxDevice::take(const Bytes& report) {
     m_image.clear();
     if (report[1] == 0xFF) {
         m_state = Manifest;
-        return m_quirks.result != 0 || install(m_transfer);
+        return m_quirks.result != 0 || m_quirks.staysInLoader || install(m_transfer);
     }
     m_transfer.insert(m_transfer.end(), report.begin() + 4, report.end());
     m_state = Sync;

@@ -12,6 +12,7 @@ public:
     struct Quirks {
         uint8_t result = 0;                     ///< the loader's verdict on the image
         std::optional<uint8_t> stuckState = {}; ///< the only state that it reports
+        bool staysInLoader = false;             ///< it does not start the image that it has confirmed
     };
 
     explicit PnxDevice(PlayOptions options) : PnxDevice(std::move(options), Quirks()) {}

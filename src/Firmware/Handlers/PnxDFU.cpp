@@ -74,8 +74,17 @@ const wchar_t* PnxDFU::update() {
     Platform::sleepFor(kPause);
     reset_device();
     detach_device();
-    attach_device_wait();
-    return nullptr;
+    return isLeftInLoader() ? FWUInfo::Failed : nullptr;
+}
+
+/// Gives the device a minute to restart. It may stay away, but it must not be in its loader afterwards.
+bool PnxDFU::isLeftInLoader() {
+    // A device that was found in its loader does not return under that path.
+    if (productId() == ProductId::kPnxBootloader)
+        Platform::sleepFor(kAttachPasses * kPause);
+    else if (attach_device_wait())
+        return false;
+    return find_vendor_device();
 }
 
 bool PnxDFU::attach_device_wait() {

@@ -7,7 +7,8 @@
 
 /// Updates the devices with a PNX chip. It makes the device come back as its loader, which has a vendor id of
 /// its own, and sends the image block by block as the loader's state asks for it. Once the loader has
-/// confirmed the image the update is completed, also when the device does not return.
+/// confirmed the image the update is completed, also when the device does not return, but not when it comes
+/// back as its loader.
 class PnxDFU final : public CommonDFU {
 public:
     PnxDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager);
@@ -28,6 +29,7 @@ private:
     bool is_image_confirmed();
     bool get_input_report(uint8_t id, InputReport& report);
     void reset_device();
+    bool isLeftInLoader();
 
     size_t m_sentBytes = 0;
     bool m_isClosed = false; ///< the closing report has been sent
