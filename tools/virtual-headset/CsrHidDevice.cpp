@@ -3,6 +3,7 @@
 #include "tools/virtual-headset/WqReports.h"
 
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -41,9 +42,10 @@ CsrHidDevice::Status CsrHidDevice::handle(Request request, Bytes& report) {
     if (mode() == Mode::Loader) return statusOf(isOutput && load(report));
     if (isOutput) obey(report);
     if (request != HidSocketDevice::GetFeature) return statusOf(isOutput);
-    report = {kCopyStateReport,
-              static_cast<uint8_t>((m_isCopyDue ? 1 : 0) | (m_copy == Copy::Fails ? 2 : 0))};
-    return statusOf(m_copy != Copy::CannotBeAsked);
+    const bool fails = m_copy == Copy::Fails || m_copy == Copy::FailsLater;
+    report = {kCopyStateReport, static_cast<uint8_t>((m_isCopyDue ? 1 : 0) | (fails ? 2 : 0))};
+    const bool isTooEarly = m_copy == Copy::FailsLater && m_isCopyDue && !std::exchange(m_wasAsked, true);
+    return statusOf(m_copy != Copy::CannotBeAsked && !isTooEarly);
 }
 
 VirtualWq::WqResponder& CsrHidDevice::speakWq(VirtualWq::Node node) {
@@ -64,7 +66,7 @@ void CsrHidDevice::obey(const Bytes& report) {
     if (report[0] != kCommandReport) return;
     if (report[1] & Reset) return restartIn(Mode::Firmware);
     if (!(report[1] & StartCopy) || m_copy == Copy::NeverEnds) return;
-    m_isCopyDue = m_copy == Copy::Fails;
+    m_isCopyDue = m_copy == Copy::Fails || m_copy == Copy::FailsLater;
     sendInput({kCopyEndReport, 1});
 }
 

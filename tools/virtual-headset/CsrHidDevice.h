@@ -14,8 +14,9 @@
 /// begins an image, 'D' adds to it, 'E' ends it and 'R' starts it.
 class CsrHidDevice final : public UpdatableDevice {
 public:
-    /// What the new firmware says about copying its image internally.
-    enum class Copy { NotNeeded, Needed, Fails, NeverEnds, CannotBeAsked };
+    /// What the new firmware says about copying its image internally. With `FailsLater` it does not answer
+    /// the first question about it, and then behaves as with `Fails`.
+    enum class Copy { NotNeeded, Needed, Fails, FailsLater, NeverEnds, CannotBeAsked };
 
     /// `usagePage` is the page of the firmware's top-level collection. Only with 0xFFA2 does the product hear
     /// the end of a copy.
@@ -39,5 +40,6 @@ private:
     const uint16_t m_usagePage;
     std::optional<Bytes> m_transfer;
     bool m_isCopyDue = false;
+    bool m_wasAsked = false;
     std::optional<VirtualWq::WqResponder> m_wq;
 };

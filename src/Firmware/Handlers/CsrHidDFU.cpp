@@ -43,6 +43,7 @@ constexpr int32_t kStillRunning = -14;
 constexpr int kNormalTimeScale = 1000;
 constexpr int kLeastBatteryMinutes = 120;
 constexpr int kBatteryReads = 3;
+constexpr int kCopyQuestions = 4;
 constexpr int kSilentCopySeconds = 40;
 constexpr int kCopyWaits = 60;
 constexpr int kCopyProgressSteps = 80;
@@ -347,7 +348,18 @@ bool CsrHidDFU::is_download_failed(int pass) {
 bool CsrHidDFU::post_process(HID_VIDPID found, int& progress) {
     const OwnedDevice device = lookUp(*m_deviceManager, found.vid, found.pid);
     if (!device) return false;
-    const Feature isCopyNeeded = readFeature(*device, kCopyNeeded);
+    Feature isCopyNeeded = readFeature(*device, kCopyNeeded);
+    // A device that has just come back may not answer yet. Without the copy it would keep its old firmware.
+    const auto mayAnswerLater = [&] {
+        return isCopyNeeded.result != DM_RESULT_SUCCESS && isCopyNeeded.result != DM_RESULT_USAGE_NOT_FOUND;
+    };
+    for (int question = 1; question < kCopyQuestions && mayAnswerLater(); ++question) {
+        do_scalable_sleep(1000);
+        // A read that failed because the device was unplugged returns a moment before the removal becomes
+        // known.
+        if (!find_device(found.vid, found.pid)) return false;
+        isCopyNeeded = readFeature(*device, kCopyNeeded);
+    }
     if (isCopyNeeded.result == DM_RESULT_SUCCESS) {
         if (isCopyNeeded.value.value_or(0) != 0) return copy_internally(*device, progress);
         LOG_INFO("No internal copy is needed.");
@@ -355,12 +367,8 @@ bool CsrHidDFU::post_process(HID_VIDPID found, int& progress) {
     }
 
     LOG_INFO("Found newer version of RevA firmware. Post process (sleep (40 s)).");
-    const bool mayHaveGone = isCopyNeeded.result != DM_RESULT_USAGE_NOT_FOUND;
     for (int second = 0; second < kSilentCopySeconds; ++second) {
         do_scalable_sleep(1000);
-        // A read that failed because the device was unplugged returns a moment before the removal becomes
-        // known.
-        if (second == 0 && mayHaveGone && !find_device(found.vid, found.pid)) return false;
         report_progress(progress + (100 - progress) * second / kSilentCopySeconds - 1);
     }
     return true;

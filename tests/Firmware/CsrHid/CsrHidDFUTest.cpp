@@ -129,6 +129,7 @@ std::vector<Case> cases() {
         {"NoCopy",         Copy::NotNeeded,     0,  kSucceeded},
         {"SilentCopy",     Copy::CannotBeAsked, 0,  kSucceeded},
         {"FailedCopy",     Copy::Fails,         0,  afterwards},
+        {"LateAnswer",     Copy::FailsLater,    0,  afterwards},
         {"EndlessCopy",    Copy::NeverEnds,     0,  afterwards},
         {"CutAtSwitch",    Copy::Needed,        1,  failure("Failed to switch to driverless DFU mode..")},
         {"CutAtBegin",     Copy::Needed,        2,  failure("DFU loading failed to start.")},
