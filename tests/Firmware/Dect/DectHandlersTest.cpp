@@ -125,6 +125,20 @@ TEST_F(DectHandlersTest, TheStatusOfAnotherDeviceDoesNotCompleteTheRun) {
     EXPECT_THAT(endOfRun(), StartsWith("failed"));
 }
 
+TEST_F(DectHandlersTest, AnotherDeviceThatCannotBeUpdatedDoesNotEndTheRun) {
+    Bytes announcement{0x02, 0x4F, 1, 1, 99}; // device 1, for which there is no image
+    announcement.resize(26);
+    announcement[12] = AFM_MAIN;
+    const Bytes notReady{0x0C, 0x4F, 0, 2, 18, 12}; // busy, not ready
+    for (const auto& [productId, kind, mail] :
+         {std::tuple(0xAC01, Kind::Base, notReady), {0xCA03, Kind::VenloInPlace, announcement}}) {
+        plug(static_cast<PID_T>(productId), kind).atReport(5, [&] { base->sendMail(mail); });
+        start(file);
+        EXPECT_EQ(endOfRun(), "done");
+        EXPECT_EQ(base->image(), image);
+    }
+}
+
 TEST_F(DectHandlersTest, AVerificationDoesNotCountForWhatIsWrittenAfterIt) {
     plug(0xCA03, Kind::VenloInPlace).atReport(13, [&] { // the last checksum
         base->fallSilent();

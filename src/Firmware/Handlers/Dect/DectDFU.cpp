@@ -101,11 +101,13 @@ void DectDFU::wakeWorker() {
     m_woken.notify_one();
 }
 
-bool DectDFU::completesRun(unsigned deviceNr, DeviceStatusType status) {
+bool DectDFU::mayEndRun(unsigned deviceNr, DeviceStatusType status) {
     if (status == DCS_UPDATE_PENDING || status == DCS_UPDATE_IN_PROGRESS) m_updatedDevices.insert(deviceNr);
-    const bool isEnd =
-        status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED;
-    return isEnd && (m_updatedDevices.empty() || m_updatedDevices.contains(deviceNr));
+    return m_updatedDevices.empty() || m_updatedDevices.contains(deviceNr);
+}
+
+bool DectDFU::isCompletion(DeviceStatusType status) {
+    return status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED;
 }
 
 void DectDFU::noteProgress(DeviceProgressType kind, bool isEndOfVerification) {

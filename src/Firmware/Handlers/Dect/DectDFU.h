@@ -50,9 +50,11 @@ protected:
     void finish(FWUpdateStatus status, const std::wstring& text);
     void wakeWorker();
 
-    /// Returns whether this status completes the run. Once a device's update has been pending or in progress,
-    /// only the status of such a device can complete it. Call this for every status, under `m_engineMutex`.
-    bool completesRun(unsigned deviceNr, DeviceStatusType status);
+    /// Returns whether the run may end with this status, well or badly. Once a device's update has been
+    /// pending or in progress, only the status of such a device can end it: a headset that does not answer
+    /// must not cut the update of its base. Call this for every status, under `m_engineMutex`.
+    bool mayEndRun(unsigned deviceNr, DeviceStatusType status);
+    static bool isCompletion(DeviceStatusType status);
     /// Updates `m_isVerified`. Call this for every progress report, under `m_engineMutex`.
     void noteProgress(DeviceProgressType kind, bool isEndOfVerification);
 

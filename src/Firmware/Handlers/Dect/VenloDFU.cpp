@@ -174,8 +174,9 @@ unsigned VenloDFU::StartTimer(unsigned milliseconds) {
 
 void VenloDFU::Status(unsigned deviceNr, ApiFwuModeIdType, DeviceStatusType status) {
     LOG_INFO("VenloDFU:Status: %d DeviceNr: %u", status, deviceNr);
-    if (completesRun(deviceNr, status)) return succeed();
-    if (status == DCS_NO_FILES_MATCHING) return fail(FWUInfo::NoFilesMatching);
+    const bool mayEnd = mayEndRun(deviceNr, status);
+    if (mayEnd && isCompletion(status)) return succeed();
+    if (mayEnd && status == DCS_NO_FILES_MATCHING) return fail(FWUInfo::NoFilesMatching);
     LOG_INFO("VenloDFU: Firmware update returned unsupported status code.");
 }
 
