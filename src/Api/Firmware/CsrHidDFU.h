@@ -66,7 +66,7 @@ protected:
     /// fails.
     static bool write_usage(IDevice* device, uint16_t page, uint16_t usage);
     static bool reset_device(IDevice* device);
-    /// Only checks that the firmware file exists.
+    /// Only checks that the firmware file exists and is not empty.
     bool process_firmware_file() const;
     /// Has the library download the file into the device. On failure it reports the error itself and returns
     /// false.

@@ -247,7 +247,8 @@ bool CsrHidDFU::leave_firmware(int vid) {
 
 bool CsrHidDFU::process_firmware_file() const {
     std::error_code error;
-    return std::filesystem::exists(utf8(m_fileName), error);
+    const uintmax_t size = std::filesystem::file_size(utf8(m_fileName), error);
+    return !error && size != 0;
 }
 
 bool CsrHidDFU::is_update_acceptable(IDevice*, unsigned int, std::wstring) {

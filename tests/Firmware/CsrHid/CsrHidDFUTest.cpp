@@ -43,12 +43,12 @@ protected:
         updates.plug(device.emplace(onTheVirtualBus(kPid), copy), kPid);
         return *device;
     }
-    std::vector<std::string> run(const wchar_t* version = L"new") {
+    std::vector<std::string> run(const wchar_t* version = L"new", size_t fileBytes = 250) {
         AdditionalFWParams params{.pid = kPid};
         setTextField(params.version, version);
         DeviceManager* const manager = updates.devices.manager;
         return runHandler(new Family(DFUHelper::DFUDevice::GetDevPath(kPid).c_str(),
-                                     firmwareFile({image.begin(), image.end()}).c_str(), manager, manager,
+                                     firmwareFile(std::string(fileBytes, 2)).c_str(), manager, manager,
                                      &params));
     }
 
@@ -57,11 +57,12 @@ protected:
     std::optional<CsrHidDevice> device;
 };
 
-TEST_F(CsrHidDFUTest, WithoutTheLibraryOrANeedTheDeviceStaysUntouched) {
+TEST_F(CsrHidDFUTest, WithoutTheLibraryANeedOrAnImageTheDeviceStaysUntouched) {
     plug(Copy::Needed);
     EXPECT_THAT(run(), ElementsAre(failure("Third party driver (HIDDFU) not loaded.")));
     installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
     EXPECT_THAT(run(L"old"), ElementsAre("started", kSucceeded));
+    EXPECT_THAT(run(L"new", 0), ElementsAre(failure("file not found.")));
     EXPECT_THAT(device->reports(), IsEmpty());
 }
 
