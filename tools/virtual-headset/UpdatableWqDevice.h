@@ -35,6 +35,8 @@ public:
 
     /// A hook added here sees the steps first.
     WqResponder& wq() { return m_device.wq(); }
+    /// What it tells the bus at the next `plug`.
+    HidSocketDevice::Description& description() { return m_device.description(); }
     Address headset() const { return m_headset; }
     std::vector<WqStorage::Partition> partitions() const;
     void setPartitions(std::vector<WqStorage::Partition> partitions);

@@ -175,6 +175,7 @@ std::wstring OTAHandler::FindMatchingDevice(const std::wstring& serial) const {
     const HID_VIDPID ids = idsInPath(m_devicePath);
     for (const OwnedDevice& device : devices()) {
         const DeviceDecorator texts(device.get());
+        if (std::ranges::count(m_bystanders, texts.getDevicePath()) != 0) continue;
         const bool hasSameIds = device->getVendorID() == ids.vid && device->getProductID() == ids.pid;
         if (hasSameIds || (!serial.empty() && texts.getSerialNumber() == serial))
             return texts.getDevicePath();
@@ -183,6 +184,10 @@ std::wstring OTAHandler::FindMatchingDevice(const std::wstring& serial) const {
 }
 
 bool OTAHandler::waitForDisconnect() {
+    m_bystanders.clear();
+    for (const OwnedDevice& device : devices())
+        if (const std::wstring path = DeviceDecorator(device.get()).getDevicePath(); path != m_devicePath)
+            m_bystanders.push_back(path);
     for (int pass = 0; pass < m_family.disconnectPasses; ++pass) {
         IDevice* device = nullptr;
         if (m_manager->getDevice(m_devicePath.c_str(), &device) != DM_RESULT_SUCCESS || !device) return true;

@@ -113,4 +113,7 @@ private:
     Operations preparedOperations() const;
     std::wstring FindMatchingDevice(const std::wstring& serial) const;
     bool RebootDevice(uint8_t powerState);
+
+    /// The paths of the devices that stayed when the headset left. None of them is the one that returns.
+    std::vector<std::wstring> m_bystanders;
 };

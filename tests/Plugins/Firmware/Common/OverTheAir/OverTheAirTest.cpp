@@ -304,6 +304,19 @@ TEST_P(EitherWayTest, JuniperLeavesTheHeadsetWithTheNewLanguageOnly) {
     EXPECT_FALSE(std::filesystem::exists(handleFile()));
 }
 
+TEST_F(OTATest, JuniperTakesNoOtherHeadsetForTheOneThatRestarts) {
+    plug(kGlimra);
+    UpdatableWqDevice other(onTheVirtualBus(kGlimra), Model::corded());
+    other.description().locationId = 7;
+    other.plug();
+    ASSERT_TRUE(eventually(
+        [this] { return DFUHelper::DFUDevice::detail::GetUsbDevices(devices.manager).size() == 2; }));
+    writeImage(100);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->image(), image);
+    EXPECT_THAT(other.steps(), IsEmpty());
+}
+
 TEST_F(OTATest, JuniperSelectsALanguageThatAnEarlierRunHasOnlyMounted) {
     const auto filtered = [this](const char* version) {
         std::vector<DFUFileDescriptor> plan{
