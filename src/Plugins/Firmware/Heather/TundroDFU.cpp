@@ -61,12 +61,17 @@ void TundroDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSe
     const uint16_t language = languageInEffect(settings);
     const bool isRequested = DFUParam::languageId(settings).has_value();
     const std::string id = std::to_string(language);
+    const bool hasShort = std::ranges::any_of(plan, [=](const DFUFileDescriptor& each) {
+        return each.type == DFU_FILE_HEADSET_OTA && !each.full &&
+               (each.languageId == 0 || each.languageId == language);
+    });
 
     // clang-format off
     const std::pair<bool, Choice> rules[] = {
         {DFUParam::isRecovery(settings), {Choice::FullImage,  kUSEnglish, true,  "[recovery]: Full ENG KAP file"}},
         {!hasStack && !hasFirmware,      {Choice::FullImage,  language,   true,  "[DIFF CSR version | DIFF FW version]: Full KAP file, langId = " + id}},
-        {hasStack && !hasFirmware,       {Choice::ShortImage, language,   true,  "[SAME CSR version | DIFF FW version]: Short KAP file, langId = " + id}},
+        {!hasFirmware && hasShort,       {Choice::ShortImage, language,   true,  "[SAME CSR version | DIFF FW version]: Short KAP file, langId = " + id}},
+        {!hasFirmware,                   {Choice::FullImage,  language,   true,  "[SAME CSR version | DIFF FW version]: Full KAP file for want of a short one, langId = " + id}},
         {hasStack && isRequested,        {Choice::Pack,       language,   false, "[SAME CSR version | SAME FW version | isLanguage(true)]: Lang file, langId = " + id}},
         {true,                           {Choice::FullImage,  kUSEnglish, false, "[unspecified case]: Full ENG KAP file"}},
     };

@@ -61,22 +61,25 @@ std::optional<Partition> FindAdditionalLanguagePartition(const std::vector<Parti
 void OTADFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>& settings) {
     if (plan.empty()) return;
     LOG_INFO("Start filtering, descriptor size =  %zu", plan.size());
-    const bool hasStack = isSameStack(plan, settings);
-    LOG_INFO("Removing %s KAP file", hasStack ? "FULL " : "SHORT ");
-    std::erase_if(plan, [=](const DFUFileDescriptor& each) {
-        return each.type == DFU_FILE_HEADSET_OTA && (each.full != 0) == hasStack;
-    });
-    LOG_INFO("Start filtering, descriptor size =  %zu", plan.size());
-    const auto image = std::ranges::find(plan, DFU_FILE_HEADSET_OTA, &DFUFileDescriptor::type);
-    if (DFUParam::isRecovery(settings) && image != plan.end()) image->type = DFU_FILE_USB;
-
-    const uint16_t wanted = languageInEffect(settings);
     bool hasFirmware = false;
     if (const wchar_t* const version = DFUParam::find(settings, DFUParam::kVersion)) {
         hasFirmware = IsSameVersion(version);
         LOG_INFO("Found version parameter, version from rules.json =  %s and its %s as device FW version",
                  Converter::ConvertAnyToUTF8String(version).c_str(), hasFirmware ? "same" : "NOT same");
     }
+    // A short image needs the same stack. A full one fits every stack, so it stays for want of a short one.
+    const bool hasShort = std::ranges::any_of(
+        plan, [](const auto& each) { return each.type == DFU_FILE_HEADSET_OTA && !each.full; });
+    const bool dropsFull = isSameStack(plan, settings) && (hasShort || hasFirmware);
+    LOG_INFO("Removing %s KAP file", dropsFull ? "FULL " : "SHORT ");
+    std::erase_if(plan, [=](const DFUFileDescriptor& each) {
+        return each.type == DFU_FILE_HEADSET_OTA && (each.full != 0) == dropsFull;
+    });
+    LOG_INFO("Start filtering, descriptor size =  %zu", plan.size());
+    const auto image = std::ranges::find(plan, DFU_FILE_HEADSET_OTA, &DFUFileDescriptor::type);
+    if (DFUParam::isRecovery(settings) && image != plan.end()) image->type = DFU_FILE_USB;
+
+    const uint16_t wanted = languageInEffect(settings);
     if (hasPack(plan, wanted))
         keepRequestedPack(plan, wanted, hasFirmware);
     else if (std::ranges::any_of(plan, isPack))

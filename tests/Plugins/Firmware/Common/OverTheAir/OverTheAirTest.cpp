@@ -435,6 +435,7 @@ std::vector<Filtering> filterings() {
     return {
         {"HeatherOtherStack",     kUlo,    all,              1,      "300", {},                                            "F0 F407 U0"},
         {"HeatherSameStack",      kUlo,    all,              0x1234, "300", {},                                            "S0 S407 U0"},
+        {"HeatherOnlyFullImages", kUlo,    "F0 F409 P407",   0x1234, "300", {},                                            "F0"},
         {"HeatherLanguageOnly",   kUlo,    all,              0x1234, "214", {{kLanguageId, L"0x40C"}},                     "P40C U0"},
         {"HeatherDefault",        kUlo,    all,              0x1234, "214", {{kLanguageId, L"32769"}},                     "P409 U0"},
         {"HeatherNoNumber",       kUlo,    all,              0x1234, "214", {{kLanguageId, L"French"}},                    "F409 U0"},
@@ -442,6 +443,7 @@ std::vector<Filtering> filterings() {
         {"HeatherUnreachable",    kUlo,    all,              0x1234, "214", {},                                            "F0 F409 U0", false},
         {"HeatherByCable",        kUlo,    all,              0x1234, "120", {{kLanguageId, L"0x40C"}},                     "P40C U0", true, ByCable},
         {"JuniperSameStack",      kGlimra, packs,            0x1234, "2",   {},                                            "S0 P407"},
+        {"JuniperOnlyFullImages", kGlimra, "F0 P409 P407",   0x1234, "2",   {},                                            "F0 P407"},
         {"JuniperRecovery",       kGlimra, packs,            0x1234, "2",   {{kRecovery, L"true"}},                        "U0 P407"},
         {"JuniperLanguageOnly",   kGlimra, packs,            1,      "2",   {{kVersion, L"214"}, {kLanguageId, L"0x40C"}}, "P40C"},
         {"JuniperInstalledPack",  kGlimra, packs,            1,      "1",   {{kLanguageId, L"0x409"}},                     "F0"},
