@@ -103,6 +103,8 @@ const wchar_t* Birch::updateFirmware() {
     if (!m_pipe.switch_to_dfu(*m_device)) return L"Failed to switch to DFU mode.";
     if (!m_pipe.write_firmware(m_image, [this](size_t done) { report_progress(done, m_image.size()); }))
         return L"Write firmware failed.";
+    m_bystanders = hidal_get_all_paths();
+    std::erase(m_bystanders, m_devicePath);
     m_pipe.reset_device();
     detach_device();
     if (!wait_and_attach_to_device()) return L"Device failed to be restored after DFU";
@@ -193,7 +195,8 @@ bool Birch::wait_and_attach_to_device() {
 bool Birch::find_and_attach_to_expected_device() {
     LOG_DEBUG("Birch: Looking for Sequin device");
     for (const std::wstring& path : hidal_get_all_paths()) {
-        if (idsInPath(path).pid != m_component.pid || !attach_device(path)) continue;
+        if (idsInPath(path).pid != m_component.pid || std::ranges::count(m_bystanders, path) != 0) continue;
+        if (!attach_device(path)) continue;
         if (!DeviceTest::isChimehallOrThalor(m_component.pid) || IsValidDevice()) return true;
         detach_device();
         return false;

@@ -49,4 +49,6 @@ private:
     const AdditionalFWParams m_component;
     Bytes m_image;
     UpdatePipe m_pipe;
+    /// The paths of the other HID devices at the restart. None of them is the one that returns.
+    std::vector<std::wstring> m_bystanders;
 };

@@ -3,7 +3,9 @@
 #include "Plugins/Firmware/Hazel/Hazel.h"
 #include "Portico/Clock.h"
 #include "tests/Plugins/Firmware/Common/ByCable/ByCableFixture.h"
+#include "tests/Support/Eventually.h"
 #include "tools/virtual-headset/TiDevice.h"
+#include "tools/virtual-headset/UpdatableWqDevice.h"
 #include "tools/virtual-headset/WqIds.h"
 
 #include <gmock/gmock.h>
@@ -66,6 +68,17 @@ TEST_F(BirchTest, ABootloaderGetsAMinuteToRestart) {
     const Platform::TimePoint start = Platform::now();
     EXPECT_EQ(update(imageOf(72), L"215", L"bootloader").back(), "Firmware update succeeded.");
     EXPECT_GE(Platform::now() - start, std::chrono::minutes(1));
+}
+
+TEST_F(BirchTest, AnotherDeviceDoesNotPassForOneThatStaysAwayAfterItsRestart) {
+    plug();
+    auto* const handler = make<Birch>(component(kPid, L"usb", L"215"), imageOf(72));
+    UpdatableWqDevice other(onTheVirtualBus(kPid), Model::corded()); // at another port
+    other.plug();
+    ASSERT_TRUE(eventually(
+        [this] { return DFUHelper::DFUDevice::detail::GetUsbDevices(updates.devices.manager).size() == 2; }));
+    device->dropOutAt(6); // the restart
+    EXPECT_EQ(runHandler(handler).back(), "Firmware update failed: Device failed to be restored after DFU");
 }
 
 TEST_F(BirchTest, WritesTheSetIdOnlyFromFourNumbers) {
