@@ -120,8 +120,16 @@ void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescript
     logVersions(command, pid);
     // The device is still attached here, as some versions are known only by asking it.
     const bool isLanguageRequested = DFUParam::languageId(settings).has_value();
-    std::erase_if(plan, [&](const DFUFileDescriptor& component) {
+    const auto isUpToDate = [&](const DFUFileDescriptor& component) {
         return isFirmwareUpToDate(command, component, isLanguageRequested);
+    };
+    const auto isTuning = [](const DFUFileDescriptor& each) { return each.type == DFU_FILE_TUNING; };
+    // The first tuning file that is written clears the others from these devices, so all are written or none.
+    const bool writesTuning =
+        DeviceTest::isChimehallOrThalor(pid) &&
+        std::ranges::any_of(plan, [&](const auto& each) { return isTuning(each) && !isUpToDate(each); });
+    std::erase_if(plan, [&](const DFUFileDescriptor& component) {
+        return !(writesTuning && isTuning(component)) && isUpToDate(component);
     });
     command.registerCommand(REGISTRATION_DETACH);
     device.device()->detach();

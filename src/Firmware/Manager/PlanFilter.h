@@ -9,8 +9,8 @@ class DFUHandlerFactory;
 
 /// Trims a plan before it runs. First the handler of its first component may change it. Then the components
 /// whose version the device has already are removed, except in a recovery and for products that are updated
-/// through another device. That step takes over a second, and throws DevMgrExc when the device is not
-/// attached.
+/// through another device. The tuning files of a device with a TI chip stay together. That step takes over a
+/// second, and throws DevMgrExc when the device is not attached.
 void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
                          const std::vector<BTDeviceSettingParams>& settings);
 

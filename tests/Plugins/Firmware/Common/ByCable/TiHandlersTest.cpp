@@ -1,4 +1,6 @@
 // labels: threads
+#include "Firmware/Manager/DFUHandlerFactory.h"
+#include "Firmware/Manager/PlanFilter.h"
 #include "Plugins/Firmware/Birch/Birch.h"
 #include "Plugins/Firmware/Hazel/Hazel.h"
 #include "Portico/Clock.h"
@@ -183,6 +185,20 @@ TEST_F(HazelTest, AddsTheFileBehindTheOthersOrInTheirPlace) {
 }
 
 /// Each block takes many fragments, and the WQ report is not the longest output report of this device.
+TEST_F(HazelTest, AFileThatTheDeviceHasStaysInThePlanWithANewOne) {
+    plug();
+    DFUHandlerFactory factory("", updates.devices.manager);
+    const auto remain = [&](const std::vector<std::string>& versions) {
+        std::vector<DFUFileDescriptor> plan;
+        for (const std::string& version : versions)
+            plan.push_back({.type = DFU_FILE_TUNING, .pid = kPid, .version = version});
+        filterDFUDescriptor(factory, plan, {});
+        return plan.size();
+    };
+    EXPECT_TRUE(eventually([&] { return remain({"1"}) == 0; }));
+    EXPECT_EQ(remain({"1", "2"}), 2u);
+}
+
 TEST_F(HazelTest, WritesAFileOfMoreThan64KiB) {
     const Bytes large = join({fromHex("00 00 01 00 02 00 03 00 00 81 00 02 00 00 00 00"), imageOf(0x10200)});
     EXPECT_EQ(tune(large, true).back(), "Tuning update succeeded.");
