@@ -100,13 +100,15 @@ TEST_F(Shell, TheInstallersNoReachesBothFilesAndChangesNothingElse) {
 }
 
 TEST_F(Shell, TheInstallersNoReachesTheUserWhoCannotWriteTheDefaultFile) {
-    const std::string original = R"({"preferences": [{"kmtp": true, "locked": false}]})";
+    const std::string original =
+        R"({"tenantToken": "t", "preferences": [{"kmtp": true, "locked": false}, {"logLevel": "low", "locked": true}]})";
     write(resources / "Tessel.config", original);
     fs::create_directory(resources / "Tessel.config.new"); // stands in the way of the new file
     install("<key>ALLOW_METRICS</key><false/>");
     EXPECT_EQ(read(resources / "Tessel.config"), original);
-    EXPECT_EQ(json(read(maker / "Corvex Atrium/Corvex/TesselUser.config")),
-              json(R"({"preferences": [{"kmtp": false, "locked": false}]})"));
+    EXPECT_EQ(
+        json(read(maker / "Corvex Atrium/Corvex/TesselUser.config")),
+        json(R"({"preferences": [{"kmtp": false, "locked": false}, {"logLevel": "low", "locked": true}]})"));
 }
 
 TEST_F(Shell, TheLoginItemFollowsTheInstaller) {

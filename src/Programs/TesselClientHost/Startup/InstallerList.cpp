@@ -44,28 +44,41 @@ bool setEverywhere(Json::Value& value, const char* name, bool choice) {
     return isFound;
 }
 
-/// What to do when the statistics preference is missing, or the whole file.
-enum class WhenMissing { Leave, AddPreference, CreateFile };
+/// Returns what a new user file takes over. Its preferences replace all those of the default file, not only
+/// the ones that it names.
+Json::Value defaultPreferences() {
+    std::ifstream text(
+        fs::path(Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDefaultConfigFilePath())));
+    Json::Value defaults, taken(Json::objectValue);
+    if (!Json::Reader().parse(text, defaults) || !defaults.isObject()) return taken;
+    for (const char* key : {"preferences", "enableCitrix"})
+        if (defaults.isMember(key)) taken[key] = defaults[key];
+    return taken;
+}
 
-/// Returns whether the file was written.
+/// What to do when there is no such file.
+enum class WhenMissing { Leave, Create };
+
+/// Adds the preference to a file that lacks it, because its absence counts as consent. Returns whether the
+/// file was written.
 bool storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing whenMissing) {
     const fs::path path = Converter::ConvertAnyToUTF8String(file);
     std::error_code error;
     const bool isNew = !fs::exists(path, error);
     if (isNew) {
-        if (whenMissing != WhenMissing::CreateFile) return false;
+        if (whenMissing == WhenMissing::Leave) return false;
         fs::create_directories(path.parent_path(), error);
     }
     // The replacement is opened first, so that nobody replaces the file between reading and writing.
     Corvex::FileReplacement replacement(path);
     std::ifstream text(path);
-    Json::Value configuration(Json::objectValue);
     try {
+        Json::Value configuration = isNew ? defaultPreferences() : Json::Value();
         if (!replacement.isOpen() || (!isNew && !Json::Reader().parse(text, configuration)) ||
             !configuration.isObject())
             return false;
         setEverywhere(configuration, "metricsFilter", isAllowed);
-        if (!setEverywhere(configuration, "kmtp", isAllowed) && whenMissing != WhenMissing::Leave) {
+        if (!setEverywhere(configuration, "kmtp", isAllowed)) {
             Json::Value& added = configuration["preferences"].append(Json::objectValue);
             added["kmtp"] = isAllowed;
             added["locked"] = false;
@@ -113,12 +126,12 @@ void applyInstallerList(const fs::path& program) {
         Platform::homeFolder() / "Library/Application Support/Corvex/cvxatrium_install.plist";
     const std::map<std::string, bool> choices = readChoices(list);
     if (const auto metrics = choices.find("ALLOW_METRICS"); metrics != choices.end()) {
-        // The default file needs the preference, because its absence there counts as consent. The user's file
-        // follows the default one, unless that belongs to the administrator and could not be changed.
+        // Without a user's file the default one holds, unless that belongs to the administrator and could not
+        // be changed.
         const bool isDefault = storeStatisticsChoice(Corvex::PathUtils::getDefaultConfigFilePath(),
-                                                     metrics->second, WhenMissing::AddPreference);
+                                                     metrics->second, WhenMissing::Leave);
         storeStatisticsChoice(Corvex::PathUtils::getUserConfigFilePath(), metrics->second,
-                              isDefault ? WhenMissing::Leave : WhenMissing::CreateFile);
+                              isDefault ? WhenMissing::Leave : WhenMissing::Create);
     }
     if (const auto login = choices.find("ENABLE_LOGIN_ITEM"); login != choices.end())
         setLoginItem(program, login->second);
