@@ -369,7 +369,7 @@ bool CallManager::tearDown(ptCall call) {
 void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    const DeviceInfo* const oldDevice = call->m_device;
+    DeviceInfo* const oldDevice = call->m_device;
     const auto handler = handlerOf(call);
     // The calls of a base's own lines cannot leave it. Those of a Marivo base are not announced anew either.
     if (handler && !handler->IsTransferrable(call) && (oldDevice->m_isMarivo || oldDevice != device)) return;
@@ -380,6 +380,9 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     }
     call->m_device = device;
     if (!device) return;
+    const bool leavesConnected = handler && call->m_state == INTERNAL_CALL_STATE_CONNECTED;
+    if (const ptCall held = leavesConnected ? GetHeldCall(LINE_TYPE_VOIP, oldDevice) : nullptr)
+        handler->EnterStateHold(held); // the line was open for the call that leaves
     if (TransferCallToDevice(call, device))
         call->m_devicePath = device->m_path;
     else

@@ -302,6 +302,8 @@ TEST_F(CallDevices, HeadsetIsNotHeldWhileTheUserTalksOnAnotherCall) {
         ASSERT_TRUE(own->lineHeld[LINE_TYPE_VOIP]);
         manager->setActiveDevice(own->path.c_str());
         EXPECT_FALSE(own->lineHeld[LINE_TYPE_VOIP]) << "the call has moved to " << own->path;
+        manager->setActiveDevice(L"W");
+        EXPECT_TRUE(own->lineHeld[LINE_TYPE_VOIP]) << "only the held call is left on " << own->path;
         manager->sessionRemoved(&teams.session);
         phone.report(&ICallManager::terminateCall, 2);
     }
