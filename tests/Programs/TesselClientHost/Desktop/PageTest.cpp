@@ -200,6 +200,13 @@ TEST_F(Page, NamesALanguageThatCannotBeChanged) {
     headset.plug();
     click("show-settings");
     EXPECT_TRUE(has("setting-language", "selectedOptions[0].text === 'German'"));
+
+    program.evaluate(R"(
+        const view = document.querySelector('settings-view'), read = view.read.bind(view);
+        const language = {name: 'language', type: 'int', value: 1036, locked: true}; // as a Bluetooth module's
+        view.read = async () => ({...await read(), module: {state: 'ready', settings: [language]}});
+        view.redraw();)");
+    EXPECT_TRUE(has("module-language", "selectedOptions[0].text === 'French'"));
 }
 
 TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {

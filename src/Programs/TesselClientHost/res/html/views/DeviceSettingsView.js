@@ -16,8 +16,8 @@ function wordsOf(name) {
 
 function drawControl(setting, common) {
   if (setting.name === 'language') {
-    // Some devices tell which language they speak, but not which ones they have.
-    const ids = new Set([setting.value, ...setting.symbols]);
+    // Some devices, and all Bluetooth modules, tell which language they speak, but not which ones they have.
+    const ids = new Set([setting.value, ...setting.symbols ?? []]);
     return choice({ ...common, options: languageOptions([...ids]) });
   }
   const labelOf = (symbol) => wordsOf(setting.name).symbols?.[symbol] ?? lookUp('symbols', symbol) ?? symbol;
