@@ -146,6 +146,8 @@ std::optional<DMResult> AttachedWatch::pull() {
         BatteryLevel level{};
         const bool isKnown = command && command->getBatteryLevel(level) == DM_RESULT_SUCCESS;
         if (!isKnown && !record.data().btFromInfo) return DM_RESULT_DATA_NOT_AVAILABLE;
+        // Listeners that have asked in vain wait for this. Many devices tell nothing but their level.
+        if (!record.isValid()) m_owner.raiseEventLater();
         record.update([&](BatteryWatcherData& data) {
             if (isKnown) data.batteryLevel = level;
         });

@@ -175,6 +175,7 @@ TEST_F(BatteryWatcherTest, ANewLevelOutdatesTheTalkTime) {
 
 TEST_F(BatteryWatcherTest, TellsWhenWatchingBeginsAndEnds) {
     VirtualDevice headset(unit(kTellsOnlyItsLevel));
+    g_losesNextLevel = true; // the next tick brings it
     Listener listener;
     std::atomic<eBatteryWatcherStatus> status = BATTERY_WATCHER_NOT_FOUND;
     listener.onEvent = [&] {
