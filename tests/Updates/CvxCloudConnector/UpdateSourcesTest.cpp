@@ -128,6 +128,15 @@ TEST_P(UpdateSourcesTest, AWithdrawnOfferMayComeBack) {
     std::filesystem::rename(offers / "away", file);
     pollAgain();
     EXPECT_EQ(offered(), 1u);
+    if (source == Source::Cloud) return;
+
+    offer("newer", R"("type": "firmware", "productId": "AD03", "version": "300",
+        "components": [{"type": "usb", "version": "300"}])");
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"][0]["id"], "newer");
+    std::filesystem::remove(offers / "cvxpem-newer.zip");
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"][0]["id"], "fw");
 }
 
 TEST_P(UpdateSourcesTest, AHeadsetThatWasAwayIsOfferedItsFirmwareLater) {

@@ -156,8 +156,11 @@ std::optional<NetworkShareScanner::Packages> NetworkShareScanner::readShare(cons
 }
 
 void NetworkShareScanner::receiveForDevices(const Packages& packages) {
-    for (const auto& [productId, id] : m_receiver.listedFirmware())
-        if (!choose(packages, "firmware", productId) && !isEnding()) m_receiver.withdrawFirmware(productId);
+    for (const auto& [productId, id] : m_receiver.listedFirmware()) {
+        const Json::Value* const firmware = choose(packages, "firmware", productId);
+        if ((!firmware || textOf(*firmware, "id") != id) && !isEnding())
+            m_receiver.withdrawFirmware(productId);
+    }
     if (std::ranges::none_of(packages, &Package::productId)) return;
     for (const UpdateTarget& device : findTargets()) {
         const Json::Value* const firmware = choose(packages, "firmware", device.productId);
