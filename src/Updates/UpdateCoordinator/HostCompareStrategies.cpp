@@ -178,7 +178,7 @@ Result compareKip(const DeviceDecorator& headsetOrBase, const FWUResponsePayload
         const auto compareWith = [&](const std::string& current) {
             result = std::max(result, VersionComparator::compare(component.version, current, false));
         };
-        if (component.type == "hs" && isKnown(VERSION_TYPE_REMOTE, headset)) compareWith(headset);
+        if (component.type == "hs") compareWith(headset);
         if (component.type == "tuning") compareWith(tuning);
         if (component.type == "lang" && std::stoi(component.languageId) == language) compareWith(prompts);
     }

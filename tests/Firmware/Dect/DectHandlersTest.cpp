@@ -212,7 +212,7 @@ TEST_F(DectHandlersTest, AKipIsComparedThroughItsBase) {
     plug(0xAC25);
     FWUResponsePayload offer;
     offer.productId = "ACFE";
-    offer.components = {{.version = "1", .type = "tuning"}};
+    offer.components = {{.version = "1", .type = "hs"}};
     EXPECT_EQ(FWVersionComparer::CheckVersion(offer).result, IFWCompareStrategy::CR_NEWER);
 }
 

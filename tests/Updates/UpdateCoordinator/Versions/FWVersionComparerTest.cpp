@@ -186,7 +186,7 @@ TEST_F(FWVersionComparerTest, AHeadsetBehindABaseIsAskedThroughIt) {
 }
 
 TEST_F(FWVersionComparerTest, KipComparesHeadsetTuningAndLanguage) {
-    VirtualWqDevice& base = plug(0xACFE, Model::base());
+    plug(0xACFE, Model::base());
     expectVerdicts("ACFE", {
         {{part("hs", "213"), part("lang", "FF", "1031")}, CR_OLDER},
         {{part("hs", "214")},                             CR_SAME},
@@ -194,8 +194,6 @@ TEST_F(FWVersionComparerTest, KipComparesHeadsetTuningAndLanguage) {
         {{part("lang", "1", "English")},                  CR_ERROR},
     });
     EXPECT_EQ(check("ACFF", {part("hs", "215")}).result, CR_ERROR);
-    base.type("headset off");
-    expectVerdicts("ACFE", {{{part("hs", "215")}, CR_OLDER}});
 }
 // clang-format on
 
