@@ -184,7 +184,6 @@ TEST_F(HazelTest, AddsTheFileBehindTheOthersOrInTheirPlace) {
     EXPECT_THAT(directory.entries(), ElementsAre(Entry{{1, 2, 0x103}, 3, 7}));
 }
 
-/// Each block takes many fragments, and the WQ report is not the longest output report of this device.
 TEST_F(HazelTest, AFileThatTheDeviceHasStaysInThePlanWithANewOne) {
     plug();
     DFUHandlerFactory factory("", updates.devices.manager);
@@ -199,6 +198,7 @@ TEST_F(HazelTest, AFileThatTheDeviceHasStaysInThePlanWithANewOne) {
     EXPECT_EQ(remain({"1", "2"}), 2u);
 }
 
+/// Each block takes many fragments, and the WQ report is not the longest output report of this device.
 TEST_F(HazelTest, WritesAFileOfMoreThan64KiB) {
     const Bytes large = join({fromHex("00 00 01 00 02 00 03 00 00 81 00 02 00 00 00 00"), imageOf(0x10200)});
     EXPECT_EQ(tune(large, true).back(), "Tuning update succeeded.");
