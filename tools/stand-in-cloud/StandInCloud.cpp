@@ -38,6 +38,8 @@ const std::map<std::string, std::string> kQueries = {
     {"/updates/soundscapeThemes", "soundscapeThemes"},
 };
 
+const std::set<std::string> kOpenToClients{"/updates/tenantConfig", "/clientInstances"};
+
 /// The other requests that the cloud takes: the method, and the beginning of the path.
 constexpr std::pair<std::string_view, std::string_view> kReports[] = {
     {"PUT",  "/hostProfiles/me"},
@@ -91,6 +93,13 @@ bool fits(const Json::Value& offer, const std::string& type, const Http::Request
 
 class StandInCloud::Service {
 public:
+    /// A client has not told who uses it. It may only ask for the tenant's configuration, and register.
+    enum class Holder { Client, User };
+    struct AccessToken {
+        Holder holder;
+        Clock::time_point expiry;
+    };
+
     explicit Service(Options options)
         : m_options(std::move(options)), m_server({boost::asio::ip::address_v4::loopback(), m_options.port}) {
         const bool secure = !m_options.certificateFile.empty();
@@ -104,10 +113,10 @@ public:
     }
 
     /// With the mutex held.
-    Tokens issueTokens() {
+    Tokens issueTokens(Holder holder = Holder::User) {
         const Tokens tokens{randomToken("access"), randomToken("refresh")};
-        accessTokens[tokens.access] = Clock::now() + tokenLifetime;
-        m_refreshTokens.insert(tokens.refresh);
+        accessTokens[tokens.access] = {holder, Clock::now() + tokenLifetime};
+        m_refreshTokens[tokens.refresh] = holder;
         return tokens;
     }
 
@@ -117,7 +126,7 @@ public:
     unsigned clearings = 0;
     std::map<std::string, Fault> faults;
     std::chrono::seconds tokenLifetime{3600};
-    std::map<std::string, Clock::time_point> accessTokens;
+    std::map<std::string, AccessToken> accessTokens;
     std::vector<Request> requests;
     std::vector<std::string> updateEvents;
     bool ending = false;
@@ -179,7 +188,8 @@ private:
         const std::string header = request.header("Authorization");
         if (!header.starts_with(kBearer)) return false;
         const auto token = accessTokens.find(header.substr(kBearer.size()));
-        return token != accessTokens.end() && Clock::now() < token->second;
+        if (token == accessTokens.end() || Clock::now() >= token->second.expiry) return false;
+        return token->second.holder == Holder::User || kOpenToClients.contains(request.path);
     }
 
     bool knowsClientAndTenant(const Http::Request& request) const {
@@ -199,16 +209,23 @@ private:
         return type == "client_credentials" || (type == "password" && m_clients.contains(value("username")));
     }
 
+    /// A refreshed token is good for what its predecessor was.
+    Holder holderOf(const std::string& type, const Http::Request& request) const {
+        if (type == "refresh_token")
+            return m_refreshTokens.at(UriTools::UriDecode(request.parameter("refresh_token")));
+        return type == "password" ? Holder::User : Holder::Client;
+    }
+
     Response grant(const Http::Request& request) {
         if (!knowsClientAndTenant(request))
             return refusal(401, "BAD_CREDENTIALS", "The client or the tenant is not known.");
         const std::string type = request.parameter("grant_type");
         if (!isGoodGrant(type, request)) return refusal(400, "INVALID_GRANT", "The grant is not valid.");
 
-        const Tokens tokens = issueTokens();
+        const Tokens tokens = issueTokens(holderOf(type, request));
         Json::Value body;
         body["access_token"] = tokens.access;
-        if (type != "client_credentials") body["refresh_token"] = tokens.refresh;
+        body["refresh_token"] = tokens.refresh;
         body["token_type"] = "bearer";
         body["scope"] = "read write trust";
         body["expires_in"] = Json::Int64{tokenLifetime.count()};
@@ -283,7 +300,7 @@ private:
     }
 
     const Options m_options;
-    std::set<std::string> m_refreshTokens;
+    std::map<std::string, Holder> m_refreshTokens;
     std::set<std::string> m_clients;
     Http::Server m_server; ///< the last member, so that its threads end first
 };

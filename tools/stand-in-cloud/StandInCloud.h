@@ -9,8 +9,8 @@
 #include <vector>
 
 /// Plays the maker's cloud on 127.0.0.1, from its construction to its destruction. It checks the grants and
-/// the bearer token, takes every report, and answers update queries from a folder. May be used from any
-/// thread.
+/// the bearer token, takes every report, and answers update queries from a folder. Every grant comes with a
+/// refresh token, but only a user's token opens more than the registration. May be used from any thread.
 ///
 /// Each "*.json" file of the folder is one answer, and is read anew at every query. Its "type" tells to
 /// which: "tenantConfig", "firmware", "software", "deviceSettings", "softwareSettings" or "soundscapeThemes".

@@ -48,6 +48,15 @@ protected:
         ShutDownTesselRuntime();
     }
 
+    /// Gives the loopback interface another address.
+    static void changeNetwork(int number) {
+        ifreq alias{};
+        std::snprintf(alias.ifr_name, sizeof alias.ifr_name, "lo:%d", number);
+        const sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK + number)}, {}};
+        std::memcpy(&alias.ifr_addr, &address, sizeof address);
+        ASSERT_EQ(ioctl(Platform::File(socket(AF_INET, SOCK_DGRAM, 0)).get(), SIOCSIFADDR, &alias), 0);
+    }
+
     /// How many packets this network has tried to send, connections and name look-ups alike.
     static int64_t sentPackets() {
         std::ifstream counters("/proc/thread-self/net/snmp");
@@ -182,12 +191,33 @@ TEST_F(CloudConnectorTest, ItPollsWhenTheNetworkChanges) {
     install();
     connect();
     const size_t polls = cloud->requests("/updates/software").size();
-    ifreq alias{};
-    std::strcpy(alias.ifr_name, "lo:1");
-    const sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK + 1)}, {}};
-    std::memcpy(&alias.ifr_addr, &address, sizeof address);
-    ASSERT_EQ(ioctl(Platform::File(socket(AF_INET, SOCK_DGRAM, 0)).get(), SIOCSIFADDR, &alias), 0);
+    changeNetwork(1);
     EXPECT_TRUE(eventually([&] { return cloud->requests("/updates/software").size() > polls; }));
+}
+
+TEST_F(CloudConnectorTest, AHiccupIsOverAsSoonAsSomebodyAsks) {
+    const std::pair<const char*, std::function<void()>> occasions[] = {
+        {"a check", [this] { connector->CheckForUpdates(); }},
+        {"a changed network", [] { changeNetwork(2); }},
+        {"waking",
+         [] {
+             VirtualBus::power('S');
+             VirtualBus::power('W');
+         }},
+    };
+    install();
+    for (const auto& [name, happens] : occasions) {
+        connector->Exit();
+        std::filesystem::remove(installed.userFile);
+        configuration->LoadConfiguration();
+        cloud->setFault("/oauth/token", {.status = 503});
+        const size_t polls = cloud->requests("/updates/software").size();
+        connector->CheckForUpdates();
+        connect();
+        cloud->clearFaults();
+        happens();
+        EXPECT_TRUE(eventually([&] { return cloud->requests("/updates/software").size() > polls; })) << name;
+    }
 }
 
 TEST_F(CloudConnectorTest, ASilentServerDoesNotHoldUpTheStop) {

@@ -25,7 +25,7 @@ namespace {
 using namespace std::chrono;
 
 constexpr seconds kFirstRetryWithoutInternet{15};
-constexpr minutes kRetryWithoutInternet{3};
+constexpr minutes kRetryAfterHiccup{3};
 
 /// A server may refuse every token that it grants, and each new token repeats the refused requests. The
 /// second refusal may still be a late answer to a request with the old token.
@@ -42,12 +42,18 @@ WallTime expiryOf(const AuthInfo& info) {
     return WallTime(microseconds(info.accessTokenExpiration));
 }
 
-/// The wait that the server asks for. A text that is no number counts as none.
+/// Returns whether the same request may succeed a little later.
+bool mayPass(const ServerResponse& response) {
+    return response.status == RESPONSE_NO_INTERNET || response.returnType == RETURN_NONE ||
+           response.returnType == RETURN_SERVER_ERROR;
+}
+
+/// The wait that the server asks for. A text that is no number above 0 counts as none.
 std::optional<minutes> retryPeriodOf(const ServerResponse& response) {
     const std::string text = ServerErrorResponse::deserialize(response.body).error.retryAfterMinutes;
     int32_t count = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), count);
-    if (error != std::errc() || end != text.data() + text.size() || count < 0) return {};
+    if (error != std::errc() || end != text.data() + text.size() || count <= 0) return {};
     return minutes(count);
 }
 
@@ -60,10 +66,11 @@ AuthError prepareAuthErrorArg(const ServerResponse& response) {
             .url = response.url};
 }
 
-/// A transfer that broke off may hold the tokens of a good answer, so only an error answer is quoted.
+/// An unreadable answer and a transfer that broke off may hold tokens, so only an error answer is quoted.
 void logFailure(const std::string& text, const ServerResponse& response) {
     if (response.status == RESPONSE_NO_INTERNET) return;
-    LOG_ERROR(text + "Response body = " + (response.curlCode == 0 ? response.body : ""));
+    const bool isError = response.status == RESPONSE_FAILED && response.curlCode == 0;
+    LOG_ERROR(text + "Response body = " + (isError ? response.body : ""));
 }
 
 std::string describe(const UrlQueryParams& parameters) {
@@ -102,6 +109,7 @@ void Authentication::Init() {
     m_authInProgress = false; // The last `Exit` may have cut a chain.
     m_vdiChangedDuringAuth = false;
     m_reAuthTimer.open();
+    m_hiccupTimer.open();
     m_refreshTokenTimer.open();
     m_running = true;
     if (m_sessionManagerInt) m_sessionManagerInt->regVDIEvents(this);
@@ -112,6 +120,7 @@ void Authentication::Exit() {
     m_running = false;
     if (m_sessionManagerInt) m_sessionManagerInt->unregVDIEvents(this);
     m_reAuthTimer.close();
+    m_hiccupTimer.close();
     m_refreshTokenTimer.close();
     stopStayingSignedIn();
 }
@@ -140,6 +149,17 @@ void Authentication::Authenticate(bool force) {
     useStoredTokens();
 }
 
+bool Authentication::tryAtOnce() {
+    FUNCLOG;
+    bool accessible = true;
+    Corvex::isInternetAccessible(accessible);
+    if (!m_running || !accessible) return false;
+    if (m_authInProgress) return true;
+    if (m_reAuthTimer.isWaiting()) return false;
+    if (!m_hiccupTimer.skipWait()) Authenticate(true);
+    return true;
+}
+
 void Authentication::useStoredTokens() {
     const ServerInfo server = m_configManager->GetServerInfo();
     const AuthInfo& stored = server.authInfo;
@@ -166,11 +186,11 @@ void Authentication::waitForInternet(bool force) {
     const auto again = [this, force] { Authenticate(force); };
     if (Delay expected = Delay::Initial; m_delay.compare_exchange_strong(expected, Delay::RegularFirstTime)) {
         LOG_INFO("Internet is not available while trying to authenticating. Setting 15-seconds retry.");
-        return SetReAuthTimer(kFirstRetryWithoutInternet, again);
+        return setHiccupTimer(kFirstRetryWithoutInternet, again);
     }
     if (m_delay.exchange(Delay::Regular) == Delay::RegularFirstTime) notifyError({});
     LOG_INFO("Internet is not available while trying to authenticating. Setting 3-minutes retry.");
-    SetReAuthTimer(kRetryWithoutInternet, again);
+    setHiccupTimer(kRetryAfterHiccup, again);
 }
 
 // --- The steps
@@ -178,7 +198,8 @@ void Authentication::waitForInternet(bool force) {
 void Authentication::GetClientToken() {
     LOG_INFO("Authenticating with the server..");
     if (!passesRetryGate(AUTH_TOKEN)) return;
-    m_reAuthTimer.stop();
+    stopRetries();
+    m_refreshTokenTimer.stop();
     m_authInProgress = true;
     m_vdiChangedDuringAuth = false;
     requestToken(AuthCommon::GetClientTokenRequestParams(),
@@ -186,17 +207,15 @@ void Authentication::GetClientToken() {
 }
 
 void Authentication::onClientToken(const ServerResponse& response) {
-    if (response.status != RESPONSE_OK || response.body.empty()) {
+    const bool endsHere = m_configManager->GetClientMode() == CLIENT_MODE_XQ;
+    const std::optional<AuthInfo> info = storeTokens(response, endsHere ? Holder::User : Holder::Client);
+    if (!info) {
         logFailure("Authentication error. Failed to get client token. ", response);
-        notifyError(prepareAuthErrorArg(response));
-        return scheduleRetry(AUTH_TOKEN, response);
+        return fail(AUTH_TOKEN, response);
     }
-    const std::optional<AuthInfo> info = storeTokens(response);
-    if (!info) return;
     LOG_INFO("Successfully received client token");
     m_webRequester->SetEndpoints(info->endUserEndpoint, info->loggingEndpoint, info->apiEndpoint);
-    if (m_configManager->GetClientMode() == CLIENT_MODE_XQ)
-        return HandleSuccessfulAuthentication(*info, response.url);
+    if (endsHere) return HandleSuccessfulAuthentication(*info, response.url);
     GetTenantConfig();
 }
 
@@ -236,9 +255,9 @@ void Authentication::RegisterClientInstance() {
             LOG_INFO("Failed to register client instance - it may be already created");
             LOG_INFO("Failed to register client instance. Response body = " + response.body);
         }
+        if (!m_vdiChangedDuringAuth) return fail(CLIENT_INSTANCES, response);
         notifyError(prepareAuthErrorArg(response));
-        if (m_vdiChangedDuringAuth) return GetClientToken();
-        scheduleRetry(CLIENT_INSTANCES, response);
+        GetClientToken();
     };
     m_webRequester->SendRequest(CLIENT_INSTANCES, {}, GetClientInstanceRequestBody(), POST, onAnswer, {});
 }
@@ -248,11 +267,10 @@ void Authentication::GetResourceOwnerToken() {
     if (!passesRetryGate(AUTH_TOKEN)) return;
     const UrlQueryParams parameters = GetPasswordTokenRequestParams();
     requestToken(parameters, [this, parameters](const ServerResponse& response) {
-        if (response.status == RESPONSE_OK) return onUserToken(response);
+        if (takeUserToken(response)) return;
         logFailure("Authentication error while getting resource owner token. " + describe(parameters),
                    response);
-        notifyError(prepareAuthErrorArg(response));
-        scheduleRetry(AUTH_TOKEN, response);
+        fail(AUTH_TOKEN, response);
     });
 }
 
@@ -261,31 +279,32 @@ void Authentication::GetRefreshedClientToken() {
     if (token.empty()) return GetClientToken(); // A server need not give refresh tokens.
     LOG_INFO("Getting refreshed client token");
     if (!passesRetryGate(AUTH_TOKEN)) return;
-    m_reAuthTimer.stop();
+    stopRetries();
     m_authInProgress = true;
     const UrlQueryParams parameters = AuthCommon::GetRefreshTokenRequestParams(token);
     requestToken(parameters, [this, parameters, token](const ServerResponse& response) {
-        if (response.status == RESPONSE_OK) return onUserToken(response);
+        if (takeUserToken(response)) return;
         const ServerResponse shown = withoutToken(response, token);
         logFailure("Authentication error while getting refreshed client token. " + describe(parameters) +
                        ". ",
                    shown);
-        notifyError(prepareAuthErrorArg(shown));
-        scheduleRetry(AUTH_TOKEN, response, [this] { GetRefreshedClientToken(); });
+        fail(AUTH_TOKEN, shown, [this] { GetRefreshedClientToken(); });
         // The server will refuse this refresh token again, also after a restart. Only a full authentication
         // replaces it. This has no effect when another retry waits already.
-        if (response.returnType == RETURN_AUTH_ERROR) SetReAuthTimer(kPauseAfterRefusals);
+        if (response.returnType == RETURN_AUTH_ERROR && !mayPass(response))
+            SetReAuthTimer(kPauseAfterRefusals);
     });
 }
 
-void Authentication::onUserToken(const ServerResponse& response) {
-    const std::optional<AuthInfo> info = storeTokens(response);
-    if (!info) return;
+bool Authentication::takeUserToken(const ServerResponse& response) {
+    const std::optional<AuthInfo> info = storeTokens(response, Holder::User);
+    if (!info) return false;
     LOG_INFO("Successfully authenticated");
     const bool hasLifetime = AuthenticationResponsePayload::deserialize(response.body).expires_in > 0;
     HandleSuccessfulAuthentication(*info, response.url);
     // A token without a lifetime would be refreshed without end.
     if (hasLifetime) SetRefreshTokenTimer();
+    return true;
 }
 
 // --- What the steps share
@@ -295,6 +314,7 @@ bool Authentication::passesRetryGate(SERVER_REQUEST_TYPE type) {
     if (remaining < 0us) return true;
     LOG_INFO("Authenticate retry timer not achived, skipping authentication...");
     SetReAuthTimer(floor<milliseconds>(remaining) + 1ms);
+    if (m_authInProgress.exchange(false)) notifyError({}); // An authentication has stopped half-way.
     return false;
 }
 
@@ -306,18 +326,16 @@ void Authentication::requestToken(const UrlQueryParams& parameters, ResponseCall
         std::move(callback), {.logResponseBody = false});
 }
 
-/// An answer without a token or an endpoint ends the chain.
-std::optional<AuthInfo> Authentication::storeTokens(const ServerResponse& response) {
+std::optional<AuthInfo> Authentication::storeTokens(const ServerResponse& response, Holder holder) {
+    if (response.status != RESPONSE_OK) return {};
     m_retryStore.clearRetryTime(AUTH_TOKEN);
     const auto payload = AuthenticationResponsePayload::deserialize(response.body);
-    if (!CheckAuthResponse(payload)) {
-        m_authInProgress = false;
-        return {};
-    }
-    const WallTime expiry = wallTime() + boundedSeconds(payload.expires_in);
+    if (!CheckAuthResponse(payload)) return {};
+    const bool isUsers = holder == Holder::User;
+    const WallTime expiry = isUsers ? wallTime() + boundedSeconds(payload.expires_in) : WallTime();
     const AuthInfo info{.authToken = payload.access_token,
                         .accessTokenExpiration = expiry.time_since_epoch().count(),
-                        .refreshToken = payload.refresh_token,
+                        .refreshToken = isUsers ? payload.refresh_token : "",
                         .endUserEndpoint = payload.endpoints.endUser,
                         .loggingEndpoint = payload.endpoints.logging,
                         .apiEndpoint = payload.endpoints.api,
@@ -373,6 +391,7 @@ std::string Authentication::GetClientInstanceRequestBody() {
 
 void Authentication::HandleSuccessfulAuthentication(const AuthInfo& info, const std::string& sourceUrl) {
     if (m_vdiChangedDuringAuth) return GetClientToken();
+    stopRetries();
     m_signedIn = true;
     m_errorHandler.Subscribe(RETURN_AUTH_ERROR, this);
     m_webRequester->SetEndpoints(info.endUserEndpoint, info.loggingEndpoint, info.apiEndpoint);
@@ -388,22 +407,27 @@ void Authentication::notifyError(const AuthError& error) const {
     m_notifier.NotifyListeners(&IAuthEventListener::OnAuthenticationError, error);
 }
 
-void Authentication::scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response,
-                                   Step withoutInternet) {
+void Authentication::fail(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step again) {
     m_authInProgress = false;
-    milliseconds wait{0};
-    if (const auto period = retryPeriodOf(response)) {
-        wait = *period;
-        m_retryStore.setRetryTime(type, wallTime() + wait);
-        LOG_INFO("Server send delay of " + std::to_string(wait.count()) + "ms");
-    } else if (response.status == RESPONSE_NO_INTERNET) {
+    scheduleRetry(type, response, std::move(again));
+    notifyError(prepareAuthErrorArg(response));
+}
+
+void Authentication::scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step again) {
+    if (const std::optional<milliseconds> wait = retryPeriodOf(response)) {
+        m_retryStore.setRetryTime(type, wallTime() + *wait);
+        LOG_INFO("Server send delay of " + std::to_string(wait->count()) + "ms");
+        SetReAuthTimer(*wait);
+    } else if (mayPass(response)) {
         LOG_INFO("Setting retry to 3 minutes.");
-        return SetReAuthTimer(kRetryWithoutInternet, std::move(withoutInternet));
+        setHiccupTimer(kRetryAfterHiccup, std::move(again));
     } else if (response.returnType == RETURN_AUTH_ERROR) {
-        wait = boundedSeconds(m_configManager->GetGeneralPreferences().reauthRetryPeriod);
-        LOG_INFO("Server did not send delay. Using delay from config:" + std::to_string(wait.count()) + "ms");
+        const milliseconds period =
+            boundedSeconds(m_configManager->GetGeneralPreferences().reauthRetryPeriod);
+        LOG_INFO("Server did not send delay. Using delay from config:" + std::to_string(period.count()) +
+                 "ms");
+        if (period > 0ms) SetReAuthTimer(period);
     }
-    if (wait > 0ms) SetReAuthTimer(wait);
 }
 
 void Authentication::OnServerError(const ServerResponse& response) {
@@ -416,12 +440,12 @@ void Authentication::HandleAuthFailed(const ServerResponse& response) {
     if (response.status == RESPONSE_NO_INTERNET) {
         LOG_ERROR("Handling authentication failure due to internet unavailibility.");
         m_delay = Delay::Regular;
-        return SetReAuthTimer(kRetryWithoutInternet, [this] { Authenticate(false); });
+        return setHiccupTimer(kRetryAfterHiccup, [this] { Authenticate(false); });
     }
     LOG_ERROR("Received auth error from server. Getting new access token.");
     if (countRefusal() <= kRefusalsWithoutPause) return GetRefreshedClientToken();
     LOG_INFO("The server keeps refusing its tokens. Setting retry to 1 minute.");
-    SetReAuthTimer(kPauseAfterRefusals, [this] { GetRefreshedClientToken(); });
+    SetReAuthTimer(kPauseAfterRefusals); // Refreshed tokens are no better than the old ones.
 }
 
 int Authentication::countRefusal() {
@@ -444,8 +468,13 @@ void Authentication::onVDIInfoChanged(const VDIInfo&) {
 void Authentication::stopStayingSignedIn() {
     m_signedIn = false;
     m_errorHandler.CancelSubscription(RETURN_AUTH_ERROR, this);
-    m_reAuthTimer.stop();
+    stopRetries();
     m_refreshTokenTimer.stop();
+}
+
+void Authentication::stopRetries() {
+    m_reAuthTimer.stop();
+    m_hiccupTimer.stop();
 }
 
 void Authentication::SetRefreshTokenTimer() {
@@ -455,10 +484,15 @@ void Authentication::SetRefreshTokenTimer() {
                             [this] { GetRefreshedClientToken(); });
 }
 
-void Authentication::SetReAuthTimer(milliseconds wait, Step step) {
+void Authentication::SetReAuthTimer(milliseconds wait) {
+    LOG_DEBUG("Starting re-auth timer");
+    m_reAuthTimer.arm(wait, [this] { GetClientToken(); });
+}
+
+void Authentication::setHiccupTimer(milliseconds wait, Step step) {
     LOG_DEBUG("Starting re-auth timer");
     if (!step) step = [this] { GetClientToken(); };
-    m_reAuthTimer.arm(wait, std::move(step));
+    m_hiccupTimer.arm(wait, std::move(step));
 }
 
 } // namespace Cloud

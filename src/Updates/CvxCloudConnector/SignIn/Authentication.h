@@ -24,9 +24,10 @@ class RetryPeriodPersistance;
 /// before they expire, or when the server refuses them. From the third refusal in a row, the refresh waits a
 /// minute.
 ///
-/// A failure is tried again only when the server names a wait, when there is no internet, or, after the
-/// configured `reauthRetryPeriod`, when the credentials were refused. A refused refresh token leads to a full
-/// authentication without such a period too, after a minute.
+/// A failure that may pass by itself is tried again after 3 minutes: a missing network, a server that cannot
+/// be reached, fails or gives an unreadable answer. A wait that the server names comes first, and refused
+/// credentials are tried again after the configured `reauthRetryPeriod`, if there is one. A refused refresh
+/// token leads to a full authentication without such a period too, after a minute. Other refusals are final.
 ///
 /// May be used from any thread. The requester must have exited before this object is destroyed.
 class Authentication final : public ErrorHandlerListener, public ISessionManagerIntVDIEvents {
@@ -44,6 +45,10 @@ public:
     /// the stored tokens, and tells the listeners before it returns when those are still good. Does nothing
     /// before `Init` and after `Exit`.
     void Authenticate(bool force);
+    /// For a user who does not want to wait, and for a network that has changed: ends the wait after a
+    /// failure that may have passed, and tries again even after a final refusal. It does not shorten the
+    /// other waits. Returns whether the listeners are going to be told an outcome soon.
+    bool tryAtOnce();
 
     static std::string GetClientId(IConfigurationManager* configManager, const std::wstring& userId,
                                    bool retBothBitLengthClId);
@@ -58,6 +63,9 @@ private:
     /// What the next attempt does when there is no internet. `Initial` waits briefly, `RegularFirstTime`
     /// tells the listeners and waits the regular time, and `Regular` only waits.
     enum class Delay { Initial, RegularFirstTime, Regular };
+    /// The client's own token only serves to register. It is stored without a refresh token and as expired,
+    /// so that the next start does not take it for the user's.
+    enum class Holder { Client, User };
 
     void useStoredTokens();
     void waitForInternet(bool force);
@@ -68,11 +76,12 @@ private:
     void RegisterClientInstance();
     void GetResourceOwnerToken();
     void GetRefreshedClientToken();
-    void onUserToken(const ServerResponse& response);
+    bool takeUserToken(const ServerResponse& response); ///< returns false for a failure
 
     bool passesRetryGate(SERVER_REQUEST_TYPE type);
     void requestToken(const UrlQueryParams& parameters, ResponseCallback callback);
-    std::optional<AuthInfo> storeTokens(const ServerResponse& response);
+    /// Returns nothing unless the response holds a token and all endpoints.
+    std::optional<AuthInfo> storeTokens(const ServerResponse& response, Holder holder);
     std::optional<VDIInfo> virtualDesktop() const;
     UrlQueryParams GetPasswordTokenRequestParams() const;
     std::string GetClientInstanceRequestBody();
@@ -82,11 +91,15 @@ private:
     /// Returns how many refusals there have been in a row, with this one.
     int countRefusal();
     void notifyError(const AuthError& error) const;
-    void scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step withoutInternet = {});
+    /// Ends an exchange that has failed. `again` is the step that follows a failure that may pass; without
+    /// one it is a full authentication.
+    void fail(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step again = {});
+    void scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step again);
     void stopStayingSignedIn();
+    void stopRetries();
     void SetRefreshTokenTimer();
-    /// Without a step it starts a full authentication.
-    void SetReAuthTimer(std::chrono::milliseconds wait, Step step = {});
+    void SetReAuthTimer(std::chrono::milliseconds wait); ///< starts a full authentication
+    void setHiccupTimer(std::chrono::milliseconds wait, Step step);
 
     IWebRequester* const m_webRequester;
     ISystemProfileProvider* const m_profileProvider;
@@ -107,7 +120,9 @@ private:
     std::atomic<bool> m_vdiReauthPending = true; ///< stored tokens may be those of another desktop's user
 
     Platform::SerialQueue m_authTasks{"Authentication"};
+    /// Runs while the server or the configuration wants no request.
     StepTimer m_reAuthTimer{"Timer_Authentication_ReAuthentication", m_authTasks};
+    StepTimer m_hiccupTimer{"Timer_Authentication_Hiccup", m_authTasks}; ///< follows a failure that may pass
     StepTimer m_refreshTokenTimer{"Timer_Authentication_RefreshToken", m_authTasks};
 };
 

@@ -24,15 +24,21 @@ void StepTimer::arm(std::chrono::milliseconds wait, std::function<void()> step) 
     if (!m_open || m_waiting) return;
     m_timer.Stop(); // A timer that has just fired would ignore the start until its callback has ended.
     m_waiting = true;
-    const auto task = [this, step = std::move(step), stops = m_stops.load()] {
+    m_task = [this, step = std::move(step), stops = m_stops.load()] {
         if (stops == m_stops) step();
     };
     m_timer.StartOnce(
-        [this, task] {
-            m_waiting = false;
-            m_tasks.post(task);
+        [this, task = m_task] {
+            if (m_waiting.exchange(false)) m_tasks.post(task);
         },
         std::clamp<int64_t>(wait.count(), 0, std::numeric_limits<int32_t>::max()));
+}
+
+bool StepTimer::skipWait() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_waiting.exchange(false)) return false;
+    m_timer.Stop();
+    return m_tasks.post(m_task);
 }
 
 void StepTimer::stop() {

@@ -23,6 +23,9 @@ public:
 
     /// Has no effect while an earlier step waits for its time. A wait is cut to 24 days.
     void arm(std::chrono::milliseconds wait, std::function<void()> step);
+    bool isWaiting() const { return m_waiting; }
+    /// Runs the waiting step at once. Returns false when there is none.
+    bool skipWait();
     /// Drops a step that has not begun. Does not wait for one that runs.
     void stop();
 
@@ -32,6 +35,7 @@ private:
     bool m_open = false;
     std::atomic<bool> m_waiting = false;
     std::atomic<unsigned> m_stops = 0;
+    Platform::SerialQueue::Task m_task; ///< the last step that was armed
     Corvex::Timer m_timer;
 };
 

@@ -58,14 +58,21 @@ void CloudUpdateDispatcher::OnClientAuthenticated(const AuthArgs&) {
     requestPoll();
 }
 
+void CloudUpdateDispatcher::OnAuthenticationError(const AuthError&) {
+    m_authenticated = false;
+    if (m_awaitsSignIn.exchange(false)) requestPoll();
+}
+
 void CloudUpdateDispatcher::onNetworkInterfaceChanged() {
+    m_networkChanged = true;
     requestPoll(kTimeForTheRoute);
 }
 
 // --- A poll
 
-UpdateSource::Outcome CloudUpdateDispatcher::poll(bool) {
-    if (!m_authenticated) return Outcome::Failed;
+UpdateSource::Outcome CloudUpdateDispatcher::poll(bool userAsked) {
+    const bool isUrgent = m_networkChanged.exchange(false) || userAsked;
+    if (!m_authenticated) return isUrgent && signIn() ? Outcome::None : Outcome::Failed;
     m_health = Health::Sound;
     std::string version;
     Corvex::SystemInfo::getTesselVersion(version, "3.4");
@@ -80,6 +87,14 @@ UpdateSource::Outcome CloudUpdateDispatcher::poll(bool) {
 
     if (m_health == Health::Ending) return Outcome::None;
     return m_health == Health::Sound ? Outcome::Succeeded : Outcome::Failed;
+}
+
+/// Returns whether the outcome will start another poll, which tells the listeners how it went.
+bool CloudUpdateDispatcher::signIn() {
+    m_awaitsSignIn = true; // before the outcome can come
+    if (m_authentication->tryAtOnce()) return true;
+    m_awaitsSignIn = false;
+    return false;
 }
 
 void CloudUpdateDispatcher::pollDevices() {

@@ -15,8 +15,8 @@ namespace Cloud {
 class Authentication;
 
 /// Asks the cloud for updates, also after each authentication and when the network has changed. A poll fails
-/// unsent while the client is not signed in. The requester must have exited before `Exit`, which might
-/// otherwise wait for an answer.
+/// unsent while the client is not signed in; one that the user or a new network has caused first tries to
+/// sign in. The requester must have exited before `Exit`, which might otherwise wait for an answer.
 class CloudUpdateDispatcher final : public UpdateSource,
                                     private IAuthEventListener,
                                     private corvex::INetworkChangeListener {
@@ -37,10 +37,11 @@ private:
     enum class Health { Sound, Faulty, Unreachable, Ending };
 
     void OnClientAuthenticated(const AuthArgs&) override;
-    void OnAuthenticationError(const AuthError&) override { m_authenticated = false; }
+    void OnAuthenticationError(const AuthError&) override;
     void onNetworkInterfaceChanged() override;
 
     Outcome poll(bool userAsked) override;
+    bool signIn();
     void pollDevices();
     void receiveTenantConfig(const Json::Value& answer);
     void sendDirectoryFacts(const DirectoryFacts& facts);
@@ -54,7 +55,9 @@ private:
     Authentication* const m_authentication;
     std::unique_ptr<corvex::INetworkChangeNotifier> m_networkChanges;
     std::atomic<bool> m_authenticated = false;
-    Health m_health = Health::Sound; ///< for the polling thread
+    std::atomic<bool> m_networkChanged = false;
+    std::atomic<bool> m_awaitsSignIn = false; ///< a poll follows also when the authentication fails
+    Health m_health = Health::Sound;          ///< for the polling thread
 };
 
 } // namespace Cloud

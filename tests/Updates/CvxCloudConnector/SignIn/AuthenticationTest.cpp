@@ -126,22 +126,22 @@ TEST_F(AuthenticationTest, WaitsForAStoredRetryTimeAndThenSignsIn) {
 TEST_F(AuthenticationTest, AFailureIsRetriedOnlyWhereThatMayHelp) {
     configure(R"("reauthRetryPeriod": 90,)");
     const auto error = &StandInCloud::errorBody;
-    const std::tuple<StandInCloud::Fault, int, std::string> cases[] = {
-        {{500}, 1, ""},
-        {{200, R"({"access_token": "without endpoints"})"}, 0, ""},
-        {{403, error("DISABLED_TENANT", "", "soon")}, 1, ""},
+    const std::pair<StandInCloud::Fault, std::string> cases[] = {
+        {{500}, "Setting retry to 3 minutes."},
+        {{400, error("UNKNOWN", "", "0")}, "Setting retry to 3 minutes."},
+        {{200, R"({"access_token": "without endpoints"})"}, "Setting retry to 3 minutes."},
+        {{403, error("DISABLED_TENANT", "", "soon")}, ""},
         {{401, error("BAD_CREDENTIALS", "", "")},
-         1,
          "Server did not send delay. Using delay from config:90000ms"},
-        {{401, error("BAD_CREDENTIALS", "", "1")}, 1, "Server send delay of 60000ms"},
+        {{401, error("BAD_CREDENTIALS", "", "1")}, "Server send delay of 60000ms"},
     };
-    for (const auto& [fault, events, line] : cases) {
+    for (const auto& [fault, line] : cases) {
         const LogCapture log(LogLevelDebug);
         SignInClient client;
         cloud->setFault(kToken, fault);
         client.authentication.Authenticate(false);
         client.requester.Exit(); // returns when the answer has been dealt with
-        EXPECT_EQ(client.failures, events) << fault.body;
+        EXPECT_EQ(client.failures, 1) << fault.body;
         EXPECT_EQ(log.count("Starting re-auth timer"), !line.empty()) << fault.body;
         if (line.empty()) continue;
         EXPECT_EQ(log.count(line), 1);
@@ -150,6 +150,79 @@ TEST_F(AuthenticationTest, AFailureIsRetriedOnlyWhereThatMayHelp) {
     restarted.authentication.Authenticate(false);
     restarted.requester.Exit();
     EXPECT_EQ(grants().size(), std::size(cases)) << "the server's wait holds across a restart";
+}
+
+TEST_F(AuthenticationTest, ItComesBackByItselfAfterAHiccup) {
+    const Platform::FasterClock fast(1000);
+    for (const std::string& body : {"", "<html>"}) {
+        const StandInCloud::Fault hiccup{body.empty() ? 503u : 200u, body, 0ms, 1};
+        SignInClient client;
+        cloud->setFault(kToken, hiccup);
+        ASSERT_TRUE(client.signsIn(true)) << body;
+        cloud->setFault(kToken, hiccup);
+        cloud->expireAccessTokens();
+        client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
+        EXPECT_TRUE(eventually([&] { return client.successes == 2; })) << body;
+        EXPECT_EQ(grants().back(), "refresh_token");
+    }
+    const std::string address = cloud->url();
+    cloud.reset();
+    SignInClient client;
+    client.authentication.Authenticate(true);
+    ASSERT_TRUE(eventually([&] { return client.failures == 1; }));
+    cloud.emplace(StandInCloud::Options{
+        .folder = folder,
+        .port = static_cast<unsigned short>(std::stoi(address.substr(address.rfind(':') + 1)))});
+    EXPECT_TRUE(eventually([&] { return client.successes == 1; }));
+}
+
+TEST_F(AuthenticationTest, AnImpatientUserDoesNotShortenTheWaitsOfTheServer) {
+    const std::pair<StandInCloud::Fault, bool> cases[] = {
+        {{503}, true},
+        {{403, StandInCloud::errorBody("DISABLED_TENANT", "")}, true},
+        {{503, StandInCloud::errorBody("BUSY", "", "1")}, false},
+    };
+    for (const auto& [fault, mayTry] : cases) {
+        SignInClient client;
+        cloud->setFault(kToken, fault);
+        client.authentication.Authenticate(true);
+        ASSERT_TRUE(eventually([&] { return client.failures == 1; }));
+        cloud->clearFaults();
+        const size_t before = grants().size();
+        EXPECT_EQ(client.authentication.tryAtOnce(), mayTry) << fault.body;
+        if (mayTry) {
+            EXPECT_TRUE(eventually([&] { return client.successes == 1; })) << fault.body;
+        } else {
+            EXPECT_EQ(grants().size(), before);
+        }
+    }
+}
+
+TEST_F(AuthenticationTest, AFirstSignInThatStoppedHalfWayIsFinishedByTheNextStart) {
+    for (const unsigned status : {403u, 503u}) {
+        std::filesystem::remove(files.userFile);
+        cloud->setFault("/clientInstances", {status});
+        {
+            SignInClient client;
+            client.authentication.Authenticate(false);
+            ASSERT_TRUE(eventually([&] { return client.failures == 1; }));
+        }
+        cloud->clearFaults();
+        ASSERT_TRUE(SignInClient().signsIn());
+        EXPECT_EQ(grants().back(), "password") << status;
+    }
+}
+
+TEST_F(AuthenticationTest, ASignInThatMustWaitHalfWayIsNoLongerInProgress) {
+    const LogCapture log(LogLevelInfo);
+    SignInClient client;
+    client.retries.setRetryTime(CLIENT_INSTANCES, wallTime() + 1h);
+    client.authentication.Authenticate(false);
+    ASSERT_TRUE(eventually(
+        [&] { return log.count("Authenticate retry timer not achived, skipping authentication...") == 1; }));
+    client.retries.clearRetryTime(CLIENT_INSTANCES);
+    client.authentication.onVDIInfoChanged({});
+    EXPECT_TRUE(eventually([&] { return client.successes == 1; }));
 }
 
 TEST_F(AuthenticationTest, AServerThatRefusesEveryTokenIsGivenAPause) {
