@@ -82,6 +82,13 @@ Model baseWith(PID_T headset, std::vector<Setting> settings = {}) {
     return model;
 }
 
+/// The headset that is to be updated is announced after another one.
+Model baseWithTwoHeadsets() {
+    Model model = baseWith(kOnlyByCable);
+    model.nodes[childOf(kRoot, portOf(kHeadsetAddress) + 1)] = baseWith(kOverTheAir).nodes[kHeadsetAddress];
+    return model;
+}
+
 class FitForUpdateTest : public testing::Test {
 protected:
     VirtualWqDevice& plug(const Model& model, PID_T pid = kUnit) {
@@ -120,6 +127,7 @@ constexpr Case kCases[] = {
     {"HeadsetNotReady",     [] { return baseWith(kOverTheAir, {ready(false), battery(90)}); }, kUnit,          kOverTheAir,        DFU_START_LOW_BATTERY},
     {"HeadsetWithAnHour",   [] { return baseWith(kOverTheAir, {battery(60)}); },              kUnit,          kOverTheAir,        DFU_START_OK},
     {"HeadsetWithLess",     [] { return baseWith(kOverTheAir, {battery(59)}); },              kUnit,          kOverTheAir,        DFU_START_LOW_BATTERY},
+    {"SecondHeadset",       [] { return baseWithTwoHeadsets(); },                             kUnit,          kOverTheAir,        DFU_START_OK},
     {"BaseIsAPeripheral",   [] { return asPeripheral(baseWith(kOverTheAir)); },               kUnit,          kOverTheAir,        DFU_START_PERIPHERAL_DEVICE},
     {"HeadsetNeedsACable",  [] { return baseWith(kOnlyByCable); },                            kUnit,          kOnlyByCable,       DFU_START_NO_SUCH_DEVICE},
 };

@@ -82,6 +82,6 @@ public:
 
 using BorrowedConnectedDevice = std::unique_ptr<IConnectedDevice, IDisposableNoOpDeleter>;
 
-/// Asks for the devices connected behind `device`, waits up to 5 seconds for the first, and returns them. The
-/// list is empty when there are none. They stay owned by the device's extension.
+/// Asks for the devices connected behind `device`, waits up to 5 seconds until all have been announced, and
+/// returns them. The list is empty when there are none. They stay owned by the device's extension.
 TESSEL_API std::vector<BorrowedConnectedDevice> GetConnectedDevices(IDevice* device);

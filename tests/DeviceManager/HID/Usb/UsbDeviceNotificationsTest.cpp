@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cwchar>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,9 @@ int nonOperationalCount(ManagedDevices& devices) {
     IDeviceManagerInternal::NonOperDevice records[2];
     int32_t count = 0;
     devices.manager->getNonOperDeviceInfo(2, &count, records);
+    const std::span products(records[0].candidateProductIds, records[0].candidateCount);
+    for (const uint16_t product : {0x0106, 0x0109, 0x0129, 0x012A})
+        EXPECT_EQ(std::ranges::count(products, product), count) << product;
     return count;
 }
 
