@@ -9,6 +9,8 @@ namespace LocalApi {
 void ChangeQueue::add(const char* kind, Json::Value members) {
     members["kind"] = kind;
     const std::lock_guard lock(m_mutex);
+    if (m_isLatestUnseen && m_changes.back() == members) return;
+    m_isLatestUnseen = true;
     m_changes.push_back(std::move(members));
     ++m_next;
     if (m_changes.size() > kLimit) m_changes.pop_front();
@@ -21,6 +23,7 @@ Json::Value ChangeQueue::execute(const std::string& command, const Fields& field
 
 Json::Value ChangeQueue::poll(const Fields& fields) {
     const std::lock_guard lock(m_mutex);
+    m_isLatestUnseen = false;
     const int64_t since =
         fields.has("since") ? fields.number("since", 0, std::numeric_limits<int64_t>::max()) : m_next;
     const int64_t wanted = m_next - since;

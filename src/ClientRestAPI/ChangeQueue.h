@@ -23,7 +23,8 @@ private:
 
     std::mutex m_mutex;
     std::deque<Json::Value> m_changes;
-    int64_t m_next = 0; ///< the number that the next change gets
+    int64_t m_next = 0;            ///< the number that the next change gets
+    bool m_isLatestUnseen = false; ///< no page has polled since, so the same change need not be added again
 };
 
 } // namespace LocalApi

@@ -149,6 +149,18 @@ DevSettingData KnownSettings::assume(const DevSettingData& change) {
     return former;
 }
 
+void KnownSettings::store(const DevSettingDataLockable& setting) {
+    const auto place = std::ranges::lower_bound(values, setting.id, {}, &DevSettingData::id);
+    if (place != values.end() && place->id == setting.id)
+        *place = setting;
+    else
+        values.insert(place, setting);
+}
+
+void KnownSettings::remove(NDevSettingId id) {
+    std::erase_if(values, [id](const DevSettingData& setting) { return setting.id == id; });
+}
+
 Json::Value KnownModuleSettings::describe() const {
     constexpr const char* kStateNames[] = {"unread", "reading", "ready", "failed"};
     return object({{"state", kStateNames[static_cast<int>(state)]},

@@ -12,9 +12,9 @@ namespace LocalApi {
 
 /// The settings of one device as they were last read.
 struct KnownSettings {
-    bool wereRead = false;
-    std::vector<DevSettingDataLockable> values;
-    std::vector<uint16_t> languages; ///< the locale ids of the voice prompts that the device holds
+    bool wereRead = false;                      ///< false until all have been asked for once
+    std::vector<DevSettingDataLockable> values; ///< by ascending id
+    std::vector<uint16_t> languages;            ///< the locale ids of the voice prompts that the device holds
 
     Json::Value describe() const;
     /// Returns the setting "name" with the requested "value". Throws Refusal when the device lacks the
@@ -22,6 +22,9 @@ struct KnownSettings {
     DevSettingData requestedChange(const Fields& fields) const;
     /// Stores the value of a setting that is among `values`, and returns the setting as it was.
     DevSettingData assume(const DevSettingData& change);
+    /// Adds or replaces a setting, or removes it.
+    void store(const DevSettingDataLockable& setting);
+    void remove(NDevSettingId id);
 };
 
 /// The settings in the Bluetooth module's own store, by the names and texts of `HCISettingsCoordinator`.

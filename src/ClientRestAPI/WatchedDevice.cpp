@@ -1,6 +1,7 @@
 #include "ClientRestAPI/WatchedDevice.h"
 
 #include "Api/Devices/ConnectedDeviceDecorator.h"
+#include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceManager.h"
@@ -34,6 +35,9 @@ constexpr std::pair<const char*, VersionType> kVersions[] = {
 
 /// A headset behind a base needs this long before it reports its version.
 constexpr auto kVersionDelay = std::chrono::milliseconds(300);
+
+/// How long a device that does not answer is left alone.
+constexpr int kSilenceMilliseconds = 3000;
 
 template <typename Source>
 void askVersion(Source& source, const std::pair<const char*, VersionType>& version,
@@ -285,48 +289,91 @@ DeviceSettingSetter WatchedDevice::setterFor(const DeviceFacts& device) const {
 }
 
 void WatchedDevice::readSettings() {
+    m_readsAnew = true;
+    readOn();
+}
+
+void WatchedDevice::readOn() {
     postOnce(m_settingsQueued, &WatchedDevice::askSettings);
 }
 
 void WatchedDevice::askSettings() {
-    DeviceSettingsCoordinator* const coordinator = m_surroundings.coordinator;
+    if (m_readsAnew.exchange(false))
+        for (auto& [path, settings] : m_toRead)
+            settings.restart();
     for (const DeviceFacts& device : facts()) {
-        if (m_abandoned) return;
-        KnownSettings read{.wereRead = true};
-        if (coordinator && !device.child) read.values = coordinator->GetDeviceSettings(m_widePath);
-        if (coordinator && device.child && !device.child->IsMobilePhone())
-            read.values = coordinator->GetDeviceSettings(device.productId, device.child);
-
-        if (std::ranges::count(read.values, SETTING_LANGUAGE, &DevSettingData::id) > 0) {
-            read.languages =
-                device.child ? askLanguages(ConnectedDeviceDecorator(device.child.get()).getDeviceSettings())
-                             : askLanguages(dynamic_cast<IDeviceSettingsExt*>(
-                                   DeviceDecorator(m_device.get()).getHostCommand()));
-        }
-        change(device.path, "settings", [&](DeviceFacts& known) {
-            // A read before a queued write would show the old value again. Another read follows that write.
-            const bool fellSilent = read.values.empty() && known.settings.wereRead;
-            if (!known.settings.wereRead || (m_unfinishedWrites == 0 && !fellSilent)) known.settings = read;
-        });
+        if (givesWay()) return;
+        const bool hasSettings =
+            m_surroundings.coordinator && !(device.child && device.child->IsMobilePhone());
+        if (hasSettings && !askSettingsOf(device)) continue;
+        change(device.path, "settings", [](DeviceFacts& known) { known.settings.wereRead = true; });
     }
 }
 
-void WatchedDevice::write(const std::string& path, const DevSettingData& wanted) {
-    {
-        // The write is counted before it is shown, so that no read can put the old value back in between.
-        const std::lock_guard lock(m_mutex);
-        ++m_unfinishedWrites;
+/// Goes on where the last reading of this device ended. Returns whether everything has been read.
+bool WatchedDevice::askSettingsOf(const DeviceFacts& device) {
+    SettingsToRead& toRead = m_toRead[device.path];
+    if (!toRead.next()) return true;
+    DeviceSettingSetter source = setterFor(device);
+    while (const std::optional<NDevSettingId> id = toRead.next()) {
+        if (givesWay()) return false;
+        DevSettingDataLockable setting;
+        setting.id = *id;
+        const SettingAnswer answer = source.Get(setting);
+        if (answer == SettingAnswer::Silence) {
+            toRead.unanswered();
+            m_silence.Stop();
+            m_silence.StartOnce([this] { readOn(); }, kSilenceMilliseconds);
+            return false;
+        }
+        toRead.answered();
+        const bool hasLanguage = answer == SettingAnswer::Value && setting.id == SETTING_LANGUAGE;
+        const std::vector<uint16_t> languages =
+            hasLanguage ? askLanguagesOf(device) : std::vector<uint16_t>();
+        change(device.path, "settings", [&](DeviceFacts& known) {
+            if (m_unfinishedWrites > 0) return; // it may have been read before the write
+            if (answer == SettingAnswer::Value)
+                known.settings.store(setting);
+            else
+                known.settings.remove(setting.id);
+            if (hasLanguage) known.settings.languages = languages;
+        });
     }
+    return true;
+}
+
+std::vector<uint16_t> WatchedDevice::askLanguagesOf(const DeviceFacts& device) const {
+    if (device.child) return askLanguages(ConnectedDeviceDecorator(device.child.get()).getDeviceSettings());
+    return askLanguages(dynamic_cast<IDeviceSettingsExt*>(DeviceDecorator(m_device.get()).getHostCommand()));
+}
+
+/// Whether reading has to stop now. After a write it begins anew.
+bool WatchedDevice::givesWay() const {
+    const std::lock_guard lock(m_mutex);
+    return m_abandoned || m_unfinishedWrites > 0;
+}
+
+void WatchedDevice::beginWrite() {
+    const std::lock_guard lock(m_mutex);
+    ++m_unfinishedWrites;
+}
+
+void WatchedDevice::endWrite() {
+    {
+        const std::lock_guard lock(m_mutex);
+        --m_unfinishedWrites;
+    }
+    readSettings();
+}
+
+void WatchedDevice::write(const std::string& path, const DevSettingData& wanted) {
+    beginWrite(); // before it is shown, so that no read can put the old value back in between
     DevSettingData former;
     change(path, "settings", [&](DeviceFacts& known) { former = known.settings.assume(wanted); });
     post([this, path, wanted, former] {
         const std::optional<DeviceFacts> device = factsOf(path);
         const auto failures = device ? setterFor(*device).GroupSet({wanted}) : std::nullopt;
-        {
-            const std::lock_guard lock(m_mutex);
-            --m_unfinishedWrites;
-        }
-        readSettings();
+        endWrite();
         if (failures && failures->empty()) return;
         change(path, "settings", [&](DeviceFacts& known) { known.settings.assume(former); });
         m_surroundings.changes->add(
@@ -335,6 +382,7 @@ void WatchedDevice::write(const std::string& path, const DevSettingData& wanted)
 }
 
 void WatchedDevice::restoreDefaults(const std::string& path) {
+    beginWrite();
     post([this, path] {
         const auto restore = [](auto* settings) {
             return settings && settings->restoreDefaultSettings() == DM_RESULT_SUCCESS;
@@ -342,15 +390,17 @@ void WatchedDevice::restoreDefaults(const std::string& path) {
         const DeviceDecorator attached(m_device.get());
         const std::optional<DeviceFacts> device = factsOf(path);
         const bool restored =
-            device &&
-            (device->child ? restore(ConnectedDeviceDecorator(device->child.get()).getDeviceSettings())
-                           : restore(dynamic_cast<IDeviceSettings*>(attached.getHostCommand())));
+            device && xcptnet(false, [&] {
+                return device->child
+                           ? restore(ConnectedDeviceDecorator(device->child.get()).getDeviceSettings())
+                           : restore(dynamic_cast<IDeviceSettings*>(attached.getHostCommand()));
+            });
         if (restored) {
             const std::wstring serialNumber(device->serialNumber.begin(), device->serialNumber.end());
             m_surroundings.coordinator->OnRestoreDefaultsApplied(device->productId, serialNumber, m_widePath);
         }
         m_surroundings.changes->add(restored ? "restored" : "restoreRefused", object({{"path", path}}));
-        readSettings();
+        endWrite();
     });
 }
 

@@ -4,8 +4,10 @@
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Base/SerialQueue.h"
+#include "Base/Timer.h"
 #include "ClientRestAPI/ChangeQueue.h"
 #include "ClientRestAPI/SettingValues.h"
+#include "ClientRestAPI/SettingsToRead.h"
 
 #include <atomic>
 #include <functional>
@@ -78,6 +80,10 @@ private:
 
     void post(std::function<void()> task);
     void postOnce(std::atomic<bool>& isQueued, Task task);
+    void readOn();
+    bool givesWay() const;
+    void beginWrite();
+    void endWrite();
     std::optional<DeviceFacts> factsOf(const std::string& path) const;
     void change(const std::string& path, const char* kind, const std::function<void(DeviceFacts&)>& edit);
 
@@ -87,6 +93,8 @@ private:
     void askMute();
     void askBatteries();
     void askSettings();
+    bool askSettingsOf(const DeviceFacts& device);
+    std::vector<uint16_t> askLanguagesOf(const DeviceFacts& device) const;
     void addChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
     void removeChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
     void tellOfChangedSettings(int productId);
@@ -114,6 +122,7 @@ private:
     IDeviceListener* m_listener = nullptr;
     IDeviceExt* m_extension = nullptr;
     int m_childrenSeen = 0;
+    std::map<std::string, SettingsToRead> m_toRead; ///< by path; only the device's thread uses it
 
     mutable std::mutex m_mutex; ///< guards m_facts and m_unfinishedWrites
     std::vector<DeviceFacts> m_facts;
@@ -124,7 +133,9 @@ private:
     std::atomic<bool> m_muteQueued{false};
     std::atomic<bool> m_batteriesQueued{false};
     std::atomic<bool> m_settingsQueued{false};
+    std::atomic<bool> m_readsAnew{false}; ///< whether the next reading begins with the first setting
     Platform::SerialQueue m_worker{"PageDevice"};
+    Corvex::Timer m_silence{"PageDeviceSilence"}; ///< runs while a device does not answer
 };
 
 } // namespace LocalApi

@@ -5,6 +5,7 @@
 #include "Api/Devices/IConnectedDeviceSettings.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ISilence.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Settings/FeatureLockConversion.h"
 #include "DevSettingCoordinator/SettingTable.h"
@@ -53,14 +54,17 @@ bool featureSupported(const IHostCommand& command, NDevSettingId id) {
     // clang-format on
 }
 
-/// A first-generation setting whose feature the device lacks counts as locked too.
-Locks locksOfWord(unsigned word, const IHostCommand& command) {
+Locks locksOfWord(unsigned word) {
     Locks locked;
-    for (int number = 0; number < SETTING_NONE; ++number) {
-        const auto id = static_cast<NDevSettingId>(number);
-        if ((word & to_feature_mask(id)) || !featureSupported(command, id)) locked.insert(id);
-    }
+    for (int number = 0; number < SETTING_NONE; ++number)
+        if (const auto id = static_cast<NDevSettingId>(number); word & to_feature_mask(id)) locked.insert(id);
     return locked;
+}
+
+template <typename Part>
+bool knowsOfSilence(const Part* part) {
+    const auto* const silence = dynamic_cast<const ISilence*>(part);
+    return silence && silence->isSilent();
 }
 
 template <typename Settings>
@@ -97,9 +101,16 @@ public:
         return SetDevSet(command, &data);
     }
 
+    bool isSilent() override { return knowsOfSilence(device()) || knowsOfSilence(getHostCommand()); }
+
     bool readsLocks() const override { return !m_inDfuMode; }
     bool takesLocks() const override { return getHostCommand() != nullptr; }
     bool enforcesLocks() const override { return isSecondGeneration(); }
+
+    bool lacksFeatureOf(NDevSettingId id) const override {
+        return readsLocks() && takesLocks() && !isSecondGeneration() &&
+               !featureSupported(*getHostCommand(), id);
+    }
 
     std::optional<Locks> askLocks() override { return ask(kShortWait); }
 
@@ -156,7 +167,7 @@ private:
     std::optional<Locks> awaitLocks(Platform::Duration limit) {
         const auto word = await(m_lockWord, limit);
         m_lockWordWasZero = word == 0u;
-        return word ? locksOfWord(*word, *getHostCommand()) : awaitLockList(m_lockList, limit);
+        return word ? locksOfWord(*word) : awaitLockList(m_lockList, limit);
     }
 
     const bool m_inDfuMode;
@@ -184,6 +195,8 @@ public:
         if (data.id == SETTING_LANGUAGE && hasNoLanguageToChoose(settings)) return DM_RESULT_NOT_SUPPORTED;
         return SetDevSet(settings, &data);
     }
+
+    bool isSilent() override { return knowsOfSilence(m_decorator.getDeviceSettings()); }
 
     std::optional<Locks> askLocks() override {
         m_lockList = m_decorator.GetFeatureLock();

@@ -36,6 +36,8 @@ public:
     /// See `GetDevSet` and `SetDevSet`. A device with fewer than two languages does not support writing one.
     virtual DMResult read(DevSettingData& data) = 0;
     virtual DMResult write(const DevSettingData& data) = 0;
+    /// Whether a read has failed because the device does not answer; see `ISilence`.
+    virtual bool isSilent() = 0;
 
     /// Whether locks are looked up when the device is bound, which is not so in the client mode "DFU".
     virtual bool readsLocks() const { return true; }
@@ -43,6 +45,9 @@ public:
     virtual bool takesLocks() const { return true; }
     /// Whether the device refuses to change a setting that is locked.
     virtual bool enforcesLocks() const { return true; }
+    /// Whether a first-generation device lacks the setting's feature. The setting then shows as locked, but
+    /// nobody has locked it, and a firmware update may bring the feature.
+    virtual bool lacksFeatureOf(NDevSettingId) const { return false; }
     /// Asks which settings the device has locked, and waits briefly. Returns nothing without an answer.
     virtual std::optional<Locks> askLocks() = 0;
     /// Whether the last answer may in truth be no answer. When a first-generation question cannot be sent,

@@ -38,8 +38,32 @@ DeviceSettingSetter::DeviceSettingSetter(std::unique_ptr<BoundDevice> device,
 
 std::vector<NDevSettingId> DeviceSettingSetter::getLocked() const {
     FUNCLOG;
-    if (!m_device) return {};
-    return {m_locked.begin(), m_locked.end()};
+    std::vector<NDevSettingId> shown;
+    for (int number = 0; m_device && number < SETTING_NONE; ++number)
+        if (const auto id = static_cast<NDevSettingId>(number); showsAsLocked(id)) shown.push_back(id);
+    return shown;
+}
+
+bool DeviceSettingSetter::showsAsLocked(NDevSettingId id) const {
+    return m_locked.contains(id) || m_device->lacksFeatureOf(id);
+}
+
+SettingAnswer DeviceSettingSetter::Get(DevSettingDataLockable& data) {
+    FUNCLOG;
+    if (!m_device) return SettingAnswer::Silence;
+    try {
+        if (m_device->read(data) == DM_RESULT_SUCCESS) {
+            data.lockState = showsAsLocked(data.id) ? LOCK_STATE_LOCKED : LOCK_STATE_UNLOCKED;
+            return SettingAnswer::Value;
+        }
+        if (m_device->isSilent()) {
+            LOG_WARN("The device does not answer for its setting, id = %d", data.id);
+            return SettingAnswer::Silence;
+        }
+    } catch (...) {
+        LOG_WARN("Error while reading device setting, id = %d", data.id);
+    }
+    return SettingAnswer::NoValue;
 }
 
 SetReturnCode DeviceSettingSetter::Set(DevSettingData data) {

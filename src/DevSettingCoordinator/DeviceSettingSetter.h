@@ -9,8 +9,12 @@
 
 class DeviceSettingsCoordinator;
 
-/// Writes and locks the settings of one device, attached or a child. It comes from the coordinator, which
-/// must outlive it, serves one job, and lets the device go when it is destroyed.
+/// What a device says when it is asked for a setting. `NoValue` stands for all that brings no value: a
+/// setting that the device lacks, a refusal, a value that does not exist.
+enum class SettingAnswer { Value, NoValue, Silence };
+
+/// Reads, writes and locks the settings of one device, attached or a child. It comes from the coordinator,
+/// which must outlive it, serves one job, and lets the device go when it is destroyed.
 ///
 /// It is for one thread at a time. Its operations wait for the device, so never make or use one on a thread
 /// that delivers device events. Only the constructors throw.
@@ -33,8 +37,13 @@ public:
     bool isHIDValid() const { return m_device && !m_device->isChild(); }
     bool isConnectedValid() const { return m_device && m_device->isChild(); }
 
-    /// The locks of the device and of the software-lock file, in ascending order.
+    /// The settings that show as locked, in ascending order: by the device, by the software-lock file, or
+    /// because the device lacks their feature.
     std::vector<NDevSettingId> getLocked() const;
+
+    /// Reads the setting whose `id` is set, and whether it shows as locked. An unusable setter answers with
+    /// silence.
+    SettingAnswer Get(DevSettingDataLockable& data);
 
     /// Writes one setting, and tells no listener.
     SetReturnCode Set(DevSettingData data);
@@ -58,8 +67,7 @@ public:
     void SetPassword(const char* password);
 
 private:
-    friend class DeviceSettingsCoordinator; // reads through the bound device
-
+    bool showsAsLocked(NDevSettingId id) const;
     void write(const DevSettingData& data, Failures& failures);
     Failures writeAndLock(const std::vector<DevSettingDataLockable>& list, bool force);
     void mergeDeviceLocks(std::optional<DeviceSettings::Locks> answer);

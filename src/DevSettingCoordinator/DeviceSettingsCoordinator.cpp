@@ -17,26 +17,18 @@ std::vector<DevSettingDataLockable>
 DeviceSettingsCoordinator::GetDevSettings(PID_T productId, std::vector<NDevSettingId> ids,
                                           std::shared_ptr<IConnectedDevice> device) {
     FUNCLOG;
-    std::vector<DevSettingDataLockable> found;
-    try {
-        LOG_DEBUG("GetDevSettings device PID: %x", productId);
-        read(start(productId, device ? device : findChild(productId)), std::move(ids), found);
-    } catch (...) {
-        LOG_ERROR("GetDevSettings error device PID: %x", productId);
-    }
-    return found;
+    LOG_DEBUG("GetDevSettings device PID: %x", productId);
+    if (ids.empty())
+        for (int id = 0; id < SETTING_NONE; ++id)
+            ids.push_back(static_cast<NDevSettingId>(id));
+    return read(start(productId, device ? device : findChild(productId)), ids);
 }
 
 DevSettingDataLockable DeviceSettingsCoordinator::GetDevSetting(PID_T productId, NDevSettingId id,
                                                                 std::shared_ptr<IConnectedDevice> device) {
     FUNCLOG;
-    std::vector<DevSettingDataLockable> found;
-    try {
-        LOG_DEBUG("GetDevSettings device PID: %x", productId);
-        read(start(productId, device), {id}, found);
-    } catch (...) {
-        LOG_ERROR("GetDevSetting error device PID: %x", productId);
-    }
+    LOG_DEBUG("GetDevSettings device PID: %x", productId);
+    const std::vector<DevSettingDataLockable> found = read(start(productId, device), {id});
     return found.empty() ? DevSettingDataLockable() : found.front();
 }
 
@@ -52,33 +44,17 @@ DeviceSettingsCoordinator::GetDeviceSettings(PID_T productId, std::shared_ptr<IC
     return GetDevSettings(productId, {}, std::move(device));
 }
 
-std::vector<DevSettingDataLockable>
-DeviceSettingsCoordinator::GetDeviceSettings(const std::wstring& devicePath) {
-    FUNCLOG;
+std::vector<DevSettingDataLockable> DeviceSettingsCoordinator::read(DeviceSettingSetter setter,
+                                                                    const std::vector<NDevSettingId>& ids) {
     std::vector<DevSettingDataLockable> found;
-    void_xcptnet([&] { read(StartDeviceSettings(devicePath), {}, found); });
-    return found;
-}
-
-/// Reads all settings for an empty list. Appends to `found`, so that what has been read survives an
-/// exception.
-void DeviceSettingsCoordinator::read(const DeviceSettingSetter& setter, std::vector<NDevSettingId> ids,
-                                     std::vector<DevSettingDataLockable>& found) {
-    if (!setter.m_device) return;
-    if (ids.empty())
-        for (int id = 0; id < SETTING_NONE; ++id)
-            ids.push_back(static_cast<NDevSettingId>(id));
     for (const NDevSettingId id : ids) {
         DevSettingDataLockable record;
         record.id = id;
-        record.lockState = setter.m_locked.contains(id) ? LOCK_STATE_LOCKED : LOCK_STATE_UNLOCKED;
-        const DMResult result = setter.m_device->read(record);
-        if (result == DM_RESULT_SUCCESS) found.push_back(record);
-        if (result == DM_RESULT_FAIL && setter.isHIDValid()) {
-            LOG_WARN("Reading the settings of device %x ended at id = %d", setter.m_device->productId(), id);
-            return;
-        }
+        const SettingAnswer answer = setter.Get(record);
+        if (answer == SettingAnswer::Silence) break;
+        if (answer == SettingAnswer::Value) found.push_back(record);
     }
+    return found;
 }
 
 // --- Setters -----------------------------------------------------------------------------------------------

@@ -33,7 +33,7 @@ public:
 
     /// Reads the settings in order, or all for an empty list, and returns those that the device has. When
     /// `device` is null, it reads the child that the provider knows by this product id, or else the attached
-    /// device. A read that fails on an attached device ends the list; on a child it only drops its setting.
+    /// device. A setting that brings no value is left out; a device that falls silent ends the list.
     std::vector<DevSettingDataLockable> GetDevSettings(PID_T productId, std::vector<NDevSettingId> ids,
                                                        std::shared_ptr<IConnectedDevice> device);
     /// Reads one setting of `device`, or of the attached device when that is null; it never asks the
@@ -59,9 +59,8 @@ public:
                                                      const std::shared_ptr<IConnectedDevice>& device);
     DeviceSettingSetter StartDeviceOrConnectedDeviceSettings(PID_T productId);
 
-    /// These name an attached device by its path, which tells two of the same product apart.
+    /// Names an attached device by its path, which tells two of the same product apart.
     DeviceSettingSetter StartDeviceSettings(const std::wstring& devicePath);
-    std::vector<DevSettingDataLockable> GetDeviceSettings(const std::wstring& devicePath);
 
     /// Tells the listeners, and then the status listener.
     void DeviceSettingsChanged(PID_T productId, const std::wstring& serialNumber,
@@ -83,8 +82,8 @@ private:
 
     std::shared_ptr<IConnectedDevice> findChild(PID_T productId);
     DeviceSettingSetter start(PID_T productId, const std::shared_ptr<IConnectedDevice>& child);
-    static void read(const DeviceSettingSetter& setter, std::vector<NDevSettingId> ids,
-                     std::vector<DevSettingDataLockable>& found);
+    static std::vector<DevSettingDataLockable> read(DeviceSettingSetter setter,
+                                                    const std::vector<NDevSettingId>& ids);
     void tellStatusListener(PID_T productId, const std::wstring& serialNumber,
                             const std::wstring& devicePath);
 

@@ -350,14 +350,18 @@ TEST_F(LocalApiTest, APreferenceAndAPluginAreStoredAndTold) {
     session->Release();
 }
 
-TEST_F(LocalApiTest, APageThatFellBehindReadsEverythingAgain) {
-    start();
-    const std::string poll = "changes/poll?since=" + api("changes/poll")["next"].asString();
-    api("configuration/setpreference?name=kmtp&value=false");
-    EXPECT_EQ(api(poll)["missed"], false);
+TEST(LocalApiAlone, APageThatFellBehindReadsEverythingAgain) {
+    LocalApi::ChangeQueue changes;
+    LocalApi::Fields since;
+    since.add("since=0");
+    changes.add("devices");
+    EXPECT_EQ(changes.execute("poll", since)["missed"], false);
     for (size_t count = 0; count < LocalApi::ChangeQueue::kLimit; ++count)
-        api("configuration/setpreference?name=pollDelay&value=" + std::to_string(count));
-    EXPECT_EQ(api(poll)["missed"], true);
+        changes.add("settings");
+    EXPECT_EQ(changes.execute("poll", since)["next"], 2) << "one burst is one change";
+    for (size_t count = 0; count < LocalApi::ChangeQueue::kLimit; ++count)
+        changes.add(count % 2 ? "settings" : "devices");
+    EXPECT_EQ(changes.execute("poll", since)["missed"], true);
 }
 
 TEST_F(LocalApiTest, AWriteReachesTheDeviceAndARefusedOneFallsBack) {
@@ -380,6 +384,22 @@ TEST_F(LocalApiTest, AWriteReachesTheDeviceAndARefusedOneFallsBack) {
 
     api("devices/restoredefaults?" + path);
     EXPECT_FALSE(api.takeChange("restoreRefused").isNull());
+}
+
+TEST_F(LocalApiTest, SettingsOutliveASilentSpellAndAreReadAfterIt) {
+    constexpr auto kSpell = std::chrono::seconds(6); // longer than a request's time-out
+    start();
+    headset.beBusyFor(kSpell);
+    const std::string path = plugHeadset();
+    EXPECT_EQ(api("devices/getallsettings?" + path)["settings"].size(), 8u);
+
+    headset.beBusyFor(kSpell);
+    headset.setFeature({3, 0xE9});
+    api("devices/readsettings?" + path);
+    ASSERT_TRUE(eventually([&] {
+        EXPECT_EQ(api("devices/getallsettings?" + path)["settings"].size(), 8u);
+        return setting(path, "ringToneVoip")["value"] == "sound3";
+    }));
 }
 
 TEST_F(LocalApiTest, TwoHeadsetsOfOneProductAreToldApart) {
@@ -500,6 +520,26 @@ TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     EXPECT_TRUE(eventually([&] { return listed(kBase)["children"].empty(); }));
     base.type("headset on");
     EXPECT_EQ(setting(readSettingsOf(kChild), "autoAnswerOnDon")["value"], false);
+}
+
+TEST_F(LocalApiTest, AChangeIsWrittenBeforeTheSettingsHaveBeenReadAgain) {
+    constexpr int kChild = 0x0C19;
+    start();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    const std::string path = readSettingsOf(kChild);
+    base.answerLate(std::chrono::milliseconds(200), {.type = VirtualWq::GetSetting});
+    const auto count = [&](VirtualWq::MessageType type) {
+        const auto requests = base.requests();
+        return std::ranges::count(requests, type, &VirtualWq::Packet::type);
+    };
+
+    base.forget();
+    api("devices/setsetting?" + path + "&name=autoAnswerOnDon&value=true");
+    ASSERT_TRUE(eventually([&] { return count(VirtualWq::GetSetting) >= 5; }));
+    api("devices/setsetting?" + path + "&name=autoAnswerOnDon&value=false");
+    ASSERT_TRUE(eventually([&] { return count(VirtualWq::PerformCommand) >= 2; }));
+    EXPECT_LT(count(VirtualWq::GetSetting), 15);
 }
 
 TEST(KnownModuleSettings, BothHalvesOfTheMuteReminderAgree) {

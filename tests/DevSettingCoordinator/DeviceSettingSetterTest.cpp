@@ -154,14 +154,14 @@ TEST_F(Settings, ASetterSignsOffExactlyOnce) {
     EXPECT_EQ(log.count("Failed to set settings"), 1);
 }
 
-TEST_F(Settings, AChildsFailedReadOnlyDropsItsSetting) {
+TEST_F(Settings, AFailedReadOnlyDropsItsSetting) {
     store.readResults["AutoTransfer"] = DM_RESULT_FAIL;
     EXPECT_EQ(coordinator.GetDeviceSettings(0, child).size(), 74u);
     EXPECT_EQ(coordinator.GetDevSetting(0, SETTING_AUTO_TRANSFER_CALL, child).lockState,
               LOCK_STATE_UNDETERMINED);
     store.throwsAt = "AnswerOnDon";
-    EXPECT_EQ(coordinator.GetDeviceSettings(0xABD, child).size(), 4u);
-    EXPECT_EQ(log.count("GetDevSettings error device PID: abd"), 1);
+    EXPECT_EQ(coordinator.GetDeviceSettings(0xABD, child).size(), 73u);
+    EXPECT_EQ(log.count("Error while reading device setting, id = 8"), 1);
 }
 
 TEST_F(Settings, WhatASoftwareLockFileLocks) {

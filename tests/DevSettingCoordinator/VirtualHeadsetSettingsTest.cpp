@@ -80,8 +80,29 @@ TEST_F(VirtualHeadsetSettings, RingTonesAreReadAndWritten) {
     EXPECT_TRUE(unit.waitForFeature({3, 0xE9}));
 }
 
+TEST_F(VirtualHeadsetSettings, ABadAnswerCostsOnlyItsOwnSetting) {
+    constexpr uint8_t kVolumes = 4;
+    VirtualDevice unit(standardHeadset());
+    unit.setFeature({3, 0xE5});
+    plug([&] { unit.plug(); });
+    const auto read = [&](VirtualDevice::Report volumes) {
+        unit.setFeature(volumes);
+        std::vector<int> ids;
+        for (const auto& record : coordinator.GetDeviceSettings(kHeadset, nullptr))
+            ids.push_back(record.id);
+        return ids;
+    };
+    const std::vector<int> withoutTheFirst = {1, 2, 3, 4, 5, 16, 17};
+    for (const auto badAnswer : {HidSocketDevice::Failed, HidSocketDevice::NoAnswer}) {
+        unit.spoil(HidSocketDevice::GetFeature, kVolumes, badAnswer);
+        EXPECT_EQ(read({kVolumes, 0, 0}), withoutTheFirst) << badAnswer;
+    }
+    EXPECT_EQ(read({kVolumes, 3 << 2, 0}), withoutTheFirst) << "a level that does not exist";
+    EXPECT_EQ(read({kVolumes, 0, 0}).size(), withoutTheFirst.size() + 1);
+}
+
 TEST_F(VirtualHeadsetSettings, LocksLieInTheDeviceAndInTheFile) {
-    constexpr unsigned kPstnRingTone = 1 << 8, kMissingHearingProtection = 0xF << 16;
+    constexpr unsigned kPstnRingTone = 1 << 8;
     plug([&] { headset.plug(); });
     lockWord(kPstnRingTone);
     EXPECT_TRUE(eventually([&] { return lockOf(SETTING_RING_TONE_PSTN) == LOCK_STATE_LOCKED; }));
@@ -90,8 +111,13 @@ TEST_F(VirtualHeadsetSettings, LocksLieInTheDeviceAndInTheFile) {
     EXPECT_EQ(
         coordinator.StartDeviceSettings(kHeadset).GroupSet({setting(5, "sound1", LOCK_STATE_LOCKED)}, false),
         Failures());
-    EXPECT_EQ(lockWord(), kPstnRingTone | kMissingHearingProtection);
-    EXPECT_NE(lockFileText("deviceC10.config").find("\"1\" : 5,"), std::string::npos);
+    EXPECT_EQ(lockWord(), kPstnRingTone) << "what the headset lacks has not been locked";
+    EXPECT_EQ(DeviceSettings::loadswlocks(kHeadset),
+              (DeviceSettings::Locks{SETTING_RING_TONE_PSTN, SETTING_RING_TONE_MOBILE}));
+    const std::vector<NDevSettingId> shown = coordinator.StartDeviceSettings(kHeadset).getLocked();
+    EXPECT_EQ(shown,
+              (std::vector<NDevSettingId>{SETTING_RING_TONE_PSTN, SETTING_RING_TONE_MOBILE, SETTING_TWA,
+                                          SETTING_ANTI_STARTLE, SETTING_G616, SETTING_TWA_PERIOD}));
     EXPECT_EQ(lockOf(SETTING_RING_TONE_MOBILE), LOCK_STATE_LOCKED);
 }
 
@@ -142,10 +168,8 @@ TEST_F(VirtualHeadsetSettings, UnpluggingInTheMiddleKeepsWhatWasRead) {
         ringTonesAreAsked.wait();
         unit.reset();
     });
-    const LogCapture log(LogLevelWarn);
     EXPECT_EQ(coordinator.GetDeviceSettings(kHeadset, nullptr).size(), 3u); // the ring volumes
     readHasEnded.count_down();
-    EXPECT_EQ(log.count("Reading the settings of device c10 ended at id = 3"), 1);
 }
 
 class SettingsBesideACall : public VirtualHeadsetSettings {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
+#include <thread>
 
 VirtualBus::VirtualBus() {
     char folder[] = "/tmp/tessel-hid-XXXXXX";
@@ -84,6 +85,16 @@ void VirtualDevice::answerWith(Request kind, Status status) {
     m_status[kind] = status;
 }
 
+void VirtualDevice::spoil(Request kind, uint8_t reportId, Status status, int times) {
+    const std::lock_guard lock(m_mutex);
+    m_spoilt[{kind, reportId}] = {status, times};
+}
+
+void VirtualDevice::beBusyFor(std::chrono::milliseconds time) {
+    const std::lock_guard lock(m_mutex);
+    m_busyUntil = std::chrono::steady_clock::now() + time;
+}
+
 std::vector<VirtualDevice::Written> VirtualDevice::written() const {
     const std::lock_guard lock(m_mutex);
     return m_written;
@@ -118,11 +129,21 @@ void VirtualDevice::store(Request kind, const Report& report) {
     m_readable[{kind, report.at(0)}] = report;
 }
 
-VirtualDevice::Status VirtualDevice::answer(Request request, Report& report) {
-    const std::lock_guard lock(m_mutex);
+VirtualDevice::Status VirtualDevice::nextStatus(Request request, uint8_t id) {
+    const auto spoilt = m_spoilt.find({request, id});
+    if (spoilt != m_spoilt.end() && spoilt->second.times-- > 0) return spoilt->second.status;
     const auto forced = m_status.find(request);
-    const Status status = forced == m_status.end() ? HidSocketDevice::Done : forced->second;
+    return forced == m_status.end() ? HidSocketDevice::Done : forced->second;
+}
+
+VirtualDevice::Status VirtualDevice::answer(Request request, Report& report) {
+    std::unique_lock lock(m_mutex);
+    const auto busyUntil = m_busyUntil;
+    lock.unlock();
+    std::this_thread::sleep_until(busyUntil);
+    lock.lock();
     const uint8_t id = report.empty() ? 0 : report[0];
+    const Status status = nextStatus(request, id);
     if (request == HidSocketDevice::GetFeature || request == HidSocketDevice::GetInputReport) {
         const auto known = m_readable.find({request, id});
         if (status != HidSocketDevice::Done) return status;

@@ -80,6 +80,10 @@ public:
     void setInput(const Report& report) { store(HidSocketDevice::GetInputReport, report); }
     /// How all later requests of that kind end; a refused write is recorded, but changes no feature.
     void answerWith(Request kind, Status status);
+    /// How the next requests of that kind for one report end.
+    void spoil(Request kind, uint8_t reportId, Status status, int times = 1);
+    /// Answers nothing for so long, in real time, and then the request that waits and all later ones.
+    void beBusyFor(std::chrono::milliseconds time);
 
     /// Everything written to the device since the start or the last `forget`, in order.
     std::vector<Written> written() const;
@@ -98,12 +102,19 @@ private:
     void store(Request kind, const Report& report);
 
     Status answer(Request request, Report& report);
+    Status nextStatus(Request request, uint8_t id);
 
     const Description m_description;
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     std::map<std::pair<Request, uint8_t>, Report> m_readable;
     std::map<Request, Status> m_status;
+    struct Spoilt {
+        Status status;
+        int times;
+    };
+    std::map<std::pair<Request, uint8_t>, Spoilt> m_spoilt;
+    std::chrono::steady_clock::time_point m_busyUntil;
     std::vector<Written> m_written;
     std::unique_ptr<HidSocketDevice> m_device;
 };

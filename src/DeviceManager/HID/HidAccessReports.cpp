@@ -191,6 +191,11 @@ HIDAL_res hidal_set_number_of_input_buffers(HIDAL_Device*, uint32_t) {
     return HIDAL_NOT_IMPLEMENTED;
 }
 
+bool hidal_is_silent(HIDAL_Device* device) {
+    const auto open = hidal::find(device);
+    return !open || !open->valid || !open->attached() || open->silence()->refusesRequests();
+}
+
 // --- Output reports ----------------------------------------------------------------------------------------
 
 namespace {

@@ -3,6 +3,7 @@
 #include "Api/Devices/DMEvent.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceCallback.h"
+#include "Api/Devices/ISilence.h"
 #include "DeviceManager/HID/HidAccess.h"
 
 #include <atomic>
@@ -20,7 +21,7 @@ class IHostCommandDisposable;
 /// An `IDevice` over an open HID device. The device manager makes it, gives it attributes, name and handlers,
 /// and then hands it out; only the extension may come later. Its input reports go to the events object first,
 /// then to the raw listeners, on the thread of the report reader.
-class Device : public IDevice, private IReportReaderCallback {
+class Device : public IDevice, public ISilence, private IReportReaderCallback {
 public:
     /// Takes the open device over.
     Device(HIDAL_Device* handle, const HID_Info& ids, const Product_Info& product, IDeviceManager* manager);
@@ -57,6 +58,7 @@ public:
     }
     DMResult getDeviceType(unsigned int* count, DeviceType* types) override;
     IDeviceManager* getDeviceManager() override { return m_manager; }
+    bool isSilent() const override { return hidal_is_silent(m_handle.get()); }
 
     // For the device manager. The setters return DM_RESULT_ILLEGAL_ARGUMENT for null, and keep the old
     // object.

@@ -69,7 +69,9 @@ export class DeviceSettingsView extends View {
     const picker = options.length === 1 ? element('span.subject', {}, name) : [
       element('label.unseen', { for: 'device' }, text('device')),
       choice({ id: 'device', value: this.path, options, onInput: (path) => this.#pick(path) })];
-    return [heading('settings', picker), this.#drawSettings(state, settings, name), module && this.#drawModule(module)];
+    const isReadingOn = state === 'reading' && settings.length > 0;
+    const progress = isReadingOn && element('span', { role: 'status', 'aria-label': text('readingSettings') }, spinner());
+    return [heading('settings', progress, picker), this.#drawSettings(state, settings, name), module && this.#drawModule(module)];
   }
 
   #pick(path) {
@@ -84,8 +86,8 @@ export class DeviceSettingsView extends View {
   }
 
   #drawSettings(state, settings, deviceName) {
-    if (state === 'reading') return placeholder(spinner(), 'readingSettings');
     if (!settings.length) {
+      if (state === 'reading') return placeholder(spinner(), 'readingSettings');
       return placeholder(picture('trouble'), 'noSettings',
         button('tryAgain', () => this.after(api('devices/readsettings', { path: this.path }))));
     }
