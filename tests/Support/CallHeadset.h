@@ -12,7 +12,11 @@ public:
     static Description describe(uint16_t productId);
 
     void talk();
-    void undock() { send({1, 0x02}); }
+    /// Out of its stand, where it was reported to be.
+    void undock() {
+        send({1, 0x00});
+        send({1, 0x02});
+    }
 
     bool has(Output what) const { return (last(HidSocketDevice::OutputReport, 2) & what) == what; }
     bool isSignedOff() const { return (last(HidSocketDevice::OutputReport, 2) & SignedOn) == 0; }

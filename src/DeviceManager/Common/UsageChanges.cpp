@@ -16,17 +16,20 @@ std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<US
 
 } // namespace
 
-std::optional<UsageChanges> readUsageChanges(IDeviceUsage& input, const std::vector<USAGE>& previous,
-                                             const uint8_t* report, int32_t length, uint16_t page) {
+std::optional<UsageChanges> ActiveUsages::update(IDeviceUsage& input, const uint8_t* report, int32_t length) {
     // Whether the device has such usages follows from the longest possible list, not from how many are active
     // now.
-    const unsigned room = input.GetMaxUsageListLength(page);
+    const unsigned room = input.GetMaxUsageListLength(m_page);
     if (room == 0) return std::nullopt;
     std::vector<USAGE> active(room);
     unsigned count = room;
-    if (const DMResult result = input.GetUsages(page, active.data(), count, report, length))
+    if (const DMResult result = input.GetUsages(m_page, active.data(), count, report, length))
         throw DevMgrExc(result, "GetUsages failed");
     active.resize(std::min(count, room));
     std::erase(active, 0);
-    return UsageChanges{active, difference(active, previous), difference(previous, active)};
+
+    const auto [last, isFirst] = m_active.try_emplace(report[0]);
+    const UsageChanges changes{difference(active, last->second), difference(last->second, active), isFirst};
+    last->second = std::move(active);
+    return changes;
 }

@@ -4,18 +4,35 @@
 #include "Api/Devices/ReportCaps.h"
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <vector>
 
-/// How an input report, read as a list of the active usages of one page, differs from the one before it.
+/// How an input report, read as a list of the active usages of one page, differs from the last one with the
+/// same id.
 struct UsageChanges {
-    std::vector<USAGE> active; ///< pass these as `previous` with the next report
-    std::vector<USAGE> made;   ///< became active, in the order of `active`
-    std::vector<USAGE> broken; ///< became inactive, in the order of `previous`
+    std::vector<USAGE> made;   ///< became active, in the order of the new report
+    std::vector<USAGE> broken; ///< became inactive, in the order of the last one
+    /// No report with this id has come before, so all that is active counts as made. That is right for keys.
+    /// But a headset may have been out of its stand all the time, and undocking it answers a call: such a
+    /// report tells nobody that it was undocked.
+    bool isFirst = false;
 };
 
-/// Returns nothing when no input report of the device can hold such usages. A usage that a short report lacks
-/// counts as inactive. Throws DevMgrExc when the report cannot be read.
-std::optional<UsageChanges> readUsageChanges(IDeviceUsage& input, const std::vector<USAGE>& previous,
-                                             const uint8_t* report, int32_t length,
-                                             uint16_t page = kVendorPage);
+/// The usages that are active in the input reports of one device. A device may spread its usages over several
+/// reports, so a report says nothing of the usages of another id.
+///
+/// It belongs to a decoder and is used on the device's report thread only.
+class ActiveUsages {
+public:
+    explicit ActiveUsages(uint16_t page = kVendorPage) : m_page(page) {}
+
+    /// Compares the report with the last one of its id, and keeps it for the next call. A usage that a short
+    /// report lacks counts as inactive. Returns nothing when no input report of the device can hold usages of
+    /// the page. Throws DevMgrExc when the report cannot be read; the last one then stays.
+    std::optional<UsageChanges> update(IDeviceUsage& input, const uint8_t* report, int32_t length);
+
+private:
+    const uint16_t m_page;
+    std::map<uint8_t, std::vector<USAGE>> m_active; ///< by report id
+};

@@ -4,7 +4,6 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/Usages.h"
-#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
 BaseDeviceEvents::BaseDeviceEvents(IDevice* device)
@@ -63,7 +62,7 @@ DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t le
     const InputUsage input = inputUsage();
     std::optional<UsageChanges> changes;
     try {
-        if (input) changes = readUsageChanges(*input, m_previousUsages, report, length);
+        if (input) changes = m_activeUsages.update(*input, report, length);
     } catch (const DevMgrExc&) {
         LOG_WARN("Fetching usages from report buffer failed. Not able to parse input report");
         return DM_RESULT_FAIL;
@@ -73,9 +72,8 @@ DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t le
         return DM_RESULT_FAIL;
     }
     for (const USAGE usage : changes->made)
-        ProcessMakeUsage(usage, report, length);
+        if (usage != VendorUsage::kDockState || !changes->isFirst) ProcessMakeUsage(usage, report, length);
     for (const USAGE usage : changes->broken)
         ProcessBreakUsage(usage, report, length);
-    m_previousUsages = std::move(changes->active);
     return DM_RESULT_SUCCESS;
 }

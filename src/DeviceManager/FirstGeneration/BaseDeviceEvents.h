@@ -3,12 +3,12 @@
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
 #include "DeviceManager/Common/ReportDecoder.h"
+#include "DeviceManager/Common/UsageChanges.h"
 
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
-#include <vector>
 
 class BaseHostCommand;
 class IDevice;
@@ -20,7 +20,7 @@ class IHostCommandInternal;
 /// Decodes the input reports of a first-generation device into events.
 ///
 /// A few report ids carry whole structured reports; every other report is a list of active vendor usages,
-/// which is compared with the list of the report before it. A family decoder derives from this class and
+/// which is compared with the last list of the same id. A family decoder derives from this class and
 /// overrides `setInputReport`, the audio-mixer hooks or both; it may call all steps below itself.
 ///
 /// Reports and events run on the device's report thread only, so the state needs no lock.
@@ -85,7 +85,7 @@ protected:
     IHostCommandInternal* hostCommandInternal() const;
 
     IHostCommand* m_hostCommand = nullptr;
-    std::vector<USAGE> m_previousUsages; ///< active in the last usage report
+    ActiveUsages m_activeUsages;
 
     // Ids of the input reports that carry a whole structured report; empty where the device has none.
     std::optional<uint8_t> m_versionReport;

@@ -4,9 +4,6 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IHostCommand.h"
-#include "DeviceManager/Common/UsageChanges.h"
-
-#include <optional>
 
 DMResult SimpleDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
@@ -14,13 +11,12 @@ DMResult SimpleDeviceEvents::setInputReport(const uint8_t* report, int32_t lengt
     return xcptnet(DM_RESULT_FAIL, [&] {
         const auto input = inputUsage();
         if (!input) return DM_RESULT_FAIL;
-        std::optional<UsageChanges> changes = readUsageChanges(*input, m_previousUsages, report, length);
+        const auto changes = m_activeUsages.update(*input, report, length);
         if (!changes) return DM_RESULT_SUCCESS;
         for (const USAGE usage : changes->made)
             usageMade(usage);
         for (const USAGE usage : changes->broken)
             usageBroken(usage);
-        m_previousUsages = std::move(changes->active);
         return DM_RESULT_SUCCESS;
     });
 }

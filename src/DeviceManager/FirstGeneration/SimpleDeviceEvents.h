@@ -4,9 +4,9 @@
 #include "Api/Devices/IDeviceUsage.h"
 #include "DeviceManager/Common/DeviceEventsQuery.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
+#include "DeviceManager/Common/UsageChanges.h"
 
 #include <memory>
-#include <vector>
 
 class IDevice;
 class IHostCommand;
@@ -52,6 +52,6 @@ protected:
     DMEvent<IDeviceEventsCallback> m_deviceEvents;
 
 private:
-    std::vector<USAGE> m_previousUsages; ///< active in the last report
+    ActiveUsages m_activeUsages;
     DeviceEventsQuery m_query{this};
 };

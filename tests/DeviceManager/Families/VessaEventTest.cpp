@@ -235,8 +235,11 @@ TEST_F(VessaEventTest, HandsOnThePassword) {
     EXPECT_EQ(copy, report);
 
     report[3] = 0x00, report[4] = 0xFF; // the device has none
-    EXPECT_EQ(headset.report(report), "base 19; base 2");
-    EXPECT_TRUE(headset.unit.waitForFeature({5, 0x3F}));
+    headset.unit.setFeature({5, 0x7F});
+    for (int object = 0; object < 3; ++object)
+        EXPECT_EQ(headset.report(report), "base 19; base 2");
+    ASSERT_EQ(headset.unit.written().size(), 1u) << "each object of the device hears of it";
+    EXPECT_EQ(headset.unit.written()[0].report, (Bytes{5, 0x3F}));
     Bytes none(32);
     args.get_Password(none.data(), 32);
     EXPECT_EQ(none, Bytes(32));
@@ -257,6 +260,7 @@ TEST_F(VessaEventTest, AnswersWhoeverAsksForLocksOrPassword) {
 
 TEST_F(VessaEventTest, TellsTheWholeState) {
     Headset headset;
+    headset.report(kNothing);
     headset.command().setHeadsetVersion(L"12.5");
     EXPECT_EQ(headset.report(active({0x89, 0xD0, 0xD4, 0xD1})),
               "state 4; base 9; base 12; config"); // in the order of the report

@@ -2,11 +2,8 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/Usages.h"
-#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Families/Cindrel/CindrelButtons.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
-
-#include <optional>
 
 DMResult Cindrel5Event::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
@@ -22,10 +19,9 @@ DMResult Cindrel5Event::setInputReport(const uint8_t* report, int32_t length) {
         }
         const InputUsage input = inputUsage();
         if (!input) return DM_RESULT_FAIL;
-        std::optional<UsageChanges> changes = readUsageChanges(*input, m_previousUsages, report, length);
+        const auto changes = m_activeUsages.update(*input, report, length);
         if (!changes) return DM_RESULT_SUCCESS;
         if (const BaseHostCommand* const command = baseHostCommand()) process_Events(*changes, *command);
-        m_previousUsages = std::move(changes->active);
         return DM_RESULT_SUCCESS;
     });
 }

@@ -3,7 +3,6 @@
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 
 class BaseHostCommand;
-struct UsageChanges;
 
 /// Decodes the input reports of the later USB adapter: its mute usage is the mute state, and its buttons
 /// leave the computer's sound alone.

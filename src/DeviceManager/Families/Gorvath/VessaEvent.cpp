@@ -8,13 +8,11 @@
 #include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/CallFlags.h"
-#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 
 #include <iterator>
 #include <memory>
-#include <optional>
 #include <string>
 
 namespace {
@@ -58,11 +56,10 @@ DMResult VessaEvent::setInputReport(const uint8_t* bytes, int32_t length) {
         const std::unique_ptr<IDeviceUsage, IDisposableDeleter> input(
             m_attributes ? m_attributes->GetDeviceUsage(ReportTypeInput) : nullptr);
         if (!input) return DM_RESULT_FAIL;
-        std::optional<UsageChanges> changes = readUsageChanges(*input, m_previousUsages, bytes, length);
+        const auto changes = m_activeUsages.update(*input, bytes, length);
         const Report report{*input, bytes, length};
         if (!changes || handle_ReportID(report)) return DM_RESULT_SUCCESS;
         if (hostCommand()) process_Events(*changes, report);
-        m_previousUsages = std::move(changes->active);
         return DM_RESULT_SUCCESS;
     });
 }

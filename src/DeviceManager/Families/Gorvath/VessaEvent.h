@@ -5,20 +5,19 @@
 #include "Api/Devices/IDeviceUsage.h"
 #include "DeviceManager/Common/DeviceEventsQuery.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
+#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Families/Gorvath/IVessaEvents.h"
 
 #include <cstdint>
-#include <vector>
 
 class IDevice;
 class IDeviceAttributes;
 class IHostCommand;
-struct UsageChanges;
 
 /// Decodes the input reports of a wireless DECT base with its cordless headset into events.
 ///
 /// Input reports 3, 5, 6 and 7 have a structure of their own; every other one is a list of active vendor
-/// usages, which is compared with the list of the usage report before it.
+/// usages, which is compared with the last list of the same id.
 class VessaEvent : public IDeviceEventsDisposable,
                    public IVessaEvents,
                    public IDeviceEventsExt,
@@ -101,6 +100,6 @@ private:
     DMEvent<IMOCEventsCallback> m_mocEvents;
     DMEvent<IAudioSenseEventsCallback> m_audioSense;
     DMEvent<IBaseEventsCallback> m_baseEvents;
-    std::vector<USAGE> m_previousUsages; ///< active in the last usage report
+    ActiveUsages m_activeUsages;
     DeviceEventsQuery m_query{this};
 };

@@ -6,7 +6,6 @@
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
-#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 #include "DeviceManager/Families/Gorvath/VessaEvent.h"
 
@@ -129,6 +128,7 @@ const VessaEvent::UsageTables::Row VessaEvent::UsageTables::kBreak[] = {
 
 void VessaEvent::process_Events(const UsageChanges& changes, const Report& report) {
     for (const USAGE usage : changes.made) {
+        if (usage == VendorUsage::kDockState && changes.isFirst) continue;
         if (const auto* const action = UsageTables::find(UsageTables::kMake, usage))
             UsageTables::run(*action, *this, report);
         else

@@ -3,12 +3,10 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
-#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
 #include <algorithm>
 #include <iterator>
-#include <optional>
 #include <stdexcept>
 #include <string>
 
@@ -68,13 +66,12 @@ void OstrelEvent::wearingStateReceived(const uint8_t* report, int32_t length) {
 void OstrelEvent::usagesReceived(const uint8_t* report, int32_t length) {
     const InputUsage input = inputUsage();
     if (!input) throw std::runtime_error("GetUsages failed");
-    std::optional<UsageChanges> changes = readUsageChanges(*input, m_previousUsages, report, length);
+    const auto changes = m_activeUsages.update(*input, report, length);
     if (!changes) return;
     for (const USAGE usage : changes->made)
         usageMade(usage, report, length);
     for (const USAGE usage : changes->broken)
         usageBroken(usage, report, length);
-    m_previousUsages = std::move(changes->active);
 }
 
 void OstrelEvent::usageMade(USAGE usage, const uint8_t* report, int32_t length) {
@@ -141,8 +138,13 @@ void OstrelEvent::usageBroken(USAGE usage, const uint8_t* report, int32_t length
 void OstrelEvent::dockStateReceived(const uint8_t* report, int32_t length) {
     constexpr HeadsetState kStates[] = {HEADSET_STATE_DOCKED, HEADSET_STATE_UNDOCKED,
                                         HEADSET_STATE_DOCKED_CHARGING};
-    if (const auto state = readData(VendorUsage::kDockState, report, length))
-        fireHeadsetState(*state < std::size(kStates) ? kStates[*state] : HEADSET_STATE_UNKNOWN);
+    const auto value = readData(VendorUsage::kDockState, report, length);
+    if (!value || m_dockState == value) return;
+    const HeadsetState state = *value < std::size(kStates) ? kStates[*value] : HEADSET_STATE_UNKNOWN;
+    // The headset may have been out of its stand all the time, and undocking it answers a call.
+    const bool isChange = m_dockState || state != HEADSET_STATE_UNDOCKED;
+    m_dockState = value;
+    if (isChange) fireHeadsetState(state);
 }
 
 void OstrelEvent::muteStateChanged() {

@@ -42,4 +42,5 @@ private:
     OstrelCommandBase* ostrelCommand() const; ///< null when the host command is of another class
 
     std::optional<uint8_t> m_pipeModeReport;
+    std::optional<uint32_t> m_dockState; ///< the last one; it comes with every change of the battery
 };

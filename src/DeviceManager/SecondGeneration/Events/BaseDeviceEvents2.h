@@ -3,9 +3,9 @@
 #include "Base/ActiveObj.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/ReportDecoder.h"
+#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/SecondGeneration/Events/WQFragments.h"
 
-#include <map>
 #include <optional>
 #include <vector>
 
@@ -66,7 +66,7 @@ private:
     const std::optional<uint8_t> m_wqReport;
 
     WQFragments m_fragments;
-    std::map<uint8_t, std::vector<USAGE>> m_previousUsages; ///< active in the last report of each id
+    ActiveUsages m_activeUsages{kSecondGenerationPage};
     DMEvent<IAudioIntelligenceEventsCallback> m_audioIntelligence;
     DMEvent<ILinkQualityEventsCallback> m_linkQuality;
     HeadsetMixer m_audioMixer;

@@ -2,19 +2,18 @@
 
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
-#include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/SecondGeneration/Events/BaseDeviceEvents2.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
 #include <algorithm>
 #include <variant>
-#include <vector>
 
 /// The usages of one input report. A step whose state the report does not hold asks the device for it.
 class BaseDeviceEvents2::UsageEvents {
 public:
-    UsageEvents(BaseDeviceEvents2& events, const uint8_t* report, int32_t length)
-        : m_events(events), m_host(events.m_hostCommand), m_report(report), m_length(length) {}
+    UsageEvents(BaseDeviceEvents2& events, const uint8_t* report, int32_t length, bool isFirst)
+        : m_events(events), m_host(events.m_hostCommand), m_report(report), m_length(length),
+          m_isFirst(isFirst) {}
 
     void changed(USAGE usage, bool made);
 
@@ -102,7 +101,7 @@ private:
     void HeadsetDockChanged() {
         bool docked = false;
         // Without an answer the headset counts as where it was, since undocking it answers a ringing call.
-        if (m_host.isHeadsetDocked(docked) != DM_RESULT_SUCCESS) return;
+        if (m_host.isHeadsetDocked(docked) != DM_RESULT_SUCCESS || (!docked && m_isFirst)) return;
         m_events.fireHeadsetState(docked ? HEADSET_STATE_DOCKED : HEADSET_STATE_UNDOCKED);
     }
 
@@ -178,6 +177,7 @@ private:
     BaseHostCommand2& m_host;
     const uint8_t* const m_report;
     const int32_t m_length;
+    const bool m_isFirst; ///< see `UsageChanges`
 };
 
 using namespace SecondGenerationUsage;
@@ -274,11 +274,9 @@ DMResult BaseDeviceEvents2::usageReportReceived(const uint8_t* report, int32_t l
         LOG_ERROR("Failed to create du pointer.");
         return DM_RESULT_FAIL;
     }
-    std::vector<USAGE>& previous = m_previousUsages[report[0]];
-    auto changes = readUsageChanges(*input, previous, report, length, kSecondGenerationPage);
+    const auto changes = m_activeUsages.update(*input, report, length);
     if (!changes) return DM_RESULT_FAIL;
-    previous = std::move(changes->active);
-    UsageEvents usages(*this, report, length);
+    UsageEvents usages(*this, report, length, changes->isFirst);
     for (const USAGE usage : changes->made)
         usages.changed(usage, true);
     for (const USAGE usage : changes->broken)

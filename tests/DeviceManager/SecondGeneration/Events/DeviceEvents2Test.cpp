@@ -232,6 +232,16 @@ TEST_F(DeviceEvents2Test, ADockStateThatCannotBeReadIsNotUndocked) {
     EXPECT_EQ(events->log.take(1), "button 33");
 }
 
+TEST_F(DeviceEvents2Test, AHeadsetThatWasOutOfItsStandAllTheTimeIsNotUndockedByItsFirstReport) {
+    plug(Model::base());
+    signOn();
+    unit->hid().setInput(0xD0, true);
+    unit->type("dock");
+    EXPECT_EQ(events->log.take(1), "state 3");
+    unit->type("undock");
+    EXPECT_EQ(events->log.take(1), "state 4");
+}
+
 TEST_F(DeviceEvents2Test, ABatteryLevelThatNeedsAnExchangeDoesNotHoldUpTheButtons) {
     Model model = Model::display();
     model.inputButtons.push_back(0x80);
