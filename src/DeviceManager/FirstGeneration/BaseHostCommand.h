@@ -286,7 +286,8 @@ public:
     /// whichever host command of the device has set them. Returns DM_RESULT_FAIL while the host is signed
     /// off.
     virtual DMResult setOutputUsage(uint16_t usage, bool on);
-    /// Writes several usages of one report at once. Returns DM_RESULT_ILLEGAL_ARGUMENT for an empty list.
+    /// Writes each usage in its own report, and those that share a report at once. Usages after the first
+    /// that the device lacks are left out. Returns DM_RESULT_ILLEGAL_ARGUMENT for an empty list.
     virtual DMResult setOutputUsages(const std::vector<uint16_t>& usages, bool on);
     /// Sends the output usage as set. Later writes do not repeat it.
     DMResult sendOnce(uint16_t usage);

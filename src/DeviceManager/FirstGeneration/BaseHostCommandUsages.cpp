@@ -5,6 +5,8 @@
 #include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Common/VendorReports.h"
 
+#include <optional>
+
 bool BaseHostCommand::hasAttributes(const char* operation) const {
     if (!m_attributes) LogWriter_error("DeviceAttributes are not initialized", operation, "<>");
     return m_attributes != nullptr;
@@ -61,11 +63,26 @@ DMResult BaseHostCommand::setOutputUsage(uint16_t usage, bool on) {
 
 DMResult BaseHostCommand::setOutputUsages(const std::vector<uint16_t>& usages, bool on) {
     if (usages.empty()) return DM_RESULT_ILLEGAL_ARGUMENT;
-    return writeOutputReport(usages.front(), [&](IDeviceUsage& report) {
-        for (const uint16_t usage : usages)
-            report.SetOutputUsage(kVendorPage, usage, on);
+    const auto reportOf = [this](uint16_t usage) {
+        uint8_t id = 0;
+        const bool isFound = getReportIdForUsage(usage, ReportTypeOutput, id) == DM_RESULT_SUCCESS;
+        return isFound ? std::optional(id) : std::nullopt;
+    };
+    // A device may have each usage in a report of its own. Set in the report of another usage, its bit would
+    // mean something else there.
+    std::vector<uint16_t> others;
+    const std::optional<uint8_t> id = reportOf(usages.front());
+    const DMResult result = writeOutputReport(usages.front(), [&](IDeviceUsage& report) {
+        for (const uint16_t usage : usages) {
+            const std::optional<uint8_t> own = reportOf(usage);
+            if (own == id)
+                report.SetOutputUsage(kVendorPage, usage, on);
+            else if (own)
+                others.push_back(usage);
+        }
         return DM_RESULT_SUCCESS;
     });
+    return result != DM_RESULT_SUCCESS || others.empty() ? result : setOutputUsages(others, on);
 }
 
 DMResult BaseHostCommand::setOutputValue(uint16_t usage, int32_t value) {

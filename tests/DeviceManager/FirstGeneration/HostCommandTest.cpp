@@ -80,6 +80,18 @@ TEST(HostCommand, signOnClaimsTheDeviceAndAsksForItsVersions) {
     EXPECT_TRUE(command.isExclusive());
 }
 
+TEST(HostCommand, signOnWritesEachUsageInItsOwnReport) {
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.descriptor = B(0xFFA0, 3)
+                                 .buttons(B::Input, 1, {0xB7})
+                                 .buttons(B::Output, 2, {0x8D, 0x9E})
+                                 .buttons(B::Output, 3, {0xB5, 0x8F})
+                                 .build();
+    Headset headset(description);
+    EXPECT_EQ(headset.command().registerCommand(REGISTRATION_SIGNON), DM_RESULT_SUCCESS);
+    EXPECT_EQ(written(headset.unit), (Reports{{2, 1}, {3, 2}})) << "it does not ring";
+}
+
 /// The device cache, for one, has a host command of its own.
 TEST(HostCommand, aSecondOneForTheDeviceUndoesNothing) {
     Headset headset(VirtualDevice::standard());
