@@ -215,8 +215,9 @@ DfuResult DfuDriver::writeBlocks(const DfuFirmware& firmware) {
             notifyUpdate(download.progress(), status.pollTimeoutMs / 1000.0, 0);
             if (const DfuResult failure = devicePollWait(status.pollTimeoutMs)) return failure;
         } else {
+            // Only a device that has had the empty last block knows that the image is complete.
             const bool hasEnded = status.state == kDfuStateIdle || status.state == kDfuStateManifestWaitReset;
-            return hasEnded && download.sent == firmware.size() ? kDfuResultOk : kDfuResultErrorProtocol;
+            return hasEnded && download.hasSentLastBlock ? kDfuResultOk : kDfuResultErrorProtocol;
         }
     }
 }

@@ -113,6 +113,7 @@ TEST_F(DfuEngine, ADownloadTellsWhatWentWrong) {
         {"only stalls",        [](Module& m) { m.fault = [](auto&) { return Reply::Stall; }; },      "ERROR-IO"},
         {"early wait-reset",   atBlock(1, enter(Module::kManifest)),                                 "ERROR-PROTOCOL"},
         {"idle part-way",      atBlock(1, enter(Module::kIdle)),                                     "ERROR-PROTOCOL"},
+        {"idle before the end", atBlock(2, enter(Module::kIdle)),                                    "ERROR-PROTOCOL"},
         {"no manifestation",   atBlock(3, enter(Module::kDownloadIdle)),                             "ERROR-PROTOCOL"},
         {"transfer size 0",    [](Module& m) { m.transferSize = 0; },                                "ERROR-PROTOCOL"},
         {"run-time mode",      [](Module& m) { m.mode = Module::Mode::RunTime; },                    "ERROR-PROTOCOL"},
