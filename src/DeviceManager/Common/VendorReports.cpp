@@ -31,23 +31,26 @@ DMResult VendorReports::writeOutput(std::initializer_list<uint8_t> head, const u
     return output->WriteReport(bytes.data(), size);
 }
 
-uint8_t VendorReports::answerReportId() const {
-    uint8_t id = 0;
-    getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeInput, id);
-    return id;
+DMResult VendorReports::findAnswerReport(uint8_t& id) const {
+    const DMResult result = getReportIdForUsage(VendorUsage::kCommandReport, ReportTypeInput, id);
+    return result == DM_RESULT_NOT_FOUND ? DM_RESULT_NOT_SUPPORTED : result;
 }
 
 DMResult VendorReports::sendCommand(uint8_t code) const {
-    return writeOutput({answerReportId(), code});
+    uint8_t id = 0;
+    const DMResult result = findAnswerReport(id);
+    return result == DM_RESULT_SUCCESS ? writeOutput({id, code}) : result;
 }
 
 DMResult VendorReports::sendCommand(uint8_t code, const uint8_t* data, int32_t length) const {
+    uint8_t id = 0;
+    if (const DMResult result = findAnswerReport(id)) return result;
     const int32_t room = getOutputReportSize() - 3;
     if (length > room) {
         LOG_ERROR("Password buffer too large. Max allowed is %d", room);
         return DM_RESULT_FAIL;
     }
-    return writeOutput({answerReportId(), code, static_cast<uint8_t>(length)}, data, length);
+    return writeOutput({id, code, static_cast<uint8_t>(length)}, data, length);
 }
 
 DMResult VendorReports::writeRawData(const uint8_t* data, int32_t length) const {

@@ -39,8 +39,9 @@ public:
     /// nothing sent, when they do not fit.
     DMResult writeOutput(std::initializer_list<uint8_t> head, const uint8_t* data = nullptr,
                          int32_t length = 0) const;
-    /// These send a command report under the id of the input report that brings the answer, or under id 0
-    /// when there is none. The second form puts the length before the data.
+    /// These send a command report under the id of the input report that brings the answer. The second form
+    /// puts the length before the data. Without such a report they return DM_RESULT_NOT_SUPPORTED, with
+    /// nothing sent.
     DMResult sendCommand(uint8_t code) const;
     DMResult sendCommand(uint8_t code, const uint8_t* data, int32_t length) const;
     /// Sends the caller's report, which begins with its id.
@@ -57,7 +58,7 @@ public:
     DMResult readInputData(uint16_t usage, uint32_t& value) const;
 
 private:
-    uint8_t answerReportId() const;
+    DMResult findAnswerReport(uint8_t& id) const;
 
     IDeviceAttributes* const m_attributes;
     const uint16_t m_page;

@@ -232,4 +232,13 @@ TEST_F(HostCommandSettings, customDataThatDoesNotFitIsRefused) {
     EXPECT_EQ(m_command.getData(CUSTOM_DATA_RAW_WRITE), DM_RESULT_FAIL);
 }
 
+TEST(HostCommandWithoutACommandReport, sendsNoCommand) {
+    VirtualDevice::Description device = VirtualDevice::standard();
+    device.descriptor = B(0xFFA0, 3).buttons(B::Input, 1, {0xB7}).buttons(B::Output, 2, {0x8D, 0x8F}).build();
+    AttachedDevice<> headset(device);
+    EXPECT_EQ(headset.command().getData(CUSTOM_DATA_FEATURE_LOCK), DM_RESULT_NOT_SUPPORTED);
+    EXPECT_EQ(headset.command().setData(CUSTOM_DATA_PASSWORD, Bytes{'x'}.data(), 1), DM_RESULT_NOT_SUPPORTED);
+    EXPECT_TRUE(headset.unit.written().empty());
+}
+
 } // namespace
