@@ -21,6 +21,7 @@ VirtualDevice::Description describe() {
     device.versionNumber = 0x1A2D;
     device.descriptor = B(0xFFA0, 3)
                             .buttons(B::Input, 1, {0xB7})
+                            .value(B::Input, 6, 0x84, 16)
                             .value(B::Input, 7, 0xE7, 8, 7)
                             .buttons(B::Output, 2, {0x8D, 0x8F, 0xF2, 0x9E})
                             .value(B::Output, 7, 0xE7, 8, 7)
@@ -56,7 +57,7 @@ TEST(Vt6HostCommand, waitsForItsBaseVersion) {
 
     std::thread device([&] {
         headset.unit.waitForOutput({2, 0x04});
-        command.setBaseVersion(L"00.00");
+        headset.unit.send({6, 0, 0});
     });
     EXPECT_EQ(version(command, VERSION_TYPE_BASE), "01.00");
     device.join();

@@ -163,7 +163,11 @@ DMResult VessaCommand::ReadRawData(const uint8_t* data, int32_t length) {
 
 void VessaCommand::SetPasswordState(bool isProtected) {
     FUNCLOG;
-    writeButton(VendorUsage::kPasswordProtected, isProtected);
+    // Every object of the device hears of the password, and writing takes the device a while.
+    const auto lock = m_features.lock();
+    bool current = !isProtected;
+    readButton(VendorUsage::kPasswordProtected, current);
+    if (current != isProtected) writeButton(VendorUsage::kPasswordProtected, isProtected);
 }
 
 DMResult VessaCommand::isPasswordProtected(bool& on) const {

@@ -28,7 +28,7 @@ std::wstring Vt6HostCommand::awaitBaseVersion() const {
             version = storedBaseVersion();
         }
     }
-    return version == L"00.00" ? L"01.00" : version;
+    return version == L"0.0" ? L"01.00" : version;
 }
 
 DMResult Vt6HostCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
