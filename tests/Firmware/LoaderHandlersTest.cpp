@@ -17,6 +17,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <optional>
@@ -25,6 +26,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using VirtualWq::fromHex;
@@ -181,6 +183,18 @@ TEST_F(MarivoBC5DFUTest, AFailureThatIsReportedTwiceCountsOnce) {
     EXPECT_THAT(updates.recorder.events(), IsEmpty());
 }
 
+TEST_F(MarivoBC5DFUTest, AnAcknowledgeThatComesLateDoesNotCountForTheNextReport) {
+    // Half a second and seven seconds of the product's clock.
+    BC5Device::Quirks quirks{.workTime = 100ms, .slowBlock = 2, .slowTime = 1400ms};
+    plug(quirks);
+    EXPECT_EQ(run(std::string(77, 2)).back(), "BC5 firmware update completed");
+    EXPECT_EQ(device->image(), Bytes(61, 2));
+    quirks.refusesImage = true;
+    plug(quirks);
+    EXPECT_EQ(run(std::string(77, 2)).back(),
+              failure("File is for this device but fails some vendor-specific verification test"));
+}
+
 TEST_F(MarivoBC5DFUTest, ABlockThatCannotBeWrittenEndsTheUpdate) {
     plug().dropOutAt(3);
     EXPECT_EQ(run(std::string(77, 2)).back(), failure("Maximum retries exceeded."));
@@ -267,6 +281,13 @@ TEST_F(MirrowDFUTest, ABadFileLeavesTheDeviceUntouchedAndARefusedRecordFails) {
     EXPECT_THAT(device->reports(), IsEmpty());
     EXPECT_THAT(run(record(std::string(1022, '?'))), fails);
     EXPECT_EQ(device->mode(), UpdatableDevice::Mode::Loader);
+}
+
+TEST_F(MirrowDFUTest, AResponseThatComesLateIsNotTakenForTheVerdict) {
+    // A quarter of a second and three seconds of the product's clock.
+    plug(MirrowDevice::Quirks{.workTime = 50ms, .slowRecord = 1, .slowTime = 600ms});
+    EXPECT_EQ(run(record("Dab") + record("Dcd") + record("E")).back(), "Firmware update completed.");
+    EXPECT_EQ(device->image(), (Bytes{'a', 'b', 'c', 'd'}));
 }
 
 TEST(MirrowFramesTest, EscapesAndChecks) {

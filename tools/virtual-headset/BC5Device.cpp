@@ -7,7 +7,7 @@ namespace {
 constexpr uint8_t kPipeReport = 3;
 constexpr size_t kReportBytes = 33;
 enum Message : uint8_t { Ack = 0x20, Begin = 0x58, Finish = 0x59, Block = 0x5A, Abort = 0x5B, Retry = 0x5C };
-enum Verdict : uint8_t { Good = 0, CannotWrite = 3, Unexpected = 15 };
+enum Verdict : uint8_t { Good = 0, FailsVerification = 2, CannotWrite = 3, Unexpected = 15 };
 
 } // namespace
 
@@ -21,6 +21,16 @@ HidSocketDevice::Description BC5Device::describe(Mode) const {
 BC5Device::Status BC5Device::handle(Request request, Bytes& report) {
     if (request != HidSocketDevice::OutputReport || report.size() != kReportBytes)
         return HidSocketDevice::Failed;
+    work(timeFor(report), [this, report] { obey(report); });
+    return HidSocketDevice::Done;
+}
+
+std::chrono::milliseconds BC5Device::timeFor(const Bytes& report) const {
+    const bool isSlow = report[1] == Block && m_blocks + 1 == m_quirks.slowBlock;
+    return isSlow ? m_quirks.slowTime : m_quirks.workTime;
+}
+
+void BC5Device::obey(const Bytes& report) {
     switch (report[1]) {
     case Begin:
         m_image.clear();
@@ -32,6 +42,7 @@ BC5Device::Status BC5Device::handle(Request request, Bytes& report) {
         write(report);
         break;
     case Finish:
+        if (m_quirks.refusesImage) return acknowledge(Ack, FailsVerification);
         if (m_transfer) m_image = *m_transfer;
         acknowledge(Ack, m_transfer ? Good : Unexpected);
         break;
@@ -42,7 +53,6 @@ BC5Device::Status BC5Device::handle(Request request, Bytes& report) {
         forgetTransfer();
         break;
     }
-    return HidSocketDevice::Done;
 }
 
 void BC5Device::write(const Bytes& report) {

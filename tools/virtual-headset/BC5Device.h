@@ -2,6 +2,7 @@
 
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <chrono>
 #include <optional>
 
 /// The Bluetooth chip of a Marivo base, which is written through the data pipe (report 3) of the running
@@ -11,6 +12,10 @@ public:
     struct Quirks {
         size_t badBlock = 0;   ///< counted from 1; it and every retry are answered with status 3
         size_t mutedBlock = 0; ///< it is taken, but only its retry is acknowledged
+        bool refusesImage = false;
+        std::chrono::milliseconds workTime{}; ///< for each report
+        size_t slowBlock = 0;                 ///< it takes `slowTime`
+        std::chrono::milliseconds slowTime{};
     };
 
     explicit BC5Device(PlayOptions options) : BC5Device(std::move(options), Quirks()) {}
@@ -22,6 +27,8 @@ private:
     Status handle(Request request, Bytes& report) override;
     void forgetTransfer() override { m_transfer.reset(); }
 
+    std::chrono::milliseconds timeFor(const Bytes& report) const;
+    void obey(const Bytes& report);
     void write(const Bytes& report);
     void acknowledge(uint8_t message, uint8_t status);
 

@@ -37,8 +37,8 @@ std::vector<uint8_t> recordResponse(uint8_t code) {
 
 } // namespace
 
-MirrowDevice::MirrowDevice(PlayOptions options)
-    : UpdatableDevice(std::move(options)), m_ticker([this](const std::stop_token& stop) {
+MirrowDevice::MirrowDevice(PlayOptions options, Quirks quirks)
+    : UpdatableDevice(std::move(options)), m_quirks(quirks), m_ticker([this](const std::stop_token& stop) {
           while (!stop.stop_requested()) {
               std::this_thread::sleep_for(100ms);
               tick();
@@ -88,7 +88,9 @@ void MirrowDevice::receive(uint8_t byte) {
         transfer.isEscaped = true;
     } else {
         transfer.isInFrame = false;
-        takeRecord(std::exchange(transfer.body, {}));
+        const bool isSlow = ++transfer.records == m_quirks.slowRecord;
+        work(isSlow ? m_quirks.slowTime : m_quirks.workTime,
+             [this, body = std::exchange(transfer.body, {})] { takeRecord(body); });
     }
 }
 

@@ -2,7 +2,9 @@
 
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <chrono>
 #include <thread>
+#include <utility>
 
 /// A Mirrow device. Command 0x51 switches it into its bootloader, product 0xFF75, which calls until it is
 /// greeted and then takes framed records. The first byte of a record's body tells its kind: 'D' adds the rest
@@ -10,7 +12,14 @@
 /// version.
 class MirrowDevice final : public UpdatableDevice {
 public:
-    explicit MirrowDevice(PlayOptions options);
+    struct Quirks {
+        std::chrono::milliseconds workTime{}; ///< for each record
+        size_t slowRecord = 0;                ///< counted from 1; it takes `slowTime`
+        std::chrono::milliseconds slowTime{};
+    };
+
+    explicit MirrowDevice(PlayOptions options) : MirrowDevice(std::move(options), Quirks()) {}
+    MirrowDevice(PlayOptions options, Quirks quirks);
     ~MirrowDevice() override;
 
 private:
@@ -20,6 +29,7 @@ private:
         bool isEscaped = false;
         Bytes body;
         Bytes data;
+        size_t records = 0;
     };
 
     HidSocketDevice::Description describe(Mode mode) const override;
@@ -32,6 +42,7 @@ private:
     void tick();
     void reply(Bytes report);
 
+    const Quirks m_quirks;
     Transfer m_transfer;
     std::jthread m_ticker;
 };

@@ -1,5 +1,6 @@
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <sstream>
@@ -12,7 +13,8 @@ using namespace std::chrono_literals;
 constexpr uint32_t kLocation = 0x01600000;
 
 UpdatableDevice::UpdatableDevice(PlayOptions options)
-    : m_options(std::move(options)), m_restarter([this] { runRestarts(); }) {}
+    : m_options(std::move(options)), m_restarter([this] { runRestarts(); }),
+      m_worker([this] { runSteps(); }) {}
 
 UpdatableDevice::~UpdatableDevice() {
     powerOff();
@@ -25,6 +27,7 @@ void UpdatableDevice::powerOff() {
     }
     m_changed.notify_all();
     if (m_restarter.joinable()) m_restarter.join();
+    if (m_worker.joinable()) m_worker.join();
     UpdatableDevice::unplug();
 }
 
@@ -53,6 +56,7 @@ void UpdatableDevice::unplug() {
 }
 
 void UpdatableDevice::connect() {
+    m_steps.clear();
     forgetTransfer();
     m_connection = std::make_unique<HidSocketDevice>(
         m_options.socketPath, describe(m_mode),
@@ -114,6 +118,28 @@ UpdatableDevice::Status UpdatableDevice::onRequest(Request request, Bytes& repor
 
 void UpdatableDevice::sendInput(const Bytes& report) {
     if (m_connection && m_isPlugged) m_connection->sendInput(report);
+}
+
+void UpdatableDevice::work(std::chrono::milliseconds duration, std::function<void()> step) {
+    if (duration == 0ms && m_steps.empty()) return step();
+    const auto begin = m_steps.empty() ? std::chrono::steady_clock::now() : m_steps.back().end;
+    m_steps.push_back({begin + duration, std::move(step)});
+    m_changed.notify_all();
+}
+
+void UpdatableDevice::runSteps() {
+    std::unique_lock lock(m_mutex);
+    while (!m_isOff) {
+        if (m_steps.empty()) {
+            m_changed.wait(lock);
+        } else if (const auto end = m_steps.front().end; std::chrono::steady_clock::now() < end) {
+            m_changed.wait_until(lock, end);
+        } else {
+            // It stays in the queue meanwhile, so that no later step overtakes it.
+            m_steps.front().action();
+            m_steps.pop_front();
+        }
+    }
 }
 
 void UpdatableDevice::restartIn(Mode mode) {

@@ -3,7 +3,9 @@
 #include "tools/virtual-headset/HidSocketDevice.h"
 #include "tools/virtual-headset/InterruptibleDevice.h"
 
+#include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -52,6 +54,9 @@ protected:
 
     // Call these under `m_mutex`.
     void sendInput(const Bytes& report);
+    /// Does the step once the device has worked on it for `duration`, in real time. The steps are done in the
+    /// order of these calls, and a new connection forgets those that are left.
+    void work(std::chrono::milliseconds duration, std::function<void()> step);
     /// Answers the current request, leaves the bus and comes back in this mode.
     void restartIn(Mode mode);
     void say(const std::string& sentence) const;
@@ -69,10 +74,16 @@ protected:
     uint16_t m_version = 0x0100;
 
 private:
+    struct Step {
+        std::chrono::steady_clock::time_point end;
+        std::function<void()> action;
+    };
+
     Status onRequest(Request request, Bytes& report);
     void connect();
     void disconnect();
     void runRestarts();
+    void runSteps();
     void sayState() const;
 
     Mode m_mode = Mode::Firmware;
@@ -85,8 +96,10 @@ private:
     bool m_isLastObeyed = false;
     size_t m_actionAt = 0;
     std::function<void()> m_action;
+    std::deque<Step> m_steps;
 
     std::mutex m_plugMutex; ///< held while the connection changes; taken before `m_mutex`
     std::condition_variable_any m_changed;
     std::thread m_restarter;
+    std::thread m_worker;
 };

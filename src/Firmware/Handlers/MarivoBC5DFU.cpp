@@ -95,27 +95,43 @@ bool MarivoBC5DFU::update_firmware(std::span<const uint8_t> image) {
         std::ranges::copy(block, std::back_inserter(command));
         if (!exchange(std::move(command), kShortTimeout)) return false;
     }
-    return exchange({Finalize}, kLongTimeout);
+    return finalize();
 }
 
 bool MarivoBC5DFU::exchange(Report command, std::chrono::milliseconds timeout) {
     for (int retry = 0;; ++retry) {
-        m_status = 0;
         // What was never sent cannot be retried: the base would acknowledge the block before it.
         if (!write(std::exchange(command, {Retry}))) return false;
-        if (const auto acknowledge = awaitAnswer(std::exchange(timeout, kShortTimeout))) {
-            m_status = acknowledge->getEventStatus();
-            LOG_DEBUG("DFU_EVENT_ACK_DATA. State: %u Status: %u", acknowledge->getEventState(), m_status);
-            if (m_status == 0) return true;
-        }
-        if (retry == kRetries) return false;
+        const bool isGood = isAcknowledged(std::exchange(timeout, kShortTimeout), m_lostAnswers);
+        if (isGood) m_lostAnswers = m_unanswered;
+        if (isGood || retry == kRetries) return isGood;
         LOG_DEBUG("Retry number: %d", retry);
     }
+}
+
+/// An acknowledge that was taken for lost may still come, and must not pass for the verdict.
+bool MarivoBC5DFU::finalize() {
+    return write({Finalize}) && isAcknowledged(kLongTimeout, 0);
+}
+
+bool MarivoBC5DFU::isAcknowledged(std::chrono::milliseconds timeout, int lost) {
+    bool isGood = false;
+    m_status = 0;
+    while (m_unanswered > lost) {
+        const auto acknowledge = awaitAnswer(timeout);
+        if (!acknowledge) break;
+        --m_unanswered;
+        m_status = acknowledge->getEventStatus();
+        isGood = m_status == 0;
+        LOG_DEBUG("DFU_EVENT_ACK_DATA. State: %u Status: %u", acknowledge->getEventState(), m_status);
+    }
+    return isGood;
 }
 
 bool MarivoBC5DFU::write(Report command) {
     command.insert(command.begin(), kReportId);
     command.resize(kReportBytes);
+    if (m_unanswered++ == 0) forgetAnswers();
     return send(CUSTOM_DATA_RAW_WRITE, command);
 }
 

@@ -163,16 +163,19 @@ void UsbHid::OnReportDataReceived(const ReportDataEventArgs& args) {
     if (args.length > 1)
         std::copy_n(args.data + 1, std::min<size_t>(args.length - 1, reply.size()), reply.data());
     const std::lock_guard lock(m_replyMutex);
-    const bool followsRecordResponse = m_reply && m_reply->front() == Start && reply.front() == UpdateEnded;
-    (followsRecordResponse ? m_updateResponse : m_reply) = reply;
+    m_replies.push_back(reply);
     m_replied.notify_all();
 }
 
 std::optional<UsbHid::Reply> UsbHid::Read() {
     std::unique_lock lock(m_replyMutex);
-    if (!Platform::waitFor(m_replied, lock, 2s, [this] { return m_reply.has_value(); }))
+    if (!Platform::waitFor(m_replied, lock, 2s, [this] { return !m_replies.empty(); })) {
         LOG_WARN("Uh oh - timeout without any data.");
-    return std::exchange(m_reply, std::exchange(m_updateResponse, std::nullopt));
+        return {};
+    }
+    const Reply reply = m_replies.front();
+    m_replies.pop_front();
+    return reply;
 }
 
 bool UsbHid::Write(uint8_t reportId, ByteView data) {
@@ -245,7 +248,9 @@ RecordResponse Loader::GetRecordResponse() {
 }
 
 UpdateResponse Loader::GetUpdateResponse() {
-    const auto reply = m_hid.Read();
+    auto reply = m_hid.Read();
+    while (reply && reply->front() == Start)
+        reply = m_hid.Read();
     if (!reply) return UpdateResponse::NoReply;
     return reply->front() == UpdateEnded ? UpdateResponse{(*reply)[1]} : UpdateResponse::OtherReply;
 }

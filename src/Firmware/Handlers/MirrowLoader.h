@@ -5,6 +5,7 @@
 
 #include <array>
 #include <condition_variable>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -40,9 +41,7 @@ enum class DeviceState { Ready, Busy };
 const char* to_string(RecordResponse response);
 const char* to_string(UpdateResponse response);
 
-/// Reads and writes the reports of one device, and is used by one thread. Only the newest input report is
-/// kept, with one exception: the response to the whole update is queued behind the response to the last
-/// record.
+/// Reads and writes the reports of one device, and is used by one thread.
 class UsbHid final : private IReportReaderCallback {
 public:
     /// What follows the report id, filled up with zeros.
@@ -52,7 +51,7 @@ public:
     explicit UsbHid(OwnedDevice device);
 
     bool IsOpen() const { return m_reader != nullptr; }
-    /// Takes the report that has come since the last call, or waits up to 2 seconds for one.
+    /// Takes the oldest input report, or waits up to 2 seconds for one.
     std::optional<Reply> Read();
     /// Sends as many output reports as the data needs, the last one filled up with zeros.
     bool Write(uint8_t reportId, ByteView data);
@@ -64,8 +63,7 @@ private:
     size_t m_outputReportLength = 0;
     std::mutex m_replyMutex;
     std::condition_variable m_replied;
-    std::optional<Reply> m_reply;
-    std::optional<Reply> m_updateResponse;   ///< it becomes `m_reply` when that has been read
+    std::deque<Reply> m_replies;
     std::shared_ptr<IReportReader> m_reader; ///< last, so that it stops first
 };
 
@@ -91,6 +89,7 @@ public:
     bool SendHostReady();
     bool WriteRecord(ByteView frame);
     RecordResponse GetRecordResponse();
+    /// Skips the responses to records that come late.
     UpdateResponse GetUpdateResponse();
 
 private:

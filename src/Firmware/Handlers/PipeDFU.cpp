@@ -7,6 +7,7 @@
 
 #include <mutex>
 #include <string>
+#include <utility>
 
 PipeDFU::PipeDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
                  DFUEventType answerType)
@@ -20,10 +21,6 @@ bool PipeDFU::attach_device() {
 }
 
 bool PipeDFU::send(CustomData kind, std::span<const uint8_t> message) {
-    {
-        const std::lock_guard lock(m_answerMutex);
-        m_answer.reset();
-    }
     const auto settings = deviceSettings();
     return settings &&
            settings->setData(kind, message.data(), static_cast<int32_t>(message.size())) == DM_RESULT_SUCCESS;
@@ -31,8 +28,16 @@ bool PipeDFU::send(CustomData kind, std::span<const uint8_t> message) {
 
 std::optional<DFUEventArgs> PipeDFU::awaitAnswer(std::chrono::milliseconds timeout) {
     std::unique_lock lock(m_answerMutex);
-    Platform::waitFor(m_answered, lock, timeout, [this] { return m_answer || m_isGone; });
-    return m_answer;
+    Platform::waitFor(m_answered, lock, timeout, [this] { return !m_answers.empty() || m_isGone; });
+    if (m_answers.empty()) return {};
+    const DFUEventArgs answer = std::move(m_answers.front());
+    m_answers.pop_front();
+    return answer;
+}
+
+void PipeDFU::forgetAnswers() {
+    const std::lock_guard lock(m_answerMutex);
+    m_answers.clear();
 }
 
 void PipeDFU::sendFailure(const wchar_t* reason) {
@@ -42,7 +47,7 @@ void PipeDFU::sendFailure(const wchar_t* reason) {
 void PipeDFU::onDFUEventReceived(const DFUEventArgs& event) {
     if (event.getEventType() != m_answerType) return;
     const std::lock_guard lock(m_answerMutex);
-    m_answer = event;
+    m_answers.push_back(event);
     m_answered.notify_all();
 }
 

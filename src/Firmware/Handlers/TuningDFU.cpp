@@ -191,6 +191,7 @@ bool TuningDFU::write_and_verify_line(const Message& message) {
     expected.front() = ReadBack;
     const uint8_t request[] = {ReadBack, message[1], message[2], message[3], 0};
     for (int attempt = 0; attempt < kReadBackAttempts; ++attempt) {
+        forgetAnswers();
         if (const auto answer = send(CUSTOM_DATA_HID_PIPE, request) ? awaitAnswer(1s) : std::nullopt) {
             const Message report = answer->getReport(); // it begins with its id
             return report.size() > expected.size() &&
