@@ -132,6 +132,16 @@ void DectDevice::fallSilent() {
     m_isSilent = true;
 }
 
+void DectDevice::breakFlash() {
+    const std::lock_guard lock(m_mutex);
+    m_isFlashBroken = true;
+}
+
+void DectDevice::forgetTransfer() {
+    m_transfer = {};
+    m_isSilent = false;
+}
+
 void DectDevice::giveUp() {
     const std::lock_guard lock(m_mutex);
     restartIn(Mode::Firmware);
@@ -214,6 +224,7 @@ void DectDevice::takeChecksum(const Bytes& mail) {
     if (numberAt(mail, 15, 2) != checksumOf({first, first + piece.size}))
         return sendMail({0x0C, 0x4F, 0, 1, 12});
     if (++m_transfer.verified < m_transfer.pieces.size()) return askForNext();
+    if (m_isFlashBroken) return failVerification();
 
     say("it has its new firmware");
     m_date = m_transfer.date;
@@ -221,6 +232,14 @@ void DectDevice::takeChecksum(const Bytes& mail) {
     sendMail(Bytes{0x0B, 0x4F} + numbers({m_transfer.context}));
     if (m_kind != Kind::Base) return restartIn(Mode::Firmware);
     sendMail({0x0C, 0x4F, 0, 1, 0});
+}
+
+void DectDevice::failVerification() {
+    m_image.back() ^= 1;
+    if (m_kind != Kind::Base) return restartIn(Mode::Firmware);
+    m_transfer.data.clear();
+    m_transfer.written = m_transfer.verified = 0;
+    askForNext();
 }
 
 void DectDevice::offerStream() {

@@ -28,8 +28,11 @@ public:
 
     /// Sends any bytes as a mail.
     void sendMail(const Bytes& mail);
-    /// From now on it acknowledges reports but answers no mail.
+    /// Until it restarts, it acknowledges reports but answers no mail.
     void fallSilent();
+    /// From now on a byte of its flash keeps no value. The product's checksums never match, so it begins
+    /// again, or restarts with its old date when it is a Venlo.
+    void breakFlash();
     /// Leaves its loader, whatever it has got.
     void giveUp();
 
@@ -58,7 +61,7 @@ private:
 
     HidSocketDevice::Description describe(Mode mode) const override;
     Status handle(Request request, Bytes& report) override;
-    void forgetTransfer() override { m_transfer = {}; }
+    void forgetTransfer() override;
 
     uint8_t reportId() const;
     Bytes identity() const;
@@ -71,12 +74,14 @@ private:
     void takeChecksum(const Bytes& mail);
     void takeChunk(const Bytes& mail);
     void askForNext();
+    void failVerification();
     void announceRestarts(const std::stop_token& stop);
 
     const Kind m_kind;
     Bytes m_date = {0x20, 0x01, 0x01, 0x00, 0x00};
     bool m_isUnfinished = false;
     bool m_isSilent = false;
+    bool m_isFlashBroken = false;
     Transfer m_transfer;
     std::jthread m_announcer;
 };

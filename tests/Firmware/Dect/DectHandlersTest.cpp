@@ -3,6 +3,7 @@
 #include "Firmware/Handlers/Dect/DectBaseDFU.h"
 #include "Firmware/Handlers/Dect/VenloDFU.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Portico/PatientWaits.h"
 #include "Updates/UpdateCoordinator/FWVersionComparer.h"
 #include "Utility/PathUtils.h"
 #include "tests/Support/DectImages.h"
@@ -37,6 +38,8 @@ std::unique_ptr<IFWUpdate, IDisposableDeleter> make(IDeviceManager* manager = nu
 
 class DectHandlersTest : public testing::Test {
 protected:
+    explicit DectHandlersTest(int clockFactor = 10) : updates(clockFactor) {}
+
     DectDevice& plug(PID_T productId, Kind kind = Kind::Base) {
         pid = productId;
         updates.plug(base.emplace(onTheVirtualBus(pid), kind), pid);
@@ -51,7 +54,7 @@ protected:
 
     std::string endOfRun() { return updates.recorder.takeRun().back(); }
 
-    FirmwareUpdates updates{10};
+    FirmwareUpdates updates;
     std::optional<DectDevice> base;
     PID_T pid = 0;
     const Bytes image = pattern(192);
@@ -173,11 +176,40 @@ TEST_F(DectHandlersTest, AVenloThatReturnsWithoutItsImageHasFailed) {
     EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
 }
 
+TEST_F(DectHandlersTest, AVenloThatReturnsWithItsOldDateHasFailed) {
+    for (const auto& [productId, kind] : {std::pair(0xCA01, Kind::Venlo), {0xCA03, Kind::VenloInPlace}}) {
+        plug(static_cast<PID_T>(productId), kind).breakFlash();
+        start(file);
+        EXPECT_THAT(endOfRun(), StartsWith("failed"));
+        EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
+    }
+}
+
 TEST_F(DectHandlersTest, AVenloRefusesTheImageOfAnotherDevice) {
     plug(0xCA01, Kind::Venlo);
     start(DectImages::firmware({{0x1000, image}}, 77));
     EXPECT_THAT(endOfRun(), StartsWith("failed"));
     EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
+}
+
+/// The clock bridges the 40 minutes that a run may last.
+class DectLimitTest : public DectHandlersTest {
+protected:
+    DectLimitTest() : DectHandlersTest(600) {}
+
+    const Platform::PatientWaits patience;
+};
+
+TEST_F(DectLimitTest, ABaseThatNeverSaysThatItHasItsImageHasFailed) {
+    constexpr size_t kLastChecksum = 13;
+    plug(0xAC01).breakFlash();
+    start(file);
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
+    EXPECT_GT(base->reports().size(), 2 * kLastChecksum) << "it began again";
+
+    plug(0xAC01).atReport(kLastChecksum, [&] { base->fallSilent(); });
+    start(file);
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
 }
 
 TEST_F(DectHandlersTest, TheFiltersKeepWhatSuitsTheHeadsetAndTheLanguage) {

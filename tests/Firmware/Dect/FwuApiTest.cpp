@@ -176,6 +176,17 @@ TEST_F(FwuApiTest, ASilentBaseIsDisabledAndEnabledAgainButNotByAStaleTimer) {
     EXPECT_EQ(duration, 10000U);
 }
 
+TEST_F(FwuApiTest, ABaseThatReportsItsProgressIsNotDisabled) {
+    start(kTwoBlocks);
+    grant();
+    receive("0D 4F 00 01 00 00 00 00 10 00 00 01 00 01"); // it checks what it has
+    receive("0D 4F 00 01 00 00 00 00 20 00 00 01 00 10");
+    const unsigned waiting = timer;
+    receive("16 4F 00 02 01 00 00 00 00 10 00 00"); // and then erases it
+    EXPECT_THAT(expire(waiting), IsEmpty());
+    EXPECT_THAT(expire(timer), ElementsAre("00 4F 00 07"));
+}
+
 TEST_F(FwuApiTest, RandomAndCutMailsCrashNothing) {
     std::ofstream(home.path() / "image.fws") << DectImages::stream(pattern(300));
     start(kTwoBlocks, 16);

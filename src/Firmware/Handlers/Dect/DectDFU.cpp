@@ -54,12 +54,6 @@ void DectDFU::runEngine(const Session& session) {
 
 void DectDFU::serve(const Session& session) {
     SetFwuApiLogPath();
-    m_watchdog.Start(
-        [this] {
-            const std::lock_guard lock(m_engineMutex);
-            onWatchdog();
-        },
-        session.watchdogMilliseconds);
     {
         const std::lock_guard lock(m_engineMutex);
         m_engine.emplace(static_cast<FwuEvents*>(this));
@@ -67,6 +61,13 @@ void DectDFU::serve(const Session& session) {
         m_engine->SetFile(Converter::ConvertAnyToUTF8String(m_fileName));
         m_engine->SetMode(true);
     }
+    m_watchdog.Start(
+        [this] {
+            const std::lock_guard lock(m_engineMutex);
+            onTimeLimit();
+        },
+        session.watchdogMilliseconds);
+    const auto end = Platform::deadlineAfter(std::chrono::milliseconds(kLongestRunMilliseconds));
     for (;;) {
         std::unique_lock lock(m_wakeMutex);
         Platform::waitFor(m_woken, lock, session.tick, [this] { return m_mustWake; });
@@ -75,6 +76,9 @@ void DectDFU::serve(const Session& session) {
         if (m_isDone) break;
         onTick();
         CheckFwuTimer();
+        if (Platform::now() < end) continue;
+        const std::lock_guard engineLock(m_engineMutex);
+        onTimeLimit();
     }
     const std::lock_guard lock(m_engineMutex);
     m_engine->SetMode(false);
@@ -108,11 +112,6 @@ bool DectDFU::mayEndRun(unsigned deviceNr, DeviceStatusType status) {
 
 bool DectDFU::isCompletion(DeviceStatusType status) {
     return status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED;
-}
-
-void DectDFU::noteProgress(DeviceProgressType kind, bool isEndOfVerification) {
-    if (isEndOfVerification) m_isVerified = true;
-    if (kind == DPS_ERASING || kind == DPS_WRITING || kind == DPS_CVX_FLASH) m_isVerified = false;
 }
 
 void DectDFU::setTimer(unsigned id, std::chrono::milliseconds duration) {

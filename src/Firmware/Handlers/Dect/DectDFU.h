@@ -34,8 +34,11 @@ protected:
         uint8_t reportId;
         unsigned reportSize;
         std::chrono::milliseconds tick; ///< how often `onTick` runs and the engine's timer is looked at
-        int32_t watchdogMilliseconds;
+        /// The watchdog expires when nothing has postponed it for so long.
+        int32_t watchdogMilliseconds = kLongestRunMilliseconds;
     };
+    /// A base may begin again and again, so no run lasts longer than this.
+    static constexpr int32_t kLongestRunMilliseconds = 2400000;
 
     DectDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
         : CommonDFU(std::move(devicePath), std::move(fileName), deviceManager, true) {}
@@ -44,8 +47,9 @@ protected:
     void runEngine(const Session& session);
     /// Is called on the worker without `m_engineMutex`, after each tick and at once after `wakeWorker`.
     virtual void onTick() = 0;
-    /// Is called under `m_engineMutex` when the watchdog expires, and must call `finish`.
-    virtual void onWatchdog() = 0;
+    /// Is called under `m_engineMutex` when the watchdog expires or the run has lasted too long, and must
+    /// call `finish`.
+    virtual void onTimeLimit() = 0;
     /// Ends the run with this status. Only the first call counts.
     void finish(FWUpdateStatus status, const std::wstring& text);
     void wakeWorker();
@@ -55,8 +59,6 @@ protected:
     /// must not cut the update of its base. Call this for every status, under `m_engineMutex`.
     bool mayEndRun(unsigned deviceNr, DeviceStatusType status);
     static bool isCompletion(DeviceStatusType status);
-    /// Updates `m_isVerified`. Call this for every progress report, under `m_engineMutex`.
-    void noteProgress(DeviceProgressType kind, bool isEndOfVerification);
 
     /// Replaces the engine's timer. The caller holds `m_engineMutex`.
     void setTimer(unsigned id, std::chrono::milliseconds duration);
@@ -71,8 +73,6 @@ protected:
     std::recursive_mutex m_engineMutex;
     std::optional<FwuApi> m_engine; ///< only during `runEngine`
     std::atomic<bool> m_isDone = false;
-    /// A verification has reached its end, and nothing has been erased or written since.
-    std::atomic<bool> m_isVerified = false;
     WatchDogTimer m_watchdog{1000};
 
 private:

@@ -212,6 +212,11 @@ bool FwuApi::takesAnnouncement(bool isOfBase) {
     return true;
 }
 
+void FwuApi::checkResult() {
+    m_isCheckingResult = true;
+    onReset();
+}
+
 void FwuApi::onReset() {
     stopTimer();
     if (m_state == Off) return;
@@ -259,6 +264,7 @@ void FwuApi::RxMessage(ByteView bytes) {
 }
 
 void FwuApi::onStatus(Fields mail) {
+    if (m_isCheckingResult) return;
     for (uint8_t device = 0; device < std::min(mail.u8(3), kDevices) && 4U + device < mail.bytes.size();
          ++device)
         for (const auto& [code, status] : kStatusOfCode)

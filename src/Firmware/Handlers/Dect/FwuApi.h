@@ -104,8 +104,11 @@ public:
     /// Ignores every id but that of the latest timer.
     void Timeout(unsigned id);
 
-    /// Whether the base has ever said that it has a whole image.
+    /// Whether the latest image that was granted has arrived whole, as the device says.
     bool hasSeenCompletion() const { return m_hasSeenCompletion; }
+    /// Asks a base that has returned from its update to announce itself again. From now on the only statuses
+    /// are those of the announcements, which compare dates, and no update is granted.
+    void checkResult();
 
 private:
     enum State { Off, Enabling, Enabled, Updating, Verified, Restarting };
@@ -184,6 +187,7 @@ private:
     State m_state = Off;
     bool m_isEnabling = false; ///< what the last API_FWU_ENABLE_REQ said
     bool m_hasSeenCompletion = false;
+    bool m_isCheckingResult = false;
     unsigned m_timer = 0;
     std::array<DeviceDataType, kDevices> m_devices;
     std::list<Transfer> m_transfers;

@@ -141,8 +141,8 @@ void FwuApi::onDeviceNotify(Fields mail) {
         status =
             mode != AFM_FWU && probe.area.linkDate == target.linkDate ? DCS_UP_TO_DATE : DCS_UPDATE_PENDING;
     reportStatus(deviceNr, mode, status);
-    DeliverMail(
-        Mail(API_FWU_UPDATE_REQ).u8(deviceNr).u8(status == DCS_UPDATE_PENDING ? AFM_MAIN : AFM_UNSPECIFIED));
+    const bool isGranted = status == DCS_UPDATE_PENDING && !m_isCheckingResult;
+    DeliverMail(Mail(API_FWU_UPDATE_REQ).u8(deviceNr).u8(isGranted ? AFM_MAIN : AFM_UNSPECIFIED));
 }
 
 void FwuApi::onUpdate(Fields mail) {
@@ -161,6 +161,7 @@ void FwuApi::onUpdate(Fields mail) {
         transfer.total += block.length;
     }
     m_transfers.push_back(std::move(transfer));
+    m_hasSeenCompletion = false;
     DeliverMail(answer);
 }
 
@@ -232,7 +233,9 @@ void FwuApi::reportChecked(Transfer& transfer, uint32_t requested, uint32_t posi
 
 void FwuApi::onProgress(Fields mail) {
     Transfer* const transfer = findImage(mail.u32(4));
-    if (!transfer || (transfer->kind != DPS_CHECKING && transfer->kind != DPS_ERASING)) return;
+    if (!transfer) return;
+    startTimer(kRequestTime);
+    if (transfer->kind != DPS_CHECKING && transfer->kind != DPS_ERASING) return;
     transfer->enter(DPS_ERASING);
     reportProgress(*transfer, mail.u32(8) - std::min(mail.u32(8), transfer->area.start));
 }
@@ -264,10 +267,10 @@ bool FwuApi::onMakerProgress(uint32_t id, bool isValidating, uint32_t position, 
 }
 
 void FwuApi::onComplete(Fields mail) {
-    m_hasSeenCompletion = true;
     const uint32_t id = mail.u32(2);
     const Transfer* const transfer = findTransfer(id);
     if (!transfer) return;
+    m_hasSeenCompletion = true;
     const bool isRunning = m_state == Updating || m_state == Verified;
     if (isRunning && transfer->deviceNr == 0) {
         enterState(Restarting, kRequestTime);

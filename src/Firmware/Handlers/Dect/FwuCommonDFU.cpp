@@ -17,7 +17,6 @@ namespace Dect {
 
 namespace {
 
-constexpr unsigned kVerifiedPercentage = 99;
 constexpr size_t kShortestDataReport = 5;
 
 /// A stage covers a third of the overall percentage, starting at `begin`.
@@ -96,8 +95,8 @@ void FwuCommonDFU::onTick() {
     if (m_hasReturned.exchange(false) && !device()) attach_device();
 }
 
-void FwuCommonDFU::onWatchdog() {
-    if (!m_isVerified) return finish(FWU_STATUS_RETRY, FWUInfo::Retry);
+void FwuCommonDFU::onTimeLimit() {
+    if (!m_engine->hasSeenCompletion()) return finish(FWU_STATUS_RETRY, FWUInfo::Retry);
     finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
 }
 
@@ -139,7 +138,6 @@ void FwuCommonDFU::Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProg
              ModeToString(mode));
     const Stage stage = stageOf(kind);
     const unsigned overall = stage.begin + (2 * percent + 3) / 6;
-    noteProgress(kind, overall >= kVerifiedPercentage);
     if (overall <= m_highestPercentage) return;
     m_highestPercentage = overall;
     report_progress(overall, stage.text, DFU_PHASE_WRITING);

@@ -1,6 +1,7 @@
 #include "Firmware/Handlers/Dect/VenloDFU.h"
 
 #include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
@@ -12,6 +13,7 @@
 #include <chrono>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -22,9 +24,9 @@ namespace Dect {
 namespace {
 
 constexpr uint8_t kReportId = 3;
-constexpr int32_t kLongestUpdateMilliseconds = 2400000;
 constexpr auto kTick = 1s;
 constexpr auto kLongestAbsence = 60s;
+constexpr auto kAnnouncementTime = 150s;
 
 /// Returns the attached devices that have exactly this vendor id.
 std::vector<OwnedDevice> devicesOf(IDeviceManager* manager, eVendorID vendorId) {
@@ -78,19 +80,13 @@ void VenloDFU::FirmwareUpdate() {
     report_status_id(FWU_STATUS_STARTED, FWUInfo::Started, kVenloBootloaderVendorId);
     const std::optional<DeviceCaps> caps = capsOf(device().get());
     if (!caps) return report_error(FWUInfo::Failed);
-    runEngine({kReportId, caps->InputReportByteLength, kTick, kLongestUpdateMilliseconds});
+    runEngine({kReportId, caps->InputReportByteLength, kTick});
 }
 
 bool VenloDFU::attach_vendor_device() {
     const std::wstring path = find_vendor_device(m_deviceManager);
     m_isVendorAttached = !path.empty() && attach_device_at(path);
     return m_isVendorAttached;
-}
-
-bool VenloDFU::isAttached(std::span<const ProductRange> products) const {
-    return std::ranges::any_of(devicesOf(m_deviceManager, kCorvexVendorId), [&](const OwnedDevice& device) {
-        return isIn(products, device->getProductID());
-    });
 }
 
 // --- The device leaves and returns -------------------------------------------------------------------------
@@ -104,41 +100,41 @@ void VenloDFU::onTick() {
     if (m_hasLeft.exchange(false)) {
         detach_device();
         m_awaitedUntil = Platform::deadlineAfter(kLongestAbsence);
-        if (m_updatesInPlace && !m_isVerified) fail(FWUInfo::DeviceNotFound);
         return;
     }
     if (!m_awaitedUntil) return;
+    if (!device()) lookForDevice();
+    if (m_awaitedUntil && Platform::now() >= *m_awaitedUntil)
+        fail(m_isCheckingResult ? FWUInfo::Failed : FWUInfo::DeviceNotFound);
+}
+
+void VenloDFU::lookForDevice() {
     LOG_INFO("VenloDFU: Waiting for device to appear... vendor:%d", m_isVendorAttached);
-    if (lookForDevice())
-        m_awaitedUntil.reset();
-    else if (Platform::now() >= *m_awaitedUntil)
-        fail(FWUInfo::DeviceNotFound);
-}
-
-/// Returns true when the awaited device is there. If it is the bootloader, the update goes on with it; if it
-/// is the product, the run ends.
-bool VenloDFU::lookForDevice() {
-    if (!m_updatesInPlace && !m_isVendorAttached) {
-        if (!attach_vendor_device()) return false;
-        const unsigned size = capsOf(device().get()).value_or(DeviceCaps()).InputReportByteLength;
-        const std::lock_guard lock(m_engineMutex);
-        m_engine->SetReportInfo(kReportId, size);
-        return true;
-    }
-    if (!isAttached(m_updatesInPlace ? ProductSet::kVenloUpdatedInPlace
-                                     : ProductSet::kVenloUpdatedInBootloader))
-        return false;
-    LOG_INFO("VenloDFU: Venlora detected");
+    const bool isBootloaderNext = !m_updatesInPlace && !m_isVendorAttached;
+    if (!(isBootloaderNext ? attach_vendor_device() : attachReturned())) return;
+    const unsigned size = capsOf(device().get()).value_or(DeviceCaps()).InputReportByteLength;
     const std::lock_guard lock(m_engineMutex);
-    if (m_isVerified || m_engine->hasSeenCompletion())
-        succeed();
-    else
-        fail(FWUInfo::Failed);
-    return true;
+    m_engine->SetReportInfo(kReportId, size);
+    if (isBootloaderNext) return m_awaitedUntil.reset();
+    LOG_INFO("VenloDFU: Venlora detected");
+    if (m_engine->hasSeenCompletion()) return succeed();
+    m_isCheckingResult = true;
+    m_awaitedUntil = Platform::deadlineAfter(kAnnouncementTime);
+    m_engine->checkResult();
 }
 
-void VenloDFU::onWatchdog() {
-    if (m_updatesInPlace && m_isVerified) return succeed();
+bool VenloDFU::attachReturned() {
+    const std::span<const ProductRange> products =
+        m_updatesInPlace ? ProductSet::kVenloUpdatedInPlace : ProductSet::kVenloUpdatedInBootloader;
+    if (isIn(products, idsInPath(m_devicePath).pid)) return attach_device();
+    // A run that began in the bootloader does not know the path of the product.
+    const std::vector<OwnedDevice> attached = devicesOf(m_deviceManager, kCorvexVendorId);
+    const auto found = std::ranges::find_if(
+        attached, [&](const OwnedDevice& device) { return isIn(products, device->getProductID()); });
+    return found != attached.end() && attach_device_at(DeviceDecorator(found->get()).getDevicePath());
+}
+
+void VenloDFU::onTimeLimit() {
     fail(L"");
 }
 
@@ -176,13 +172,13 @@ void VenloDFU::Status(unsigned deviceNr, ApiFwuModeIdType, DeviceStatusType stat
     LOG_INFO("VenloDFU:Status: %d DeviceNr: %u", status, deviceNr);
     const bool mayEnd = mayEndRun(deviceNr, status);
     if (mayEnd && isCompletion(status)) return succeed();
+    if (mayEnd && m_isCheckingResult && status == DCS_UPDATE_PENDING) return fail(FWUInfo::Failed);
     if (mayEnd && status == DCS_NO_FILES_MATCHING) return fail(FWUInfo::NoFilesMatching);
     LOG_INFO("VenloDFU: Firmware update returned unsupported status code.");
 }
 
 void VenloDFU::Progress(unsigned, ApiFwuModeIdType, DeviceProgressType kind, unsigned percent) {
     LOG_INFO("VenloDFU: Device reported progress: %d Percentage: %u", kind, percent);
-    noteProgress(kind, kind == DPS_VERIFYING && percent == 100);
     if (kind == DPS_VERIFYING) return report_progress(percent, FWUInfo::Verifying, DFU_PHASE_VERIFYING);
     if (kind == DPS_WRITING) return report_progress(percent, FWUInfo::Writing, DFU_PHASE_WRITING);
     report_progress(percent, kind == DPS_CHECKING ? FWUInfo::Checking : L"", DFU_PHASE_NONE);

@@ -11,8 +11,8 @@ namespace Dect {
 
 /// Updates a device of the Venlo family. Most products leave the bus when the update is granted, come back as
 /// a vendor interface that takes the image, and restart once more; one product takes it in its running
-/// firmware and restarts afterwards. The device's return counts as success only when the image was verified
-/// or the device has confirmed it.
+/// firmware and restarts afterwards. The device's return counts as success only when it has said that the
+/// image is complete, or now shows the image's date.
 class VenloDFU final : public DectDFU {
 public:
     VenloDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
@@ -25,11 +25,11 @@ private:
     void RunUpdate() override;
     void FirmwareUpdate();
     bool attach_vendor_device();
-    bool isAttached(std::span<const ProductRange> products) const;
     void onDeviceGone() override;
     void onTick() override;
-    bool lookForDevice();
-    void onWatchdog() override;
+    void lookForDevice();
+    bool attachReturned();
+    void onTimeLimit() override;
     void succeed();
     void fail(const wchar_t* reason);
 
@@ -43,7 +43,8 @@ private:
     // Only the worker changes these.
     bool m_updatesInPlace = false;
     bool m_isVendorAttached = false;
-    std::optional<Platform::TimePoint> m_awaitedUntil; ///< while the device is away
+    bool m_isCheckingResult = false;
+    std::optional<Platform::TimePoint> m_awaitedUntil; ///< while the device is away or has to show its date
 
     std::atomic<bool> m_hasLeft = false;
     unsigned m_timerCount = 0;
