@@ -47,6 +47,10 @@ std::optional<Partition> firstOf(const std::vector<Partition>& partitions, Predi
     return found == partitions.end() ? std::nullopt : std::optional(*found);
 }
 
+std::optional<Partition> holding(const std::vector<Partition>& partitions, uint16_t content) {
+    return firstOf(partitions, [=](const Partition& each) { return each.contentId == content; });
+}
+
 std::optional<Partition> FindAdditionalLanguagePartition(const std::vector<Partition>& partitions,
                                                          uint16_t target) {
     return firstOf(partitions, [=](const Partition& each) {
@@ -146,11 +150,8 @@ OTADFU::Partitions OTADFU::EnumeratePartitions(const char* failure) {
 }
 
 std::optional<Partition> OTADFU::FindSuitablePartition(const Partitions& partitions) const {
-    const auto holding = [&](uint16_t content) {
-        return firstOf(partitions, [=](const Partition& each) { return each.contentId == content; });
-    };
-    if (isImage()) return holding(Partition::kFirmware);
-    if (const auto free = holding(Partition::kFree)) return free;
+    if (isImage()) return holding(partitions, Partition::kFirmware);
+    if (const auto free = holding(partitions, Partition::kFree)) return free;
     const auto isOther = [this](const Partition& each) {
         return each.holdsLanguage() && each.contentId != language();
     };
@@ -216,9 +217,16 @@ bool OTADFU::TransferFile(uint32_t blockSize, uint32_t ackEvery) {
 }
 
 void OTADFU::installImage() {
+    uint16_t spoken = 0;
+    m_operations->getLanguage(spoken);
+    const uint16_t requested = DFUParam::languageId(m_settings) ? languageInEffect(m_settings) : spoken;
     require(RebootDeviceWithSingleLock(kRestartAndUpgrade), "Upgrade reboot failed");
-    if (const std::optional<Partition> installed = GetLanguageIDandVersion())
-        m_operations->setLanguage(installed->contentId);
+    Partitions packs = readPartitions(*m_operations);
+    std::erase_if(packs, std::not_fn(&Partition::holdsLanguage));
+    std::optional<Partition> chosen = holding(packs, requested);
+    if (!chosen) chosen = holding(packs, spoken);
+    if (!chosen && !packs.empty()) chosen = packs.front();
+    if (chosen) m_operations->setLanguage(chosen->contentId);
 }
 
 void OTADFU::installLanguage(uint16_t target) {

@@ -6,7 +6,8 @@
 #include <vector>
 
 /// Writes an image into a headset's firmware partition, or a language pack into a partition that is free or
-/// whose language is given up. After a pack the headset speaks its language.
+/// whose language is given up. After a pack the headset speaks its language. After an image it speaks the
+/// requested language or else the one before, if it has that.
 class OTADFU : public OTAHandler {
 public:
     OTADFU(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,

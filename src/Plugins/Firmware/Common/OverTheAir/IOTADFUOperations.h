@@ -6,8 +6,18 @@
 #include <memory>
 #include <string>
 
+class IConnectedDeviceAddress;
 class IDeviceManager;
 struct OTAFamily;
+
+/// The headset behind a base or an adapter that a handler updates. The handler's first connection finds it.
+/// All later ones take no other, because a second headset of the family may be there.
+struct OTAHeadset {
+    int productId = 0; ///< as the component names it
+    // These are of the headset that was found. Without a serial number its address decides.
+    std::wstring serialNumber;
+    std::shared_ptr<IConnectedDeviceAddress> address;
+};
 
 /// Every access of an over-the-air update to its headset, whichever way that is reached. One thread calls
 /// all operations, and never from a callback of a device. Before a successful `Prepare` those that ask the
@@ -15,7 +25,7 @@ struct OTAFamily;
 class IOTADFUOperations {
 public:
     /// Releases what an earlier call opened, and opens the attached device at this path. Over the air it then
-    /// waits up to `timeout` milliseconds for a headset of the family behind that device. It stays with that
+    /// waits up to `timeout` milliseconds for the handler's headset behind that device. It stays with that
     /// headset until `Release`, and sends no more blocks once the headset has left.
     virtual DMResult Prepare(const wchar_t* devicePath, unsigned int timeout) = 0;
     /// Always succeeds. The destructor calls it.
@@ -54,7 +64,7 @@ public:
     virtual DMResult GetNAKOffset(uint32_t& offset) = 0;
     virtual void ClearNAK() = 0;
 
-    /// The headset's firmware version. Throws DevMgrExc when the attached device gives no host command.
+    /// The headset's firmware version. By cable it throws DevMgrExc when the device gives no host command.
     virtual DMResult getVersion(int& version) = 0;
     /// Gives the USB serial number by cable, and 32 hexadecimal digits over the air.
     virtual DMResult GetSerialNumber(std::wstring& serial) = 0;
@@ -70,9 +80,11 @@ public:
 };
 
 /// These make the operations for a headset on a cable (USB) and for one behind a base or an adapter (BT).
-/// Neither contacts a device. The manager, which may be null, and the family must outlive the result.
+/// Neither contacts a device. The manager, which may be null, and the other arguments must outlive the
+/// result.
 std::unique_ptr<IOTADFUOperations> makeUSBOperations(IDeviceManager* manager, const OTAFamily& family);
-std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family);
+std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family,
+                                                    OTAHeadset& headset);
 
 /// Reads the decimal number at the start of a text. Returns false and leaves `number` as it is when there is
 /// none.

@@ -91,12 +91,13 @@ bool OTAHandler::isByCable() const {
            (isIn(m_family.adapters, attached) && isIn(m_family.adapters, m_component.pid));
 }
 
-OTAHandler::Operations OTAHandler::getOtaOperationsPtr() const {
+OTAHandler::Operations OTAHandler::getOtaOperationsPtr() {
     LOG_INFO("Searching for %s connected Glimra device", isByCable() ? "USB" : "BT");
-    return isByCable() ? makeUSBOperations(m_manager, m_family) : makeBTOperations(m_manager, m_family);
+    return isByCable() ? makeUSBOperations(m_manager, m_family)
+                       : makeBTOperations(m_manager, m_family, m_headset);
 }
 
-OTAHandler::Operations OTAHandler::preparedOperations() const {
+OTAHandler::Operations OTAHandler::preparedOperations() {
     Operations operations = getOtaOperationsPtr();
     if (operations->Prepare(m_devicePath.c_str(), kSearchMilliseconds) != DM_RESULT_SUCCESS) return nullptr;
     return operations;
@@ -170,15 +171,17 @@ std::vector<OwnedDevice> OTAHandler::devices() const {
     return all;
 }
 
-/// An update may change the product id, so the serial number counts too.
+/// An update may change the product id, so that counts only without a serial number.
 std::wstring OTAHandler::FindMatchingDevice(const std::wstring& serial) const {
     const HID_VIDPID ids = idsInPath(m_devicePath);
     for (const OwnedDevice& device : devices()) {
         const DeviceDecorator texts(device.get());
         if (std::ranges::count(m_bystanders, texts.getDevicePath()) != 0) continue;
-        const bool hasSameIds = device->getVendorID() == ids.vid && device->getProductID() == ids.pid;
-        if (hasSameIds || (!serial.empty() && texts.getSerialNumber() == serial))
-            return texts.getDevicePath();
+        const std::wstring shown = texts.getSerialNumber();
+        const bool isSame = serial.empty() || shown.empty()
+                                ? device->getVendorID() == ids.vid && device->getProductID() == ids.pid
+                                : shown == serial;
+        if (isSame) return texts.getDevicePath();
     }
     return {};
 }
@@ -214,7 +217,7 @@ bool OTAHandler::findByCable(const std::wstring& serial, int seconds) {
 }
 
 bool OTAHandler::findOverTheAir(int seconds) {
-    m_operations = makeBTOperations(m_manager, m_family);
+    m_operations = makeBTOperations(m_manager, m_family, m_headset);
     if (m_operations->Prepare(m_devicePath.c_str(), static_cast<unsigned>(seconds) * 1000) ==
         DM_RESULT_SUCCESS)
         return true;
@@ -243,13 +246,7 @@ bool OTAHandler::RebootDevice(uint8_t powerState) {
     if (!m_operations->waitForDeparture(static_cast<unsigned>(m_family.disconnectPasses) * 100))
         LOG_WARN("The headset was not seen to leave for its restart.");
     LOG_INFO("Searching for BT connected Glimra device");
-    if (!findOverTheAir(limit)) return false;
-    std::wstring returned;
-    if (m_operations->GetSerialNumber(returned))
-        LOG_ERROR("Could not get serial number from device after reboot.");
-    LOG_INFO("After reboot device with serial number appeared." + utf8(returned));
-    if (returned != serial) LOG_ERROR("Device with a different serial number appeared after reset.");
-    return true;
+    return findOverTheAir(limit);
 }
 
 bool OTAHandler::RebootDeviceWithSingleLock(uint8_t powerState) {

@@ -34,6 +34,9 @@ public:
     void onDeviceRemoved(const wchar_t*) override {}
     void onSystemSuspending() override {}
     void onSystemResuming() override {}
+    void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override {
+        m_settings.assign(settings, settings + count);
+    }
 
 protected:
     using Operations = std::unique_ptr<IOTADFUOperations>;
@@ -101,6 +104,8 @@ protected:
     std::wstring m_devicePath;
     uint16_t m_versionValue = 0;
     std::vector<uint8_t> m_image;
+    std::vector<BTDeviceSettingParams> m_settings; ///< of the request
+    OTAHeadset m_headset{.productId = m_component.pid};
     Operations m_operations;
 
 private:
@@ -108,9 +113,9 @@ private:
     void report_error(const std::string& text);
     bool readFile();
     bool isByCable() const;
-    Operations getOtaOperationsPtr() const;
+    Operations getOtaOperationsPtr();
     /// Returns null when the headset cannot be reached.
-    Operations preparedOperations() const;
+    Operations preparedOperations();
     std::wstring FindMatchingDevice(const std::wstring& serial) const;
     bool RebootDevice(uint8_t powerState);
 

@@ -26,6 +26,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -202,14 +203,14 @@ protected:
         return query && query->query(&wqCommand) ? wqCommand->getWQSettings() : nullptr;
     }
 
-    DMResult _getVersion(int& version, VersionType kind) const {
+    /// `source` is a host command or a connected device.
+    template <typename Source>
+    DMResult readVersion(int& version, Source* source, VersionType kind) const {
         FUNCLOG;
-        if (!m_device || (m_family.versionNeedsUsage && !m_device->isSupported(VendorUsage::kBaseVersion)))
+        if (!source || (m_family.versionNeedsUsage && !m_device->isSupported(VendorUsage::kBaseVersion)))
             return DM_RESULT_FAIL;
-        const IHostCommand* const command = DeviceDecorator(m_device.get()).getHostCommand();
-        if (!command) return DM_RESULT_FAIL;
         wchar_t text[256] = {};
-        if (const DMResult result = command->getVersion(kind, text, std::size(text))) return result;
+        if (const DMResult result = source->getVersion(kind, text, std::size(text))) return result;
         return readDecimal(text, version) ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
     }
 
@@ -261,7 +262,10 @@ public:
         return DM_RESULT_SUCCESS;
     }
 
-    DMResult getVersion(int& version) override { return _getVersion(version, VERSION_TYPE_BASE); }
+    DMResult getVersion(int& version) override {
+        IHostCommand* const command = m_device ? DeviceDecorator(m_device.get()).getHostCommand() : nullptr;
+        return readVersion(version, command, VERSION_TYPE_BASE);
+    }
     DMResult SetSingleRemoteLock(const bool&) override { return whenPrepared(); }
     DMResult GetConnectedDevicePid(int&) override { return whenPrepared(); }
     bool waitForDeparture(unsigned int) override { return false; }
@@ -272,7 +276,8 @@ private:
 
 class BTFTOperations final : public Operations<IConnectedDeviceSettings>, private IConnectedDeviceCallback {
 public:
-    using Operations::Operations;
+    BTFTOperations(IDeviceManager* manager, const OTAFamily& family, OTAHeadset& headset)
+        : Operations(manager, family), m_headset(headset) {}
     ~BTFTOperations() override { Release(); }
 
     DMResult Prepare(const wchar_t* devicePath, unsigned int timeout) override {
@@ -283,14 +288,16 @@ public:
             m_extension->registerCallback(this);
             m_extension->getAllConnectedDevices();
         }
-        std::unique_lock lock(m_connectLock);
-        if (!Platform::waitFor(m_connectSignal, lock, std::chrono::milliseconds(timeout),
-                               [this] { return m_isConnected; })) {
-            LOG_ERROR("No connected device found");
-            return DM_RESULT_FAIL;
+        const auto deadline = Platform::deadlineAfter(std::chrono::milliseconds(timeout));
+        while (!takeHeadset()) {
+            if (Platform::now() >= deadline) {
+                LOG_ERROR("No connected device found");
+                return DM_RESULT_FAIL;
+            }
+            std::unique_lock lock(m_connectLock);
+            Platform::waitFor(m_connectSignal, lock, kNextLook, [this] { return m_hasNews; });
+            m_hasNews = false;
         }
-        m_child = m_announced;
-        lock.unlock();
         return m_child->getDeviceSettings(&m_settings) == DM_RESULT_SUCCESS ? DM_RESULT_SUCCESS
                                                                             : DM_RESULT_FAIL;
     }
@@ -302,7 +309,8 @@ public:
         {
             const std::scoped_lock lock(m_announcing, m_connectLock);
             m_extension = nullptr;
-            m_announced = m_child = nullptr;
+            m_present.clear();
+            m_child = nullptr;
             m_address.reset();
             m_isConnected = false;
         }
@@ -312,14 +320,10 @@ public:
 
     DMResult GetSerialNumber(std::wstring& serial) override {
         FUNCLOG;
-        unsigned char bytes[16] = {};
-        if (!m_child || m_child->getSerialNumber(bytes, sizeof bytes) != DM_RESULT_SUCCESS)
-            return DM_RESULT_FAIL;
-        serial = bcdtowstr(bytes, 2 * sizeof bytes);
-        return DM_RESULT_SUCCESS;
+        return m_child ? readSerialNumber(*m_child, serial) : DM_RESULT_FAIL;
     }
 
-    DMResult getVersion(int& version) override { return _getVersion(version, VERSION_TYPE_REMOTE); }
+    DMResult getVersion(int& version) override { return readVersion(version, m_child, VERSION_TYPE_REMOTE); }
 
     DMResult SetSingleRemoteLock(const bool& lock) override {
         FUNCLOG;
@@ -341,9 +345,51 @@ public:
     }
 
 private:
+    struct Present {
+        IConnectedDevice* child;
+        std::shared_ptr<IConnectedDeviceAddress> address;
+    };
+
+    /// A headset that has just returned may not tell its serial number at once.
+    static constexpr auto kNextLook = std::chrono::seconds(1);
+
     bool takesBlocks() const override {
         const std::lock_guard lock(m_connectLock);
         return m_isConnected;
+    }
+
+    static DMResult readSerialNumber(IConnectedDevice& child, std::wstring& serial) {
+        unsigned char bytes[16] = {};
+        if (const DMResult result = child.getSerialNumber(bytes, sizeof bytes)) return result;
+        serial = bcdtowstr(bytes, 2 * sizeof bytes);
+        return DM_RESULT_SUCCESS;
+    }
+
+    /// Returns whether the handler's headset is there. The headsets are asked without a lock.
+    bool takeHeadset() {
+        std::unique_lock lock(m_connectLock);
+        const std::vector<Present> present = m_present;
+        lock.unlock();
+        const auto found =
+            std::ranges::find_if(present, [this](const Present& each) { return isOurs(each); });
+        if (found == present.end()) return false;
+        lock.lock();
+        m_isConnected = std::ranges::count(m_present, found->address, &Present::address) != 0;
+        m_child = m_isConnected ? found->child : nullptr;
+        m_address = found->address;
+        return m_isConnected;
+    }
+
+    bool isOurs(const Present& headset) {
+        std::wstring serial;
+        readSerialNumber(*headset.child, serial);
+        if (m_headset.address &&
+            (m_headset.serialNumber.empty() ? !m_headset.address->isEqual(headset.address.get())
+                                            : serial != m_headset.serialNumber))
+            return false;
+        m_headset.serialNumber = serial;
+        m_headset.address = headset.address;
+        return true;
     }
 
     void onConnected(IConnectedDeviceAddress* const& address) override {
@@ -352,22 +398,35 @@ private:
         IConnectedDevice* child = nullptr;
         if (!m_extension || !address || address->getOriginDevice() != m_device.get()) return;
         if (m_extension->getConnectedDevice(address, &child) != DM_RESULT_SUCCESS || !child) return;
-        if (!isIn(m_family.headsets, child->getProductID())) {
+        const int productId = child->getProductID();
+        if (!isIn(m_family.headsets, productId)) {
             LOG_ERROR(m_family.foreignChildText);
             return;
         }
-        // A headset that has left again before `Prepare` took it makes room for the next.
+        if (!mayBeFor(m_headset.productId, productId)) return;
         const std::lock_guard lock(m_connectLock);
-        if (m_child || m_isConnected) return;
-        m_announced = child;
-        m_address.reset(address->clone());
-        m_isConnected = true;
+        forget(address);
+        m_present.push_back({child, {address->clone(), IDisposableDeleter()}});
+        m_hasNews = true;
         m_connectSignal.notify_all();
+    }
+
+    /// Returns whether a component for the product `wanted` may be written into a headset that shows this id.
+    /// A component may also name the base.
+    bool mayBeFor(int wanted, int productId) const {
+        return productId == wanted || !isIn(m_family.headsets, wanted) || mayShow(wanted, productId);
+    }
+
+    /// Forgets the headset at this address, or all when it is null.
+    void forget(IConnectedDeviceAddress* address) {
+        std::erase_if(m_present,
+                      [=](const Present& each) { return !address || each.address->isEqual(address); });
     }
 
     void onDisconnected(IConnectedDeviceAddress* const& address) override {
         FUNCLOG;
         const std::lock_guard lock(m_connectLock);
+        forget(address);
         if (!address || (m_address && m_address->isEqual(address))) m_isConnected = false;
         m_connectSignal.notify_all();
     }
@@ -377,6 +436,7 @@ private:
     void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
     void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
 
+    OTAHeadset& m_headset;
     IDeviceExt* m_extension = nullptr;
     /// Held throughout `onConnected` and taken by `Release`. A silent child can keep `onConnected` busy for
     /// longer than unregistering waits for it.
@@ -384,10 +444,11 @@ private:
 
     mutable std::mutex m_connectLock; ///< guards what follows
     std::condition_variable m_connectSignal;
-    IConnectedDevice* m_announced = nullptr;
+    std::vector<Present> m_present; ///< the headsets that may be the handler's
+    bool m_hasNews = false;
     /// Only the caller's thread writes it, so that thread may read it without the lock.
     IConnectedDevice* m_child = nullptr;
-    Owned<IConnectedDeviceAddress> m_address;
+    std::shared_ptr<IConnectedDeviceAddress> m_address;
     bool m_isConnected = false;
 };
 
@@ -397,8 +458,9 @@ std::unique_ptr<IOTADFUOperations> makeUSBOperations(IDeviceManager* manager, co
     return std::make_unique<USBFTOperations>(manager, family);
 }
 
-std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family) {
-    return std::make_unique<BTFTOperations>(manager, family);
+std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family,
+                                                    OTAHeadset& headset) {
+    return std::make_unique<BTFTOperations>(manager, family, headset);
 }
 
 bool readDecimal(const wchar_t* text, int& number) {

@@ -14,6 +14,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -23,6 +24,7 @@
 #include <optional>
 #include <sstream>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -98,6 +100,7 @@ protected:
     /// The percentages and the final message.
     Texts run() {
         Handler handler = makeHandler();
+        handler->setRestoreState(settings.data(), settings.size(), 0);
         handler->registerCallback(this);
         handler->Start();
         handler.reset();
@@ -117,6 +120,7 @@ protected:
     std::wstring path;
     std::string file = std::getenv("HOME") + std::string("/bïld.bin");
     Bytes image;
+    std::vector<BTDeviceSettingParams> settings; ///< of the request
     AdditionalFWParams component{
         .version = L"1.2", .languageId = 0x407, .csrReverseCrc32 = 0xC0DE, .fileType = DFU_FILE_LANGUAGE_OTA};
 
@@ -225,6 +229,77 @@ TEST_F(OTATest, ASecondHeadsetThatComesAndGoesChangesNothing) {
     EXPECT_EQ(device->image(), image);
 }
 
+/// A headset of the same family behind the same base. It would take every step of an update.
+struct OtherHeadset {
+    const char* name;
+    VirtualWq::Address address;
+    uint16_t pid;
+};
+
+void PrintTo(const OtherHeadset& other, std::ostream* out) {
+    *out << other.name;
+}
+
+// clang-format off
+constexpr OtherHeadset kOtherHeadsets[] = {
+    {"OfTheSameProduct",           0x40000000, kGlimra},
+    {"OfAnotherProductAndInFront", 0x10000000, 0x0140},
+};
+// clang-format on
+
+class OtherHeadsetTest : public OTATest, public WithParamInterface<OtherHeadset> {
+protected:
+    void plugBoth(uint16_t pid, uint16_t otherPid) {
+        const VirtualWq::Address address = GetParam().address;
+        Model model = Model::base();
+        model.nodes.erase(VirtualWq::kPhoneAddress); // its absence would hold up the news of the headsets
+        VirtualWq::Node& other = model.nodes[address] = model.nodes[VirtualWq::kHeadsetAddress];
+        WqStorage::declare(other);
+        plug(pid, OverTheAir, model);
+        device->wq().setValue(0x0A02, u16(otherPid), address);
+        device->wq().setValue(0x0A1E, byteArray("VIRTUALHEADSET03"), address);
+        device->wq().addHook([=, this](const Packet& request) -> std::optional<Packets> {
+            if (request.address != address || !WqStorage::isStep(request)) return {};
+            ++stepsOfOther;
+            return Packets{WqResponder::success(request)};
+        });
+    }
+
+    std::atomic<int> stepsOfOther = 0;
+};
+INSTANTIATE_TEST_SUITE_P(Headsets, OtherHeadsetTest, ValuesIn(kOtherHeadsets), PrintToStringParamName());
+
+TEST_P(OtherHeadsetTest, JuniperGoesOnInItsOwnAfterEachRestart) {
+    plugBoth(kGlimra, GetParam().pid);
+    writeImage(100);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->image(), image);
+    EXPECT_EQ(device->wq().value(0x0E1A, GetParam().address), u16(0x409));
+    EXPECT_EQ(stepsOfOther, 0);
+}
+
+TEST_P(OtherHeadsetTest, HeatherFailsWhenItsOwnDoesNotReturn) {
+    plugBoth(kUlo, GetParam().pid == kGlimra ? kUlo : 0x0160);
+    writeImage(100);
+    answer("close", 1, [this](const Packet& request) {
+        device->wq().connect(device->headset(), false);
+        return Packets{WqResponder::success(request)};
+    });
+    EXPECT_EQ(end(), kTransferFailed);
+    EXPECT_EQ(stepsOfOther, 0);
+}
+
+TEST_P(OtherHeadsetTest, TheFiltersAskTheirOwn) {
+    plugBoth(kUlo, GetParam().pid == kGlimra ? kUlo : 0x0160);
+    device->wq().setValue(0x0A04, join({u16(1), u16(99)}), GetParam().address);
+    std::vector<DFUFileDescriptor> plan{
+        {.type = DFU_FILE_HEADSET_OTA, .version = "214", .csrVersion = 0x1234},
+        {.type = DFU_FILE_LANGUAGE_OTA, .version = "214", .languageId = 0x40C}};
+    makeHandler()->DFUFileDescriptorFilter(plan, {DFUParam::make(DFUParam::kLanguageId, L"0x40C")});
+    ASSERT_THAT(plan, SizeIs(1));
+    EXPECT_EQ(plan.front().type, DFU_FILE_LANGUAGE_OTA);
+}
+
 struct Refusal {
     const char* name;
     const char* step;
@@ -317,6 +392,23 @@ TEST_F(OTATest, JuniperTakesNoOtherHeadsetForTheOneThatRestarts) {
     EXPECT_THAT(other.steps(), IsEmpty());
 }
 
+TEST_F(OTATest, JuniperTakesNoHeadsetThatComesWhileItsOwnRestarts) {
+    plug(kGlimra);
+    UpdatableWqDevice other(onTheVirtualBus(kGlimra), Model::corded());
+    other.description().locationId = 7;
+    other.description().serialNumber = "V0003";
+    const std::jthread neighbour([&] {
+        EXPECT_TRUE(eventually(
+            [this] { return DFUHelper::DFUDevice::detail::GetUsbDevices(devices.manager).empty(); }));
+        other.plug();
+    });
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(100);
+    other.wq().setValue(0x0E1A, u16(0x407));
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(other.wq().value(0x0E1A), u16(0x407));
+}
+
 TEST_F(OTATest, JuniperSelectsALanguageThatAnEarlierRunHasOnlyMounted) {
     const auto filtered = [this](const char* version) {
         std::vector<DFUFileDescriptor> plan{
@@ -346,6 +438,18 @@ TEST_F(OTATest, JuniperResendsALostBlockOfAnImageAndUpgrades) {
     EXPECT_EQ(device->steps().front(), "target 3");
     EXPECT_EQ(device->steps().back(), "restart 4");
     EXPECT_EQ(device->wq().value(0x0E1A), u16(0x409));
+}
+
+TEST_F(OTATest, JuniperSelectsTheRequestedOrTheSpokenLanguageAgainAfterAnImage) {
+    plug(kGlimra, OverTheAir);
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(100);
+    device->wq().setValue(0x0E1A, u16(0x40C), device->headset());
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->wq().value(0x0E1A, device->headset()), u16(0x40C));
+    settings = {DFUParam::make(DFUParam::kLanguageId, L"0x409")};
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->wq().value(0x0E1A, device->headset()), u16(0x409));
 }
 
 TEST_F(OTATest, JuniperGivesAHeadsetTimeToLeaveBeforeItLooksForIt) {
