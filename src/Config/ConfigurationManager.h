@@ -55,6 +55,7 @@ public:
     void SetNetworkShare(const std::string& share) override;
     bool SetUserPreferences(const std::vector<AnyUserPref>& requests) override;
     void SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) override;
+    void RemovePolicyName(UpdatePolicyType type, int32_t key) override;
     bool PluginUpdated(const PluginUpdateInfo& info) override;
 
     void RegisterListener(IConfigurationChangedListener* listener) override;

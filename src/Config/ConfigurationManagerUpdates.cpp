@@ -236,3 +236,12 @@ void ConfigurationManager::SetPolicyName(UpdatePolicyType type, const std::strin
     if (type == UPDATE_POLICY_TYPE_2) m_policyNames.type2[key] = name;
     if (type == UPDATE_POLICY_TYPE_3) m_policyNames.type3[key] = name;
 }
+
+void ConfigurationManager::RemovePolicyName(UpdatePolicyType type, int32_t key) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    if (type == UPDATE_POLICY_TYPE_0) m_policyNames.type0.clear();
+    if (type == UPDATE_POLICY_TYPE_1) m_policyNames.type1.clear();
+    if (type == UPDATE_POLICY_TYPE_2) m_policyNames.type2.erase(key);
+    if (type == UPDATE_POLICY_TYPE_3) m_policyNames.type3.erase(key);
+}

@@ -230,7 +230,9 @@ public:
     virtual void SetNetworkShare(const std::string& share) = 0;
     /// Applies the preferences that the cloud requests, with their lock rules. It is refused during a call.
     virtual bool SetUserPreferences(const std::vector<AnyUserPref>& requests) = 0;
+    /// `key` is the product id of a policy for a device, and otherwise -1.
     virtual void SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) = 0;
+    virtual void RemovePolicyName(UpdatePolicyType type, int32_t key) = 0;
     virtual bool PluginUpdated(const PluginUpdateInfo& info) = 0;
 
     /// Listeners are not owned. Unregistering waits for a running call.

@@ -98,8 +98,9 @@ public:
     virtual void ReceiveSoftware(UpdateID id, const SWUpdate& update) = 0;
     /// Queues the report on an upgrade that the program's previous run started. The id is not used.
     virtual void ReceiveSWcheck(UpdateID id) = 0;
-    /// Withdraws the product's listed firmware update.
+    /// Withdraws the product's listed firmware update, whoever has listed it.
     virtual void RemoveFWUpdate(int pid) = 0;
+    virtual void RemoveUpdate(UpdateID id) = 0; ///< withdraws a listed update
     /// Lists, as `newId`, a download of the archive of the listed update `sourceId`. Does nothing when that
     /// is not listed.
     virtual void ReceiveFWUDownload(UpdateID sourceId, UpdateID newId, const FWDownload& download) = 0;

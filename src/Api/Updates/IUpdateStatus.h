@@ -50,6 +50,8 @@ public:
         int32_t progress = 0; ///< percent
         ErrorID errorId = ErrorID::Unknown;
         std::map<std::string, std::string> details = {};
+        /// Whether a run of this update has begun to change a device, the program or its settings.
+        bool hasWritten = false;
     };
 
     virtual void SetProgress(UpdateStatusInfo status) = 0;

@@ -303,8 +303,11 @@ ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurat
 
 std::vector<std::string> GetRequestHeaders(IConfigurationManager* configManager) {
     if (!configManager) return {};
-    return {"Authorization: Bearer " + configManager->GetServerInfo().authInfo.authToken,
-            "Cache-Control: no-cache"};
+    return GetRequestHeaders(configManager->GetAuthInfo().authToken);
+}
+
+std::vector<std::string> GetRequestHeaders(const std::string& accessToken) {
+    return {"Authorization: Bearer " + accessToken, "Cache-Control: no-cache"};
 }
 
 std::string GetActiveCallId(ISessionManager* sessionManager, IConfigurationManager* configManager) {

@@ -86,6 +86,7 @@ std::vector<std::string> MakeFeaturesSupported(IHostCommand* command, int produc
 ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurationManager* configManager);
 /// Returns the header lines of an authorised request. They hold the token, so keep them out of the log.
 std::vector<std::string> GetRequestHeaders(IConfigurationManager* configManager);
+std::vector<std::string> GetRequestHeaders(const std::string& accessToken);
 /// Returns the client key followed by the active call's id, or "0" when no call is active.
 std::string GetActiveCallId(ISessionManager* sessionManager, IConfigurationManager* configManager);
 int64_t GetPollDelay(IConfigurationManager* configManager); ///< minutes, at least 1

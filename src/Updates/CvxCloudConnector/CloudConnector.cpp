@@ -10,6 +10,7 @@
 #include "Updates/CvxCloudConnector/SignIn/SystemProfileManager.h"
 #include "Updates/CvxCloudConnector/Sources/CloudUpdateDispatcher.h"
 #include "Updates/CvxCloudConnector/Sources/NetworkShareScanner.h"
+#include "Updates/CvxCloudConnector/Sources/TakenUpdates.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/CvxCloudConnector/Transport/CurlHTTPAdapter.h"
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
@@ -33,14 +34,15 @@ void runAndLogFailure(const std::function<void()>& step) try { step(); } catch (
 /// The modules that both kinds of connector have.
 struct CommonModules {
     SourceServices sourceServices(const ConnectorServices& services) {
-        return {services.configuration, services.deviceManager, services.updateHandler,
-                &updatesData,           &ldapProviderFactory,   updateEvents.GetNotifier()};
+        return {services.configuration, services.deviceManager, services.updateHandler,    &updatesData,
+                &takenUpdates,          &ldapProviderFactory,   updateEvents.GetNotifier()};
     }
 
     LDAPProviderFactory ldapProviderFactory;
     Notificator<IAuthEventListener> authEvents;
     Notificator<IUpdateEventListener> updateEvents;
     UpdatesDataPersistance updatesData;
+    TakenUpdates takenUpdates;
 };
 
 /// The modules of a client of the cloud.
@@ -123,7 +125,7 @@ private:
     Authentication m_authentication{&m_requester,   &m_profileProvider,       authEvents.GetNotifier(),
                                     m_errorHandler, m_services.configuration, m_services.sessionManagerInt,
                                     m_retryStore};
-    CloudUpdateStatusHandler m_statusHandler{&updatesData, &m_requester, &m_repeater,
+    CloudUpdateStatusHandler m_statusHandler{&updatesData, &takenUpdates, &m_requester, &m_repeater,
                                              m_services.configuration};
     CloudUpdateDispatcher m_dispatcher{sourceServices(m_services), &m_requester, authEvents.GetRegistrator(),
                                        &m_authentication};

@@ -208,6 +208,7 @@ bool FWUpdateJob::flash(const std::string& archivePath, const std::string& devic
         report(progress, UpdateExecutionInfo::failure(ToUpdFailReason(result, status)));
         return false;
     }
+    hasWritten = true;
     if (status == DFU_START_UP_TO_DATE) post({UpdateState::Done, 100, UpToDate});
 
     UpdateExecutionInfo record;

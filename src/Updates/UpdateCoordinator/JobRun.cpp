@@ -71,7 +71,12 @@ bool isUnattended(IUpdateHandler::DeployMode mode) {
 }
 
 IUpdateStatus::UpdateStatusInfo statusOf(const UpdateJob& job, Phase phase) {
-    return {job.updateId, job.updateType, job.objId, job.getDeployMode(), phase};
+    return {.updateId = job.updateId,
+            .updateType = job.updateType,
+            .objId = job.objId,
+            .deployMode = job.getDeployMode(),
+            .phase = phase,
+            .hasWritten = job.hasWritten};
 }
 
 ErrorID ToCumUpErr(UpdFailReason reason) {

@@ -98,6 +98,7 @@ int MajorUpdateJob::execute(const std::string& archivePath, Progress progress) {
         !Corvex::ArchiveUtils::getUnzippedFile(*name, archivePath, folder, installer, "") ||
         !writeCurrentVersion())
         return fail(UpdFailReason::FileSystem);
+    hasWritten = true;
     if (!m_prerequisite.runUpdate(installer, archive.digests[*name])) return fail(UpdFailReason::None);
     report(progress, {UpdateState::Executing, 90});
     return 0;

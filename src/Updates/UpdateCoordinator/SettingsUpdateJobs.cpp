@@ -82,6 +82,7 @@ bool DevSettUpdateJob::writeSettings() {
     }
     const std::optional<DeviceSettingSetter::Failures> failures = setter.GroupSet(m_settings, false);
     if (!failures) return false;
+    hasWritten = true;
     UpdateExecutionInfo record = executionInfo.get();
     record.details = UpdFailReasonInfo(*failures);
     record.state = failures->empty() ? UpdateState::Done : UpdateState::Partial;
@@ -98,6 +99,7 @@ int SwSettUpdateJob::execute(const std::string&, Progress) {
     FUNCLOG;
     LOG_INFO("Handling software settings update");
     if (!m_configurationManager) return -1;
+    hasWritten = true;
     const bool hasPreferences = m_configurationManager->SetUserPreferences(m_userPreferences);
     const bool hasPluginSettings = m_configurationManager->SetPluginConfig(m_pluginSettings);
     executionInfo.set({UpdateState::Done});

@@ -180,9 +180,19 @@ void UpdateCoordinator::ReceiveVerdantThemeDownload(UpdateID sourceId, UpdateID 
 void UpdateCoordinator::RemoveFWUpdate(int pid) {
     FUNCLOG;
     LOG_INFO("Remove firmware update for pid: %d", pid);
+    withdraw([=](const UpdateJob& job) { return job.updateType == utFirmware && job.objId == pid; });
+}
+
+void UpdateCoordinator::RemoveUpdate(UpdateID id) {
+    FUNCLOG;
+    LOG_INFO("Remove update id: " + textOrEmpty(id));
+    withdraw([id = textOrEmpty(id)](const UpdateJob& job) { return job.updateId == id; });
+}
+
+/// Only the first job that matches.
+void UpdateCoordinator::withdraw(const std::function<bool(const UpdateJob&)>& matches) {
     Lock lock(m_mutex);
-    const auto listed = firstJob(
-        m_jobs, [=](const UpdateJob& job) { return job.updateType == utFirmware && job.objId == pid; });
+    const auto listed = firstJob(m_jobs, matches);
     if (listed == m_jobs.end()) return;
     m_jobs.erase(listed);
     announce({}, lock);

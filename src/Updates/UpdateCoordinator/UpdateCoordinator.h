@@ -54,6 +54,7 @@ public:
     void ReceiveVerdantThemeDownload(UpdateID sourceId, UpdateID newId,
                                      const VerdantThemeDownload& download) override;
     void RemoveFWUpdate(int pid) override;
+    void RemoveUpdate(UpdateID id) override;
     void RefreshUpdateList(UpdateID* ids, int count) override;
 
     /// Queues or lists a job under its own id, as `mode` says. Does nothing for null.
@@ -94,6 +95,7 @@ private:
     bool isQueued(const Job& job) const;
     void enqueue(Job job);
     void RemoveEquivalentJob(const UpdateJob& job);
+    void withdraw(const std::function<bool(const UpdateJob&)>& matches);
     void AddJobIfNotExists(const Job& job, Lock& lock);
     void EnqueueJobIfNotExists(const Job& job, Lock& lock);
     void announce(const Info& info, Lock& lock);

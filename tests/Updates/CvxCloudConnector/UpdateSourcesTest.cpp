@@ -1,6 +1,8 @@
 // labels: threads
 // Updates of every kind, from the cloud and from a share, in the whole runtime.
+#include "Api/Calls/CallID.h"
 #include "Api/Devices/INotificationManager.h"
+#include "Api/Sessions/SessionManagerDecorator.h"
 #include "Api/Updates/ICloudValidation.h"
 #include "Api/Updates/ScheduledUpdates.h"
 #include "Config/ConfigurationManager.h"
@@ -10,6 +12,7 @@
 #include "Utility/ILDAPProvider.h"
 #include "Utility/PathUtils.h"
 #include "tests/Support/DirectoryServer.h"
+#include "tests/Support/SessionClient.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tests/Updates/ManagedClient.h"
 
@@ -82,6 +85,31 @@ TEST_P(UpdateSourcesTest, SilentFirmwareThatFailsIsTriedOnceUntilTheUserChecks) 
     ShutDownTesselRuntime();
 }
 
+TEST_P(UpdateSourcesTest, SilentFirmwareWhoseDownloadFailedIsTriedAgain) {
+    if (source == Source::Share) GTEST_SKIP() << "a share's packages are there when they are read";
+    offer("fw", kFirmware + R"(, "deployMode": "silent")"s, firmware());
+    install();
+    plugHeadset();
+    cloud->setFault("/files/cvxpem-fw.zip", {.status = 503, .times = 1});
+    connect();
+    EXPECT_EQ(reported("fw", "failed")["reason"], "connectError");
+    pollAgain();
+    EXPECT_TRUE(eventually([&] { return headset.image() == UpdatableDevice::Bytes{2, 0, 3, 4}; }));
+}
+
+TEST_P(UpdateSourcesTest, AnOfferFollowsItsNewAddress) {
+    offer("fw", kFirmware, firmware());
+    install();
+    plugHeadset();
+    connect();
+    ASSERT_EQ(api("updates/list")["updates"].size(), 1u);
+    std::filesystem::rename(offers / "cvxpem-fw.zip", offers / "cvxpem-moved.zip");
+    installed.write(offers / "fw.json", R"({"id": "fw", "url": "cvxpem-moved.zip", )"s + kFirmware + "}");
+    pollAgain();
+    EXPECT_EQ(api("updates/start?id=fw")["status"], "ok");
+    EXPECT_TRUE(eventually([&] { return headset.image() == UpdatableDevice::Bytes{2, 0, 3, 4}; }));
+}
+
 TEST_P(UpdateSourcesTest, ScheduledFirmwareIsKeptOnlyWhenTheDeviceNeedsIt) {
     const std::string window = R"(, "deployMode": "scheduled", "scheduleStartDate": "2999-01-01",
         "scheduleStartTime": "01:00:00", "scheduleEndTime": "02:00:00")";
@@ -139,6 +167,23 @@ TEST_P(UpdateSourcesTest, AWithdrawnOfferMayComeBack) {
     EXPECT_EQ(api("updates/list")["updates"][0]["id"], "fw");
 }
 
+TEST_P(UpdateSourcesTest, TheUsersOwnArchiveIsNotWithdrawn) {
+    offer("fw", kFirmware, firmware());
+    install();
+    plugHeadset();
+    connect();
+    IUpdateHandler* updates = nullptr;
+    getUpdateCoordinator(&updates);
+    const std::string archive = firmware().write();
+    IUpdateHandler::FWUpdate own{{.deployMode = IUpdateHandler::dmLocal, .url = archive.c_str()}, kPid};
+    own.isUpdateValid = true;
+    updates->ReceiveFWUpdate("own", own);
+    std::filesystem::remove_all(offers);
+    std::filesystem::create_directories(offers);
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"][0]["id"], "own");
+}
+
 TEST_P(UpdateSourcesTest, AHeadsetThatWasAwayIsOfferedItsFirmwareLater) {
     offer("hs", R"("type": "firmware", "productId": "ABD", "version": "215",
         "components": [{"type": "hs", "version": "215"}])");
@@ -180,6 +225,35 @@ TEST_P(UpdateSourcesTest, ForcedSoftwareIsListed) {
     connect();
     EXPECT_EQ(api("updates/list")["updates"][0]["mode"], "dmForced");
     EXPECT_EQ(api("updates/list")["updates"][0]["updateVersion"], "3.5.0.1");
+
+    std::filesystem::remove_all(offers);
+    std::filesystem::create_directories(offers);
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"].size(), 0u) << "withdrawn";
+}
+
+TEST_P(UpdateSourcesTest, OnlyThePoliciesInForceAreNamed) {
+    const std::string policy = R"("policyName": "Spring", "type": )";
+    offer("a", policy + R"("firmware", "productId": "AD03", "version": "50")");
+    offer("b", policy + R"("deviceSettings", "productId": "AD03")");
+    offer("c", policy + R"("software", "version": "1.0.0.0")");
+    offer("d", policy + R"("softwareSettings")");
+    install();
+    plugHeadset();
+    const auto names = [this] {
+        const auto [software, softwareSettings, firmware, deviceSettings] = configuration->GetPolicyNames();
+        std::string text = software + softwareSettings;
+        for (const auto& byProduct : {firmware, deviceSettings})
+            for (const auto& [productId, name] : byProduct)
+                text += name + "!";
+        return text;
+    };
+    connect();
+    EXPECT_EQ(names(), "SpringSpringSpring!Spring!");
+    std::filesystem::remove_all(offers);
+    std::filesystem::create_directories(offers);
+    pollAgain();
+    EXPECT_EQ(names(), "");
 }
 
 TEST_P(UpdateSourcesTest, DeviceSettingsAreWrittenWithoutTheUnusableOnes) {
@@ -195,6 +269,39 @@ TEST_P(UpdateSourcesTest, DeviceSettingsAreWrittenWithoutTheUnusableOnes) {
     connect();
     EXPECT_TRUE(device.waitForFeature({3, 0xE9}));
     if (source == Source::Cloud) reported("set", "completed");
+}
+
+TEST_P(UpdateSourcesTest, SettingsOfAHeadsetThatHasLeftAreWrittenWhenItReturns) {
+    offer("set", R"("type": "deviceSettings", "productId": "ABC",
+        "settings": [{"name": "ringToneVoip", "value": "sound3", "locked": true}])");
+    install();
+    VirtualDevice device(VirtualDevice::standard());
+    device.setFeature({3, 0xE5});
+    device.setFeature({4, 0xAA, 0x02});
+    device.plug();
+    listed(0xABC);
+    ISessionManager* sessions = nullptr;
+    getSessionManager(&sessions);
+    SessionClient softphone(static_cast<SessionManager&>(*sessions), L"Softphone");
+    Corvex::CallID call(1);
+    softphone.commands->outgoingCall(&call, nullptr, ToHeadset);
+    ASSERT_TRUE(eventually([&] { return SessionManagerDecorator{sessions}.HasActiveCalls(); }));
+    connect();
+    device.unplug();
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
+    softphone.commands->terminateCall(&call);
+    ASSERT_TRUE(eventually([&] { return isIdle(); }));
+
+    device.plug();
+    listed(0xABC);
+    pollAgain();
+    EXPECT_TRUE(device.waitForFeature({3, 0xE9}));
+    ASSERT_TRUE(eventually([&] { return isIdle(); }));
+    device.forget();
+    pollAgain();
+    EXPECT_TRUE(isIdle());
+    for (const VirtualDevice::Written& each : device.written())
+        EXPECT_NE(each.report[0], 3) << "the ring tone is written again";
 }
 
 TEST_P(UpdateSourcesTest, SoftwareSettingsAreAppliedOnceForGood) {
@@ -286,9 +393,10 @@ TEST(DirectoryFactsTest, ASilentDirectoryIsAskedAgainAfterAnHour) {
     ConfigurationManager configuration;
     Cloud::UpdatesDataPersistance store;
     Cloud::Notificator<Cloud::IUpdateEventListener> events;
+    Cloud::TakenUpdates taken;
     LateDirectory directory;
     Cloud::UpdateReceiver receiver(
-        {&configuration, nullptr, nullptr, &store, &directory, events.GetNotifier()});
+        {&configuration, nullptr, nullptr, &store, &taken, &directory, events.GetNotifier()});
     const Json::Value tenant = Cloud::parseObject(
         R"({"id": "1", "ldap": {"groups": [{"groupName": "Sellers", "query": "memberOf=CN=Sales"}]}})");
     EXPECT_FALSE(receiver.receiveTenantConfig(tenant)) << "nobody knows yet whether the user is in the group";

@@ -207,22 +207,25 @@ void Authentication::GetClientToken() {
 }
 
 void Authentication::onClientToken(const ServerResponse& response) {
-    const bool endsHere = m_configManager->GetClientMode() == CLIENT_MODE_XQ;
-    const std::optional<AuthInfo> info = storeTokens(response, endsHere ? Holder::User : Holder::Client);
+    const std::optional<AuthInfo> info = readTokens(response);
     if (!info) {
         logFailure("Authentication error. Failed to get client token. ", response);
         return fail(AUTH_TOKEN, response);
     }
     LOG_INFO("Successfully received client token");
     m_webRequester->SetEndpoints(info->endUserEndpoint, info->loggingEndpoint, info->apiEndpoint);
-    if (endsHere) return HandleSuccessfulAuthentication(*info, response.url);
-    GetTenantConfig();
+    if (m_configManager->GetClientMode() == CLIENT_MODE_XQ) {
+        m_configManager->SetAuthInfo(*info);
+        return HandleSuccessfulAuthentication(*info, response.url);
+    }
+    expireStoredTokens();
+    GetTenantConfig(info->authToken);
 }
 
-void Authentication::GetTenantConfig() {
+void Authentication::GetTenantConfig(const std::string& clientToken) {
     LOG_INFO("Authenticating with the server... getting tenant config");
     if (!passesRetryGate(AUTH_TOKEN)) return;
-    const auto onAnswer = [this](const ServerResponse& response) {
+    const auto onAnswer = [this, clientToken](const ServerResponse& response) {
         // Read as a configuration, a proxy's page or an error object would turn the anonymity of the names
         // off.
         if (response.status == RESPONSE_OK && response.returnType == RETURN_NONE &&
@@ -238,12 +241,13 @@ void Authentication::GetTenantConfig() {
         } else {
             logFailure("Failed to get tenant config. ", response);
         }
-        RegisterClientInstance();
+        RegisterClientInstance(clientToken);
     };
-    m_webRequester->SendRequest(TENANT_CONFIG, {}, onAnswer, {});
+    m_webRequester->SendRequest(TENANT_CONFIG, {}, "", CloudCommon::GetRequestHeaders(clientToken), GET,
+                                onAnswer, {});
 }
 
-void Authentication::RegisterClientInstance() {
+void Authentication::RegisterClientInstance(const std::string& clientToken) {
     LOG_INFO("Registering client instance");
     if (!passesRetryGate(CLIENT_INSTANCES)) return;
     const auto onAnswer = [this](const ServerResponse& response) {
@@ -259,7 +263,8 @@ void Authentication::RegisterClientInstance() {
         notifyError(prepareAuthErrorArg(response));
         GetClientToken();
     };
-    m_webRequester->SendRequest(CLIENT_INSTANCES, {}, GetClientInstanceRequestBody(), POST, onAnswer, {});
+    m_webRequester->SendRequest(CLIENT_INSTANCES, {}, GetClientInstanceRequestBody(),
+                                CloudCommon::GetRequestHeaders(clientToken), POST, onAnswer, {});
 }
 
 void Authentication::GetResourceOwnerToken() {
@@ -297,8 +302,9 @@ void Authentication::GetRefreshedClientToken() {
 }
 
 bool Authentication::takeUserToken(const ServerResponse& response) {
-    const std::optional<AuthInfo> info = storeTokens(response, Holder::User);
+    const std::optional<AuthInfo> info = readTokens(response);
     if (!info) return false;
+    m_configManager->SetAuthInfo(*info);
     LOG_INFO("Successfully authenticated");
     const bool hasLifetime = AuthenticationResponsePayload::deserialize(response.body).expires_in > 0;
     HandleSuccessfulAuthentication(*info, response.url);
@@ -326,25 +332,29 @@ void Authentication::requestToken(const UrlQueryParams& parameters, ResponseCall
         std::move(callback), {.logResponseBody = false});
 }
 
-std::optional<AuthInfo> Authentication::storeTokens(const ServerResponse& response, Holder holder) {
+std::optional<AuthInfo> Authentication::readTokens(const ServerResponse& response) {
     if (response.status != RESPONSE_OK) return {};
     m_retryStore.clearRetryTime(AUTH_TOKEN);
     const auto payload = AuthenticationResponsePayload::deserialize(response.body);
     if (!CheckAuthResponse(payload)) return {};
-    const bool isUsers = holder == Holder::User;
-    const WallTime expiry = isUsers ? wallTime() + boundedSeconds(payload.expires_in) : WallTime();
-    const AuthInfo info{.authToken = payload.access_token,
-                        .accessTokenExpiration = expiry.time_since_epoch().count(),
-                        .refreshToken = isUsers ? payload.refresh_token : "",
-                        .endUserEndpoint = payload.endpoints.endUser,
-                        .loggingEndpoint = payload.endpoints.logging,
-                        .apiEndpoint = payload.endpoints.api,
-                        .apiVersion = CURRENT_API_VERSION,
-                        .vdiAuth = m_vdiRegistered,
-                        .region = payload.server_info.region,
-                        .domain = payload.server_info.domain};
+    const WallTime expiry = wallTime() + boundedSeconds(payload.expires_in);
+    return AuthInfo{.authToken = payload.access_token,
+                    .accessTokenExpiration = expiry.time_since_epoch().count(),
+                    .refreshToken = payload.refresh_token,
+                    .endUserEndpoint = payload.endpoints.endUser,
+                    .loggingEndpoint = payload.endpoints.logging,
+                    .apiEndpoint = payload.endpoints.api,
+                    .apiVersion = CURRENT_API_VERSION,
+                    .vdiAuth = m_vdiRegistered,
+                    .region = payload.server_info.region,
+                    .domain = payload.server_info.domain};
+}
+
+void Authentication::expireStoredTokens() {
+    AuthInfo info = m_configManager->GetAuthInfo();
+    info.accessTokenExpiration = 0;
+    info.refreshToken.clear();
     m_configManager->SetAuthInfo(info);
-    return info;
 }
 
 std::optional<VDIInfo> Authentication::virtualDesktop() const {

@@ -63,17 +63,15 @@ private:
     /// What the next attempt does when there is no internet. `Initial` waits briefly, `RegularFirstTime`
     /// tells the listeners and waits the regular time, and `Regular` only waits.
     enum class Delay { Initial, RegularFirstTime, Regular };
-    /// The client's own token only serves to register. It is stored without a refresh token and as expired,
-    /// so that the next start does not take it for the user's.
-    enum class Holder { Client, User };
 
     void useStoredTokens();
     void waitForInternet(bool force);
 
     void GetClientToken();
     void onClientToken(const ServerResponse& response);
-    void GetTenantConfig();
-    void RegisterClientInstance();
+    // The client's own token only serves for these two requests. Others go on with the user's last one.
+    void GetTenantConfig(const std::string& clientToken);
+    void RegisterClientInstance(const std::string& clientToken);
     void GetResourceOwnerToken();
     void GetRefreshedClientToken();
     bool takeUserToken(const ServerResponse& response); ///< returns false for a failure
@@ -81,7 +79,9 @@ private:
     bool passesRetryGate(SERVER_REQUEST_TYPE type);
     void requestToken(const UrlQueryParams& parameters, ResponseCallback callback);
     /// Returns nothing unless the response holds a token and all endpoints.
-    std::optional<AuthInfo> storeTokens(const ServerResponse& response, Holder holder);
+    std::optional<AuthInfo> readTokens(const ServerResponse& response);
+    /// Makes the next start sign in anew if this one does not get the user's token.
+    void expireStoredTokens();
     std::optional<VDIInfo> virtualDesktop() const;
     UrlQueryParams GetPasswordTokenRequestParams() const;
     std::string GetClientInstanceRequestBody();

@@ -9,6 +9,7 @@
 #include "Utility/SystemInfo.h"
 
 #include <chrono>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -33,6 +34,30 @@ auto registeredFlags(const GeneralPreferences& preferences) {
 }
 
 } // namespace
+
+/// What the cloud has answered in one poll. An offer is withdrawn only when it was for no device of the
+/// product: of two such devices, one may be up to date and the other not.
+class CloudUpdateDispatcher::Offers {
+public:
+    void add(const PolicyTarget& target, const std::optional<std::string>& id) {
+        Answers& answers = m_answers[target];
+        if (!id)
+            answers.areComplete = false;
+        else if (!id->empty())
+            answers.ids.insert(*id);
+    }
+    void tell(UpdateReceiver& receiver) const {
+        for (const auto& [target, answers] : m_answers)
+            if (answers.areComplete) receiver.keepOnly(target, answers.ids);
+    }
+
+private:
+    struct Answers {
+        std::set<std::string> ids;
+        bool areComplete = true;
+    };
+    std::map<PolicyTarget, Answers> m_answers;
+};
 
 void CloudUpdateDispatcher::Init() {
     FUNCLOG;
@@ -77,13 +102,16 @@ UpdateSource::Outcome CloudUpdateDispatcher::poll(bool userAsked) {
     std::string version;
     Corvex::SystemInfo::getTesselVersion(version, "3.4");
 
+    Offers offers;
     query(TENANT_CONFIG_UPDATES, {}, [this](const auto& answer) { receiveTenantConfig(answer); });
-    query(SOFTWARE_SETTINGS_UPDATES, {},
-          [this](const auto& answer) { m_receiver.receiveSoftwareSettings(answer); });
+    offers.add({utSoftwareSettings}, query(SOFTWARE_SETTINGS_UPDATES, {}, [this](const auto& answer) {
+                   m_receiver.receiveSoftwareSettings(answer);
+               }));
     query(SOUNDSCAPE_THEME_UPDATES, {}, [this](const auto& answer) { m_receiver.receiveThemes(answer); });
-    if (goesOn()) pollDevices();
-    query(SOFTWARE_UPDATES, versionQuery(CLIENT_ID, version),
-          [this](const auto& answer) { m_receiver.receiveSoftware(answer); });
+    if (goesOn()) pollDevices(offers);
+    offers.add({utSoftware}, query(SOFTWARE_UPDATES, versionQuery(CLIENT_ID, version),
+                                   [this](const auto& answer) { m_receiver.receiveSoftware(answer); }));
+    offers.tell(m_receiver);
 
     if (m_health == Health::Ending) return Outcome::None;
     return m_health == Health::Sound ? Outcome::Succeeded : Outcome::Failed;
@@ -97,24 +125,19 @@ bool CloudUpdateDispatcher::signIn() {
     return false;
 }
 
-void CloudUpdateDispatcher::pollDevices() {
+void CloudUpdateDispatcher::pollDevices(Offers& offers) {
     const bool awaitsReconnect = isReconnectDue();
-    std::set<int32_t> withoutFirmware, withFirmware;
     for (const UpdateTarget& device : findTargets()) {
         UrlQueryParams parameters =
             versionQuery(Converter::ConvertToHexFormattedStr(device.productId), device.version);
         const auto receiveFirmware = [&](const auto& answer) { m_receiver.receiveFirmware(answer, device); };
         if (!awaitsReconnect)
-            (query(FIRMWARE_UPDATES, parameters, receiveFirmware) ? withoutFirmware : withFirmware)
-                .insert(device.productId);
+            offers.add({utFirmware, device.productId}, query(FIRMWARE_UPDATES, parameters, receiveFirmware));
         parameters.erase("version");
-        query(DEVICE_SETTINGS_UPDATES, parameters,
-              [&](const auto& answer) { m_receiver.receiveDeviceSettings(answer, device); });
+        offers.add({utDeviceSettings, device.productId},
+                   query(DEVICE_SETTINGS_UPDATES, parameters,
+                         [&](const auto& answer) { m_receiver.receiveDeviceSettings(answer, device); }));
     }
-    // An offer is withdrawn only when no device of the product needs it: of two such devices, one may be up
-    // to date and the other not.
-    for (const int32_t productId : withoutFirmware)
-        if (!withFirmware.contains(productId)) m_receiver.withdrawFirmware(productId);
 }
 
 void CloudUpdateDispatcher::receiveTenantConfig(const Json::Value& answer) {
@@ -145,23 +168,24 @@ bool CloudUpdateDispatcher::goesOn() {
     return m_health < Health::Unreachable;
 }
 
-bool CloudUpdateDispatcher::query(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters,
-                                  const Receive& receive) {
-    if (!goesOn()) return false;
+std::optional<std::string> CloudUpdateDispatcher::query(SERVER_REQUEST_TYPE type,
+                                                        const UrlQueryParams& parameters,
+                                                        const Receive& receive) {
+    if (!goesOn()) return {};
     const std::optional<ServerResponse> response = exchange(type, parameters);
-    if (!goesOn()) return false;
+    if (!goesOn()) return {};
     if (!response || response->httpCode == 0 || response->returnType == RETURN_AUTH_ERROR) {
         LOG_WARN("The poll ends, since the query of type %d has not reached the cloud", type);
         m_health = Health::Unreachable;
-        return false;
+        return {};
     }
-    if (response->status == RESPONSE_OK && response->httpCode == kHttpNoContent) return true;
+    if (response->status == RESPONSE_OK && response->httpCode == kHttpNoContent) return "";
     const Json::Value answer = response->status == RESPONSE_OK ? parseObject(response->body) : Json::Value();
-    if (answer.isNull() || !xcptnet(false, [&] { return receive(answer), true; })) {
-        LOG_ERROR("The query of type %d has no usable answer (HTTP %d)", type, int(response->httpCode));
-        m_health = Health::Faulty;
-    }
-    return false;
+    if (!answer.isNull() && xcptnet(false, [&] { return receive(answer), true; }))
+        return textOf(answer, "id");
+    LOG_ERROR("The query of type %d has no usable answer (HTTP %d)", type, int(response->httpCode));
+    m_health = Health::Faulty;
+    return {};
 }
 
 /// Sends the request and waits for its answer. Returns nothing for a request that was refused or dropped.

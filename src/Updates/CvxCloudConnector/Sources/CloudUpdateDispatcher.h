@@ -33,6 +33,7 @@ public:
 
 private:
     using Receive = std::function<void(const Json::Value& answer)>;
+    class Offers;
     /// The state of the running poll. In `Unreachable` and `Ending` the poll sends nothing more.
     enum class Health { Sound, Faulty, Unreachable, Ending };
 
@@ -42,11 +43,12 @@ private:
 
     Outcome poll(bool userAsked) override;
     bool signIn();
-    void pollDevices();
+    void pollDevices(Offers& offers);
     void receiveTenantConfig(const Json::Value& answer);
     void sendDirectoryFacts(const DirectoryFacts& facts);
-    /// Returns whether the cloud has answered that it has nothing.
-    bool query(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters, const Receive& receive);
+    /// Returns the id of the answer, an empty text when the cloud has nothing, and nothing after a failure.
+    std::optional<std::string> query(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters,
+                                     const Receive& receive);
     std::optional<ServerResponse> exchange(SERVER_REQUEST_TYPE type, const UrlQueryParams& parameters);
     bool goesOn();
 

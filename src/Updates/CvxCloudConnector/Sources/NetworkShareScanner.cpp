@@ -32,6 +32,15 @@ constexpr size_t kLargestDescription = 1 << 20;
 /// How long the directory's answer about a membership, or its failure to answer, is cached.
 constexpr std::chrono::minutes kMembershipLifetime{60};
 
+// clang-format off
+const std::map<UpdateType, const char*> kDescriptorTypes{
+    {utSoftware,         "software"},
+    {utSoftwareSettings, "softwareSettings"},
+    {utFirmware,         "firmware"},
+    {utDeviceSettings,   "deviceSettings"},
+};
+// clang-format on
+
 /// The folder in which a share can be read while this object lives.
 class MountedShare {
 public:
@@ -124,6 +133,7 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
         m_receiver.receiveTenantConfig(*tenant);
         if (directory != m_services.configuration->GetLDAPInfo().server) m_memberships.clear();
     }
+    withdrawMissing(*packages);
     if (const Json::Value* const settings = choose(*packages, "softwareSettings"))
         m_receiver.receiveSoftwareSettings(*settings);
     receiveForDevices(*packages);
@@ -155,12 +165,16 @@ std::optional<NetworkShareScanner::Packages> NetworkShareScanner::readShare(cons
     return packages;
 }
 
-void NetworkShareScanner::receiveForDevices(const Packages& packages) {
-    for (const auto& [productId, id] : m_receiver.listedFirmware()) {
-        const Json::Value* const firmware = choose(packages, "firmware", productId);
-        if ((!firmware || textOf(*firmware, "id") != id) && !isEnding())
-            m_receiver.withdrawFirmware(productId);
+void NetworkShareScanner::withdrawMissing(const Packages& packages) {
+    for (const PolicyTarget& target : m_receiver.targetsWithPolicy()) {
+        const Json::Value* const offer =
+            choose(packages, kDescriptorTypes.at(target.type), std::max(target.productId, 0));
+        if (isEnding()) return;
+        m_receiver.keepOnly(target, offer ? std::set{textOf(*offer, "id")} : std::set<std::string>());
     }
+}
+
+void NetworkShareScanner::receiveForDevices(const Packages& packages) {
     if (std::ranges::none_of(packages, &Package::productId)) return;
     for (const UpdateTarget& device : findTargets()) {
         const Json::Value* const firmware = choose(packages, "firmware", device.productId);

@@ -16,7 +16,7 @@ namespace Cloud {
 class NetworkShareScanner final : public UpdateSource {
 public:
     explicit NetworkShareScanner(const SourceServices& services)
-        : UpdateSource(services), m_statusHandler(services.updatesData) {}
+        : UpdateSource(services), m_statusHandler(services.updatesData, services.taken) {}
     ~NetworkShareScanner() override { Exit(); }
 
     void Init();
@@ -35,6 +35,7 @@ private:
     Outcome poll(bool userAsked) override;
     /// Returns nothing when the share cannot be read.
     std::optional<Packages> readShare(const std::string& share) const;
+    void withdrawMissing(const Packages& packages);
     void receiveForDevices(const Packages& packages);
     /// Returns the descriptor with the highest version among those that are meant for this user, or null.
     const Json::Value* choose(const Packages& packages, std::string_view type, int32_t productId = 0);

@@ -9,6 +9,7 @@
 #include "Base/TypeConverter.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/Common/UpdatesStatus.h"
+#include "Updates/CvxCloudConnector/Sources/TakenUpdates.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
@@ -89,7 +90,13 @@ const char* notificationName(const UpdateNtfArgs& args) {
 
 } // namespace
 
+void UpdateStatusHandler::SetError(UpdateStatusInfo status) {
+    m_taken->noteFailure(status);
+    report(status, GetErrorShortName(status.errorId));
+}
+
 void UpdateStatusHandler::SetDone(UpdateStatusInfo status) {
+    m_taken->noteSuccess(status);
     if (status.updateType == utSoftwareSettings && status.phase == Phase::Completed)
         m_updatesData->SetSoftwareSettingsUpdateId(status.updateId);
     report(status, "");

@@ -16,16 +16,19 @@ namespace Cloud {
 
 class IWebRequester;
 class RequestRepeater;
+class TakenUpdates;
 class UpdatesDataPersistance;
 
-/// The coordinator's sink. It logs each report, and notes a completed software-settings update in the store.
+/// The coordinator's sink. It logs each report, notes how each run has ended, and keeps the id of a completed
+/// software-settings update in the store.
 class UpdateStatusHandler : public IUpdateStatus {
 public:
-    explicit UpdateStatusHandler(UpdatesDataPersistance* updatesData) : m_updatesData(updatesData) {}
+    UpdateStatusHandler(UpdatesDataPersistance* updatesData, TakenUpdates* taken)
+        : m_updatesData(updatesData), m_taken(taken) {}
     virtual ~UpdateStatusHandler() = default;
 
     void SetProgress(UpdateStatusInfo status) final { report(status, ""); }
-    void SetError(UpdateStatusInfo status) final { report(status, GetErrorShortName(status.errorId)); }
+    void SetError(UpdateStatusInfo status) final;
     void SetDone(UpdateStatusInfo status) final;
     virtual void SetUpdateNotificationStatus(const UpdateNtfArgs& args);
 
@@ -34,6 +37,7 @@ protected:
 
 private:
     UpdatesDataPersistance* const m_updatesData;
+    TakenUpdates* const m_taken;
 };
 
 /// Also queues each report for the cloud. One that finds the connector stopped, or the client not signed in,
@@ -41,9 +45,10 @@ private:
 /// device for its new versions.
 class CloudUpdateStatusHandler final : public UpdateStatusHandler {
 public:
-    CloudUpdateStatusHandler(UpdatesDataPersistance* updatesData, IWebRequester* webRequester,
-                             RequestRepeater* repeater, IConfigurationManager* configuration)
-        : UpdateStatusHandler(updatesData), m_webRequester(webRequester), m_repeater(repeater),
+    CloudUpdateStatusHandler(UpdatesDataPersistance* updatesData, TakenUpdates* taken,
+                             IWebRequester* webRequester, RequestRepeater* repeater,
+                             IConfigurationManager* configuration)
+        : UpdateStatusHandler(updatesData, taken), m_webRequester(webRequester), m_repeater(repeater),
           m_configuration(configuration) {}
 
     void SetUpdateNotificationStatus(const UpdateNtfArgs& args) override;

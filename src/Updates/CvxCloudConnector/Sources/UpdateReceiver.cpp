@@ -7,6 +7,7 @@
 #include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/UpdateCoordinator/FWVersionComparer.h"
+#include "Updates/UpdateCoordinator/JobRun.h"
 #include "Utility/ArchiveUtils.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/ILDAPProvider.h"
@@ -29,14 +30,18 @@ namespace {
 
 using enum IUpdateHandler::DeployMode;
 
-constexpr UpdatePolicyType kSoftwarePolicy = UPDATE_POLICY_TYPE_0;
-constexpr UpdatePolicyType kSoftwareSettingsPolicy = UPDATE_POLICY_TYPE_1;
-constexpr UpdatePolicyType kFirmwarePolicy = UPDATE_POLICY_TYPE_2;
-constexpr UpdatePolicyType kDeviceSettingsPolicy = UPDATE_POLICY_TYPE_3;
-constexpr int32_t kNoProduct = -1;
+using News = TakenUpdates::News;
+
 constexpr std::chrono::hours kTimeToNextQuery{1};
 
 // clang-format off
+const std::map<UpdateType, UpdatePolicyType> kPolicyTypes{
+    {utSoftware,         UPDATE_POLICY_TYPE_0},
+    {utSoftwareSettings, UPDATE_POLICY_TYPE_1},
+    {utFirmware,         UPDATE_POLICY_TYPE_2},
+    {utDeviceSettings,   UPDATE_POLICY_TYPE_3},
+};
+
 constexpr std::pair<const char*, IUpdateHandler::FileKind> kFileKinds[] = {
     {"zip", IUpdateHandler::fkZip},
     {"msi", IUpdateHandler::fkMsi},
@@ -50,8 +55,9 @@ Payload payloadOf(const Json::Value& answer) {
     return Payload::deserialize(reader);
 }
 
-IUpdateHandler::DeployMode deployModeOf(const std::string& text, bool force) {
-    if (text == "silent") return force ? dmForced : dmSilent;
+IUpdateHandler::DeployMode deployModeOf(const Json::Value& answer) {
+    const std::string text = textOf(answer, "deployMode");
+    if (text == "silent") return flagOf(answer, "force") ? dmForced : dmSilent;
     return text == "scheduled" ? dmScheduled : dmAdvertise;
 }
 
@@ -63,7 +69,7 @@ IUpdateHandler::FileKind fileKindOf(const std::string& fileType) {
 
 /// The record borrows the offer's texts.
 IUpdateHandler::ScheduledUpdate headerOf(const FileUpdateResponsePayload& offer, const Json::Value& answer) {
-    return {.deployMode = deployModeOf(offer.deployMode, flagOf(answer, "force")),
+    return {.deployMode = deployModeOf(answer),
             .version = offer.version.c_str(),
             .fileKind = fileKindOf(offer.fileType),
             .size = static_cast<int32_t>(std::clamp<int64_t>(offer.size, 0, INT32_MAX)),
@@ -115,12 +121,6 @@ bool isSafeForSoftware(const std::string& address) {
                                    ntohl(number.s_addr) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET);
 }
 
-bool UpdateReceiver::take(const Taken& update) {
-    if (!m_taken.insert(update).second) return false;
-    if (update.id.empty()) LOG_ERROR("Dropped an update that has no id");
-    return !update.id.empty();
-}
-
 void UpdateReceiver::announce(const std::string& id) {
     ++m_handedOver;
     m_services.notifier.NotifyListeners(&IUpdateEventListener::OnClientUpdateReceived,
@@ -128,22 +128,54 @@ void UpdateReceiver::announce(const std::string& id) {
 }
 
 void UpdateReceiver::forgetAll() {
-    m_taken.clear();
+    m_services.taken->forget([](const auto&) { return true; });
     m_unneeded.clear();
 }
 
 void UpdateReceiver::forgetFirmware(int32_t productId) {
-    std::erase_if(m_taken, [=](const Taken& each) {
-        return each.kind == Kind::Firmware && each.productId == productId;
-    });
-    std::erase_if(m_unneeded, [=](const auto& each) { return each.first.productId == productId; });
+    m_services.taken->forget(
+        [=](const auto& update) { return update.type == utFirmware && update.productId == productId; });
+    std::erase_if(m_unneeded, [=](const auto& entry) { return entry.second.productId == productId; });
+}
+
+// --- What the source has now
+
+void UpdateReceiver::notePolicy(const PolicyTarget& target, const std::string& name) {
+    m_policies.try_emplace(target);
+    m_services.configuration->SetPolicyName(kPolicyTypes.at(target.type), name, target.productId);
+}
+
+std::vector<PolicyTarget> UpdateReceiver::targetsWithPolicy() const {
+    std::vector<PolicyTarget> targets;
+    for (const auto& [target, listedId] : m_policies)
+        targets.push_back(target);
+    return targets;
+}
+
+void UpdateReceiver::keepOnly(const PolicyTarget& target, const std::set<std::string>& ids) {
+    const auto policy = m_policies.find(target);
+    if (policy == m_policies.end()) return;
+    if (const std::string id = policy->second; !id.empty() && !ids.contains(id)) {
+        withdraw(target);
+        m_services.taken->forget([&](const auto& update) {
+            return update.type == target.type && update.id == id && update.productId == target.productId;
+        });
+    }
+    if (!ids.empty()) return;
+    m_services.configuration->RemovePolicyName(kPolicyTypes.at(target.type), target.productId);
+    m_policies.erase(policy);
+}
+
+void UpdateReceiver::withdraw(const PolicyTarget& target) {
+    if (const std::string id = std::exchange(m_policies[target], ""); !id.empty())
+        m_services.updateHandler->RemoveUpdate(id.c_str());
 }
 
 // --- The tenant's configuration
 
 std::optional<DirectoryFacts> UpdateReceiver::receiveTenantConfig(const Json::Value& answer) {
     const auto tenant = payloadOf<TenantConfigResponsePayload>(answer);
-    if (take({Kind::TenantConfig, tenant.id})) {
+    if (m_services.taken->take({utAdminClientConfig, tenant.id}) == News::New) {
         LOG_INFO("Applying the tenant configuration " + tenant.id);
         applySettings(tenant.settings);
         m_services.configuration->SetLDAPInfo(directoryOf(tenant.ldap));
@@ -213,62 +245,73 @@ std::optional<DirectoryFacts> UpdateReceiver::askDirectory(const LdapConfigUpdat
 void UpdateReceiver::receiveFirmware(const Json::Value& answer, const UpdateTarget& device) {
     auto offer = payloadOf<FWUResponsePayload>(answer);
     offer.productId = Converter::ConvertToHexFormattedStr(device.productId);
-    m_services.configuration->SetPolicyName(kFirmwarePolicy, offer.policyName, device.productId);
-    const Taken taken{Kind::Firmware, offer.id, device.productId, device.serialNumber};
-    const auto unneeded = m_unneeded.find(taken);
-    if (unneeded != m_unneeded.end() && unneeded->second == device) return;
-    if (!take(taken)) return;
+    const PolicyTarget target{utFirmware, device.productId};
+    notePolicy(target, offer.policyName);
+    if (std::ranges::count(m_unneeded, std::pair(offer.id, device)) != 0) return;
+    const TakenUpdates::Update update{utFirmware, offer.id, device.productId, device.serialNumber};
+    const News news = take(update, answer);
+    if (news == News::None) return;
 
     const bool needsRecovery = device.version == "0";
-    const auto [result, currentVersion] = FWVersionComparer::CheckVersion(offer);
-    if (!needsRecovery && result != IFWCompareStrategy::CR_NEWER && result != IFWCompareStrategy::CR_ERROR) {
-        m_taken.erase(taken);
-        const bool hasLeft = result == IFWCompareStrategy::CR_SAME && currentVersion == "0";
-        if (!hasLeft) m_unneeded[taken] = device;
+    if (news == News::New && !needsRecovery && !needs(device, offer)) {
+        m_services.taken->forget([&](const auto& other) { return other == update; });
         LOG_INFO("The device does not need the firmware update " + offer.id);
         return;
     }
-    const IUpdateHandler::FWUpdate update{
+    const IUpdateHandler::FWUpdate package{
         headerOf(offer, answer), static_cast<uint16_t>(device.productId), nullptr, true, needsRecovery, 0,
         durationOf(offer)};
-    // An offer that was listed before must not stay beside one that runs unasked.
-    if (update.deployMode == dmScheduled) withdrawFirmware(device.productId);
-    m_services.updateHandler->ReceiveFWUpdate(offer.id.c_str(), update);
-    if (update.deployMode != dmScheduled && update.deployMode != dmSilent)
-        m_listedFirmware[device.productId] = offer.id;
-    announce(offer.id);
+    list(target, offer.id, package.deployMode);
+    m_services.updateHandler->ReceiveFWUpdate(offer.id.c_str(), package);
+    if (news == News::New) announce(offer.id);
 }
 
-void UpdateReceiver::withdrawFirmware(int32_t productId) {
-    const auto listed = m_listedFirmware.find(productId);
-    if (listed == m_listedFirmware.end()) return;
-    m_services.updateHandler->RemoveFWUpdate(productId);
-    std::erase_if(m_taken, [&](const Taken& each) {
-        return each.kind == Kind::Firmware && each.productId == productId && each.id == listed->second;
-    });
-    m_listedFirmware.erase(listed);
+bool UpdateReceiver::needs(const UpdateTarget& device, const FWUResponsePayload& offer) {
+    const auto [result, currentVersion] = FWVersionComparer::CheckVersion(offer);
+    if (result == IFWCompareStrategy::CR_NEWER || result == IFWCompareStrategy::CR_ERROR) return true;
+    const bool hasLeft = result == IFWCompareStrategy::CR_SAME && currentVersion == "0";
+    if (!hasLeft) m_unneeded.emplace_back(offer.id, device);
+    return false;
 }
 
 void UpdateReceiver::receiveSoftware(const Json::Value& answer) {
     const auto offer = payloadOf<FileUpdateResponsePayload>(answer);
-    m_services.configuration->SetPolicyName(kSoftwarePolicy, offer.policyName, kNoProduct);
-    if (!take({Kind::Software, offer.id})) return;
+    notePolicy({utSoftware}, offer.policyName);
+    const News news = take({utSoftware, offer.id}, answer);
+    if (news == News::None) return;
     if (!isSafeForSoftware(offer.url)) {
         LOG_ERROR("Dropped the software update " + offer.id + ": its address is plain http");
         return;
     }
-    m_services.updateHandler->ReceiveSoftware(
-        offer.id.c_str(), {headerOf(offer, answer), IUpdateHandler::SWUpdate::kDesktopSoftware});
-    announce(offer.id);
+    const IUpdateHandler::SWUpdate package{headerOf(offer, answer),
+                                           IUpdateHandler::SWUpdate::kDesktopSoftware};
+    list({utSoftware}, offer.id, package.deployMode);
+    m_services.updateHandler->ReceiveSoftware(offer.id.c_str(), package);
+    if (news == News::New) announce(offer.id);
+}
+
+TakenUpdates::News UpdateReceiver::take(const TakenUpdates::Update& update, const Json::Value& answer) {
+    const bool isListed = !isUnattended(deployModeOf(answer));
+    return m_services.taken->take(update, isListed ? answer : Json::Value());
+}
+
+/// Notes the id of an offer that the coordinator is going to list. One that was listed before must not stay
+/// beside an update that runs unasked.
+void UpdateReceiver::list(const PolicyTarget& target, const std::string& id,
+                          IUpdateHandler::DeployMode mode) {
+    if (isUnattended(mode))
+        withdraw(target);
+    else
+        m_policies[target] = id;
 }
 
 // --- Settings
 
 void UpdateReceiver::receiveDeviceSettings(const Json::Value& answer, const UpdateTarget& device) {
     const std::string id = textOf(answer, "id");
-    m_services.configuration->SetPolicyName(kDeviceSettingsPolicy, textOf(answer, "policyName"),
-                                            device.productId);
-    if (!take({Kind::DeviceSettings, id, device.productId, device.serialNumber})) return;
+    notePolicy({utDeviceSettings, device.productId}, textOf(answer, "policyName"));
+    if (m_services.taken->take({utDeviceSettings, id, device.productId, device.serialNumber}) == News::None)
+        return;
     const std::string password = textOf(answer, "password");
     const std::vector<DevSettingDataLockable> settings = readDeviceSettings(answer["settings"]);
     m_services.updateHandler->ReceiveDevSettUpdate(id.c_str(),
@@ -282,9 +325,9 @@ void UpdateReceiver::receiveDeviceSettings(const Json::Value& answer, const Upda
 
 void UpdateReceiver::receiveSoftwareSettings(const Json::Value& answer) {
     const std::string id = textOf(answer, "id");
-    m_services.configuration->SetPolicyName(kSoftwareSettingsPolicy, textOf(answer, "policyName"),
-                                            kNoProduct);
-    if (!take({Kind::SoftwareSettings, id}) || id == m_services.updatesData->GetSoftwareSettingsUpdateId())
+    notePolicy({utSoftwareSettings}, textOf(answer, "policyName"));
+    if (m_services.taken->take({utSoftwareSettings, id}) == News::None ||
+        id == m_services.updatesData->GetSoftwareSettingsUpdateId())
         return;
     m_services.updateHandler->ReceiveSwSettUpdate(id.c_str(),
                                                   {.deployMode = dmSilent,

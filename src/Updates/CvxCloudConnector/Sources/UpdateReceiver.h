@@ -1,8 +1,10 @@
 #pragma once
 
+#include "Api/Updates/IUpdateHandler.h"
 #include "Portico/Clock.h"
 #include "Updates/CvxCloudConnector/IUpdateEventListener.h"
 #include "Updates/CvxCloudConnector/Notificator.h"
+#include "Updates/CvxCloudConnector/Sources/TakenUpdates.h"
 #include "Updates/CvxCloudConnector/TenantConfig.h"
 
 #include <json/value.h>
@@ -16,7 +18,7 @@
 class AbstractLDAPProviderFactory;
 class IConfigurationManager;
 class IDeviceManager;
-class IUpdateHandler;
+struct FWUResponsePayload;
 
 namespace Cloud {
 
@@ -29,6 +31,7 @@ struct SourceServices {
     IDeviceManager* deviceManager;
     IUpdateHandler* updateHandler;
     UpdatesDataPersistance* updatesData;
+    TakenUpdates* taken;
     AbstractLDAPProviderFactory* ldapProviderFactory;
     Notifier<IUpdateEventListener> notifier;
 };
@@ -44,6 +47,14 @@ struct UpdateTarget {
     bool operator==(const UpdateTarget&) const = default;
 };
 
+/// What a policy and its offer are for.
+struct PolicyTarget {
+    UpdateType type = utUnknown;
+    int32_t productId = -1; ///< -1 where no device is meant
+
+    auto operator<=>(const PolicyTarget&) const = default;
+};
+
 /// What the directory knows of the user, as far as a tenant configuration asks for it.
 struct DirectoryFacts {
     std::vector<std::string> groups;
@@ -51,8 +62,8 @@ struct DirectoryFacts {
 };
 
 /// Turns the answers of the cloud and the descriptors of a share into updates for the coordinator. It takes
-/// each id once for each device, so that a silent update which fails is not tried at every poll. Only one
-/// thread may use it at a time. It asks devices and the directory, and waits for them.
+/// each id once for each device, unless `TakenUpdates` gives a reason to do so again. Only one thread may use
+/// it at a time. It asks devices and the directory, and waits for them.
 class UpdateReceiver {
 public:
     explicit UpdateReceiver(const SourceServices& services) : m_services(services) {}
@@ -67,11 +78,11 @@ public:
     void receiveSoftwareSettings(const Json::Value& answer);
     void receiveThemes(const Json::Value& answer);
 
-    /// Withdraws the product's offer if it came from here. An archive that the user has chosen stays listed.
-    /// The offer may be taken again.
-    void withdrawFirmware(int32_t productId);
-    /// The id of the offer that is listed for each product.
-    std::map<int32_t, std::string> listedFirmware() const { return m_listedFirmware; }
+    /// Says which ids the source has for the target now. An offer that came from here and is not among them
+    /// is withdrawn, and may be taken again later. Without any id, the target's policy is no longer in force.
+    void keepOnly(const PolicyTarget& target, const std::set<std::string>& ids);
+    /// Returns the targets for which the source has had something at last.
+    std::vector<PolicyTarget> targetsWithPolicy() const;
 
     /// `forgetAll` and `forgetFirmware` allow updates that were taken before to be taken again.
     void forgetAll();
@@ -81,28 +92,21 @@ public:
     int32_t handedOver() const { return m_handedOver; }
 
 private:
-    enum class Kind { TenantConfig, Firmware, Software, DeviceSettings, SoftwareSettings };
-    struct Taken {
-        Kind kind;
-        std::string id;
-        int32_t productId = 0;
-        std::wstring serialNumber = {};
-
-        auto operator<=>(const Taken&) const = default;
-    };
-
-    /// Notes the update as taken. Returns false for one that has been taken before or has no id.
-    bool take(const Taken& update);
+    TakenUpdates::News take(const TakenUpdates::Update& update, const Json::Value& answer);
+    bool needs(const UpdateTarget& device, const FWUResponsePayload& offer);
+    void notePolicy(const PolicyTarget& target, const std::string& name);
+    void list(const PolicyTarget& target, const std::string& id, IUpdateHandler::DeployMode mode);
+    void withdraw(const PolicyTarget& target);
     void announce(const std::string& id);
     void applySettings(const TennantConfigSettingsResponsePayload& settings);
     std::optional<DirectoryFacts> askDirectory(const LdapConfigUpdateResponsePayload& ldap);
 
     const SourceServices m_services;
-    std::set<Taken> m_taken;
-    /// Firmware that the device did not need as it was then. It is compared again when the device has
-    /// changed, since the headset of a base may have been away.
-    std::map<Taken, UpdateTarget> m_unneeded;
-    std::map<int32_t, std::string> m_listedFirmware;
+    /// The ids of firmware, each with a device that did not need it as it was then. It is compared again when
+    /// the device has changed, since the headset of a base may have been away.
+    std::vector<std::pair<std::string, UpdateTarget>> m_unneeded;
+    /// The id of the offer that is listed for the target; empty where none is.
+    std::map<PolicyTarget, std::string> m_policies;
     /// When a directory that has not answered is asked again.
     Platform::TimePoint m_nextQuery = Platform::TimePoint::max();
     int32_t m_handedOver = 0;
