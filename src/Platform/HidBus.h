@@ -27,6 +27,8 @@ struct HidDeviceInfo {
     std::string serialNumber;
     std::vector<uint8_t> descriptor; ///< the report descriptor
     bool hasReportIds = false;
+    /// Whether this user may open it. One that gets the access later is reported as removed and arrived.
+    bool isAccessible = true;
 
     /// Derives `primaryUsagePage`, `primaryUsage`, `maxInputReportSize` and `hasReportIds` from `descriptor`.
     void readDescriptor();

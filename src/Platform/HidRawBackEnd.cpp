@@ -129,14 +129,12 @@ public:
         const auto file = std::make_shared<File>(::open(node.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
         if (file->get() >= 0) return std::make_shared<HidRawDevice>(info, m_host, file, usb);
         const int error = errno;
-        LOG_ERROR("cannot open %s: %s%s", node.c_str(), std::strerror(error),
-                  error == EACCES ? "; the product's udev rule gives access to headsets" : "");
+        LOG_ERROR("cannot open %s: %s", node.c_str(), std::strerror(error));
         return nullptr;
     }
 
     std::string systemPath;
     std::string node;
-    bool wasAccessible = false; ///< when it was listed
     UsbInterface usb;
 
 private:
@@ -186,7 +184,7 @@ private:
 
     bool hasGainedAccess(const std::string& systemPath) {
         const auto found = find(systemPath);
-        return found != m_nodes.end() && !(*found)->wasAccessible && isAccessible((*found)->node);
+        return found != m_nodes.end() && !(*found)->info.isAccessible && isAccessible((*found)->node);
     }
 
     void add(udev_device* device, bool isNew) {
@@ -196,7 +194,10 @@ private:
         node->systemPath = systemPath;
         node->node = textOf(udev_device_get_devnode(device));
         if (!describe(*node, device)) return;
-        node->wasAccessible = isAccessible(node->node);
+        node->info.isAccessible = isAccessible(node->node);
+        if (!node->info.isAccessible)
+            LOG_WARN("%s (%04x:%04x) stays closed; the product's udev rule gives access to headsets only",
+                     node->node.c_str(), node->info.vendorId, node->info.productId);
         m_nodes.push_back(node);
         m_host->add(node, isNew);
     }

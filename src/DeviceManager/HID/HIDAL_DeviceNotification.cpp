@@ -145,6 +145,7 @@ void HIDAL_DeviceNotification::UnregisterListener(DeviceNotification* listener) 
 void HIDAL_DeviceNotification::busEvent(HidBus::Event event, const Platform::HidDeviceInfo& device) {
     switch (event) {
     case HidBus::Event::Arrived: {
+        if (!device.isAccessible) return;
         // A loose plug can come and go faster than the arrival delay, and the other devices wait for each
         // delay. So a device that has already left is skipped.
         if (const auto attachedBus = bus(); attachedBus && !has(*attachedBus, device)) return;
@@ -227,7 +228,8 @@ std::vector<std::wstring> HIDAL_DeviceNotification::GetAllAttachedHIDDevicesPath
     const std::lock_guard lock(m_attachedMutex);
     std::vector<std::wstring> paths;
     for (const Platform::HidDeviceInfo& device : attachedBus->devices())
-        paths.push_back(Converter::ConvertToWString(hidal_private_path_from_hid_device_info(device)));
+        if (device.isAccessible)
+            paths.push_back(Converter::ConvertToWString(hidal_private_path_from_hid_device_info(device)));
     m_attached[static_cast<int>(DeviceType::Hid)] = {paths.begin(), paths.end()};
     return paths;
 }

@@ -42,7 +42,8 @@ public:
     void UnregisterListener(DeviceNotification* listener);
 
     /// Look-ups never wait for an event; they find nothing unless the watcher listens.
-    /// `GetAllAttachedHIDDevicesPath` takes 100 ms.
+    /// `GetAllAttachedHIDDevicesPath` takes 100 ms. It leaves out what this user may not open, such as
+    /// keyboards.
     std::vector<std::wstring> GetAllAttachedHIDDevicesPath();
     /// Lists the CSR chips that are present now, or the HID devices according to their events so far. Raw USB
     /// devices are never listed.

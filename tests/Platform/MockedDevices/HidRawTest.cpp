@@ -158,10 +158,12 @@ TEST_F(HidRawHeadset, ArrivesAnewWhenItGetsItsAccess) {
     for (const char* action : {"add", "change", "permissions"}) {
         std::filesystem::rename(node, node + ".away");
         startBus();
+        EXPECT_FALSE(bus->devices().at(0).isAccessible);
         ASSERT_FALSE(bus->open(bus->devices().at(0)));
         std::filesystem::rename(node + ".away", node);
         tell(action);
         ASSERT_EQ(log.take(2), "removed; arrived") << action;
+        EXPECT_TRUE(bus->devices().at(0).isAccessible);
         EXPECT_TRUE(bus->open(bus->devices().at(0)));
 
         tell(action);
