@@ -29,6 +29,10 @@ void hidal_set_patient(bool patient) {
     s_isPatient = patient;
 }
 
+bool hidal_is_patient() {
+    return s_isPatient;
+}
+
 int DeviceSilence::run(const Request& request, Report& report) {
     std::unique_lock lock(m_mutex);
     if (m_isSilent && !s_isPatient) {

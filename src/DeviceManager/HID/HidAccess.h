@@ -132,6 +132,7 @@ TESSEL_API bool hidal_is_dell_device(const wchar_t* path);
 TESSEL_API void hidal_set_patient(bool patient);
 /// Whether requests fail because the device is silent or gone.
 TESSEL_API bool hidal_is_silent(HIDAL_Device* device);
+TESSEL_API bool hidal_is_patient();
 
 /// These four functions do the same: they write an output report, and try a second time after a time-out.
 TESSEL_API HIDAL_res hidal_set_output_report(HIDAL_Device* device, const uint8_t* report, int32_t length);

@@ -46,7 +46,6 @@ IConnectedDeviceInternal* WQConnectedDevice::createConnectedDevice(const WQConne
         LOG_ERROR("A connected device cannot be made while an input report is being decoded");
         return nullptr;
     }
-    const std::lock_guard exchanges(WQSession::communicationInProgress);
     const std::shared_ptr<WQConnectedDevice> child(new WQConnectedDevice(address));
     child->m_settings.setOwner(child);
     if (!child->connect()) return nullptr;
@@ -60,6 +59,7 @@ bool WQConnectedDevice::connect() {
         LOG_ERROR(" Invalid BaseHostCommand2");
         return false;
     }
+    const auto turn = opening.session->takeTurn();
     if (!negotiate(opening)) return false;
 
     const Use use(m_settings); // its record has the child's ids

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDevice.h"
 #include "Base/Trace.h"
+#include "DeviceManager/HID/HidAccess.h"
 
 namespace {
 
@@ -45,40 +46,63 @@ WQController::WQController(IDeviceManager* manager) {
     if (manager) manager->registerCallback(this);
 }
 
+WQController::Device WQController::known(const std::wstring& path) const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_devices.find(path);
+    return found == m_devices.end() ? Device() : found->second;
+}
+
 void WQController::onDeviceInit(const wchar_t* path) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    m_inited.insert(path);
+    m_devices[path].isOpen = true;
 }
 
 void WQController::onDeviceClose(const wchar_t* path) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    m_inited.erase(path);
+    m_devices[path].isOpen = false;
 }
 
 bool WQController::isDeviceInited(const wchar_t* path) const {
     FUNCLOG;
-    const std::lock_guard lock(m_mutex);
-    return m_inited.contains(path);
+    return known(path).isOpen;
 }
 
 void WQController::disableWQCommunication(const wchar_t* path) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    m_disabled.insert(path);
+    m_devices[path].isEnabled = false;
 }
 
 void WQController::enableWQCommunication(const wchar_t* path) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    m_disabled.erase(path);
+    m_devices[path].isEnabled = true;
 }
 
 bool WQController::isWQEnabled(const wchar_t* path) const {
     FUNCLOG;
+    return known(path).isEnabled;
+}
+
+Platform::Duration WQController::patience(const std::wstring& path, const WQSilence::Route& route,
+                                          Platform::Duration full) const {
+    return hidal_is_patient() ? full : known(path).silence.patience(route, full);
+}
+
+bool WQController::isSilent(const std::wstring& path, const WQSilence::Route& route) const {
+    return !hidal_is_patient() && known(path).silence.isSilent(route);
+}
+
+void WQController::unanswered(const std::wstring& path, const WQSilence::Route& route) {
     const std::lock_guard lock(m_mutex);
-    return !m_disabled.contains(path);
+    m_devices[path].silence.unanswered(route);
+}
+
+void WQController::heard(const std::wstring& path, const WQSilence::Route& route) {
+    const std::lock_guard lock(m_mutex);
+    m_devices[path].silence.heard(route);
 }
 
 void WQController::onDeviceAdded(IDevice* device, const wchar_t* path) {
@@ -95,6 +119,5 @@ void WQController::onDeviceRemoved(const wchar_t* path) {
 
 void WQController::forget(const wchar_t* path) {
     const std::lock_guard lock(m_mutex);
-    m_inited.erase(path);
-    m_disabled.erase(path);
+    m_devices.erase(path);
 }

@@ -4,6 +4,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/SecondGeneration/Session/WQChannel.h"
 #include "DeviceManager/SecondGeneration/Session/WQController.h"
 #include "Protocols/WQEncoder/WQIdTables.h"
@@ -82,10 +83,14 @@ bool readTwoLists(const WQSession& session, uint16_t id, const WQSession::Target
 
 } // namespace
 
+std::vector<uint8_t> WQSession::routeOf(const std::shared_ptr<WQAddress>& address) {
+    return WQAddress::adjustAddress(address)->getAddress();
+}
+
 WQSession::WQSession(IDevice* device)
     : m_device(device), m_devicePath(pathOf(device)),
       m_controller(WQController::of(device->getDeviceManager())),
-      m_channel(std::make_unique<WQChannel>(device)) {}
+      m_channel(std::make_unique<WQChannel>(device)), m_turn(sharedByDevice<Turn>(device)) {}
 
 WQSession::~WQSession() = default;
 
@@ -187,6 +192,8 @@ void WQSession::receive(wq_deque bytes) const {
     const bool isRead = packet.deserialize(bytes) == WQPacket::kRead;
     LOG_INFO("WQPacket received. " + packet.WQStringForDebugging());
     if (!isRead || packet.getMessageType() > kLastMessageType) return;
+    if (const auto controller = m_controller.lock())
+        controller->heard(m_devicePath, routeOf(packet.getAddress()));
 
     if (packet.getMessageType() == WQ_METADATA && packet.getPacketType() != WQ_PACKET_FILE_TRANSFER) {
         populateMetadata(packet);
@@ -228,7 +235,7 @@ void WQSession::populateMetadata(const WQPacket& metadata) const {
     }
 
     std::unique_lock lock(m_mutex);
-    const auto found = m_metadataHandlers.find(WQAddress::adjustAddress(metadata.getAddress())->getAddress());
+    const auto found = m_metadataHandlers.find(routeOf(metadata.getAddress()));
     if (found == m_metadataHandlers.end()) return;
     const MetadataHandler handler = found->second;
     lock.unlock();
@@ -236,7 +243,7 @@ void WQSession::populateMetadata(const WQPacket& metadata) const {
 }
 
 void WQSession::setMetadataHandler(const std::shared_ptr<WQAddress>& address, MetadataHandler handler) {
-    const std::vector<uint8_t> route = WQAddress::adjustAddress(address)->getAddress();
+    const std::vector<uint8_t> route = routeOf(address);
     // The old handler is swapped into the parameter and so destroyed after unlocking, because it may be the
     // last owner of a child.
     const std::lock_guard lock(m_mutex);

@@ -3,6 +3,7 @@
 #include "Api/Devices/DMResult.h"
 #include "Api/Devices/DeviceEnums.h"
 #include "DeviceManager/SecondGeneration/Session/WQConnectedDeviceData.h"
+#include "Portico/Clock.h"
 #include "Protocols/WQEncoder/WQPacket.h"
 
 #include <functional>
@@ -20,15 +21,17 @@ class WQController;
 /// session, knows the supported ids, and turns packets into calls that wait for their answer.
 ///
 /// **What is shared.** Every device object has a session of its own, fed by its own decoder. Whether the
-/// session is open or disabled, and the attached device's ids, are shared by the device's path.
+/// session is open or disabled, whose turn it is, who is silent, and the attached device's ids are shared by
+/// the device's path.
 ///
 /// **Threads.** All operations may be called from any thread. The owner keeps the session and its device
-/// alive until they have returned. Exchanges run one at a time in the whole process, under
-/// `communicationInProgress`, so one may wait a minute for another device: never start one under a lock that
-/// calls or a report thread need. The receive path does not take that lock.
+/// alive until they have returned. Exchanges with one attached device, and with those behind it, run one at a
+/// time, so one may wait a minute for another: never start one under a lock that calls or a report thread
+/// need. The receive path does not wait for them.
 ///
 /// **An exchange** attaches a device object that is not attached, for its own duration, and opens the session
-/// if that is closed. Only a packet that its target sends after the request can answer it. It returns
+/// if that is closed. Only a packet that its target sends after the request can answer it. A target that
+/// stays silent makes later exchanges with it fail at once; see `WQSilence`. It returns
 /// - DM_RESULT_FAIL when the device refuses or stays silent, the packet is too long or cannot be written, WQ
 ///   is disabled, the device manager has ended, or the calling thread is inside a `ReportScope`;
 /// - DM_RESULT_NOT_SUPPORTED, with nothing sent, for a setting or command that the target does not list;
@@ -47,9 +50,6 @@ public:
     static constexpr uint32_t WQ_RESPONSE_TIMEOUT = 5000;
     static constexpr uint32_t WQ_FILE_TRANSFER_RESPONSE_TIMEOUT = 60000;
 
-    /// Hold it to keep other exchanges out of a sequence of your own, such as the creation of a child.
-    static std::recursive_mutex communicationInProgress;
-
     /// Marks the calling thread as delivering an input report. A decoder's `setInputReport` begins with
     /// `const WQSession::ReportScope scope;`. While it lives, an exchange on that thread, with whatever
     /// device, logs an error and fails at once, since it might wait for a report that only this thread can
@@ -61,7 +61,7 @@ public:
         ReportScope(const ReportScope&) = delete;
         ReportScope& operator=(const ReportScope&) = delete;
 
-        /// Whoever takes `communicationInProgress` itself asks this first.
+        /// Whoever calls `takeTurn` itself asks this first.
         static bool isActive();
     };
 
@@ -124,6 +124,12 @@ public:
     static bool EventExists(uint16_t id);
 
     // --- Exchanges. The request must be addressed to `addressOf(data)`. -----------------------------------
+
+    /// Keeps others' exchanges with this attached device out of a sequence of your own, such as the creation
+    /// of a child. It waits for the running one.
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> takeTurn() const;
+    /// Whether the target has left the last questions unanswered and sent nothing since.
+    bool isSilent(const Target& data) const;
 
     /// Performs a command.
     DMResult RequestX(WQPacket request, const Target& data) const;
@@ -208,11 +214,19 @@ public:
 
 private:
     struct ExchangeRules;
+    /// One for each attached device.
+    struct Turn {
+        std::recursive_mutex mutex; ///< held for a whole exchange
+    };
 
+    static std::vector<uint8_t> routeOf(const std::shared_ptr<WQAddress>& address);
     bool isOpen() const;
     bool mayTalk(const char* disabledText) const;
     void openIfUnknown() const;
     DMResult exchange(WQPacket& request, const Target& data, const ExchangeRules& rules) const;
+    /// Returns how long the target may take to answer, at most `full`, and 0 when it is not to be asked now.
+    Platform::Duration patience(const std::shared_ptr<WQAddress>& target, Platform::Duration full) const;
+    void noteUnanswered(const std::shared_ptr<WQAddress>& target) const;
     void receive(wq_deque bytes) const;
     void populateMetadata(const WQPacket& metadata) const;
 
@@ -220,6 +234,7 @@ private:
     const std::wstring m_devicePath;
     const std::weak_ptr<WQController> m_controller;
     const std::unique_ptr<WQChannel> m_channel;
+    const std::shared_ptr<Turn> m_turn;
 
     mutable std::mutex m_mutex; ///< guards the two maps
     std::map<int, eWQPortTechnology> m_portTechnologies;

@@ -139,18 +139,20 @@ struct WQSession::ExchangeRules {
     /// Checks that the target lists the request's id. It is null for ids that the metadata never lists.
     bool (WQSession::*isListed)(const Target&, uint16_t) const;
     Verdict (*judge)(const WQPacket& request, const WQPacket& packet);
-    milliseconds timeout; ///< a whole number of slices
-    milliseconds slice;   ///< a line is logged after each
+    milliseconds timeout;
+    milliseconds slice; ///< a line is logged after each
     ExchangeTexts texts;
 
-    std::optional<WQPacket> await(WQChannel::Inbox& inbox, const WQPacket& request, bool isChild) const {
+    std::optional<WQPacket> await(WQChannel::Inbox& inbox, const WQPacket& request, bool isChild,
+                                  Platform::Duration limit) const {
         const auto answers = [&](const WQPacket& packet) {
             return judge(request, packet) != Verdict::Unrelated;
         };
-        const Platform::Duration realSlice = Platform::realDuration(slice);
-        Platform::Duration left = Platform::realDuration(timeout);
+        const Platform::Duration step = std::min<Platform::Duration>(slice, limit);
+        const Platform::Duration realSlice = Platform::realDuration(step);
+        Platform::Duration left = Platform::realDuration(limit);
         do {
-            auto answer = inbox.take(slice, answers);
+            auto answer = inbox.take(step, answers);
             LOG_INFO("%s%d", texts.waited, answer.has_value());
             if (answer) return answer;
             if (isChild) LOG_ERROR(inbox.isEmpty() ? texts.childSilent : texts.childUnrelated);
@@ -159,8 +161,6 @@ struct WQSession::ExchangeRules {
         return std::nullopt;
     }
 };
-
-std::recursive_mutex WQSession::communicationInProgress;
 
 WQSession::ReportScope::ReportScope() {
     ++t_reportDepth;
@@ -172,6 +172,30 @@ WQSession::ReportScope::~ReportScope() {
 
 bool WQSession::ReportScope::isActive() {
     return t_reportDepth > 0;
+}
+
+// --- Whose turn it is, and who is silent -------------------------------------------------------------------
+
+std::unique_lock<std::recursive_mutex> WQSession::takeTurn() const {
+    return std::unique_lock(m_turn->mutex);
+}
+
+Platform::Duration WQSession::patience(const std::shared_ptr<WQAddress>& target,
+                                       Platform::Duration full) const {
+    const auto controller = m_controller.lock();
+    const Platform::Duration limit =
+        controller ? controller->patience(m_devicePath, routeOf(target), full) : full;
+    if (limit == Platform::Duration()) LOG_INFO("The device is silent: it is not asked now.");
+    return limit;
+}
+
+void WQSession::noteUnanswered(const std::shared_ptr<WQAddress>& target) const {
+    if (const auto controller = m_controller.lock()) controller->unanswered(m_devicePath, routeOf(target));
+}
+
+bool WQSession::isSilent(const Target& data) const {
+    const auto controller = m_controller.lock();
+    return controller && controller->isSilent(m_devicePath, routeOf(addressOf(data)));
 }
 
 // --- Opening and closing ----------------------------------------------------------------------------------
@@ -200,11 +224,11 @@ void WQSession::WQEnable(bool on) {
 
 DMResult WQSession::InitDevice() const {
     FUNCLOG;
-    // Signing on to an open session must not wait for the exchange of another device.
-    std::unique_lock lock(communicationInProgress, std::defer_lock);
+    // Signing on to an open session must not wait for a running exchange.
+    std::unique_lock<std::recursive_mutex> turn;
     if (!isOpen() && isWQSupported()) {
         if (refusedInsideReport()) return DM_RESULT_FAIL;
-        lock.lock();
+        turn = takeTurn();
     }
     if (isOpen()) {
         LOG_INFO("Init: WQ Device already inited.");
@@ -240,11 +264,14 @@ DMResult WQSession::WQHostVersionNegotiation(int& version, const std::shared_ptr
     for (const uint8_t value : {MIN_PROTOCOL_VERSION, MAX_PROTOCOL_VERSION, uint8_t{0}})
         offer.addPayloadElement(pWQUInt8(value));
 
-    const std::lock_guard lock(communicationInProgress);
+    const auto turn = takeTurn();
+    const bool isChild = address != nullptr;
+    if (!isChild && patience(rootAddress(), kSlice) == Platform::Duration())
+        return DM_RESULT_DATA_NOT_AVAILABLE;
     const Listening listening(*m_device);
     WQChannel::Inbox inbox(*m_channel, offer.getAddress());
-    const bool isChild = address != nullptr;
     const auto answer = send(*this, offer) == DM_RESULT_SUCCESS ? awaitVersion(inbox, isChild) : std::nullopt;
+    if (!answer && !isChild) noteUnanswered(rootAddress());
     if (!answer) return isChild ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_DATA_NOT_AVAILABLE;
     if (isMessage(*answer, WQ_PROTOCOL_REJECTION)) return DM_RESULT_DATA_NOT_AVAILABLE;
 
@@ -273,20 +300,26 @@ DMResult WQSession::exchange(WQPacket& request, const Target& data, const Exchan
     if (refusedInsideReport() || !mayTalk(rules.texts.disabled)) return DM_RESULT_FAIL;
     if (!isWQSupported()) return InitDevice();
 
-    const std::lock_guard lock(communicationInProgress);
+    const auto turn = takeTurn();
     // A firmware update may have disabled the device while this thread waited for its turn.
     if (!mayTalk(rules.texts.disabled)) return DM_RESULT_FAIL;
+    const std::shared_ptr<WQAddress> target = addressOf(data);
+    const Platform::Duration limit = patience(target, rules.timeout);
+    if (limit == Platform::Duration()) return DM_RESULT_FAIL;
     const Listening listening(*m_device);
     if (const DMResult opened = isOpen() ? DM_RESULT_SUCCESS : InitDevice()) return opened;
     if (rules.isListed && !(this->*rules.isListed)(data, request.getId())) return DM_RESULT_NOT_SUPPORTED;
 
-    WQChannel::Inbox inbox(*m_channel, addressOf(data));
+    WQChannel::Inbox inbox(*m_channel, target);
     if (send(*this, request) != DM_RESULT_SUCCESS) {
         LOG_ERROR("setData failed.");
         return DM_RESULT_FAIL;
     }
-    const std::optional<WQPacket> answer = rules.await(inbox, request, data != nullptr);
-    if (!answer) return DM_RESULT_FAIL;
+    const std::optional<WQPacket> answer = rules.await(inbox, request, data != nullptr, limit);
+    if (!answer) {
+        noteUnanswered(target);
+        return DM_RESULT_FAIL;
+    }
     if (answer->getPacketType() == WQ_PACKET_FILE_TRANSFER)
         LOG_INFO("Received some kind of file transfer packet.");
     const Verdict verdict = rules.judge(request, *answer);

@@ -191,6 +191,38 @@ TEST_F(WQSessionTest, ALateAnswerDoesNotServeTheNextRead) {
     EXPECT_EQ(session->readRing(), 2);
 }
 
+TEST_F(WQSessionTest, ADeviceThatTakesItsTimeHoldsUpNoOther) {
+    VirtualWqDevice slow(model());
+    plug(slow);
+    slow.wq().addFault({.effect = Fault::Hold, .id = kRing});
+    Client& other = open(slow);
+    auto reading = std::async(std::launch::async, [&] { return other.readRing(); });
+    ASSERT_TRUE(slow.waitForPacket(kReadRing));
+    EXPECT_EQ(session->readRing(), 1);
+    slow.wq().release();
+    EXPECT_EQ(reading.get(), 1);
+}
+
+TEST_F(WQSessionTest, QuestionsToASilentDeviceFailAtOnceUntilItSendsAnything) {
+    session->device()->attach();
+    ASSERT_EQ(session->InitDevice(), DM_RESULT_SUCCESS);
+    unit.wq().addFault({.effect = Fault::Silent, .times = 2});
+    unit.forget();
+    {
+        const Platform::FasterClock fast(20);
+        EXPECT_EQ(session->readRing(), -DM_RESULT_FAIL);
+        EXPECT_FALSE(session->isSilent({})) << "it may lack an answer to one question only";
+    }
+    for (int question = 2; question <= 4; ++question)
+        EXPECT_EQ(session->readRing(), -DM_RESULT_FAIL);
+    EXPECT_TRUE(session->isSilent({}));
+    EXPECT_EQ(unit.packets(), (Texts{kReadRing, kReadRing}));
+
+    unit.sendPacket("10 07 00 00 00 0A 0C 00 02");
+    ASSERT_TRUE(eventually([&] { return !session->isSilent({}); }));
+    EXPECT_EQ(session->readRing(), 1);
+}
+
 TEST_F(WQSessionTest, NothingIsSentWhileDisabledOrFromAReport) {
     open(unit).WQEnable(false);
     EXPECT_EQ(session->readRing(), -DM_RESULT_FAIL);
