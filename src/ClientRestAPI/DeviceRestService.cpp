@@ -298,8 +298,9 @@ Json::Value DeviceRestService::setActive(const Fields& fields) {
 }
 
 Json::Value DeviceRestService::getAllSettings(const Fields& fields) {
-    return withDevice(fields,
-                      [](WatchedDevice&, const DeviceFacts& device) { return device.settings.describe(); });
+    return withDevice(fields, [](WatchedDevice&, const DeviceFacts& device) {
+        return device.settings.describe(device.productId);
+    });
 }
 
 Json::Value DeviceRestService::readSettings(const Fields& fields) {
@@ -311,7 +312,7 @@ Json::Value DeviceRestService::readSettings(const Fields& fields) {
 
 Json::Value DeviceRestService::setSetting(const Fields& fields) {
     return withDevice(fields, [&](WatchedDevice& watched, const DeviceFacts& device) {
-        watched.write(device.path, device.settings.requestedChange(fields));
+        watched.write(device.path, device.settings.requestedChange(fields, device.productId));
         return done();
     });
 }

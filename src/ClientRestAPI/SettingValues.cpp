@@ -1,6 +1,7 @@
 #include "ClientRestAPI/SettingValues.h"
 
-#include "DevSettingCoordinator/SettingSymbols.h"
+#include "Api/Devices/ProductIds.h"
+#include "DevSettingCoordinator/SettingTable.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -8,7 +9,9 @@
 #include <functional>
 #include <limits>
 #include <map>
+#include <span>
 #include <string>
+#include <string_view>
 
 namespace LocalApi {
 namespace {
@@ -21,6 +24,7 @@ constexpr const char* kTypeNames[] = {"bool", "int", "text", "symbol"};
 constexpr const char* kReminderMode = "vMutePromptInternalParent";
 constexpr const char* kReminderSeconds = "vMutePromptInternalValue";
 constexpr int kUsualReminderSeconds = 900;
+constexpr int kLargestModuleNumber = std::numeric_limits<uint16_t>::max();
 
 /// Returns both halves of the reminder as the module will hold them. The module keeps only whole minutes, and
 /// 0 means off.
@@ -29,20 +33,56 @@ std::map<std::string, std::string> reminderEvery(int seconds) {
     return {{kReminderMode, minutes > 0 ? "timed" : "off"}, {kReminderSeconds, std::to_string(minutes * 60)}};
 }
 
+constexpr ProductRange kAllProducts[] = {{0, 0xFFFF}};
+
+// clang-format off
+/// Values that a device may report, but that have no effect when they are written.
+constexpr struct {
+    NDevSettingId id;
+    std::string_view symbol;
+    std::span<const ProductRange> products = kAllProducts;
+} kWithoutEffect[] = {
+    {SETTING_AUDIO_BANDWIDTH_PSTN,       "stereo"},
+    {SETTING_AUDIO_BANDWIDTH_PSTN,       "widebandStereo"},
+    {SETTING_AUDIO_BANDWIDTH_VOIP,       "stereo"},
+    {SETTING_AUDIO_BANDWIDTH_VOIP,       "widebandStereo"},
+    {SETTING_AUDIO_BANDWIDTH_MOBILE,     "stereo"},
+    {SETTING_AUDIO_BANDWIDTH_MOBILE,     "widebandStereo"},
+    {SETTING_TWA_PERIOD,                 "off"},
+    {SETTING_VOLUME_CONTROL_ORIENTATION, "unknown"},
+    {SETTING_DAISY_CHAIN_AUDIO,          "unknown"},
+    {SETTING_MUTE_ALERT,                 "voiceVisible",           ProductSet::kWithoutVoiceMuteAlert},
+    {SETTING_MUTE_ALERT,                 "voiceAudible",           ProductSet::kWithoutVoiceMuteAlert},
+    {SETTING_MUTE_ALERT,                 "voiceVisibleAndAudible", ProductSet::kWithoutVoiceMuteAlert},
+    {SETTING_MUTE_ALERT_MODE,            "voiceActivated",         ProductSet::kWithoutVoiceMuteAlert},
+};
+// clang-format on
+
 /// Returns the values that the user can choose.
-std::vector<const char*> symbolsOf(NDevSettingId id) {
+std::vector<const char*> symbolsOf(const DevSettingData& setting, int productId) {
     const char* const* symbol = nullptr;
-    DeviceSettingsDefs_GetSymbols(id, &symbol);
+    DeviceSettingsDefs_GetSymbols(setting.id, &symbol);
     std::vector<const char*> symbols;
     while (symbol && *symbol)
         symbols.push_back(*symbol++);
-    const bool isBandwidth = id == SETTING_AUDIO_BANDWIDTH_PSTN || id == SETTING_AUDIO_BANDWIDTH_VOIP ||
-                             id == SETTING_AUDIO_BANDWIDTH_MOBILE;
-    if (isBandwidth)
-        std::erase_if(symbols, [](const char* text) {
-            return !DeviceSettings::valueOfSymbol<AudioBandwidth>(text); // stereo
+    std::erase_if(symbols, [&](std::string_view text) {
+        return std::ranges::any_of(kWithoutEffect, [&](const auto& row) {
+            return row.id == setting.id && row.symbol == text && isIn(row.products, productId);
         });
+    });
+    if (setting.id == SETTING_VOLUME_CONTROL_ORIENTATION) {
+        // A headset has its controls on one side or on both, and its present value tells which.
+        const auto isForBoth = [](std::string_view text) { return text.starts_with("leftRight"); };
+        const bool hasBoth = setting.value.symbol && isForBoth(setting.value.symbol);
+        std::erase_if(symbols, [&](std::string_view text) { return isForBoth(text) != hasBoth; });
+    }
     return symbols;
+}
+
+/// SETTING_MUTE_ALERT has three values for a reminder when the user speaks. SETTING_MUTE_ALERT_MODE, which is
+/// the same setting of the device, has one.
+bool isVoiceAlert(std::string_view symbol) {
+    return symbol.starts_with("voice");
 }
 
 /// Returns the entry of `symbols` that the field "value" names.
@@ -50,14 +90,6 @@ const char* requestedSymbol(const std::vector<const char*>& symbols, const Field
     const auto found = std::ranges::find(symbols, fields.text("value"));
     if (found == symbols.end()) throw Refusal(kNoSuchValue);
     return *found;
-}
-
-/// Devices store the periods of their reports in 32 bits and all other numbers in 16.
-int32_t largestValueOf(NDevSettingId id) {
-    const bool isPeriod = id == SETTING_AAL_TWA_REPORTING_TIME_PERIOD ||
-                          id == SETTING_CONVERSATION_DYNAMICS_REPORTING_TIME_PERIOD ||
-                          id == SETTING_LINK_QUALITY_REPORTING_TIME_PERIOD;
-    return isPeriod ? std::numeric_limits<int32_t>::max() : std::numeric_limits<uint16_t>::max();
 }
 
 bool isLocked(const DevSettingDataLockable& setting) {
@@ -77,13 +109,15 @@ Json::Value valueOf(const DevSettingData& setting) {
     }
 }
 
-Json::Value describeSetting(const DevSettingDataLockable& setting, const std::vector<uint16_t>& languages) {
+Json::Value describeSetting(const DevSettingDataLockable& setting, const std::vector<uint16_t>& languages,
+                            int productId) {
     const int type = DeviceSettingsDefs_GetType(setting.id);
     Json::Value described = object({{"name", DeviceSettingsDefs_GetName(setting.id)},
                                     {"type", kTypeNames[type]},
                                     {"value", valueOf(setting)},
                                     {"locked", isLocked(setting)}});
-    if (type == DST_SYMBOL) described["symbols"] = arrayOf(symbolsOf(setting.id), std::identity());
+    if (type == DST_SYMBOL) described["symbols"] = arrayOf(symbolsOf(setting, productId), std::identity());
+    if (type == DST_INT) described["max"] = LargestSettingNumber(setting.id);
     if (setting.id == SETTING_LANGUAGE) described["symbols"] = arrayOf(languages, std::identity());
     if (const NDevSettingId parent = DeviceSettingsDefs_GetParent(setting.id); parent != SETTING_NONE)
         described["parent"] = DeviceSettingsDefs_GetName(parent);
@@ -106,34 +140,43 @@ Json::Value describeModuleSetting(const std::pair<const std::string, std::string
     Json::Value described =
         object({{"name", name}, {"type", kTypeNames[type]}, {"value", text}, {"locked", name == "language"}});
     if (type == DST_BOOL) described["value"] = text == "true";
-    if (type == DST_INT) described["value"] = std::atoi(text.c_str());
+    if (type == DST_INT) {
+        described["value"] = std::atoi(text.c_str());
+        described["max"] = kLargestModuleNumber;
+    }
     if (type == DST_SYMBOL) described["symbols"] = arrayOf(symbols, std::identity());
     return described;
 }
 
 } // namespace
 
-Json::Value KnownSettings::describe() const {
-    const auto describeOne = [this](const auto& setting) { return describeSetting(setting, languages); };
+Json::Value KnownSettings::describe(int productId) const {
+    const auto describeOne = [&](const auto& setting) {
+        return describeSetting(setting, languages, productId);
+    };
     return object({{"state", wereRead ? "ready" : "reading"}, {"settings", arrayOf(values, describeOne)}});
 }
 
-DevSettingData KnownSettings::requestedChange(const Fields& fields) const {
-    DevSettingData change;
-    change.id = DeviceSettingDefs_GetId(fields.text("name").c_str());
-    const auto known = std::ranges::find(values, change.id, &DevSettingData::id);
+const DevSettingData& KnownSettings::changeable(NDevSettingId id) const {
+    const auto known = std::ranges::find(values, id, &DevSettingData::id);
     if (known == values.end()) throw Refusal(kNoSuchSetting);
     if (isLocked(*known)) throw Refusal("This setting is locked.");
+    return *known;
+}
+
+DevSettingData KnownSettings::requestedChange(const Fields& fields, int productId) const {
+    DevSettingData change = changeable(DeviceSettingDefs_GetId(fields.text("name").c_str()));
 
     switch (DeviceSettingsDefs_GetType(change.id)) {
     case DST_BOOL:
         change.value.boolValue = fields.boolean("value");
         break;
     case DST_INT:
-        change.value.intValue = fields.number("value", 0, largestValueOf(change.id));
+        change.value.intValue = fields.number("value", 0, LargestSettingNumber(change.id));
         break;
     case DST_SYMBOL:
-        change.value.symbol = requestedSymbol(symbolsOf(change.id), fields);
+        change.value.symbol = requestedSymbol(symbolsOf(change, productId), fields);
+        if (change.id == SETTING_MUTE_ALERT_MODE) return requestedAlert(change.value.symbol);
         break;
     default:
         if (fields.text("value").size() >= sizeof change.value.text) throw Refusal(kNoSuchValue);
@@ -142,10 +185,23 @@ DevSettingData KnownSettings::requestedChange(const Fields& fields) const {
     return change;
 }
 
+/// Returns the mute alert that gives the device this mode.
+DevSettingData KnownSettings::requestedAlert(const char* mode) const {
+    DevSettingData alert = changeable(SETTING_MUTE_ALERT);
+    if (!isVoiceAlert(mode))
+        alert.value.symbol = mode;
+    else if (!isVoiceAlert(alert.value.symbol))
+        alert.value.symbol = "voiceAudible";
+    return alert;
+}
+
 DevSettingData KnownSettings::assume(const DevSettingData& change) {
     DevSettingData former = change;
-    for (DevSettingDataLockable& setting : values)
+    for (DevSettingDataLockable& setting : values) {
         if (setting.id == change.id) std::swap(setting.value, former.value);
+        if (setting.id == SETTING_MUTE_ALERT_MODE && change.id == SETTING_MUTE_ALERT)
+            setting.value.symbol = isVoiceAlert(change.value.symbol) ? "voiceActivated" : change.value.symbol;
+    }
     return former;
 }
 
@@ -175,8 +231,7 @@ std::map<std::string, std::string> KnownModuleSettings::requestedChange(const Fi
     std::map<std::string, std::string> change;
     const auto [type, symbols] = kindOfModuleSetting(name);
     if (type == DST_BOOL) change[name] = fields.boolean("value") ? "true" : "false";
-    if (type == DST_INT)
-        change[name] = std::to_string(fields.number("value", 0, std::numeric_limits<uint16_t>::max()));
+    if (type == DST_INT) change[name] = std::to_string(fields.number("value", 0, kLargestModuleNumber));
     if (type == DST_SYMBOL) change[name] = requestedSymbol(symbols, fields);
     if (name == kReminderSeconds) return reminderEvery(std::stoi(change[name]));
     if (name != kReminderMode) return change;

@@ -16,15 +16,19 @@ struct KnownSettings {
     std::vector<DevSettingDataLockable> values; ///< by ascending id
     std::vector<uint16_t> languages;            ///< the locale ids of the voice prompts that the device holds
 
-    Json::Value describe() const;
-    /// Returns the setting "name" with the requested "value". Throws Refusal when the device lacks the
-    /// setting, when it is locked, and when it cannot have that value.
-    DevSettingData requestedChange(const Fields& fields) const;
+    Json::Value describe(int productId) const;
+    /// Returns what must be written to give the setting "name" the requested "value". Throws Refusal when the
+    /// device lacks the setting, when it is locked, and when it cannot have that value.
+    DevSettingData requestedChange(const Fields& fields, int productId) const;
     /// Stores the value of a setting that is among `values`, and returns the setting as it was.
     DevSettingData assume(const DevSettingData& change);
     /// Adds or replaces a setting, or removes it.
     void store(const DevSettingDataLockable& setting);
     void remove(NDevSettingId id);
+
+private:
+    const DevSettingData& changeable(NDevSettingId id) const;
+    DevSettingData requestedAlert(const char* mode) const;
 };
 
 /// The settings in the Bluetooth module's own store, by the names and texts of `HCISettingsCoordinator`.

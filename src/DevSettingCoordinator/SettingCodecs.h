@@ -4,8 +4,11 @@
 #include "Base/Tokenizer.h"
 #include "DevSettingCoordinator/SettingSymbols.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <cstring>
+#include <limits>
 #include <optional>
 #include <string>
 
@@ -25,11 +28,15 @@ struct Bool {
     }
 };
 
-/// A write keeps the low bits that fit.
 template <typename Unsigned>
 struct Number {
+    /// The largest neutral value that the device's number can hold.
+    static constexpr int32_t kLargest =
+        static_cast<int32_t>(std::min<uint64_t>(std::numeric_limits<Unsigned>::max(), INT32_MAX));
+
     static void toNeutral(Unsigned value, Neutral& out) { out.intValue = static_cast<int32_t>(value); }
     static EarlyResult toDevice(const Neutral& value, Unsigned& out) {
+        if (value.intValue < 0 || value.intValue > kLargest) return DM_RESULT_ILLEGAL_ARGUMENT;
         out = static_cast<Unsigned>(value.intValue);
         return {};
     }

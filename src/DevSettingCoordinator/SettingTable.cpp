@@ -52,16 +52,23 @@ DMResult writeThrough(Device* device, const Neutral& neutral) {
     return target ? std::invoke(set, target, fixed..., value) : DM_RESULT_NOT_SUPPORTED;
 }
 
-/// Both are null for a setting that this kind of device never has.
+template <typename Codec>
+constexpr int32_t kLargest = 0;
+template <typename Unsigned>
+constexpr int32_t kLargest<Number<Unsigned>> = Number<Unsigned>::kLargest;
+
+/// Both functions are null for a setting that this kind of device never has.
 template <typename Device>
 struct Adapters {
     DMResult (*read)(Device*, Neutral&) = nullptr;
     DMResult (*write)(Device*, const Neutral&) = nullptr;
+    int32_t largest = 0; ///< of a number
 };
 
 template <typename Device, typename Codec, auto get, auto set, auto... fixed>
 constexpr Adapters<Device> kAdapters{readThrough<Device, Codec, Signature<decltype(set)>, get, fixed...>,
-                                     writeThrough<Device, Codec, Signature<decltype(set)>, set, fixed...>};
+                                     writeThrough<Device, Codec, Signature<decltype(set)>, set, fixed...>,
+                                     kLargest<Codec>};
 
 constexpr uint16_t kNoUsage = 0;
 
@@ -267,6 +274,10 @@ DMResult SetDevSet(IHostCommand* command, const DevSettingData* data) {
 
 DMResult SetDevSet(IConnectedDeviceSettings* settings, const DevSettingData* data) {
     return write(rowOf(data->id).child, settings, *data);
+}
+
+int32_t LargestSettingNumber(NDevSettingId id) {
+    return rowOf(id).attached.largest;
 }
 
 DMResult getMuteReminderExt(IHostCommand* command, MuteAlertValues& value) {

@@ -16,10 +16,15 @@ DMResult GetDevSet(IHostCommand* command, DevSettingData* data, PID_T productId)
 DMResult GetDevSet(IConnectedDeviceSettings* settings, DevSettingData* data, PID_T productId);
 
 /// The value is checked before the device is asked. A null symbol gives DM_RESULT_FAIL, and an unknown one
-/// gives DM_RESULT_NOT_SUPPORTED (DM_RESULT_FAIL for SETTING_MUTE_ALERT_MODE). A threshold that does not have
-/// two comma-separated pieces gives DM_RESULT_FAIL; a piece that is not a number throws.
+/// gives DM_RESULT_NOT_SUPPORTED (DM_RESULT_FAIL for SETTING_MUTE_ALERT_MODE). A number that the device
+/// cannot hold gives DM_RESULT_ILLEGAL_ARGUMENT. A threshold that does not have two comma-separated pieces
+/// gives DM_RESULT_FAIL; a piece that is not a number throws.
 DMResult SetDevSet(IHostCommand* command, const DevSettingData* data);
 DMResult SetDevSet(IConnectedDeviceSettings* settings, const DevSettingData* data);
+
+/// Returns the largest value that a setting of the type DST_INT can have, and 0 for the other types. The
+/// smallest is always 0.
+int32_t LargestSettingNumber(NDevSettingId id);
 
 /// These read and write SETTING_MUTE_ALERT2, which a first-generation device keeps as a reminder and a kind
 /// of voice reminder. The getter succeeds and leaves `value` unchanged when the device has a pair that

@@ -14,6 +14,7 @@
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Utility/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
+#include "tests/DevSettingCoordinator/SettingRecords.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/LogCapture.h"
@@ -202,9 +203,73 @@ TEST(LocalApiAlone, EverySettingAtOnceFitsOneAnswer) {
         if (type == DST_INT) setting.value.intValue = std::numeric_limits<int32_t>::max();
         if (type == DST_TEXT) std::fill_n(setting.value.text, sizeof setting.value.text - 1, '"');
     }
-    const Json::Value described = all.describe();
-    EXPECT_LT(LocalApi::compactText(described).size(), 16384u);
-    EXPECT_EQ(described["settings"][SETTING_AUDIO_BANDWIDTH_VOIP]["symbols"].size(), 2u) << "no stereo";
+    EXPECT_LT(LocalApi::compactText(all.describe(kHeadset)).size(), 16384u);
+}
+
+TEST(KnownSettings, OnlyWhatTakesEffectIsOffered) {
+    constexpr int kWithoutVoiceAlert = 0xAF0E;
+    // clang-format off
+    const struct { int id; const char* value; std::vector<std::string> offered; int productId = kHeadset; } cases[] = {
+        {SETTING_AUDIO_BANDWIDTH_VOIP,       "stereo",       {"narrowband", "wideband"}},
+        {SETTING_TWA_PERIOD,                 "off",          {"2", "4", "6", "8"}},
+        {SETTING_DAISY_CHAIN_AUDIO,          "unknown",      {"party", "stereo"}},
+        {SETTING_VOLUME_CONTROL_ORIENTATION, "unknown",      {"right", "left"}},
+        {SETTING_VOLUME_CONTROL_ORIENTATION, "leftRight",    {"leftRight", "leftRightSwapped"}},
+        {SETTING_MUTE_ALERT,                 "voiceVisible", {"off", "timed"}, kWithoutVoiceAlert},
+        {SETTING_MUTE_ALERT_MODE,            "timed",        {"timed", "off"}, kWithoutVoiceAlert},
+        {SETTING_MUTE_ALERT_MODE,            "timed",        {"timed", "voiceActivated", "off"}},
+    };
+    // clang-format on
+    for (const auto& each : cases) {
+        const LocalApi::KnownSettings known{.values = {setting(each.id, each.value)}};
+        const Json::Value described = known.describe(each.productId)["settings"][0];
+        std::vector<std::string> offered;
+        for (const Json::Value& symbol : described["symbols"])
+            offered.push_back(symbol.asString());
+        EXPECT_EQ(offered, each.offered) << each.id;
+        EXPECT_EQ(described["value"], each.value);
+    }
+}
+
+/// Returns the change as "id=value", or the reason why it is refused.
+std::string requested(const LocalApi::KnownSettings& known, const std::string& form) {
+    LocalApi::Fields fields;
+    fields.add(form);
+    try {
+        const DevSettingData change = known.requestedChange(fields, kHeadset);
+        return std::to_string(change.id) + "=" + textOf(change);
+    } catch (const LocalApi::Refusal& refusal) {
+        return refusal.what();
+    }
+}
+
+TEST(KnownSettings, EachNumberHasItsOwnLimit) {
+    const LocalApi::KnownSettings known{.values = {setting(58, "1"), setting(59, "1"), setting(66, "1")}};
+    const Json::Value described = known.describe(kHeadset)["settings"];
+    EXPECT_EQ(described[0]["max"], std::numeric_limits<int32_t>::max());
+    EXPECT_EQ(described[1]["max"], 0xFFFF);
+    EXPECT_EQ(requested(known, "name=aalTwaReportingTimePeriod&value=70000"), "58=70000");
+    for (const std::string name :
+         {"conversationDynamicsReportingTimePeriod", "linkQualityReportingTimePeriod"})
+        EXPECT_THAT(requested(known, "name=" + name + "&value=70000"), HasSubstr("whole number")) << name;
+}
+
+TEST(KnownSettings, TheModeOfTheMuteAlertIsWrittenAsTheAlert) {
+    // clang-format off
+    const struct { const char *alert, *mode, *written; } cases[] = {
+        {"timed",        "voiceActivated", "43=voiceAudible"},
+        {"voiceVisible", "voiceActivated", "43=voiceVisible"},
+        {"voiceVisible", "timed",          "43=timed"},
+        {"timed",        "off",            "43=off"},
+    };
+    // clang-format on
+    for (const auto& each : cases) {
+        LocalApi::KnownSettings known{
+            .values = {setting(SETTING_MUTE_ALERT, each.alert), setting(SETTING_MUTE_ALERT_MODE, "timed")}};
+        EXPECT_EQ(requested(known, std::string("name=muteAlertMode&value=") + each.mode), each.written);
+        known.assume(setting(SETTING_MUTE_ALERT, each.written + 3));
+        EXPECT_STREQ(known.values[1].value.symbol, each.mode) << "both are shown as changed";
+    }
 }
 
 TEST_F(LocalApiTest, ManyOffersComeInPortions) {

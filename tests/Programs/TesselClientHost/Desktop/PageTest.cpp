@@ -141,6 +141,11 @@ TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
 TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
     click("show-settings");
     picture("settings-none");
+    VirtualWqDevice plain(VirtualWq::Model::bare({}));
+    plain.plug();
+    EXPECT_TRUE(shows("There is nothing to set on this device."));
+    picture("settings-absent");
+    plain.unplug();
     VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
     base.plug();
     choose("device", "Virtual wireless headset");
@@ -152,6 +157,10 @@ TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
     base.wq().setValue(kAnswerWhenPutOn, {0}, kBehindTheBase);
     base.wq().sendEvent(kAnswerWhenPutOnCommand, {0}, kBehindTheBase);
     EXPECT_TRUE(has("setting-autoAnswerOnDon", "checked === false"));
+
+    choose("setting-muteAlertMode", "When I speak");
+    EXPECT_TRUE(has("setting-muteAlert", "value === 'voiceAudible'"));
+    EXPECT_TRUE(has("setting-muteAlertMode", "value === 'voiceActivated'"));
 
     click("setting-wearingStateSensorEnabled");
     EXPECT_TRUE(has("setting-autoAnswerOnDon", "disabled")) << "its parent is off";

@@ -81,12 +81,15 @@ export function toggle({ id, value, disabled, onInput }) {
   });
 }
 
-/** `options` is a list of [value, label]. A present value that is not among them is shown as it is. */
-export function choice({ id, value, options, disabled, onInput }) {
+/** `options` is a list of [value, label]. A present value that is not among them is shown, but cannot be chosen. */
+export function choice({ id, value, options, disabled, onInput, labelOf = String }) {
   const isCurrent = ([each]) => String(each) === String(value);
-  const all = options.some(isCurrent) ? options : [[value, String(value ?? '')], ...options];
+  const isOffered = options.some(isCurrent);
+  const all = isOffered ? options : [[value, labelOf(value ?? '')], ...options];
   return control('select', id, { disabled, onchange: (event) => onInput(event.target.value) },
-    all.map((option) => element('option', { value: option[0], selected: isCurrent(option) }, option[1])));
+    all.map((option) => element('option', {
+      value: option[0], selected: isCurrent(option), disabled: !isOffered && isCurrent(option),
+    }, option[1])));
 }
 
 export function field({ id, value, disabled, onInput, type = 'number', min, max }) {

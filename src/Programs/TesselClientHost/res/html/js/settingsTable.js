@@ -31,6 +31,9 @@ export const GROUPS = {
   other: [],
 };
 
+/** Settings that the device keeps as one. Only the first of such a pair is shown when the device has both. */
+export const TWINS = { muteReminderFrequency: 'mutePromptInterval', muteToneBehavior: 'muteTone' };
+
 /** The locale ids of the voice prompts, with the language tags that name them. */
 const LOCALES = {
   0x0409: 'en-US', 0x0809: 'en-GB', 0x0407: 'de', 0x040C: 'fr', 0x0C0A: 'es', 0x080A: 'es-MX', 0x0410: 'it',

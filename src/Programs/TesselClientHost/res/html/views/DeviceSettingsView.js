@@ -3,11 +3,9 @@ import {
   button, choice, confirmed, element, field, group, heading, notify, placeholder, row, spinner, toggle,
 } from '../js/dom.js';
 import { picture } from '../js/drawings.js';
-import { GROUPS, languageOptions } from '../js/settingsTable.js';
+import { GROUPS, languageOptions, TWINS } from '../js/settingsTable.js';
 import { lookUp, text } from '../js/texts.js';
 import { View } from '../js/View.js';
-
-const LARGEST_NUMBER = 0xFFFF;
 
 function wordsOf(name) {
   const [label, help, symbols] = lookUp('settings', name) ?? [name];
@@ -23,8 +21,9 @@ function drawControl(setting, common) {
   const labelOf = (symbol) => wordsOf(setting.name).symbols?.[symbol] ?? lookUp('symbols', symbol) ?? symbol;
   switch (setting.type) {
     case 'bool': return toggle(common);
-    case 'symbol': return choice({ ...common, options: setting.symbols.map((symbol) => [symbol, labelOf(symbol)]) });
-    case 'int': return field({ ...common, min: 0, max: LARGEST_NUMBER });
+    case 'symbol':
+      return choice({ ...common, labelOf, options: setting.symbols.map((symbol) => [symbol, labelOf(symbol)]) });
+    case 'int': return field({ ...common, min: 0, max: setting.max });
     default: return field({ ...common, type: 'text' });
   }
 }
@@ -47,6 +46,7 @@ export class DeviceSettingsView extends View {
     const gone = () => ({ state: 'reading', settings: [] });
     return {
       name: device.name,
+      kind: device.kind,
       options: all.map(({ path, name }) => [path, name]),
       ...await api('devices/getallsettings', { path: device.path }).catch(gone),
       module: device.hasModuleSettings && await api('devices/getmodulesettings', { path: device.path }).catch(gone),
@@ -61,7 +61,7 @@ export class DeviceSettingsView extends View {
     this.redraw();
   }
 
-  draw({ updating, name, options, state, settings, module }) {
+  draw({ updating, name, kind, options, state, settings, module }) {
     if (!options) {
       return [heading('settings'),
         updating ? placeholder(picture('plug'), 'busyUpdating') : placeholder(picture('headset'), 'noHeadset')];
@@ -69,9 +69,12 @@ export class DeviceSettingsView extends View {
     const picker = options.length === 1 ? element('span.subject', {}, name) : [
       element('label.unseen', { for: 'device' }, text('device')),
       choice({ id: 'device', value: this.path, options, onInput: (path) => this.#pick(path) })];
-    const isReadingOn = state === 'reading' && settings.length > 0;
-    const progress = isReadingOn && element('span', { role: 'status', 'aria-label': text('readingSettings') }, spinner());
-    return [heading('settings', progress, picker), this.#drawSettings(state, settings, name), module && this.#drawModule(module)];
+    const progress = state === 'reading' && settings.length > 0 &&
+      [spinner(), element('span.unseen', { role: 'status' }, text('readingSettings'))];
+    return [heading('settings', progress, picker),
+      settings.length ? this.#drawSettings(settings, name) :
+        state === 'reading' ? placeholder(spinner(), 'readingSettings') : placeholder(picture(kind), 'noSettings'),
+      module && this.#drawModule(module)];
   }
 
   #pick(path) {
@@ -85,13 +88,13 @@ export class DeviceSettingsView extends View {
     return this.after(api(command, { path: this.path, ...fields }));
   }
 
-  #drawSettings(state, settings, deviceName) {
-    if (!settings.length) {
-      if (state === 'reading') return placeholder(spinner(), 'readingSettings');
-      return placeholder(picture('trouble'), 'noSettings',
-        button('tryAgain', () => this.after(api('devices/readsettings', { path: this.path }))));
-    }
+  #drawSettings(settings, deviceName) {
     const byName = new Map(settings.map((setting) => [setting.name, setting]));
+    for (const [shown, twin] of Object.entries(TWINS)) {
+      if (!byName.has(shown) || !byName.has(twin)) continue;
+      byName.get(shown).locked ||= byName.get(twin).locked;
+      byName.delete(twin);
+    }
     const listed = new Set(Object.values(GROUPS).flat());
     const groups = { ...GROUPS, other: [...byName.keys()].filter((name) => !listed.has(name)) };
     return [
