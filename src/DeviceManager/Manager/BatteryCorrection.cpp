@@ -17,7 +17,6 @@ int maxTalkTime(int productId) {
 }
 
 int percentOfSteps(int index, int count) {
-    if (count < 1) return 0;
     index = std::clamp(index, 0, count - 1);
     if (index == count - 1) return 100;
     const int percent = static_cast<int>(index * (100.0 / (count - 1)));
@@ -49,14 +48,13 @@ void getBatteryCorrectedData(BatteryWatcherData& data, int productId) {
 
     const int full = maxTalkTime(productId);
     LOG_DEBUG(full != 0 ? "isDeviceWithTalkTime: true" : "isDeviceWithTalkTime: false");
-    if (full != 0) {
+    data.btFromInfo = full != 0 || isIn(ProductSet::kBatteryFromInformation, productId);
+    if (data.batteryLife == kUnknownTalkTime) {
+        // A single step says nothing. The status does then.
+        if (data.levelCount > 1) data.batteryPercent = percentOfSteps(data.levelIndex, data.levelCount);
+    } else if (full != 0) {
         const auto left = static_cast<unsigned>(data.talkTimeH * 60 + data.talkTimeMin);
-        data.btFromInfo = true;
         data.batteryPercent = static_cast<int>(std::min(left, static_cast<unsigned>(full))) * 100 / full;
-    } else {
-        data.btFromInfo = isIn(ProductSet::kBatteryFromInformation, productId);
-        if (data.batteryLife == kUnknownTalkTime)
-            data.batteryPercent = percentOfSteps(data.levelIndex, data.levelCount);
     }
 
     if (data.batteryLevelSpecific > 100) {

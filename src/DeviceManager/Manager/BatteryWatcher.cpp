@@ -41,6 +41,12 @@ std::vector<AttachedProduct> attachedProducts(IDeviceManager* manager) {
     return products;
 }
 
+/// Whether the headset that an adapter reaches is the one on a cable with this product id and serial number.
+bool isSameHeadset(IConnectedDevice& child, int productId, const std::wstring& serialNumber) {
+    return child.getProductID() == productId &&
+           wcscasecmp(ConnectedDeviceDecorator(&child).getSerialNumber().c_str(), serialNumber.c_str()) == 0;
+}
+
 OwnedDevice deviceAt(IDeviceManager* manager, const std::wstring& path) {
     IDevice* device = nullptr;
     if (manager) manager->getDevice(path.c_str(), &device);
@@ -189,9 +195,7 @@ void BatteryWatcher::watchAdapter(const std::wstring& path) {
 bool BatteryWatcher::IsConnectedAsBTDevice(int productId, const std::wstring& serialNumber) const {
     return std::ranges::any_of(m_adapters, [&](const auto& entry) {
         IConnectedDevice* const child = entry.second->child();
-        return child && child->getProductID() == productId &&
-               wcscasecmp(ConnectedDeviceDecorator(child).getSerialNumber().c_str(), serialNumber.c_str()) ==
-                   0;
+        return child && isSameHeadset(*child, productId, serialNumber);
     });
 }
 
@@ -253,7 +257,7 @@ void BatteryWatcher::childConnected(const Adapter& adapter, IConnectedDeviceAddr
     }
     adapter->record.reset(fromInfo);
     adapter->setChild(child.release());
-    RemoveDeviceWithPid(productId);
+    stopWatchingOnCable(*adapter->child());
     startTimer();
     raiseEventLater();
 }
@@ -267,9 +271,10 @@ void BatteryWatcher::childDisconnected(const Adapter& adapter, IConnectedDeviceA
     watchHeadsetsOnCable();
 }
 
-void BatteryWatcher::RemoveDeviceWithPid(int productId) {
-    const auto watched = std::ranges::find_if(
-        m_watched, [=](const auto& entry) { return entry.second->productId == productId; });
+void BatteryWatcher::stopWatchingOnCable(IConnectedDevice& child) {
+    const auto watched = std::ranges::find_if(m_watched, [&](const auto& entry) {
+        return isSameHeadset(child, entry.second->productId, entry.second->serialNumber);
+    });
     if (watched != m_watched.end()) RemoveWatch(std::wstring(watched->first));
 }
 

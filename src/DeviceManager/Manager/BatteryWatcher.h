@@ -16,6 +16,7 @@
 
 class BatteryWatcherConnectedDeviceCallback;
 class BatteryWatcherDeviceEventsExtCallback;
+class IConnectedDevice;
 
 /// Keeps the battery state of every attached device that reports one, and of the headset behind a USB
 /// Bluetooth adapter. Devices report changes themselves, and every 10 seconds those whose data is too old are
@@ -76,7 +77,8 @@ private:
     void watchAdapter(const std::wstring& path);
     bool IsConnectedAsBTDevice(int productId, const std::wstring& serialNumber) const;
     void RemoveWatch(const std::wstring& path);
-    void RemoveDeviceWithPid(int productId);
+    /// Ends the watch of the same headset on its cable.
+    void stopWatchingOnCable(IConnectedDevice& child);
     void deviceRemoved(const std::wstring& path);
     void startTimer();
     void BatteryInfoPull();

@@ -83,7 +83,8 @@ void BatteryRecord::reset(bool fromInfo) {
 // --- Attached devices -------------------------------------------------------------------------------------
 
 AttachedWatch::BatteryWatcherDeviceEventsExtCallback(BatteryWatcher& owner, OwnedDevice device)
-    : productId(device->getProductID()), m_owner(owner), m_device(std::move(device)) {
+    : productId(device->getProductID()), serialNumber(DeviceDecorator(device.get()).getSerialNumber()),
+      m_owner(owner), m_device(std::move(device)) {
     record.adjust([this](BatteryWatcherData& data) { data.btFromInfo = checkPids(productId); });
     IDeviceEvents* const events = DeviceDecorator(m_device.get()).getDeviceEvents();
     if (events && events->getQuery()->query(&m_events)) m_events->regCbDeviceEventsExt(this);

@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
 
 /// The two kinds of device that the battery watcher holds. They are made, used and destroyed on its work
 /// thread; their callbacks only store what came and leave everything else to that thread.
@@ -59,6 +60,7 @@ public:
     std::optional<DMResult> pull();
 
     const int productId;
+    const std::wstring serialNumber;
     BatteryRecord record;
 
 private:

@@ -18,11 +18,13 @@ TEST(BatteryCorrection, Percentages) {
     // clang-format off
     constexpr Case kCases[] = {
         {"half of the talk time left",         0x0147, 3,      660, 0, 0, 1,  50,   0, true},
-        {"more than the full talk time",       0x0147, 3, kUnknown, 0, 0, 1, 100,   0, true},
+        {"more than the full talk time",       0x0147, 3,     2000, 0, 0, 1, 100,   0, true},
+        {"talk time not told, low",            0x0147, 2, kUnknown, 1, 0, 1,  40,  25, true},
+        {"talk time not told, one of four",    0x0147, 2, kUnknown, 1, 1, 4,  30,  25, true},
         {"second of four steps",               0x0163, 3, kUnknown, 1, 1, 4,  30,  25, true},
         {"top step",                           0x0163, 3, kUnknown, 4, 3, 4, 100, 100, true},
-        {"one step",                           0x0163, 3, kUnknown, 0, 0, 1, 100,   0, true},
-        {"no steps",                           0x0163, 3, kUnknown, 0, 0, 0,   0,   0, true},
+        {"one step",                           0x0163, 3, kUnknown, 0, 0, 1,  60,   0, true},
+        {"no steps",                           0x0163, 3, kUnknown, 0, 0, 0,  60,   0, true},
         {"step beyond the last",               0x0163, 3, kUnknown, 0, 9, 4, 100,   0, true},
         {"negative step",                      0x0163, 3, kUnknown, 0,-1, 4,   0,   0, true},
         {"talk time told, none known",         0x0ABC, 3,      100, 2, 0, 1,  60,  50, false},

@@ -194,8 +194,11 @@ TEST_F(BatteryWatcherTest, TellsWhenWatchingBeginsAndEnds) {
 }
 
 TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
-    // The same headset, on a cable and over Bluetooth.
+    // The same headset, on a cable and over Bluetooth, and another one of the same product.
     VirtualDevice adapter(unit(kAdapter)), headset(unit(0x0166, "0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A0A"));
+    VirtualDevice::Description second = unit(0x0166, "0B0B0B0B0B0B0B0B0B0B0B0B0B0B0B0B");
+    second.locationId = 0; // listed first
+    VirtualDevice other(second);
     const auto headsetComes = [](bool isNear) {
         g_isHeadsetNear = isNear;
         IDevice* const scanning = g_scanningAdapter;
@@ -203,9 +206,11 @@ TEST_F(BatteryWatcherTest, PrefersTheAdapterOverTheCable) {
     };
     watcher.Init({});
     headset.plug();
-    ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
+    other.plug();
+    ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset) && becomes(BATTERY_WATCHER_OK, other));
     adapter.plug();
     ASSERT_TRUE(becomes(BATTERY_WATCHER_NO_DATA, headset));
+    EXPECT_EQ(read(other), BATTERY_WATCHER_OK);
     FakeAddress address(g_scanningAdapter, "h");
     IConnectedDevice* child = nullptr;
     extensionOf(*g_scanningAdapter).getConnectedDevice(&address, &child);
