@@ -472,7 +472,8 @@ bool hid_parser::getReportBufferSize(uint8_t reportId, uint8_t mainTag, uint32_t
 bool hid_parser::getUsagePageToThatBelongsReportWithId(uint8_t reportId, uint16_t& page) const {
     const auto report = m_reports.find(reportId);
     if (report == m_reports.end()) return false;
-    page = report->second->items.front()->page();
+    const hid_main_item* const first = report->second->items.front();
+    page = (m_hasMixedPages && first->parent ? first->parent : first)->page();
     return true;
 }
 
@@ -619,7 +620,7 @@ void hid_parser::forEachButtonItem(ReportType type, uint16_t usagePage, Visitor 
     if (mainTag == 0) return;
     for (const MainItemRecord& item : m_mainItems)
         if (item->tag == mainTag && item->reportSize == 1 && item->parent &&
-            item->parent->usagePage == usagePage)
+            (item->parent->usagePage == usagePage || (m_hasMixedPages && item->usagePage == usagePage)))
             visit(*item);
 }
 

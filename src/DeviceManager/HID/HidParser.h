@@ -55,6 +55,11 @@ public:
     /// `primaryUsagePage` is 0, the page of the descriptor's first Usage Page item is used.
     bool parse(const uint8_t* descriptor, uint32_t length, uint16_t primaryUsagePage);
     void copy(const hid_parser& other) { *this = other; }
+    /// For a device whose buttons lie directly in a collection of another page. As a rule the lists of usages
+    /// hold what lies below a collection of the asked page, and a report belongs to the page of its first
+    /// item. From now on the lists also hold items whose own page is the asked one, and a report belongs to
+    /// its collection's page.
+    void mixPages() { m_hasMixedPages = true; }
 
     /// The first usage page that the descriptor names.
     bool getPrimaryUsagePage(uint16_t& page) const;
@@ -132,6 +137,7 @@ private:
     std::vector<const hid_main_item*> m_topLevelCollections; ///< while parsing only
     DeviceCaps m_deviceCaps;
     uint16_t m_primaryUsagePage = kVendorPage;
+    bool m_hasMixedPages = false;
     std::vector<ButtonCap> m_buttonCaps[3];
     std::vector<ValueCap> m_valueCaps[3];
 };

@@ -1,5 +1,7 @@
 #include "DeviceManager/HID/ParserCreation.h"
 
+#include "Api/Devices/ProductIds.h"
+#include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 #include "DeviceManager/HID/InstalledDevices.h"
 #include "Portico/Clock.h"
@@ -21,7 +23,12 @@ uint16_t usagePageOf(uint16_t productId) {
     return static_cast<uint16_t>(std::wcstoul(entry->UsagePage.c_str(), nullptr, 16));
 }
 
-std::shared_ptr<const hid_parser>
+/// Chimehall has its vendor usages directly in its consumer collection.
+bool hasMixedPages(uint16_t productId, uint16_t page) {
+    return productId == ProductId::kChimehall && page == kConsumerPage;
+}
+
+std::shared_ptr<hid_parser>
 hid_create_parser_for_device_with_descriptor_and_primary_page(const std::vector<uint8_t>& descriptor,
                                                               uint16_t page) {
     LOG_DEBUG("hidal:hid_create_parser_for_device_with_descriptor_and_primary_page: parse report descriptor "
@@ -73,8 +80,10 @@ std::shared_ptr<const hid_parser>
 hid_create_parser_for_device_with_pid_and_descriptor(uint16_t productId,
                                                      const std::vector<uint8_t>& descriptor) {
     const uint16_t page = usagePageOf(productId);
-    if (auto parser = hid_create_parser_for_device_with_descriptor_and_primary_page(descriptor, page))
+    if (const auto parser = hid_create_parser_for_device_with_descriptor_and_primary_page(descriptor, page)) {
+        if (hasMixedPages(productId, page)) parser->mixPages();
         return parser;
+    }
     return hid_create_parser_for_device_with_descriptor_and_primary_page(descriptor, 0);
 }
 

@@ -1,3 +1,4 @@
+#include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "DeviceManager/Families/Gorvath/VessaCommand.h"
 #include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
@@ -10,6 +11,8 @@
 #include "DeviceManager/FirstGeneration/VideoBaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/VideoBaseHostCommand.h"
 #include "DeviceManager/HID/InstalledDevices.h"
+#include "tests/Support/EventRecorder.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
 
 #include <gtest/gtest.h>
@@ -167,6 +170,37 @@ TEST(DeviceAcceptance, GivesFamiliesTheirClasses) {
     });
     IDevice* device = nullptr;
     EXPECT_EQ(devices.manager->getDevice(0x047F, 0xAC20, &device), 4);
+}
+
+TEST(DeviceAcceptance, ChimehallHasItsUsagesInAConsumerCollection) {
+    ManagedDevices devices;
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.productId = 0x0410;
+    description.descriptor = B(0x000C, 1)
+                                 .page(0xFFA0)
+                                 .buttons(B::Input, 1, {0xB4, 0xB7})
+                                 .buttons(B::Feature, 2, {0xA1, 0xB5})
+                                 .build();
+    VirtualDevice unit(description);
+    unit.setFeature({2, 3});
+    unit.plug();
+    IDevice* found = nullptr;
+    ASSERT_TRUE(eventually([&] {
+        return devices.manager->getDevice(unit.path(0x000C, 1).c_str(), &found) == DM_RESULT_SUCCESS;
+    }));
+    const OwnedDevice device(found);
+    const DeviceDecorator chimehall(device.get());
+    DeviceEventsRecorder recorder(*chimehall.getDeviceEvents());
+    device->attach();
+    unit.send({1, 2});
+    EXPECT_EQ(recorder.log.take(2), "button 7; talk 7");
+    AudioState audio{};
+    bool isMuted = false;
+    EXPECT_EQ(chimehall.getHostCommand()->getAudioState(audio), DM_RESULT_SUCCESS);
+    EXPECT_EQ(chimehall.getHostCommand()->getMute(isMuted), DM_RESULT_SUCCESS);
+    EXPECT_EQ(audio, AUDIO_STATE_MONOON);
+    EXPECT_TRUE(isMuted);
+    device->detach();
 }
 
 /// Every family class has a product, or its devices would get the base classes.
