@@ -412,6 +412,10 @@ private:
     /// `shareDevice` sees the change.
     void updateShares();
     std::shared_ptr<IDevice> shareOf(IDevice* device); ///< null when it is not in the set
+    void rememberChoice(DeviceInfo* device);           ///< Needs the main lock.
+    /// Returns the device that was chosen for calls, or null while it is not there. It is known again after a
+    /// sleep, a firmware update or in another socket. Needs the main lock.
+    DeviceInfo* chosenDevice();
     /// Stops the device's ring, if it rings. Call it with the main lock held.
     void stopRinging(DeviceInfo* device);
 
@@ -484,6 +488,7 @@ private:
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival
+    std::wstring m_chosenIdentity, m_chosenPath;          ///< main lock; set by `setActiveDevice`
     std::set<std::wstring> m_leftInCall; ///< main lock; paths of devices that were let go during a call
     IDeviceManager* const m_deviceManager;
     ISessionManager* const m_sessionManager;

@@ -501,7 +501,9 @@ DeviceInfo* CallManager::GetADeviceFromDeviceSet() {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     if (m_deviceSet.empty()) return nullptr;
-    if (!m_activeDevice) StepUpDevice(m_deviceSet.front().get());
+    if (m_activeDevice) return m_activeDevice;
+    DeviceInfo* const chosen = chosenDevice();
+    StepUpDevice(chosen ? chosen : m_deviceSet.front().get());
     return m_activeDevice;
 }
 

@@ -37,6 +37,14 @@ bool supports(IDevice* device, FeatureType feature) {
     return command && command->isSupported(feature);
 }
 
+/// Tells a device from all others. Its path changes with the socket, so that serves only without a serial
+/// number.
+std::wstring identityOf(const DeviceInfo& device) {
+    const std::wstring serialNumber = DeviceDecorator(device.m_iDevice.get()).getSerialNumber();
+    return serialNumber.empty() ? device.m_path
+                                : std::to_wstring(device.m_iDevice->getProductID()) + L" " + serialNumber;
+}
+
 std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* device) {
     if (device->m_isGorvath) return std::make_shared<GorvathCallHandler>(manager, device);
     if (device->m_isMarivo || (device->m_isHid2 && device->m_isMultiInterface))
@@ -201,6 +209,21 @@ bool CallManager::RemoveDeviceFromSet(const std::wstring& path) {
 }
 
 // --- The active device -------------------------------------------------------------------------------------
+
+void CallManager::rememberChoice(DeviceInfo* device) {
+    m_chosenIdentity = identityOf(*device);
+    m_chosenPath = device->m_path;
+}
+
+DeviceInfo* CallManager::chosenDevice() {
+    DeviceInfo* moved = nullptr;
+    for (const auto& device : m_deviceSet) {
+        if (identityOf(*device) != m_chosenIdentity) continue;
+        if (device->m_path == m_chosenPath) return device.get(); // A maker may number all headsets alike.
+        moved = device.get();
+    }
+    return moved;
+}
 
 bool CallManager::StepUpDevice(DeviceInfo* device) {
     FUNCLOG;

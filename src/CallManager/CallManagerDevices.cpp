@@ -64,10 +64,17 @@ void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
     if (m_updatingFirmware) return; // attached at the end of the update
 
     const bool joins = !isHeadset(device) && signOnToNewDevice(device);
+    std::wstring former;
     {
         const std::lock_guard lock(m_mutex);
         const bool first = m_deviceSet.empty();
         DeviceInfo* const record = joins ? AddDeviceToSet(arrived) : nullptr;
+        if (record && m_activeDevice && chosenDevice() == record) {
+            // Calls stay where they are.
+            former = m_activeDevice->m_path;
+            stopRinging(m_activeDevice);
+            RemoveDeviceFromSet(m_activeDevice, false);
+        }
         if (GetDevice()) {
             LOG_INFO("Device already attached returning..");
             return;
@@ -79,6 +86,7 @@ void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
             return;
         }
     }
+    if (!former.empty()) tellDeviceState(DEVICE_STATE_INACTIVE, former);
     tellDeviceState(DEVICE_STATE_ACTIVE, path);
 }
 
@@ -104,9 +112,7 @@ void CallManager::onDeviceRemoved(const wchar_t* path) {
     std::wstring next;
     {
         const std::lock_guard lock(m_mutex);
-        for (const auto& device : m_deviceSet)
-            if (m_activeDevice || StepUpDevice(device.get())) break;
-        if (m_activeDevice) next = m_activeDevice->m_path;
+        if (const DeviceInfo* const device = GetADeviceFromDeviceSet()) next = device->m_path;
     }
     if (!next.empty()) tellDeviceState(DEVICE_STATE_ACTIVE, next);
 }
@@ -211,6 +217,7 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     DeviceInfo* const old = m_activeDevice;
     if (old && old->m_path == newPath && old->m_iDevice->isAttached()) {
         LOG_INFO("Device is already active");
+        rememberChoice(old);
         return CM_RESULT_SUCCESS;
     }
     if (old) {
@@ -238,6 +245,7 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
         return CM_RESULT_FAIL;
     }
     LOG_INFO("Successfully attached to device ");
+    rememberChoice(record);
     lock.unlock();
     tellDeviceState(DEVICE_STATE_ACTIVE, newPath, true);
     return TransferCallsUsingOldDeviceToNewDevice(old, newPath) ? CM_RESULT_SUCCESS : CM_RESULT_FAIL;

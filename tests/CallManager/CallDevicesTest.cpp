@@ -74,6 +74,22 @@ TEST_F(CallDevices, TheUserChoosesTheActiveOne) {
     EXPECT_FALSE(manager->isActiveDevice(nullptr));
 }
 
+TEST_F(CallDevices, TheChosenOneIsTakenUpAgain) {
+    manager->setActiveDevice(L"W");
+    manager->onSystemResuming();
+    EXPECT_TRUE(manager->isActiveDevice(L"W"));
+    updates.firmwareUpdateStarting();
+    updates.firmwareUpdateEnded();
+    EXPECT_TRUE(manager->isActiveDevice(L"W"));
+
+    devices.unplug(w);
+    EXPECT_TRUE(manager->isActiveDevice(L"V"));
+    devices.plug(w);
+    EXPECT_TRUE(manager->isActiveDevice(L"W"));
+    const auto states = listener.deviceStates();
+    EXPECT_THAT(std::vector(states.end() - 2, states.end()), ElementsAre(Pair(down, L"V"), Pair(up, L"W")));
+}
+
 TEST_F(CallDevices, MissedCallLeavesNoOpenMicrophone) {
     ring(1);
     EXPECT_EQ(manager->setActiveDevice(L"W"), CM_RESULT_SUCCESS);
