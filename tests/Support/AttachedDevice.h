@@ -21,10 +21,12 @@ template <typename Command = BaseHostCommand, typename Events = BaseDeviceEvents
           typename Listener = BaseDeviceListener>
 class AttachedDevice {
 public:
-    /// `prepare` runs before the product talks to the device, to set what it answers.
+    /// `prepare` runs before the product talks to the device, to set what it answers. `usagePage` is that of
+    /// its collection.
     explicit AttachedDevice(VirtualDevice::Description description,
-                            const std::function<void(VirtualDevice&)>& prepare = {})
-        : unit(std::move(description)) {
+                            const std::function<void(VirtualDevice&)>& prepare = {},
+                            uint16_t usagePage = 0xFFA0)
+        : unit(std::move(description)), m_path(unit.path(usagePage)) {
         if (prepare) prepare(unit);
         hidal_init();
         unit.plug();
@@ -38,7 +40,7 @@ public:
     /// One more attached object of the device, as each of its users has one. It must end before this.
     std::unique_ptr<Device, IDisposableDeleter> openAgain() {
         HIDAL_Device* handle = nullptr;
-        if (!eventually([&] { return (handle = hidal_open(unit.path().c_str())) != nullptr; }))
+        if (!eventually([&] { return (handle = hidal_open(m_path.c_str())) != nullptr; }))
             throw std::runtime_error("the virtual device did not arrive");
         HID_Info info;
         Product_Info product;
@@ -62,6 +64,8 @@ public:
     std::unique_ptr<Device, IDisposableDeleter> device;
 
 private:
+    const std::wstring m_path;
+
     template <typename Handler, typename Interface>
     Handler& get(DMResult (IDevice::*getter)(Interface**)) {
         Interface* handler = nullptr;

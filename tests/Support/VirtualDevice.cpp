@@ -137,6 +137,13 @@ VirtualDevice::Status VirtualDevice::nextStatus(Request request, uint8_t id) {
 }
 
 VirtualDevice::Status VirtualDevice::answer(Request request, Report& report) {
+    const bool isWrite = request == HidSocketDevice::OutputReport || request == HidSocketDevice::SetFeature;
+    const Status status = record(request, report);
+    if (isWrite && status == HidSocketDevice::Done && whenWritten) whenWritten(report);
+    return status;
+}
+
+VirtualDevice::Status VirtualDevice::record(Request request, Report& report) {
     std::unique_lock lock(m_mutex);
     const auto busyUntil = m_busyUntil;
     lock.unlock();

@@ -78,6 +78,8 @@ public:
     void setFeature(const Report& report) { store(HidSocketDevice::GetFeature, report); }
     /// What a direct read of this input report gives. Only few devices are asked so.
     void setInput(const Report& report) { store(HidSocketDevice::GetInputReport, report); }
+    /// Runs after each write, on the thread that answers it. Set it before `plug`.
+    std::function<void(const Report&)> whenWritten;
     /// How all later requests of that kind end; a refused write is recorded, but changes no feature.
     void answerWith(Request kind, Status status);
     /// How the next requests of that kind for one report end.
@@ -103,6 +105,7 @@ private:
 
     Status answer(Request request, Report& report);
     Status nextStatus(Request request, uint8_t id);
+    Status record(Request request, Report& report);
 
     const Description m_description;
     mutable std::mutex m_mutex;

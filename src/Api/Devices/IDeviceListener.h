@@ -8,7 +8,8 @@
 #include <cstdint>
 
 /// Call-control events of one device. They come on the thread that reads the device's input reports; do not
-/// block in them.
+/// block in them. HS_STATE_CHANGE_MUTE_ON and HS_STATE_CHANGE_MUTE_OFF may come on another thread, and the
+/// device must not be released in them.
 class IDeviceListenerCallback {
 public:
     virtual void onHeadsetButtonPressed(const DeviceListenerEventArgs& args) = 0;
@@ -31,9 +32,15 @@ public:
     virtual DMResult ring(bool on) = 0;
     virtual DMResult getAudioState(AudioState& state) const = 0;
     virtual DMResult setAudioState(AudioState state) = 0;
+    /// The state that the device has reported or taken last, the same for all objects of the device. The
+    /// device is asked only while nothing is known.
     virtual DMResult getMute(bool& mute) const = 0;
+    /// A wish of the computer. Every change of the mute, by whatever way, reaches each callback of each
+    /// object of the device once, as HS_STATE_CHANGE_MUTE_ON or HS_STATE_CHANGE_MUTE_OFF, so also the
+    /// caller's own, and also when the device reports nothing. No lock is held meanwhile.
+    ///
     /// Changes reach the device at most once a second. A change that comes sooner is held back, and the call
-    /// returns DM_RESULT_SUCCESS.
+    /// returns DM_RESULT_SUCCESS. A newer wish, or the user's own key, cancels it.
     virtual DMResult setMute(bool mute) = 0;
     virtual DMResult getDeskrest(bool& on) const = 0; ///< lifting the headset from its rest answers a call
     virtual DMResult setDeskrest(bool on) = 0;

@@ -9,7 +9,7 @@ class IHostCommandExt {
 public:
     virtual DMResult getBatteryLevel(BatteryLevel& level) const = 0;
     virtual DMResult getHeadsetsInConference(uint32_t& count) const = 0;
-    virtual DMResult setHeadsetMute(bool mute) = 0;
+    virtual DMResult setHeadsetMute(bool mute) = 0; ///< for the device's own listener; see `IDeviceListener`
     /// Returns DM_RESULT_DATA_NOT_AVAILABLE until the device has answered `sendVersionRequest`.
     virtual DMResult getHeadsetType(HeadsetType& type) const = 0;
     virtual DMResult sendVersionRequest() = 0;

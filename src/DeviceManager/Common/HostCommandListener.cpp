@@ -1,15 +1,40 @@
 #include "DeviceManager/Common/HostCommandListener.h"
 
 #include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/IVOIPCall.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/HostCommandCall.h"
+#include "DeviceManager/Common/SharedByDevice.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Without a state to read, some host commands return what `DeviceMute` knows.
+bool hasMuteState(const IDeviceAttributes* attributes) {
+    constexpr uint16_t kPages[] = {kVendorPage, kSecondGenerationPage};
+    return attributes && std::ranges::any_of(kPages, [&](uint16_t page) {
+               return attributes->HasBtnUsage(page, VendorUsage::kMute, ReportTypeFeature) ||
+                      attributes->HasValUsage(page, VendorUsage::kMute, ReportTypeFeature);
+           });
+}
+
+} // namespace
 
 HostCommandListener::HostCommandListener(IDevice* device, Missing missing)
-    : m_events(DeviceDecorator(device).getDevicePath()), m_missing(missing) {
+    : m_events(DeviceDecorator(device).getDevicePath()), m_mute(sharedByDevice<DeviceMute>(device)),
+      m_missing(missing) {
     device->getHostCommand(&m_hostCommand);
     device->getDeviceEvents(&m_deviceEvents);
+    device->getDeviceAttributes(&m_attributes);
+    m_mute->join(*this);
+}
+
+HostCommandListener::~HostCommandListener() {
+    m_mute->leave(*this); // for a derived class whose constructor throws; otherwise `Release` has done it
 }
 
 // ---- Requests
@@ -29,9 +54,16 @@ DMResult HostCommandListener::setAudioState(AudioState state) {
     return m_hostCommand ? m_hostCommand->setAudioState(state) : m_missing.request;
 }
 
-DMResult HostCommandListener::getMute(bool& mute) const {
+DMResult HostCommandListener::readMute(bool& muted) const {
     FUNCLOG;
-    return m_hostCommand ? m_hostCommand->getMute(mute) : m_missing.request;
+    if (!m_hostCommand) return m_missing.request;
+    return hasMuteState(m_attributes) ? m_hostCommand->getMute(muted) : DM_RESULT_NOT_SUPPORTED;
+}
+
+DMResult HostCommandListener::writeMute(bool mute) {
+    FUNCLOG;
+    return callHostCommand<IHostCommandExt>(m_hostCommand, m_missing.request,
+                                            [&](auto& command) { return command.setHeadsetMute(mute); });
 }
 
 DMResult HostCommandListener::getDeskrest(bool& on) const {
@@ -116,10 +148,14 @@ void HostCommandListener::onButtonPressed(const DeviceEventArgs& args) {
 
 void HostCommandListener::onMuteStateChanged(const DeviceEventArgs& args) {
     FUNCLOG;
-    m_events.muteState(args.mute);
+    m_mute->reported(args.mute);
 }
 
 void HostCommandListener::onAudioStateChanged(const DeviceEventArgs& args) {
     FUNCLOG;
+    // Where a base has several lines, its radio link may be open for a phone.
+    const bool hasPhoneLine =
+        m_attributes && m_attributes->HasBtnUsage(VendorUsage::kPSTNAudio, ReportTypeOutput);
+    if (!hasPhoneLine) m_mute->linkChanged(args.audioState == AUDIO_STATE_MONOON);
     m_events.audioState(args.audioState);
 }

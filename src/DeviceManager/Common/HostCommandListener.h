@@ -3,22 +3,29 @@
 #include "Api/Devices/IDeviceEvents.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "DeviceManager/Common/DeviceListenerQuery.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/ListenerEvents.h"
 
 class IDevice;
+class IDeviceAttributes;
 class IHostCommand;
 
 /// What the listeners of all devices do alike: they carry requests to the device's host
 /// command and turn its buttons, mute and audio state into listener events. A listener derives from it,
 /// overrides what its devices do differently and subscribes itself to the device's events.
+///
+/// Mute goes through `DeviceMute`, which all objects of the device share: wishes, questions, and what the
+/// device reports. Its changes become listener events here.
 class HostCommandListener : public IDeviceListenerDisposable,
                             public IDeviceEventsCallback,
-                            public IDeviceEventsExtCallback {
+                            public IDeviceEventsExtCallback,
+                            private DeviceMute::User {
 public:
     HostCommandListener(const HostCommandListener&) = delete;
     HostCommandListener& operator=(const HostCommandListener&) = delete;
 
     void Release() override {
+        m_mute->leave(*this);
         unsubscribe();
         delete this;
     }
@@ -27,7 +34,8 @@ public:
     DMResult ring(bool on) override;
     DMResult getAudioState(AudioState& state) const override;
     DMResult setAudioState(AudioState state) override;
-    DMResult getMute(bool& mute) const override;
+    DMResult getMute(bool& mute) const override { return m_mute->get(*this, mute); }
+    DMResult setMute(bool mute) override { return m_mute->set(*this, mute); }
     DMResult getDeskrest(bool& on) const override;
     DMResult setDeskrest(bool on) override;
     DMResult getAudioMixerState(int32_t&) const override { return DM_RESULT_NOT_SUPPORTED; }
@@ -64,17 +72,24 @@ protected:
 
     /// The device owns this object; its events and host command exist before and outlive it.
     HostCommandListener(IDevice* device, Missing missing);
-    ~HostCommandListener() override = default;
+    ~HostCommandListener() override;
 
     /// Ends the listener's subscriptions and waits for running events. It runs before any destructor,
     /// because an event on another thread must not meet an object that is partly destroyed.
     virtual void unsubscribe() = 0;
 
+    DMResult writeMute(bool mute) override;
+
     IHostCommand* m_hostCommand = nullptr;
     IDeviceEvents* m_deviceEvents = nullptr;
+    IDeviceAttributes* m_attributes = nullptr;
     ListenerEvents m_events;
+    const std::shared_ptr<DeviceMute> m_mute;
 
 private:
+    DMResult readMute(bool& muted) const override;
+    void muteChanged(bool muted) override { m_events.muteState(muted); }
+
     const Missing m_missing;
     DeviceListenerQuery m_query{this};
 };

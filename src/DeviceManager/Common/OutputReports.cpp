@@ -1,26 +1,89 @@
 #include "DeviceManager/Common/OutputReports.h"
 
 #include "Api/Devices/IDeviceUsage.h"
+#include "Api/Devices/ReportCaps.h"
+#include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 
 #include <algorithm>
+#include <optional>
+#include <span>
 
-DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep,
-                              const std::function<DMResult()>& send) {
+namespace {
+
+/// One bit of the report that is being written: the mute or the audio link.
+class StateBit {
+public:
+    StateBit(IDeviceUsage& report, uint8_t id, uint16_t usage) : m_report(report), m_usage(usage) {
+        uint8_t its = 0;
+        m_exists = report.GetReportID(kVendorPage, usage, its) == DM_RESULT_SUCCESS && its == id;
+    }
+
+    void set(std::optional<bool> on) {
+        if (m_exists && on) m_report.SetOutputUsage(kVendorPage, m_usage, *on);
+    }
+    /// Returns false for an absent bit and for an empty report.
+    bool isSetIn(const std::vector<uint8_t>& report) const {
+        unsigned value = 0;
+        return m_exists && !report.empty() &&
+               m_report.GetData(kVendorPage, m_usage, report.data(), static_cast<int>(report.size()),
+                                value) == DM_RESULT_SUCCESS &&
+               value != 0;
+    }
+
+private:
+    IDeviceUsage& m_report;
+    const uint16_t m_usage;
+    bool m_exists;
+};
+
+} // namespace
+
+OutputReports::OutputReports(IDevice* device) : m_mute(sharedByDevice<DeviceMute>(device)) {}
+
+DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const Step& change,
+                              const Step& send) {
     const std::lock_guard lock(m_mutex);
     uint8_t* bytes = nullptr;
     uint32_t length = 0;
     if (const DMResult result = report.GetReport(&bytes, &length)) return result;
-    std::vector<uint8_t>& last = m_last[id];
-    if (last.size() == length)
-        std::ranges::copy(last, bytes);
+    const std::span buffer(bytes, length);
+    Report& last = m_reports[id];
+    if (last.kept.size() == length)
+        std::ranges::copy(last.kept, bytes);
     else
         bytes[0] = id;
+
+    StateBit mute(report, id, VendorUsage::kMute);
+    StateBit link(report, id, VendorUsage::kAudioLink);
+    const uint64_t reportsBefore = m_mute->reports();
+    mute.set(m_mute->known());
+    link.set(m_mute->link());
+    const Bytes present(buffer.begin(), buffer.end());
+    if (const DMResult result = change()) return result;
+    const Bytes changed(buffer.begin(), buffer.end());
+
+    const auto isChanged = [&](const StateBit& bit) { return bit.isSetIn(present) != bit.isSetIn(changed); };
+    const auto looksUnchanged = [&](const StateBit& bit) {
+        return isChanged(bit) && bit.isSetIn(changed) == bit.isSetIn(last.sent);
+    };
+    if (looksUnchanged(mute) || looksUnchanged(link)) {
+        std::ranges::copy(present, bytes);
+        send();
+        std::ranges::copy(changed, bytes);
+    }
     const DMResult result = send();
-    if (keep) last.assign(bytes, bytes + length);
+    last.sent = changed;
+    last.kept = keep ? changed : present;
+    if (result != DM_RESULT_SUCCESS) return result;
+    if (isChanged(mute)) m_mute->written(mute.isSetIn(changed), reportsBefore);
+    if (isChanged(link)) m_mute->linkChanged(link.isSetIn(changed));
     return result;
 }
 
 void OutputReports::forget() {
     const std::lock_guard lock(m_mutex);
-    m_last.clear();
+    for (auto& [id, report] : m_reports)
+        report.kept.clear();
 }

@@ -4,10 +4,11 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
 BaseDeviceEvents::BaseDeviceEvents(IDevice* device)
-    : ReportDecoder(device, kVendorPage), m_audioMixer(device) {
+    : ReportDecoder(device, kVendorPage), m_audioMixer(device), m_mute(sharedByDevice<DeviceMute>(device)) {
     FUNCLOG;
     m_device->getHostCommand(&m_hostCommand);
     InitReportIDs();

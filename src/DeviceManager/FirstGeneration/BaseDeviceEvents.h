@@ -1,5 +1,6 @@
 #pragma once
 
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
 #include "DeviceManager/Common/ReportDecoder.h"
@@ -103,4 +104,5 @@ private:
     DMResult usageReportReceived(const uint8_t* report, int32_t length);
 
     HeadsetMixer m_audioMixer;
+    const std::shared_ptr<DeviceMute> m_mute;
 };

@@ -32,10 +32,11 @@ bool BaseDeviceEvents::HasMuteChangedUsage() const {
 
 void BaseDeviceEvents::MuteButtonPressed() {
     FUNCLOG;
-    if (IsConexantDevice())
-        MuteChanged(true, true);
-    else if (!HasMuteChangedUsage())
-        MuteChanged();
+    if (IsConexantDevice()) return MuteChanged(true, true);
+    if (HasMuteChangedUsage()) return;
+    const bool canTell = m_attributes && m_attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeFeature);
+    if (!canTell) m_mute->pressed();
+    MuteChanged();
 }
 
 void BaseDeviceEvents::MuteChanged() {
@@ -48,7 +49,6 @@ void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {
     FUNCLOG;
     LOG_DEBUG("bMute: %s", mute ? "true" : "false");
     LOG_DEBUG("updateAudioMix: %s", updateAudioMix ? "true" : "false");
-    if (IHostCommandInternal* const command = hostCommandInternal()) command->setMuteState(mute);
     if (updateAudioMix && !mute) AudioMixerMicrophoneMute(false);
     LOG_DEBUG("%s notifying listeners that mute state changed and button pressed", __PRETTY_FUNCTION__);
     const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = mute};

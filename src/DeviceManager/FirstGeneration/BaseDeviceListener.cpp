@@ -8,40 +8,14 @@
 #include "DeviceManager/Common/EventTranslation.h"
 #include "DeviceManager/Common/HostCommandCall.h"
 
-BaseDeviceListener::BaseDeviceListener(IDevice* device)
-    : HostCommandListener(device, {}), m_mute(
-                                           "Timer_BaseDeviceListener_DelayedMuteTimer",
-                                           [this](bool& mute) { return HostCommandListener::getMute(mute); },
-                                           [this](bool mute) { return SetDeviceMute(mute); }) {
+BaseDeviceListener::BaseDeviceListener(IDevice* device) : HostCommandListener(device, {}) {
     FUNCLOG;
-    device->getDeviceAttributes(&m_attributes);
     RegisterForDeviceEvents(m_deviceEvents, this);
 }
 
 void BaseDeviceListener::unsubscribe() {
     FUNCLOG;
     UnRegisterForDeviceEvents(m_deviceEvents, this);
-}
-
-DMResult BaseDeviceListener::setMute(bool mute) {
-    FUNCLOG;
-    return DM_xcptnet([&] { return m_mute.set(mute); });
-}
-
-DMResult BaseDeviceListener::SetDeviceMute(bool mute) {
-    FUNCLOG;
-    if (!m_attributes) return DM_RESULT_FAIL;
-    IHostCommandExt* const command = dynamic_cast<IHostCommandExt*>(m_hostCommand);
-    if (!command) {
-        LOG_ERROR("Can't set mute, no IHostCommandExt interface");
-        return DM_RESULT_NOT_SUPPORTED;
-    }
-    if (!m_attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeOutput) &&
-        !m_attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeFeature)) {
-        LOG_ERROR("Can't set mute, device doesn't have Mute usage");
-        return DM_RESULT_NOT_SUPPORTED;
-    }
-    return command->setHeadsetMute(mute);
 }
 
 DMResult BaseDeviceListener::getDeskrest(bool& on) const {
@@ -80,6 +54,8 @@ void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args
 
 void BaseDeviceListener::onBaseEventReceived(const BaseEventArgs& args) {
     FUNCLOG;
+    if (args.type == BASE_EVENT_TYPE_VOIP_LINK_UP || args.type == BASE_EVENT_TYPE_VOIP_LINK_DOWN)
+        m_mute->linkChanged(args.type == BASE_EVENT_TYPE_VOIP_LINK_UP);
     static constexpr EventTranslation::BaseRow kOwn[] = {
         {BASE_EVENT_TYPE_MOBILE_CONNECTED, BASE_STATE_CHANGE_MOBILE_CONNECTED},
         {BASE_EVENT_TYPE_MOBILE_DISCONNECTED, BASE_STATE_CHANGE_MOBILE_DISCONNECTED},

@@ -1,9 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Common/DelayedMute.h"
 #include "DeviceManager/Common/HostCommandListener.h"
-
-class IDeviceAttributes;
 
 /// The call-control view of a first-generation device. A family listener derives from it and overrides what
 /// its devices do differently.
@@ -15,7 +12,6 @@ public:
     /// attributes exist before and outlive it.
     explicit BaseDeviceListener(IDevice* device);
 
-    DMResult setMute(bool mute) override;
     DMResult getDeskrest(bool& on) const override;
     DMResult setDeskrest(bool on) override;
     DMResult getAudioLinkState(AudioLinkState& state) const override;
@@ -28,10 +24,4 @@ public:
 protected:
     ~BaseDeviceListener() override = default;
     void unsubscribe() override;
-
-private:
-    DMResult SetDeviceMute(bool mute);
-
-    IDeviceAttributes* m_attributes = nullptr;
-    DelayedMute m_mute;
 };

@@ -5,6 +5,7 @@
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 
 #include <algorithm>
 #include <chrono>
@@ -20,7 +21,8 @@ enum FeatureBit : uint32_t { AntiStartle = 1, G616 = 2, AudioLimiting = 4, TWAPe
 } // namespace
 
 BaseHostCommand::BaseHostCommand(IDevice* device)
-    : m_device(device), m_features(device), m_lastMOCMute(Platform::now()) {
+    : m_device(device), m_mute(sharedByDevice<DeviceMute>(device)), m_features(device),
+      m_lastMOCMute(Platform::now()) {
     FUNCLOG;
     if (m_device) m_device->getDeviceAttributes(&m_attributes);
     initOutputReportBuffers();

@@ -14,6 +14,7 @@
 #include "Api/Devices/IVOIPCall.h"
 #include "Api/Devices/ReportCaps.h"
 #include "Base/Trace.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/FeatureUsages.h"
 #include "DeviceManager/Common/HostCommandQuery.h"
 #include "DeviceManager/Common/OutputReports.h"
@@ -201,8 +202,8 @@ public:
     // IHostCommandInternal
     bool isExclusive() const override { return (m_registration & REGISTRATION_CALLMANAGER) != 0; }
     bool checkCallActive() const override;
-    bool getMuteState() const override { return m_muted; }
-    void setMuteState(bool muted) override { m_muted = muted; }
+    bool getMuteState() const override { return m_mute->known().value_or(false); }
+    void setMuteState(bool muted) override { m_mute->reported(muted); }
     DMResult getBaseVersion(wchar_t* text, uint32_t& length) const override;
     void setBaseVersion(const wchar_t* text) override;
     DMResult getRemoteVersion(wchar_t* text, uint32_t& length) const override;
@@ -436,6 +437,7 @@ protected:
 
     IDevice* const m_device;
     IDeviceAttributes* m_attributes = nullptr; ///< may stay null
+    const std::shared_ptr<DeviceMute> m_mute;
     const FeatureUsages m_features;         ///< use its `changeValue` for settings that share a feature value
     std::atomic<int32_t> m_registration{0}; ///< the last value given to `registerCommand`
     std::mutex m_audioMutex;                ///< held while hook or audio are switched
@@ -496,7 +498,6 @@ private:
 
     std::mutex m_voipMutex;
     std::atomic<bool> m_voipCallActive{false};
-    std::atomic<bool> m_muted{false};
     std::atomic<int32_t> m_productId{0};
     std::atomic<int32_t> m_versionNumber{0};
 

@@ -168,8 +168,10 @@ DMResult BaseHostCommand::setAudioEnabled(bool on) {
     FUNCLOG;
     if (isCorded()) return DM_RESULT_NOT_SUPPORTED;
     std::lock_guard lock(m_audioMutex);
-    return hasButton(VendorUsage::kAudioLink, ReportTypeFeature) ? writeButton(VendorUsage::kAudioLink, on)
-                                                                 : DM_RESULT_NOT_SUPPORTED;
+    if (!hasButton(VendorUsage::kAudioLink, ReportTypeFeature)) return DM_RESULT_NOT_SUPPORTED;
+    const DMResult result = writeButton(VendorUsage::kAudioLink, on);
+    if (result == DM_RESULT_SUCCESS) m_mute->linkChanged(on);
+    return result;
 }
 
 DMResult BaseHostCommand::writeAudioState(AudioState state) {

@@ -67,7 +67,7 @@ DMResult BaseHostCommand::getMute(bool& muted) const {
     return DM_xcptnet([&] {
         if (hasButton(VendorUsage::kMute, ReportTypeFeature))
             return getFeatureUsage(VendorUsage::kMute, muted);
-        muted = m_muted;
+        muted = getMuteState();
         return DM_RESULT_SUCCESS;
     });
 }

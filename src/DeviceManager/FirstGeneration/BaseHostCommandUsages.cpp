@@ -51,10 +51,8 @@ DMResult BaseHostCommand::writeOutputReport(uint16_t usage,
 
     const std::lock_guard lock(m_outputMutex);
     if (!m_outputReports) return DM_RESULT_FAIL;
-    return m_outputReports->write(*report, id, keep, [&] {
-        const DMResult result = change(*report);
-        return result == DM_RESULT_SUCCESS ? report->WriteReport() : result;
-    });
+    return m_outputReports->write(
+        *report, id, keep, [&] { return change(*report); }, [&] { return report->WriteReport(); });
 }
 
 DMResult BaseHostCommand::setOutputUsage(uint16_t usage, bool on) {

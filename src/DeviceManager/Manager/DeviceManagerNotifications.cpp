@@ -3,6 +3,7 @@
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Model/Device.h"
@@ -92,6 +93,7 @@ void DeviceManager::hidDeviceArrived(const wchar_t* path) {
 }
 
 void DeviceManager::hidDeviceRemoved(const wchar_t* path) {
+    endVisit(path);
     BuiltDevice removed; // released after unlocking
     {
         const std::lock_guard lock(m_internalMutex);

@@ -99,7 +99,8 @@ TEST_F(Marivo, linesAndSettings) {
             {{}, [](C& c) { return c.setG616Enabled(true); }, 0, "F AA 72"},
             {{}, value(&C::getAntiStartleEnabled), 0, ""},
             {{}, [](C& c) { return c.registerCommand(REGISTRATION_DETACH); }, 0, ""},
-            {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, "O 02 03; O 02 07; O 02 03"},
+            // The computer's line is still open.
+            {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, "O 02 0B; O 02 0F; O 02 0B"},
         });
     bool held = false;
     EXPECT_EQ(command.getHoldState(LINE_TYPE_VOIP, held), DM_RESULT_SUCCESS);

@@ -89,7 +89,7 @@ TEST_F(Ulo, reports) {
     feedBrokenReports(events, {{0x10, 4, 0x10, 1, 2}, {0x10, 3, 0x1C, 1}, {0x10, 2, 0x30}});
 }
 
-TEST_F(Ulo, mutesAtMostOnceASecond) {
+TEST_F(Ulo, opensTheMicrophoneAtMostOnceASecond) {
     mixer.known = true;
     const Bytes muted{0x10, 3, 0x1C, 1}, unmuted{0x10, 3, 0x1C, 0};
     EXPECT_EQ(receive(muted), "mute 1");
@@ -100,6 +100,7 @@ TEST_F(Ulo, mutesAtMostOnceASecond) {
     Platform::sleepFor(1100ms);
     EXPECT_EQ(receive(unmuted), "mute 0");
     EXPECT_EQ(mixer.calls.take(), "attach Virtual device; mute 0");
+    EXPECT_EQ(receive(muted), "mute 1") << "a mute is never undone";
     EXPECT_EQ(sent(unit), "");
 }
 

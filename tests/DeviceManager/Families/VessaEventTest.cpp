@@ -43,7 +43,7 @@ constexpr UsageCase kUsages[] = {
     {0x8A, "moc state 1 3",             "",                  "moc state 1 3",          ""},
     {0x8B, "moc hook 1 3",              "",                  "moc hook 1 3",           ""},
     {0x90, "call mute 5",               "base state 5",      "call mute 5",            "base state 5"},
-    {0x9C, "mute 1; button 5",          "state 5; button 5", "mute 1; button 5",       "state 5; button 5"},
+    {0x9C, "mute 1; button 5",          "state 5; button 5", "mute 1; button 5",       "button 5"},
     {0xA1, "audio 1",                   "state 1",           "audio 2",                "state 2"},
     {0xB1, "button 1",                  "button 1",          "",                       ""},
     {0xB3, "button 3; flash 3",         "button 3",          "",                       ""},

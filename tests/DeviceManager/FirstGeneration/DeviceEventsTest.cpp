@@ -319,7 +319,9 @@ TEST_F(DeviceEventsTest, StepsTheComputersVolumeInExclusiveMode) {
         mixer.known = true;
         headset.report({1, 2});
         headset.report({1, 1});
-        headset.report({1, 4}); // unmuted
+        headset.report({1, 4}); // muted
+        headset.report({1, 0});
+        headset.report({1, 4}); // open again
         EXPECT_EQ(mixer.calls.take(), "attach Headset 7; down; up; mute 0");
     }
     EXPECT_EQ(mixer.calls.take(), "detach; release");

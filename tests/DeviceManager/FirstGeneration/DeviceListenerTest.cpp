@@ -104,6 +104,35 @@ TEST(DeviceListenerTest, HoldsMuteChangesBackNoLongerWhenTheWallClockIsSetBack) 
     __atomic_store_n(&s_setBack, 0, __ATOMIC_RELAXED);
 }
 
+/// The user mutes with the headset's key. Every later report tells that mute, not the one written last.
+TEST(DeviceListenerTest, ReportsRepeatTheMuteThatTheUserHasSet) {
+    AttachedDevice<> headset(VirtualDevice::standard(), [](VirtualDevice& unit) { unit.setFeature({6, 0}); });
+    headset.command().registerCommand(REGISTRATION_SIGNON);
+    ListenerRecorder heard(headset.listener());
+    const auto pressMute = [&](uint8_t state) {
+        headset.unit.forget();
+        headset.unit.setFeature({6, state});
+        headset.unit.send({1, 2});
+        headset.unit.send({1, 0});
+        EXPECT_EQ(heard.log.take(2), (state ? "state 5; button 5" : "state 6; button 5"));
+    };
+    const auto written = [&] {
+        std::vector<Bytes> reports;
+        for (const VirtualDevice::Written& one : headset.unit.written())
+            reports.push_back(one.report);
+        return reports;
+    };
+    pressMute(1);
+    headset.command().sendVersionRequest();
+    EXPECT_EQ(written(), (std::vector<Bytes>{{2, 0x0F}, {2, 0x0B}}));
+    pressMute(0);
+    // The bit is still on. A device that acts only on its change would miss the command.
+    EXPECT_EQ(headset.listener().setMute(true), DM_RESULT_SUCCESS);
+    EXPECT_EQ(written(), (std::vector<Bytes>{{2, 0x03}, {2, 0x0B}}));
+    EXPECT_EQ(heard.log.take(1), "state 5") << "the writer hears of its own change";
+    headset.listener().unregisterCallback(&heard);
+}
+
 TEST(DeviceListenerTest, AnswersNotSupportedWhereTheDeviceHasNoUsage) {
     B builder(0xFFA0, 3);
     AttachedDevice<> headset(describe(builder.buttons(B::Input, 1, {0xB7})));

@@ -75,8 +75,7 @@ TEST(HostCommand, signOnClaimsTheDeviceAndAsksForItsVersions) {
     EXPECT_EQ(written(headset.unit), (Reports{{2, 8}}));
     headset.unit.forget();
     EXPECT_EQ(command.registerCommand(REGISTRATION_EXSIGNCM), DM_RESULT_SUCCESS);
-    EXPECT_EQ(headset.unit.written().front().report, (VirtualDevice::Report{2, 3}))
-        << "the mute is forgotten";
+    EXPECT_EQ(headset.unit.written().front().report, (VirtualDevice::Report{2, 0x0B})) << "the mute stays";
     EXPECT_TRUE(command.isExclusive());
 }
 

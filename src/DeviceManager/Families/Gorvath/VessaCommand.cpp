@@ -72,10 +72,11 @@ DMResult VessaCommand::writeOutputUsage(uint16_t usage, bool on, bool keep) {
     const UsagePtr report = deviceUsage(ReportTypeOutput);
     uint8_t id = 0;
     if (!report || report->GetReportID(kVendorPage, usage, id) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
-    return m_outputReports->write(*report, id, keep, [&] {
+    const auto change = [&] {
         report->SetOutputUsage(kVendorPage, usage, on);
-        return report->WriteReportWithDelay();
-    });
+        return DM_RESULT_SUCCESS;
+    };
+    return m_outputReports->write(*report, id, keep, change, [&] { return report->WriteReportWithDelay(); });
 }
 
 DMResult VessaCommand::pulse(uint16_t usage) {

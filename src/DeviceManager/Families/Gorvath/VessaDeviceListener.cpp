@@ -1,6 +1,5 @@
 #include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
 
-#include "Api/Devices/IMOCCommand.h"
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
 #include "DeviceManager/Common/HostCommandCall.h"
@@ -69,12 +68,6 @@ void VessaDeviceListener::unsubscribe() {
 DMResult VessaDeviceListener::getAudioState(AudioState& state) const {
     state = AUDIO_STATE_UNKNOWN;
     return HostCommandListener::getAudioState(state);
-}
-
-DMResult VessaDeviceListener::setMute(bool mute) {
-    FUNCLOG;
-    return callHostCommand<IMOCCommand>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
-                                        [&](auto& command) { return command.SetHeadsetMute(mute); });
 }
 
 DMResult VessaDeviceListener::getAudioMixerState(int32_t& state) const {

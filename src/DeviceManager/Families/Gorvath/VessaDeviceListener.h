@@ -4,7 +4,6 @@
 #include "DeviceManager/Families/Gorvath/IVessaEvents.h"
 
 /// The call-control view of a wireless DECT device. The audio mixer state is the device's call mute state.
-/// Unlike other listeners it sends every mute request to the device.
 class VessaDeviceListener : public HostCommandListener, public IVessaEventsCallback {
 public:
     /// Subscribes to the device's events. The device owns this object; its events and host command exist
@@ -12,7 +11,6 @@ public:
     explicit VessaDeviceListener(IDevice* device);
 
     DMResult getAudioState(AudioState& state) const override;
-    DMResult setMute(bool mute) override;
     DMResult getAudioMixerState(int32_t& state) const override;
     DMResult setAudioMixerState(int32_t state) override;
     DMResult setDefaultLine(LineType line) override;

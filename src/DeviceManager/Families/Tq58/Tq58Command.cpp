@@ -42,7 +42,7 @@ DMResult Tq58Command::setAudioState(AudioState state) {
 }
 
 DMResult Tq58Command::getMute(bool& muted) const {
-    muted = m_mute;
+    muted = m_mute->known().value_or(false);
     return DM_RESULT_SUCCESS;
 }
 

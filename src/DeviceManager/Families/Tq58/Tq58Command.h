@@ -2,15 +2,18 @@
 
 #include "Api/Devices/IExtendedVersion.h"
 #include "Api/Devices/IPeripheralDevice.h"
+#include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/FirstGeneration/SimpleHostCommand.h"
 
 #include <atomic>
 
 /// A USB adapter that takes sign-on, audio and ring in one feature report. It does not tell its mute state
-/// nor its versions when asked: `Tq58Event` stores what it reports.
+/// nor its versions when asked, only by reports, which `Tq58Event` decodes.
 class Tq58Command final : public SimpleHostCommand, public IExtendedVersion, public IPeripheralDevice {
 public:
-    using SimpleHostCommand::SimpleHostCommand;
+    explicit Tq58Command(IDevice* device)
+        : SimpleHostCommand(device), m_mute(sharedByDevice<DeviceMute>(device)) {}
 
     // IHostCommand
     DMResult setRing(bool on) override;
@@ -34,7 +37,6 @@ public:
     DMResult setHostDeviceDFUMode() override { return DM_RESULT_SUCCESS; }
 
     // The device's events object calls these.
-    void setMute(bool mute) { m_mute = mute; }
     void setProductId(int32_t id) { m_productId = id; }
     void setVersionNumber(int32_t version) { m_versionNumber = version; }
 
@@ -45,10 +47,10 @@ private:
     DMResult signOn(std::initializer_list<uint16_t> buttons);
     DMResult GetTavikVersion(); ///< asks for product id and version number; takes 100 ms
 
+    const std::shared_ptr<DeviceMute> m_mute;
     std::atomic<AudioState> m_audioState = AUDIO_STATE_UNKNOWN; ///< the state that was last requested
     std::atomic<bool> m_audio = false;
     std::atomic<bool> m_ring = false;
-    std::atomic<bool> m_mute = false;
     std::atomic<int32_t> m_productId = 0;
     std::atomic<int32_t> m_versionNumber = 0;
 };

@@ -81,7 +81,6 @@ void Tq58Event::talkChanged() {
 }
 
 void Tq58Event::MuteChanged(const DeviceEventArgs& args) {
-    if (auto* const command = dynamic_cast<Tq58Command*>(hostCommand())) command->setMute(args.mute);
     if (!args.mute) m_mixer.muteMicrophone(false);
     m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
     m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);

@@ -4,8 +4,8 @@
 
 #include <optional>
 
-/// Decodes the input reports of the USB adapter that `Tq58Command` commands, and tells that object its mute
-/// state and versions.
+/// Decodes the input reports of the USB adapter that `Tq58Command` commands, and tells that object its
+/// versions.
 class Tq58Event final : public SimpleDeviceEvents {
 public:
     explicit Tq58Event(IDevice* device);

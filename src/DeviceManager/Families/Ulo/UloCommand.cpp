@@ -4,6 +4,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Common/VersionText.h"
 
 #include <algorithm>
@@ -27,7 +28,7 @@ enum Request : uint8_t {
 
 } // namespace
 
-UloCommand::UloCommand(IDevice* device) : m_device(device) {
+UloCommand::UloCommand(IDevice* device) : m_device(device), m_mute(sharedByDevice<DeviceMute>(device)) {
     m_device->getDeviceAttributes(&m_attributes);
 }
 
@@ -58,14 +59,9 @@ DMResult UloCommand::EnableAudio(bool on) {
 }
 
 DMResult UloCommand::getMute(bool& muted) const {
-    muted = m_mute;
+    muted = m_mute->known().value_or(false);
     LOG_INFO("UloCommand::getMute:  mute= %d", muted);
     return DM_RESULT_SUCCESS;
-}
-
-void UloCommand::setMute(bool mute) {
-    LOG_INFO("%s  mute: %d", __PRETTY_FUNCTION__, mute);
-    m_mute = mute;
 }
 
 DMResult UloCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Base/Timer.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/HostCommandQuery.h"
 
 #include <atomic>
@@ -35,7 +36,6 @@ public:
     bool GetVoipReady() const { return m_voipReady; }
 
     // The device's events object calls these.
-    void setMute(bool mute);
     void SetAudioEnabled(bool on) { m_audioEnabled = on; }
     void SetVoipReady(bool ready) { m_voipReady = ready; }
     void SetBaseVersion(int32_t version) { m_baseVersion = version; }
@@ -51,7 +51,7 @@ private:
 
     IDevice* const m_device;
     IDeviceAttributes* m_attributes = nullptr;
-    std::atomic<bool> m_mute = false;
+    const std::shared_ptr<DeviceMute> m_mute;
     std::atomic<bool> m_audioEnabled = false;
     std::atomic<bool> m_voipReady = false;
     std::atomic<int32_t> m_baseVersion = 0; ///< 0 until the device tells it

@@ -64,17 +64,15 @@ void UloEvent::talkPressed(UloCommand& command, bool audioOn) {
 }
 
 void UloEvent::MuteChanged(UloCommand& command, bool mute) {
-    bool current = false;
-    command.getMute(current);
-    LOG_INFO("%s  newMute: %d, curMute: %d", "void UloEvent::MuteChanged(bool)", mute, current);
+    LOG_INFO("%s  newMute: %d, curMute: %d", "void UloEvent::MuteChanged(bool)", mute, m_isMuted);
+    if (mute == m_isMuted) return;
     const Platform::TimePoint now = Platform::now();
-    if (now - m_lastMuteChange < 1s) {
-        if (mute != current) command.SendOutputRequest({kSetDeviceMute, current});
+    if (!mute && now - m_lastMuteChange < 1s) {
+        command.SendOutputRequest({kSetDeviceMute, 1});
         return;
     }
-    if (mute == current) return;
     m_lastMuteChange = now;
-    command.setMute(mute);
+    m_isMuted = mute;
     if (!mute) m_mixer.muteMicrophone(false);
     m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged,
                         DeviceEventArgs{.button = HEADSET_BUTTON_MUTE, .mute = mute});

@@ -15,9 +15,13 @@ public:
 
 private:
     void talkPressed(UloCommand& command, bool audioOn);
-    /// A change that comes within a second of the last one is not reported, but undone on the device.
+    /// Opening the microphone within a second of the last change is not reported, but undone on the device. A
+    /// mute always counts.
     void MuteChanged(UloCommand& command, bool mute);
 
-    UloCommand* const m_command;          ///< null when the device has another host command
-    Platform::TimePoint m_lastMuteChange; ///< for the report thread only
+    UloCommand* const m_command; ///< null when the device has another host command
+
+    // For the report thread only.
+    Platform::TimePoint m_lastMuteChange;
+    bool m_isMuted = false; ///< as last reported
 };

@@ -38,12 +38,8 @@ constexpr EventTranslation::BaseRow kBaseEvents[] = {
 } // namespace
 
 BaseDeviceListener2::BaseDeviceListener2(IDevice* device)
-    : HostCommandListener(device, {DM_RESULT_FAIL, DM_RESULT_FAIL}),
-      m_mute(
-          "Timer_BaseDeviceListener2_DelayedMuteTimer", [this](bool& mute) { return readDeviceMute(mute); },
-          [this](bool mute) { return SetDeviceMute(mute); }) {
+    : HostCommandListener(device, {DM_RESULT_FAIL, DM_RESULT_FAIL}) {
     FUNCLOG;
-    device->getDeviceAttributes(&m_attributes);
     RegisterForDeviceEvents(m_deviceEvents, this);
 }
 
@@ -53,28 +49,6 @@ void BaseDeviceListener2::unsubscribe() {
 }
 
 // ---- Requests
-
-DMResult BaseDeviceListener2::setMute(bool mute) {
-    FUNCLOG;
-    void_xcptnet([&] { m_mute.set(mute); });
-    return DM_RESULT_SUCCESS;
-}
-
-DMResult BaseDeviceListener2::readDeviceMute(bool& mute) const {
-    if (HostCommandListener::getMute(mute) != DM_RESULT_SUCCESS) mute = m_lastSentMute;
-    return DM_RESULT_SUCCESS;
-}
-
-DMResult BaseDeviceListener2::SetDeviceMute(bool mute) {
-    FUNCLOG;
-    const DMResult result = callHostCommand<IHostCommandExt>(
-        m_hostCommand, DM_RESULT_FAIL, [&](auto& command) { return command.setHeadsetMute(mute); });
-    if (result == DM_RESULT_SUCCESS)
-        m_lastSentMute = mute;
-    else
-        LOG_ERROR("Can't set mute, result: %d", static_cast<int>(result));
-    return result;
-}
 
 DMResult BaseDeviceListener2::getDefaultLine(LineType& line) const {
     FUNCLOG;

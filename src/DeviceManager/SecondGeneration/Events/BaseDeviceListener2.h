@@ -1,9 +1,6 @@
 #pragma once
 
-#include "DeviceManager/Common/DelayedMute.h"
 #include "DeviceManager/Common/HostCommandListener.h"
-
-class IDeviceAttributes;
 
 /// The call-control view of a second-generation device without a screen.
 class BaseDeviceListener2 : public HostCommandListener,
@@ -16,8 +13,6 @@ public:
     /// events, host command and attributes exist before and outlive it.
     explicit BaseDeviceListener2(IDevice* device);
 
-    /// Changes reach the device a second apart. It always succeeds; a failed write is logged.
-    DMResult setMute(bool mute) override;
     DMResult getDefaultLine(LineType& line) const override;
     DMResult getAudioLinkState(AudioLinkState& state) const override;
     DMResult getAudioLocation(AudioLocation& location) const override;
@@ -36,12 +31,4 @@ public:
 protected:
     ~BaseDeviceListener2() override = default;
     void unsubscribe() override;
-
-private:
-    DMResult readDeviceMute(bool& mute) const;
-    DMResult SetDeviceMute(bool mute);
-
-    IDeviceAttributes* m_attributes = nullptr;
-    bool m_lastSentMute = false; ///< used by the two operations of m_mute only
-    DelayedMute m_mute;
 };

@@ -2,13 +2,12 @@
 
 #include "DeviceManager/Common/DisplayListener.h"
 
-/// The call-control view of a second-generation device with a screen. Its mute changes go out at once.
+/// The call-control view of a second-generation device with a screen.
 class BaseDisplayDeviceListener2 : public DisplayListener {
 public:
     /// Subscribes to the device's events.
     explicit BaseDisplayDeviceListener2(IDevice* device);
 
-    DMResult setMute(bool mute) override;
     void onHIDPipeEventReceived(const HIDPipeEventArgs& args) override;
 
 protected:

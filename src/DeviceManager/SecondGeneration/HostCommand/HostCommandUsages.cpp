@@ -83,10 +83,8 @@ DMResult HostCommandUsages::writeOutput(uint16_t usage, bool keep,
         if (!report) return DM_RESULT_FAIL;
         uint8_t id = 0;
         if (const DMResult result = report->GetReportID(kPage, usage, id)) return result;
-        return m_outputReports->write(*report, id, keep, [&] {
-            const DMResult result = change(*report);
-            return result == DM_RESULT_SUCCESS ? report->WriteReport() : result;
-        });
+        return m_outputReports->write(
+            *report, id, keep, [&] { return change(*report); }, [&] { return report->WriteReport(); });
     });
 }
 

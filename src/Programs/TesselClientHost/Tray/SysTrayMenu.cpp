@@ -272,7 +272,7 @@ void SysTrayMenu::choosePrimaryDevice() {
     if (!device || !device->isAttached()) return;
 
     m_primary = device;
-    m_isMuted = device->readMute().value_or(false);
+    m_isMuted = device->isMuted();
     m_primaryName = device->productName();
     UpdatePrimaryDeviceName();
     if (m_primaryName.empty()) m_primaryName = m_menus.GetString("menuNoHeadset");
@@ -283,7 +283,8 @@ void SysTrayMenu::choosePrimaryDevice() {
 void SysTrayMenu::ResetPrimaryDeviceProperties() {
     if (!m_primary) return;
     std::exchange(m_primary, nullptr)->leaveChildren();
-    m_isMuted = m_isMuteRequested = false;
+    m_isMuted = false;
+    m_requestedMute.reset();
     if (m_scan == Scan::Done) m_scan = Scan::Due;
     m_view.showDisconnected();
 }
@@ -393,7 +394,7 @@ void SysTrayMenu::muteChanged(bool isMuted) {
     LOG_INFO("Mute is: %s", isMuted ? "ON" : "OFF");
     if (!isMuted && m_agent.hasVoiceNotes) endVoiceNotes();
     refresh();
-    if (std::exchange(m_isMuteRequested, false)) return;
+    if (std::exchange(m_requestedMute, std::nullopt) == isMuted) return;
     m_tray->PopupBalloon(m_menus.GetString(isMuted ? "menuMUTEON" : "menuMUTEOFF"),
                          primaryState().shown().name, {},
                          isMuted ? std::optional(BalloonIcon::Mute) : std::nullopt, 2000);
@@ -402,12 +403,7 @@ void SysTrayMenu::muteChanged(bool isMuted) {
 void SysTrayMenu::ProcessMute() {
     LOG_DEBUG("Mute State: %s", m_isMuted ? "MUTED" : "UNMUTED");
     const bool mute = !m_isMuted;
-    if (!m_primary || !m_primary->setHeadsetMute(mute)) return;
-    m_isMuteRequested = true;
-    // Not every device reports a change that it was told to make, and some cannot be asked either.
-    m_afterASecond.post([this, mute] {
-        if (m_primary && m_isMuteRequested) muteChanged(m_primary->readMute().value_or(mute));
-    });
+    if (m_primary && m_primary->setMute(mute)) m_requestedMute = mute;
 }
 
 // --- The agent audio processor ----------------------------------------------------------------------------

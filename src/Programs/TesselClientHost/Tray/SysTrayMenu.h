@@ -155,7 +155,7 @@ private:
     TrayDevice* m_primary = nullptr;                               ///< one of `m_devices`
     std::wstring m_primaryName;
     bool m_isMuted = false;
-    bool m_isMuteRequested = false; ///< the menu has asked for the next change, which needs no balloon
+    std::optional<bool> m_requestedMute; ///< the menu has asked for this change, which needs no balloon
     enum class Scan { Due, Pending, Done } m_scan = Scan::Due;
 
     TrayState::Soundscape m_soundscape;

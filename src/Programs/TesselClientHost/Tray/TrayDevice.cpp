@@ -132,16 +132,13 @@ std::wstring TrayDevice::headsetModel() const {
 
 // --- Mute -------------------------------------------------------------------------------------------------
 
-std::optional<bool> TrayDevice::readMute() const {
-    bool isMuted = false;
-    auto* const host = command<IHostCommand>();
-    if (!host || host->getMute(isMuted) != DM_RESULT_SUCCESS) return std::nullopt;
-    return isMuted;
+bool TrayDevice::isMuted() const {
+    bool muted = false;
+    return m_listener && m_listener->getMute(muted) == DM_RESULT_SUCCESS && muted;
 }
 
-bool TrayDevice::setHeadsetMute(bool mute) {
-    auto* const host = command<IHostCommandExt>();
-    return host && host->setHeadsetMute(mute) == DM_RESULT_SUCCESS;
+bool TrayDevice::setMute(bool mute) {
+    return m_listener && m_listener->setMute(mute) == DM_RESULT_SUCCESS;
 }
 
 bool TrayDevice::showsMuteReminder() const {
@@ -237,6 +234,11 @@ bool TrayDevice::childDisconnected(const Address& address) {
 
 void TrayDevice::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     m_events.onHeadsetState(m_path, args);
+}
+
+void TrayDevice::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
+    const bool isMuted = args.headsetStateChange == HS_STATE_CHANGE_MUTE_ON;
+    if (isMuted || args.headsetStateChange == HS_STATE_CHANGE_MUTE_OFF) m_events.onMute(m_path, isMuted);
 }
 
 void TrayDevice::onBaseStateChanged(const DeviceListenerEventArgs& args) {

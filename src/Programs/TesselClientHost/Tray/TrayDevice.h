@@ -57,10 +57,10 @@ public:
     /// up to a second.
     std::wstring headsetModel() const;
 
-    /// Returns nothing when the device does not tell.
-    std::optional<bool> readMute() const;
-    /// Returns whether the device took the command.
-    bool setHeadsetMute(bool mute);
+    bool isMuted() const; ///< false when the device does not tell
+    /// Returns whether the device takes the command, if not yet, then within a second. `onMute` tells the
+    /// change.
+    bool setMute(bool mute);
     /// Whether the user wants to see a reminder when speaking while muted.
     bool showsMuteReminder() const;
     /// `setVoiceNotes` and `endVoiceNotes` are for an agent audio processor.
@@ -81,17 +81,17 @@ public:
     std::optional<Child> child;
 
 private:
-    void onMuteStateChanged(const DeviceEventArgs& args) override { m_events.onMute(m_path, args.mute); }
     void onHeadsetStateChanged(const HeadsetStateEventArgs& args) override;
     void onBatteryLevelChanged(const BatteryLevelEventArgs&) override { m_events.OnBatteryEvent(); }
+    void onHeadsetStateChanged(const DeviceListenerEventArgs& args) override;
     void onBaseStateChanged(const DeviceListenerEventArgs& args) override;
+    void onMuteStateChanged(const DeviceEventArgs&) override {}
     void onTalkButtonPressed(const DeviceEventArgs&) override {}
     void onButtonPressed(const DeviceEventArgs&) override {}
     void onAudioStateChanged(const DeviceEventArgs&) override {}
     void onFlashButtonPressed(const DeviceEventArgs&) override {}
     void onSmartButtonPressed(const DeviceEventArgs&) override {}
     void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override {}
-    void onHeadsetStateChanged(const DeviceListenerEventArgs&) override {}
     void onBaseButtonPressed(const DeviceListenerEventArgs&) override {}
     void onATDStateChanged(const DeviceListenerEventArgs&) override {}
 

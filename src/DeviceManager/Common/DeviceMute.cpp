@@ -1,0 +1,189 @@
+#include "DeviceManager/Common/DeviceMute.h"
+
+#include "Api/Devices/DevMgrExc.h"
+#include "DeviceManager/HID/HidAccess.h"
+
+#include <chrono>
+#include <utility>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kBetweenWrites = 1s;
+constexpr int kTries = 10;
+
+} // namespace
+
+DeviceMute::DeviceMute()
+    : m_lastWrite(Platform::now() - kBetweenWrites),
+      m_queue(std::make_unique<Platform::SerialQueue>("DeviceMute")) {}
+
+DeviceMute::~DeviceMute() {
+    endQueue(std::move(m_queue)); // the last task may be what destroys this object
+}
+
+void DeviceMute::join(User& user) {
+    m_users.subscribe(&user);
+}
+
+void DeviceMute::leave(User& user) {
+    m_users.cancel_subscription(&user);
+    const std::lock_guard exchange(m_exchangeMutex);
+    std::unique_lock lock(m_mutex);
+    if (!m_heldBack || m_heldBack->user != &user) return;
+    const Wish last{&user, m_heldBack->mute, 1};
+    m_heldBack.reset();
+    m_heldBackChanged.notify_all();
+    lock.unlock();
+    write(last);
+}
+
+// ---- What is known
+
+std::optional<bool> DeviceMute::known() const {
+    const std::lock_guard lock(m_mutex);
+    return m_muted;
+}
+
+uint64_t DeviceMute::reports() const {
+    const std::lock_guard lock(m_mutex);
+    return m_reports;
+}
+
+std::optional<bool> DeviceMute::link() const {
+    const std::lock_guard lock(m_mutex);
+    return m_link;
+}
+
+void DeviceMute::linkChanged(bool open) {
+    const std::lock_guard lock(m_mutex);
+    m_link = open;
+}
+
+DMResult DeviceMute::get(const User& user, bool& muted) {
+    DMResult result = DM_RESULT_SUCCESS;
+    std::optional<bool> state = known();
+    if (!state) {
+        const std::lock_guard exchange(m_exchangeMutex);
+        result = ask(user);
+        state = known(); // it may have been reported meanwhile
+    }
+    muted = state.value_or(false);
+    return state ? DM_RESULT_SUCCESS : result;
+}
+
+DMResult DeviceMute::ask(const User& user) {
+    bool muted = false;
+    const DMResult result = DM_xcptnet([&] { return user.readMute(muted); });
+    const std::lock_guard lock(m_mutex);
+    if (result == DM_RESULT_SUCCESS && !m_muted) m_told = m_muted = muted;
+    return result;
+}
+
+void DeviceMute::take(std::optional<bool> muted) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (const uint64_t report = hidal_current_report_number()) {
+            if (report <= m_lastReport) return;
+            m_lastReport = report;
+        }
+        ++m_reports;
+        if (!muted) muted = !m_muted.value_or(false);
+        if (m_muted == muted) return;
+        m_muted = muted;
+        m_heldBack.reset(); // the user has decided since
+        m_heldBackChanged.notify_all();
+    }
+    tell();
+}
+
+void DeviceMute::written(bool muted, uint64_t reports) {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (reports != m_reports || m_muted == muted) return;
+        m_muted = muted;
+    }
+    tellSoon();
+}
+
+// ---- Wishes
+
+DMResult DeviceMute::set(User& user, bool mute) {
+    LOG_INFO("Enter setMute value: %d", mute);
+    const std::lock_guard exchange(m_exchangeMutex);
+    if (!known()) ask(user); // a device that does not answer gets the command all the same
+    const Wish wish{&user, mute, kTries};
+    std::unique_lock lock(m_mutex);
+    if (mute == (m_heldBack ? m_heldBack->mute : m_muted)) return DM_RESULT_SUCCESS;
+    const bool isDue = Platform::now() >= m_lastWrite + kBetweenWrites;
+    if (!isDue && m_muted != mute) {
+        holdBack(wish);
+        return DM_RESULT_SUCCESS;
+    }
+    m_heldBack.reset();
+    m_heldBackChanged.notify_all();
+    const bool isDone = m_muted == mute;
+    lock.unlock();
+    if (!isDone) return write(wish);
+    tellSoon();
+    return DM_RESULT_SUCCESS;
+}
+
+DMResult DeviceMute::write(const Wish& wish) {
+    const uint64_t before = reports();
+    const DMResult result = DM_xcptnet([&] { return wish.user->writeMute(wish.mute); });
+    if (result == DM_RESULT_SUCCESS) written(wish.mute, before);
+    const std::lock_guard lock(m_mutex);
+    m_lastWrite = Platform::now();
+    const bool mayHelp = result != DM_RESULT_SUCCESS && result != DM_RESULT_NOT_SUPPORTED;
+    if (mayHelp && wish.triesLeft > 1 && m_muted != wish.mute && m_reports == before)
+        holdBack({wish.user, wish.mute, wish.triesLeft - 1});
+    return result;
+}
+
+void DeviceMute::holdBack(const Wish& wish) {
+    m_heldBack = wish;
+    if (!std::exchange(m_isWaiting, true))
+        m_queue->post([self = shared_from_this()] { self->sendHeldBack(); });
+}
+
+void DeviceMute::sendHeldBack() {
+    for (;;) {
+        {
+            std::unique_lock lock(m_mutex);
+            Platform::waitFor(m_heldBackChanged, lock, m_lastWrite + kBetweenWrites - Platform::now(),
+                              [this] { return !m_heldBack; });
+        }
+        const std::lock_guard exchange(m_exchangeMutex);
+        std::unique_lock lock(m_mutex);
+        if (m_heldBack && Platform::now() < m_lastWrite + kBetweenWrites)
+            continue; // another write came first
+        m_isWaiting = false;
+        const std::optional<Wish> wish = std::exchange(m_heldBack, std::nullopt);
+        lock.unlock();
+        if (wish) write(*wish);
+        return tellSoon();
+    }
+}
+
+// ---- Telling
+
+void DeviceMute::tell() {
+    std::unique_lock lock(m_mutex);
+    // While one thread tells, it also tells what others bring. A state that a wish is about to change again
+    // is no news: it would contradict that wish.
+    while (!m_isTelling && m_told != m_muted && (!m_heldBack || m_heldBack->mute == m_muted)) {
+        m_isTelling = true;
+        m_told = m_muted;
+        const bool muted = *m_muted;
+        lock.unlock();
+        m_users.fire_to_all(&User::muteChanged, muted);
+        lock.lock();
+        m_isTelling = false;
+    }
+}
+
+void DeviceMute::tellSoon() {
+    m_queue->post([self = shared_from_this()] { self->tell(); });
+}

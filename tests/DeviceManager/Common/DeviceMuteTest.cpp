@@ -1,0 +1,179 @@
+// labels: threads
+#include "DeviceManager/Common/DeviceMute.h"
+
+#include "tests/Support/EventRecorder.h"
+#include "tests/Support/Eventually.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <random>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+/// One of the objects of a device, and the device behind it. It reports nothing by itself.
+class Object final : public DeviceMute::User {
+public:
+    struct Write {
+        bool mute;
+        Platform::TimePoint time;
+    };
+
+    explicit Object(std::atomic<bool>& device) : m_device(device) {}
+
+    DMResult readMute(bool& muted) const override {
+        ++questions;
+        muted = m_device;
+        return readResult;
+    }
+    DMResult writeMute(bool mute) override {
+        const std::lock_guard lock(m_mutex);
+        if (refusals > 0) return --refusals, DM_RESULT_BUSY;
+        m_device = mute;
+        m_writes.push_back({mute, Platform::now()});
+        m_changed.notify_all();
+        return DM_RESULT_SUCCESS;
+    }
+    void muteChanged(bool muted) override { heard.add(muted ? "muted" : "open"); }
+
+    std::vector<Write> waitForWrites(size_t count) {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait_for(lock, kWaitLimit, [&] { return m_writes.size() >= count; });
+        return m_writes;
+    }
+
+    EventLog heard;
+    DMResult readResult = DM_RESULT_SUCCESS;
+    int refusals = 0;
+    mutable std::atomic<int> questions = 0;
+
+private:
+    std::atomic<bool>& m_device;
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::vector<Write> m_writes;
+};
+
+class DeviceMuteTest : public testing::Test {
+protected:
+    DeviceMuteTest() {
+        mute->join(first);
+        mute->join(second);
+    }
+    ~DeviceMuteTest() override {
+        mute->leave(first);
+        mute->leave(second);
+    }
+
+    /// What both objects have heard since the last call, once each has heard `count` changes.
+    std::string heard(size_t count) {
+        const std::string text = first.heard.take(count);
+        EXPECT_EQ(second.heard.take(count), text);
+        return text;
+    }
+
+    std::atomic<bool> device = false;
+    const std::shared_ptr<DeviceMute> mute = std::make_shared<DeviceMute>();
+    Object first{device};
+    Object second{device};
+};
+
+TEST_F(DeviceMuteTest, EveryObjectKnowsAndHearsTheSame) {
+    bool muted = false;
+    device = true;
+    EXPECT_EQ(mute->get(first, muted), DM_RESULT_SUCCESS);
+    EXPECT_TRUE(muted);
+    EXPECT_EQ(mute->get(second, muted), DM_RESULT_SUCCESS);
+    EXPECT_TRUE(muted);
+    EXPECT_EQ(first.questions + second.questions, 1) << "a device that has told its state is not asked again";
+
+    EXPECT_EQ(mute->set(second, false), DM_RESULT_SUCCESS);
+    EXPECT_EQ(heard(1), "open") << "though the device reports nothing";
+    mute->reported(false);
+    mute->reported(true);
+    mute->reported(true);
+    EXPECT_EQ(heard(1), "muted");
+    mute->pressed();
+    EXPECT_EQ(heard(1), "open");
+}
+
+TEST_F(DeviceMuteTest, AnUnknownStateIsNoReasonToSendNothing) {
+    first.readResult = DM_RESULT_NOT_SUPPORTED;
+    bool muted = true;
+    EXPECT_EQ(mute->get(first, muted), DM_RESULT_NOT_SUPPORTED);
+    EXPECT_FALSE(muted);
+    EXPECT_EQ(mute->set(first, false), DM_RESULT_SUCCESS);
+    EXPECT_EQ(first.waitForWrites(1).size(), 1u);
+    EXPECT_EQ(mute->get(first, muted), DM_RESULT_SUCCESS);
+}
+
+TEST_F(DeviceMuteTest, SpacesWritesBySeconds) {
+    const Platform::FasterClock fast(5);
+    const auto start = Platform::now();
+    mute->set(first, true);
+    EXPECT_EQ(first.waitForWrites(1).size(), 1u); // at once
+    mute->set(first, true);
+    mute->set(second, false);
+    const auto writes = second.waitForWrites(1);
+    ASSERT_EQ(writes.size(), 1u);
+    EXPECT_FALSE(writes[0].mute);
+    EXPECT_GE(writes[0].time - start, 1000ms);
+    EXPECT_EQ(first.waitForWrites(1).size(), 1u);
+}
+
+TEST_F(DeviceMuteTest, TheLastDecisionCounts) {
+    const Platform::FasterClock fast(5);
+    mute->set(first, true);
+    EXPECT_EQ(heard(1), "muted");
+    mute->set(first, false); // held back,
+    mute->set(first, true);  // and taken back
+    mute->set(first, false); // held back,
+    mute->reported(false);   // but the user opens the microphone
+    mute->reported(true);    // and mutes it again
+    Platform::sleepFor(1500ms);
+    EXPECT_EQ(first.waitForWrites(1).size(), 1u);
+    EXPECT_EQ(heard(2), "open; muted");
+    EXPECT_EQ(mute->known(), true);
+}
+
+TEST_F(DeviceMuteTest, TriesAgainWhatTheDeviceRefuses) {
+    const Platform::FasterClock fast(20);
+    first.refusals = 3;
+    EXPECT_EQ(mute->set(first, true), DM_RESULT_BUSY);
+    EXPECT_EQ(mute->known(), false);
+    EXPECT_EQ(first.waitForWrites(1).size(), 1u);
+    EXPECT_EQ(heard(1), "muted");
+}
+
+TEST_F(DeviceMuteTest, AnObjectThatLeavesLosesNoWish) {
+    mute->set(first, true);
+    EXPECT_EQ(heard(1), "muted");
+    mute->set(first, false);
+    mute->leave(first);
+    EXPECT_FALSE(device);
+    EXPECT_EQ(second.heard.take(1), "open");
+}
+
+// Wishes that meet the end of the wait for the last one.
+TEST_F(DeviceMuteTest, LosesNoWish) {
+    const Platform::FasterClock fast(500); // writes are 2 ms apart
+    std::mt19937 random(1);
+    for (int round = 0; round < 300; ++round) {
+        const bool last = round % 2 == 0;
+        std::thread other([&] { mute->set(second, !last); });
+        mute->set(first, last);
+        mute->set(first, !last);
+        other.join();
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
+        mute->set(first, last);
+        ASSERT_TRUE(eventually([&] { return device == last; })) << "round " << round;
+    }
+}
+
+} // namespace

@@ -1,0 +1,209 @@
+// labels: threads
+// Random keys and wishes on played headsets of several kinds. After each quiet moment the headset, its two
+// objects and their listeners agree.
+
+#include "Base/SerialQueue.h"
+#include "DeviceManager/SecondGeneration/Events/BaseDeviceEvents2.h"
+#include "DeviceManager/SecondGeneration/Events/BaseDeviceListener2.h"
+#include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
+#include "tests/Support/AttachedDevice.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <random>
+#include <string>
+
+namespace {
+
+using namespace std::chrono_literals;
+using B = DescriptorBuilder;
+
+constexpr uint8_t kInput = 1, kOutput = 2, kState = 6, kMuteCommand = 7; // report ids
+constexpr uint8_t kKey = 0x01, kChanged = 0x02;                          // bits of the input report
+constexpr uint8_t kMuteBit = 0x08;                                       // of the output report
+
+struct Kind {
+    const char* name;
+    enum Output { Level, Change, Value } output; ///< how it takes the computer's command
+    enum Echo { AtOnce, Late, Never } echo;      ///< when it reports what the computer has set
+    /// What its input report tells, apart from the key: a change, whose state can be read, the state itself,
+    /// or nothing more.
+    enum Tells { Changes, State, KeyOnly } tells;
+};
+
+// clang-format off
+constexpr Kind kKinds[] = {
+    {"level, at once",          Kind::Level,  Kind::AtOnce, Kind::Changes},
+    {"level, late",             Kind::Level,  Kind::Late,   Kind::Changes},
+    {"level, never",            Kind::Level,  Kind::Never,  Kind::Changes},
+    {"change, at once",         Kind::Change, Kind::AtOnce, Kind::Changes},
+    {"change, never",           Kind::Change, Kind::Never,  Kind::Changes},
+    {"level, state, late",      Kind::Level,  Kind::Late,   Kind::State},
+    {"change, state, at once",  Kind::Change, Kind::AtOnce, Kind::State},
+    {"change, key only",        Kind::Change, Kind::Never,  Kind::KeyOnly},
+    {"second generation, late", Kind::Value,  Kind::Late,   Kind::Changes},
+    {"second generation",       Kind::Value,  Kind::Never,  Kind::Changes},
+};
+// clang-format on
+
+uint16_t pageOf(const Kind& kind) {
+    return kind.output == Kind::Value ? 0xFFA2 : 0xFFA0;
+}
+
+VirtualDevice::Description describe(const Kind& kind) {
+    B builder(pageOf(kind), 3);
+    if (kind.tells == Kind::Changes)
+        builder.buttons(B::Input, kInput, {0xB5, 0x9C}).buttons(B::Feature, kState, {0xB5});
+    else
+        builder.buttons(B::Input, kInput, {0xB5, uint8_t(kind.tells == Kind::State ? 0xAB : 0xB7)});
+    if (kind.output == Kind::Value)
+        builder.buttons(B::Output, kOutput, {0x9E}).value(B::Output, kMuteCommand, 0xB5, 8);
+    else
+        builder.buttons(B::Output, kOutput, {0x8D, 0x8F, 0xF2, 0xB5, 0x9E});
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.descriptor = builder.build();
+    return description;
+}
+
+/// The headset behind a virtual device.
+class Headset {
+public:
+    Headset(const Kind& kind, VirtualDevice& unit) : m_kind(kind), m_unit(unit) {
+        unit.setFeature({kState, 0});
+        unit.whenWritten = [this](const VirtualDevice::Report& report) { written(report); };
+    }
+
+    bool isMuted() const { return m_muted; }
+    void pressKey() {
+        set(!m_muted);
+        tell(kKey);
+    }
+    void stop() { m_echoes.stop(); } ///< call it while the virtual device still exists
+
+private:
+    void written(const VirtualDevice::Report& report) {
+        const uint8_t data = report.at(1);
+        std::optional<bool> command;
+        if (m_kind.output == Kind::Value) {
+            if (report[0] == kMuteCommand && data != 0) command = data == 2;
+        } else if (report[0] == kOutput) {
+            const bool bit = (data & kMuteBit) != 0;
+            if (std::exchange(m_lastBit, bit) != bit || m_kind.output == Kind::Level) command = bit;
+        }
+        if (!command || !set(*command) || m_kind.echo == Kind::Never) return;
+        m_echoes.post([this] {
+            if (m_kind.echo == Kind::Late) Platform::sleepFor(500ms);
+            tell(0);
+        });
+    }
+
+    bool set(bool mute) {
+        const bool hasChanged = m_muted.exchange(mute) != mute;
+        m_unit.setFeature({kState, mute});
+        return hasChanged;
+    }
+
+    void tell(uint8_t key) {
+        const std::lock_guard lock(m_tellMutex);
+        if (m_kind.tells == Kind::State) return m_unit.send({kInput, m_muted});
+        m_unit.send({kInput, uint8_t(m_kind.tells == Kind::Changes ? key | kChanged : key)});
+        m_unit.send({kInput, 0});
+    }
+
+    const Kind& m_kind;
+    VirtualDevice& m_unit;
+    std::atomic<bool> m_muted = false;
+    bool m_lastBit = false;
+    std::mutex m_tellMutex;
+    Platform::SerialQueue m_echoes{"Echoes"};
+};
+
+/// One object of the device, as a softphone or the window uses it.
+class Side final : IDeviceListenerCallback {
+public:
+    explicit Side(IDevice& device) {
+        device.getDeviceListener(&m_listener);
+        m_listener->registerCallback(this);
+    }
+    ~Side() override { m_listener->unregisterCallback(this); }
+
+    void wish(bool mute) { EXPECT_EQ(m_listener->setMute(mute), DM_RESULT_SUCCESS); }
+    bool knows(bool muted) const {
+        bool known = !muted;
+        m_listener->getMute(known);
+        return known == muted && m_heard == muted;
+    }
+
+private:
+    void onHeadsetStateChanged(const DeviceListenerEventArgs& args) override {
+        if (args.headsetStateChange == HS_STATE_CHANGE_MUTE_ON) m_heard = true;
+        if (args.headsetStateChange == HS_STATE_CHANGE_MUTE_OFF) m_heard = false;
+    }
+    void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override {}
+    void onBaseButtonPressed(const DeviceListenerEventArgs&) override {}
+    void onBaseStateChanged(const DeviceListenerEventArgs&) override {}
+    void onATDStateChanged(const DeviceListenerEventArgs&) override {}
+
+    IDeviceListener* m_listener = nullptr;
+    std::atomic<bool> m_heard = false;
+};
+
+template <typename Command, typename Events, typename Listener>
+void play(const Kind& kind, unsigned seed) {
+    std::optional<Headset> headset;
+    AttachedDevice<Command, Events, Listener> attached(
+        describe(kind), [&](VirtualDevice& unit) { headset.emplace(kind, unit); }, pageOf(kind));
+    const std::shared_ptr<void> end(nullptr, [&](void*) { headset->stop(); });
+    const auto other = attached.openAgain();
+    Side sides[] = {Side(*attached.device), Side(*other)};
+    std::mt19937 random(seed);
+    std::string steps;
+    bool isMuted = false; // as decided last
+    const auto allAgree = [&] {
+        return headset->isMuted() == isMuted && sides[0].knows(isMuted) && sides[1].knows(isMuted);
+    };
+    for (int round = 0; round < 10; ++round) {
+        for (unsigned step = 0, count = 1 + random() % 4; step < count; ++step) {
+            const unsigned choice = random() % 7;
+            if (choice < 3) {
+                headset->pressKey();
+                isMuted = headset->isMuted();
+                steps += isMuted ? "key mutes; " : "key opens; ";
+                ASSERT_TRUE(eventually(allAgree)) << steps;
+            } else if (choice < 6) {
+                isMuted = random() % 2;
+                steps += isMuted ? "wish to mute; " : "wish to open; ";
+                sides[choice % 2].wish(isMuted);
+            } else {
+                steps += "ring; ";
+                attached.command().setRing(random() % 2);
+            }
+            if (random() % 2) Platform::sleepFor(300ms);
+        }
+        Platform::sleepFor(2500ms);
+        steps += "quiet; ";
+        ASSERT_TRUE(eventually(allAgree))
+            << "the headset is " << (headset->isMuted() ? "muted" : "open") << " after: " << steps;
+    }
+}
+
+class MuteSequences : public testing::TestWithParam<Kind> {};
+
+TEST_P(MuteSequences, EndInAgreement) {
+    const Platform::FasterClock fast(20);
+    const Kind& kind = GetParam();
+    const char* const number = std::getenv("SEED");
+    const unsigned seed = number ? std::atoi(number) : 1;
+    if (kind.output == Kind::Value)
+        play<BaseHostCommand2, BaseDeviceEvents2, BaseDeviceListener2>(kind, seed);
+    else
+        play<BaseHostCommand, BaseDeviceEvents, BaseDeviceListener>(kind, seed);
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, MuteSequences, testing::ValuesIn(kKinds));
+
+} // namespace
