@@ -29,7 +29,7 @@ public:
         DeployMode deployMode = dmInvalid;
         const char* version = nullptr;
         int32_t fileKind = fkOther;
-        int32_t size = 0;
+        int64_t size = 0;          ///< of the package in bytes; 0 when it is unknown
         const char* url = nullptr; ///< a web address, a file on a share or a local file
         const char* notesUrl = nullptr;
         const wchar_t* displayName = nullptr;

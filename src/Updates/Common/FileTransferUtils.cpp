@@ -45,25 +45,34 @@ std::string forLog(const std::string& source) {
     return UriTools::HideUserInfo(source.substr(0, source.find('?')), "***@");
 }
 
+/// A tenth of the free room is left to other programs.
+uint64_t roomFor(const fs::path& file) {
+    std::error_code error;
+    const fs::space_info space = fs::space(file.parent_path(), error);
+    return error ? UINT64_MAX : space.available - space.available / 10;
+}
+
 /// The file that a transfer fills. It gets its name only when it is whole.
 class Target {
 public:
-    Target(const std::string& path, const Progress& progress, const GiveUp& giveUp)
+    Target(const std::string& path, const Progress& progress, const GiveUp& giveUp, int64_t largestSize)
         : m_path(path), m_partPath(path + ".part"), m_file(m_partPath, std::ios::binary),
-          m_progress(progress), m_giveUp(giveUp) {}
+          m_progress(progress), m_giveUp(giveUp),
+          m_largestSize(std::min(roomFor(path), largestSize > 0 ? uint64_t(largestSize) : UINT64_MAX)) {}
     ~Target() {
         std::error_code ignored;
         fs::remove(m_partPath, ignored);
     }
 
     bool write(const char* data, size_t length) {
-        return m_file.write(data, static_cast<std::streamsize>(length)).good();
+        m_size += length;
+        return m_size <= m_largestSize && m_file.write(data, static_cast<std::streamsize>(length)).good();
     }
 
     /// Returns whether the transfer is to go on. `total` is 0 while it is unknown.
     bool advance(uint64_t received, uint64_t total) noexcept try {
         if (total != 0) reach(100.0 * static_cast<double>(received) / static_cast<double>(total));
-        return !m_giveUp || !m_giveUp();
+        return total <= m_largestSize && (!m_giveUp || !m_giveUp());
     } catch (...) {
         LOG_ERROR("The observer of a download has failed");
         return false;
@@ -87,6 +96,8 @@ private:
     std::ofstream m_file;
     const Progress& m_progress;
     const GiveUp& m_giveUp;
+    const uint64_t m_largestSize;
+    uint64_t m_size = 0;
     int m_percent = 0;
 };
 
@@ -205,13 +216,14 @@ FileTransferStatus statusOf(const Answer& answer) {
 }
 
 FileTransferStatus fetch(const std::string& source, const std::string& localPath, const Progress& progress,
-                         const std::string& entityTag, long& httpCode, long& curlCode, const GiveUp& giveUp) {
+                         const std::string& entityTag, long& httpCode, long& curlCode, const GiveUp& giveUp,
+                         int64_t largestSize) {
     Answer answer;
     FileTransferStatus status = Failed;
     if (PathUtils::isNetworkSharePath(source)) {
         const std::unique_ptr<IShareMounter> mounter(createShareMounter());
-        status = CopyFromShare(*mounter, source, localPath, progress, giveUp);
-    } else if (Target target(localPath, progress, giveUp);
+        status = CopyFromShare(*mounter, source, localPath, progress, giveUp, largestSize);
+    } else if (Target target(localPath, progress, giveUp, largestSize);
                hasScheme(source, "http://") || hasScheme(source, "https://")) {
         answer = get(source, entityTag, target);
         status = statusOf(answer) == Done ? target.finish() : statusOf(answer);
@@ -229,7 +241,7 @@ FileTransferStatus fetch(const std::string& source, const std::string& localPath
 } // namespace
 
 FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, const std::string& localPath,
-                                 const Progress& progress, const GiveUp& giveUp) {
+                                 const Progress& progress, const GiveUp& giveUp, int64_t largestSize) {
     FUNCLOG;
     mounter.adjustShareUrl(source);
     const std::string share = source.substr(0, source.rfind('/'));
@@ -237,7 +249,7 @@ FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, con
     mounter.init();
     FileTransferStatus status = Unreachable;
     if (mounter.mount(folder, giveUp) == 0) {
-        Target target(localPath, progress, giveUp);
+        Target target(localPath, progress, giveUp, largestSize);
         status = copy(folder + source.substr(share.size()), target);
         mounter.unmount(share);
     }
@@ -246,19 +258,19 @@ FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, con
 }
 
 int DownloadFile(const std::string& source, const std::string& localPath, const Progress& progress,
-                 const std::string& entityTag, long& responseCode, long& transferResult,
-                 const GiveUp& giveUp) {
+                 const std::string& entityTag, long& responseCode, long& transferResult, const GiveUp& giveUp,
+                 int64_t largestSize) {
     FUNCLOG;
     const FileTransferStatus status =
-        fetch(source, localPath, progress, entityTag, responseCode, transferResult, giveUp);
+        fetch(source, localPath, progress, entityTag, responseCode, transferResult, giveUp, largestSize);
     if (status == AlreadyDownloaded) return kNotModified;
     return status == Done ? kSucceeded : kFailed;
 }
 
 FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
-                                long& curlCode, const GiveUp& giveUp) {
+                                long& curlCode, const GiveUp& giveUp, int64_t largestSize) {
     FUNCLOG;
-    return fetch(url, localPath, {}, "", httpCode, curlCode, giveUp);
+    return fetch(url, localPath, {}, "", httpCode, curlCode, giveUp, largestSize);
 }
 
 } // namespace Download

@@ -25,7 +25,8 @@ namespace FileTransferUtils {
 std::vector<std::string> getProxyForURL(std::string url);
 
 /// A source is the path of a local file, a file on a network share, or an http or https address. Redirects
-/// are followed, but never from https to http. The file at `localPath` appears whole or not at all.
+/// are followed, but never from https to http. The file at `localPath` appears whole or not at all. A
+/// transfer fails as soon as it exceeds `largestSize` bytes, if that is above 0, or the room on the disk.
 namespace Download {
 
 constexpr int kFailed = 0;
@@ -41,15 +42,16 @@ using GiveUp = std::function<bool()>;
 /// answer, and `transferResult` libcurl's result.
 int DownloadFile(const std::string& source, const std::string& localPath, const Progress& progress,
                  const std::string& entityTag, long& responseCode, long& transferResult,
-                 const GiveUp& giveUp = {});
+                 const GiveUp& giveUp = {}, int64_t largestSize = 0);
 
 FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
-                                long& curlCode, const GiveUp& giveUp = {});
+                                long& curlCode, const GiveUp& giveUp = {}, int64_t largestSize = 0);
 
 /// Mounts the share's folder, copies the file and unmounts the folder. `DownloadFile` uses this for a file on
 /// a share.
 FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, const std::string& localPath,
-                                 const Progress& progress = {}, const GiveUp& giveUp = {});
+                                 const Progress& progress = {}, const GiveUp& giveUp = {},
+                                 int64_t largestSize = 0);
 
 } // namespace Download
 } // namespace FileTransferUtils

@@ -74,12 +74,12 @@ const char* reasonOf(FileTransferStatus status) {
     }
 }
 
-TestEnvironmentEntry tryDownload(const std::string& url, const std::function<bool()>& giveUp) {
+TestEnvironmentEntry tryDownload(const std::string& url, int64_t size, const std::function<bool()>& giveUp) {
     long httpCode = 0, curlCode = 0;
     FileTransferStatus status = FileTransferStatus::Failed;
     if (std::string folder; Corvex::PathUtils::getUniqueTemporaryFolder(folder)) {
         status = Corvex::FileTransferUtils::Download::DownloadFile(url, folder + "/DownloadedFile.zip",
-                                                                   httpCode, curlCode, giveUp);
+                                                                   httpCode, curlCode, giveUp, size);
         std::error_code ignored;
         std::filesystem::remove_all(folder, ignored);
     }
@@ -262,9 +262,12 @@ void CloudValidation::validateFileDownload() {
             response.url);
     if (response.httpCode == kHttpNoContent)
         return addConnectivity(row("File Download", "No archive found for primary device"));
+    const JsonDeSerializer offer(response.body);
     std::string url;
-    JsonDeSerializer(response.body).getValue("url", url);
-    addConnectivity(tryDownload(url, [this] { return m_cutShort.load(); }), url);
+    offer.getValue("url", url);
+    long long size = 0;
+    offer.tryGetValue("size", size);
+    addConnectivity(tryDownload(url, size, [this] { return m_cutShort.load(); }), url);
 }
 
 void CloudValidation::collectLDAPInformation() {

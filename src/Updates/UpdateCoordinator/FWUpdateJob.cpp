@@ -136,6 +136,7 @@ FWUpdateJob::FWUpdateJob(UpdateID id, const IUpdateHandler::FWUpdate& update,
       CommonJobExecution(static_cast<UpdateJob&>(*this)), m_prerequisite(prerequisite), m_update(id, update),
       m_deviceCache(deviceCache), m_recovery(update.recovery) {
     isUpdateValid = update.isUpdateValid;
+    packageSize = update.size;
     executionInfo.set({.state = UpdateState::Available, .maxDuration = update.maxDuration});
     getUpdateRequester(&m_DFUreq);
 }

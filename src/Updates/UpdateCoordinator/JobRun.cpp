@@ -146,8 +146,9 @@ bool JobRun::download(const std::string& path) {
     LOG_INFO("Update download started. Update id: " + m_job.updateId);
     long responseCode = 0;
     long transferResult = 0;
-    if (Download::DownloadFile(m_job.url, path, progress, "", responseCode, transferResult,
-                               [this] { return m_around.stopping.load(); }) == Download::kSucceeded) {
+    if (Download::DownloadFile(
+            m_job.url, path, progress, "", responseCode, transferResult,
+            [this] { return m_around.stopping.load(); }, m_job.packageSize) == Download::kSucceeded) {
         LOG_INFO("Update download succeeded");
         return true;
     }

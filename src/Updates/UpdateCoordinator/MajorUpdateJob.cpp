@@ -74,6 +74,7 @@ MajorUpdateJob::MajorUpdateJob(UpdateID id, const IUpdateHandler::SWUpdate& upda
                 update.displayNote),
       CommonJobExecution(static_cast<UpdateJob&>(*this)), m_update(id, update), m_prerequisite(prerequisite),
       m_processNames(std::move(processNames)) {
+    packageSize = update.size;
     m_update.url = url;
     m_update.currentVersion = runningVersion();
 }

@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 ScheduledUpdateJob::ScheduledUpdateJob(UpdateID id, const IUpdateHandler::ScheduledUpdate& update)
     : UpdateJob(id, 1, update.url, nullptr, utScheduled, 0, false, nullptr) {
     isUpdateValid = false;
+    packageSize = update.size;
     m_payload.updateID = updateId;
     m_payload.startDate = textOrEmpty(update.scheduleStartDate);
     m_payload.startTime = textOrEmpty(update.scheduleStartTime);

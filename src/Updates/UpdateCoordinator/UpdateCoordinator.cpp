@@ -136,8 +136,11 @@ void UpdateCoordinator::ReceiveFWUDownload(UpdateID sourceId, UpdateID newId, co
         return;
     }
     const std::string url = source->url;
+    const int64_t size = source->packageSize;
     lock.unlock();
-    PreprocessUpdate(dmAdvertise, JobFactory::CreateFWDownloadJob(newId, download, url.c_str()));
+    const Job job = JobFactory::CreateFWDownloadJob(newId, download, url.c_str());
+    job->packageSize = size;
+    PreprocessUpdate(dmAdvertise, job);
 }
 
 void UpdateCoordinator::ReceiveDevSettUpdate(UpdateID id, const DevSettUpdate& update) {

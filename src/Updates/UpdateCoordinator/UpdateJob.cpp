@@ -12,10 +12,10 @@ void UpdateJob::report(const Progress& progress, const UpdateExecutionInfo& reco
 }
 
 Update::Update(UpdateID id, const IUpdateHandler::ScheduledUpdate& update)
-    : deployMode(update.deployMode), fileKind(update.fileKind), size(update.size),
-      displayName(textOrEmpty(update.displayName)), displayNote(textOrEmpty(update.displayNote)),
-      newVersion(textOrEmpty(update.version)), updateId(textOrEmpty(id)),
-      notificationInterval(update.notificationInterval), allowDecline(update.allowDecline) {}
+    : deployMode(update.deployMode), fileKind(update.fileKind), displayName(textOrEmpty(update.displayName)),
+      displayNote(textOrEmpty(update.displayNote)), newVersion(textOrEmpty(update.version)),
+      updateId(textOrEmpty(id)), notificationInterval(update.notificationInterval),
+      allowDecline(update.allowDecline) {}
 
 FirmwareUpdate::FirmwareUpdate(UpdateID id, const IUpdateHandler::FWUpdate& update)
     : Update(id, update), pid(update.pid), nextComponent(update.nextComponent),

@@ -72,7 +72,8 @@ public:
     // These do not change while the job is queued or runs.
     bool isUpdateValid = true; ///< false for an update that is known, but not to be offered
     std::string updateId;
-    std::string url; ///< of the package; empty when the job needs none
+    std::string url;         ///< of the package; empty when the job needs none
+    int64_t packageSize = 0; ///< as offered; 0 when it is unknown
     std::string notesPath;
     UpdateType updateType;
     int32_t objId; ///< the product id, for the update of a device
@@ -89,7 +90,6 @@ struct Update {
 
     IUpdateHandler::DeployMode deployMode = IUpdateHandler::dmInvalid;
     int32_t fileKind = 0;
-    int32_t size = 0;
     std::string url;
     std::wstring displayName;
     std::wstring displayNote;

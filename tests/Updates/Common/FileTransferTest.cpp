@@ -105,6 +105,28 @@ TEST_F(FileTransferTest, ReportsProgressKeepsAnUnchangedFileAndGivesUp) {
     EXPECT_EQ(result(), "nothing");
 }
 
+TEST_F(FileTransferTest, AnEndlessAnswerEndsAtTheOfferedSizeOrBeforeTheDiskIsFull) {
+    constexpr uintmax_t kRoom = 4 << 20;
+    if (!isApart) GTEST_SKIP() << "no namespace";
+    ASSERT_EQ(mount("tmpfs", folder.c_str(), "tmpfs", 0, ("size=" + std::to_string(kRoom)).c_str()), 0);
+    const std::string start = "HTTP/1.1 200 OK\r\n", body(2 * kRoom, 'x');
+    const std::string endless = server.serveRaw("/endless", start + "\r\n" + body, true);
+    const std::string tooLarge = server.serveRaw("/large", start + "Content-Length: 9999999\r\n\r\n", true);
+    uintmax_t leastRoom = kRoom;
+    const auto watch = [&] {
+        leastRoom = std::min(leastRoom, fs::space(folder).available);
+        return false;
+    };
+    for (const auto& [url, size] : {std::pair(endless, 1000), {endless, 0}, {tooLarge, 0}}) {
+        EXPECT_EQ(Download::DownloadFile(url, target, httpCode, curlCode, watch, size), Status::Failed)
+            << url;
+        EXPECT_EQ(result(), "nothing");
+        EXPECT_GT(leastRoom, size == 0 ? 0 : kRoom / 2);
+    }
+    EXPECT_EQ(Download::DownloadFile(server.serve("/exact", "12345"), target, httpCode, curlCode, {}, 5),
+              Status::Done);
+}
+
 TEST_F(FileTransferTest, AShareIsMountedForTheCopyOnly) {
     struct Shares : Platform::NetworkShares {
         int mount(const std::string& url, std::string& local, const std::function<bool()>& giveUp) override {

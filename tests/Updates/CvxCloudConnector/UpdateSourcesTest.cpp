@@ -97,6 +97,17 @@ TEST_P(UpdateSourcesTest, SilentFirmwareWhoseDownloadFailedIsTriedAgain) {
     EXPECT_TRUE(eventually([&] { return headset.image() == UpdatableDevice::Bytes{2, 0, 3, 4}; }));
 }
 
+/// A package on a share also holds its description, so the archive's size says nothing about it.
+TEST_P(UpdateSourcesTest, AnArchiveThatIsLargerThanItsOfferIsNotFetched) {
+    offer("fw", kFirmware + R"(, "deployMode": "silent", "size": 10)"s, firmware());
+    install();
+    plugHeadset();
+    connect();
+    if (source == Source::Cloud) reported("fw", "failed");
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(headset.image() == (UpdatableDevice::Bytes{2, 0, 3, 4}), source == Source::Share);
+}
+
 TEST_P(UpdateSourcesTest, AnOfferFollowsItsNewAddress) {
     offer("fw", kFirmware, firmware());
     install();

@@ -101,6 +101,7 @@ struct NetworkShareScanner::Package {
             package.productId = UpdateCoordinatorUtils::hexstr_to_int(textOf(descriptor, "productId"));
         package.descriptor["url"] = address;
         package.descriptor["fileType"] = "zip";
+        package.descriptor.removeMember("size"); // The package holds more than the archive alone.
         if (const std::optional<Json::Value> groups = readEntry(file, "groups.json")) {
             if (groups->isNull()) return {};
             JsonDeSerializer(*groups).getArray("groups", package.groups.emplace());

@@ -18,6 +18,7 @@ namespace Cloud {
 namespace {
 
 constexpr size_t kTraceRowLength = 64;
+constexpr size_t kLargestAnswer = 4 << 20;
 constexpr long kSecondsWithoutWait = 1;
 constexpr int64_t kSuccessCodes[] = {200, 201, kHttpNoContent};
 
@@ -173,6 +174,7 @@ private:
     }
 
     static size_t GetCurlResponse(char* data, size_t size, size_t count, Exchange* self) noexcept try {
+        if (self->m_response.body.size() + size * count > kLargestAnswer) return 0;
         self->m_response.body.append(data, size * count);
         return size * count;
     } catch (const std::bad_alloc&) {

@@ -7,7 +7,8 @@
 namespace Cloud {
 
 /// Sends JSON through libcurl and the system's proxy, to http and https addresses only. It verifies the
-/// server's certificate, follows no redirect, and logs each attempt with libcurl's trace, without secrets.
+/// server's certificate, follows no redirect, and logs each attempt with libcurl's trace, without secrets. An
+/// answer of more than 4 MiB is a failure.
 class CurlHTTPAdapter final : public IHTTPAdapter {
 public:
     CurlHTTPAdapter();

@@ -47,11 +47,17 @@ TEST_F(TransportTest, JudgesAnswersAndAddresses) {
         EXPECT_EQ(response.httpCode, code);
         EXPECT_EQ(response.status == RESPONSE_OK, code == 200 || code == 201 || code == 204) << code;
     }
+    for (const size_t megabytes : {1, 9}) {
+        cloud->setFault("", {200, std::string(megabytes << 20, 'x')});
+        const ServerResponse response = adapter.SendRequest({cloud->url()}, true);
+        EXPECT_EQ(response.status == RESPONSE_OK, megabytes == 1);
+        EXPECT_LT(response.body.size(), 5u << 20);
+    }
     for (const std::string& url : {cloud->url().substr(7), std::string("file:///etc/passwd"), std::string()})
         EXPECT_EQ(adapter.SendRequest({url}, true).curlCode, 3) << url;
     internet.emplace(false);
     EXPECT_EQ(adapter.SendRequest({cloud->url()}, true).status, RESPONSE_NO_INTERNET);
-    EXPECT_EQ(cloud->requests().size(), 6u);
+    EXPECT_EQ(cloud->requests().size(), 8u);
 
     internet.emplace(true);
     cloud->setFault("", {.status = 200, .delay = 1500ms});
