@@ -101,22 +101,25 @@ void MessagePort::receive() {
     }
 }
 
-bool MessagePort::send(const std::string& name, std::string_view message, Duration timeout) {
+bool MessagePort::send(const std::string& name, std::string_view message, Duration timeout,
+                       const std::stop_token& hurry) {
     using namespace std::chrono;
+    // Nothing wakes a sender that waits for room, so it looks up this often.
+    constexpr microseconds kLongestWait = 50ms;
     const std::optional<sockaddr_un> address = addressOf(pathOfPort(name));
     if (!address) return false;
     const File socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     const TimePoint deadline = now() + timeout;
     for (;;) {
-        // A limit of zero would mean none.
-        const long left =
-            std::max<long>(1, duration_cast<microseconds>(realDuration(deadline - now())).count());
-        const timeval limit{left / std::micro::den, left % std::micro::den};
+        const auto left = duration_cast<microseconds>(realDuration(deadline - now()));
+        const bool isLastTry = left <= 0us || hurry.stop_requested();
+        const timeval limit{0, std::clamp(left, 1us, kLongestWait).count()}; // zero would mean no limit
         ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-        if (::sendto(socket.get(), message.data(), message.size(), MSG_NOSIGNAL,
+        if (::sendto(socket.get(), message.data(), message.size(),
+                     MSG_NOSIGNAL | (isLastTry ? MSG_DONTWAIT : 0),
                      reinterpret_cast<const sockaddr*>(&*address), sizeof *address) >= 0)
             return true;
-        if (errno != EINTR) return false;
+        if (errno != EINTR && (errno != EAGAIN || isLastTry)) return false;
     }
 }
 

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -27,9 +28,10 @@ public:
     /// Waits for a running receiver, so never destroy the port from there.
     ~MessagePort();
 
-    /// Returns false at once when nobody has the name, and after `timeout` when its queue stays full. Any
-    /// thread may call it.
-    static bool send(const std::string& name, std::string_view message, Duration timeout);
+    /// Returns false at once when nobody has the name, and after `timeout` when its queue stays full. Once
+    /// `hurry` is requested, the message gets one try and no wait. Any thread may call it.
+    static bool send(const std::string& name, std::string_view message, Duration timeout,
+                     const std::stop_token& hurry = {});
 
 private:
     MessagePort(const std::filesystem::path& path, Receiver receiver);

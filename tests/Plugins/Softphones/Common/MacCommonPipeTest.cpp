@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -96,6 +97,40 @@ TEST_F(JabberPipe, GivesUpOnAFullQueue) {
     EXPECT_TRUE(eventually([] { return !sendBytes("more", 20ms); }));
     goOn.set_value();
     EXPECT_TRUE(sendBytes("again"));
+}
+
+TEST_F(JabberPipe, AnEndThatHangsHoldsUpNobody) {
+    constexpr int kMessages = 30; // more than the system keeps for it
+    std::promise<void> goOn;
+    std::atomic<int> arrived = 0;
+    MacCommonPipe host(MacCommonPipe::kHostEnd, [](const Message&) {});
+    MacCommonPipe hung(MacCommonPipe::kJabberEnd,
+                       [&, until = goOn.get_future().share()](const Message& message) {
+                           until.wait();
+                           EXPECT_EQ(message.callId, arrived++) << "in their order";
+                       });
+    host.StartPipe();
+    hung.StartPipe();
+    const auto sendAll = [&] {
+        const Platform::TimePoint start = Platform::now();
+        for (int callId = 0; callId < kMessages; ++callId)
+            host.Send({.callId = callId});
+        return Platform::now() - start;
+    };
+    EXPECT_LT(sendAll(), 5s) << "the time-out of one message";
+    const Platform::TimePoint end = Platform::now();
+    host.StopPipe();
+    EXPECT_LT(Platform::now() - end, 5s);
+    goOn.set_value();
+    EXPECT_TRUE(eventually([&] { return arrived > 0; }));
+    hung.StopPipe();
+    EXPECT_LT(arrived, kMessages) << "the waiting ones are dropped at the end";
+
+    arrived = 0;
+    host.StartPipe();
+    hung.StartPipe();
+    sendAll();
+    EXPECT_TRUE(eventually([&] { return arrived == kMessages; }));
 }
 
 TEST_F(JabberPipe, IgnoresOtherUsers) {
