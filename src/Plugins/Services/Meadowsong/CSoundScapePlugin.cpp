@@ -2,13 +2,17 @@
 
 #include "Api/Calls/IUserPreference.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Api/TesselRuntime.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Services/Meadowsong/Themes.h"
 
 #include <chrono>
+#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -30,13 +34,29 @@ std::wstring asInDeviceEvent(const std::wstring& path) {
     return path.substr(0, std::extent_v<decltype(DeviceStateEventArgs::devicePath)> - 1);
 }
 
-std::optional<std::wstring> activeDevicePath(ISession* session) {
+std::unique_ptr<IDevice, IDisposableDeleter> activeDevice(ISession* session) {
     IDevice* device = nullptr;
-    if (!session || session->getActiveDevice(&device) != SM_RESULT_SUCCESS || !device) {
-        LOG_WARN("Could not get active device.");
+    if (session && session->getActiveDevice(&device) != SM_RESULT_SUCCESS) device = nullptr;
+    if (!device) LOG_WARN("Could not get active device.");
+    return std::unique_ptr<IDevice, IDisposableDeleter>(device);
+}
+
+/// Returns nothing when the active headset cannot tell.
+std::optional<bool> isActiveHeadsetWorn(ISession* session) {
+    const auto device = activeDevice(session);
+    IHostCommand* command = nullptr;
+    IHostCommandExt* headset = nullptr;
+    HeadsetState state = HEADSET_STATE_UNKNOWN;
+    if (!device || device->getHostCommand(&command) != DM_RESULT_SUCCESS || !command ||
+        !command->getQuery()->query(&headset) || headset->getHeadsetState(state) != DM_RESULT_SUCCESS ||
+        (state != HEADSET_STATE_DON && state != HEADSET_STATE_DOFF))
         return {};
-    }
-    const std::unique_ptr<IDevice, IDisposableDeleter> owned(device);
+    return state == HEADSET_STATE_DON;
+}
+
+std::optional<std::wstring> activeDevicePath(ISession* session) {
+    const auto device = activeDevice(session);
+    if (!device) return {};
     wchar_t path[256] = {}, name[256] = {};
     if (device->getDevicePath(path, std::size(path)) != DM_RESULT_SUCCESS) {
         LOG_WARN("Could not get active device path.");
@@ -67,6 +87,7 @@ int32_t CSoundScapePlugin::init(ISessionManager* sessionManager, ISessionManager
     m_isRunning = true;
     m_sessionManager->registerCallback(this);
     m_sessionManagerInt->regSoundscapeEvents(this);
+    if (getConfigManager(&m_configuration) == 0) m_configuration->RegisterListener(this);
     resetIfThemeChanged(); // for a device that is active already
     m_sessionManager->setPluginStatus(PluginId::SoundScape, PLUGIN_STATE_ACTIVE);
     return 0;
@@ -81,6 +102,7 @@ int32_t CSoundScapePlugin::exit() {
         m_isRunning = false;
     }
     m_player->endFades();
+    if (m_configuration) std::exchange(m_configuration, nullptr)->UnregisterListener(this);
     m_sessionManagerInt->unregSoundscapeEvents(this);
     m_sessionManager->unregisterCallback(this);
     m_eventThread.reset();
@@ -96,6 +118,7 @@ int32_t CSoundScapePlugin::exit() {
     m_deviceReady = m_playing = m_ignoring = m_isDeviceGone = false;
     m_activeDevicePath.clear();
     m_devicesInMobileCall.clear();
+    m_isWorn.reset();
     return 0;
 }
 
@@ -155,10 +178,10 @@ bool CSoundScapePlugin::OnCallStateChanged(const CallStateEventArgs& args) {
         queue(Event::PauseForCall);
         break;
     case DON:
-        wearingChanged("DON", Event::PlayForDon);
+        wearingChanged("DON", true);
         break;
     case DOFF:
-        wearingChanged("DOFF", Event::Pause);
+        wearingChanged("DOFF", false);
         break;
     default:
         LOG_DEBUG("Received event...%d", args.callState);
@@ -166,14 +189,19 @@ bool CSoundScapePlugin::OnCallStateChanged(const CallStateEventArgs& args) {
     return true;
 }
 
-void CSoundScapePlugin::wearingChanged(const char* name, Event event) {
+bool CSoundScapePlugin::followsHeadset() const {
     IUserPreference* preference = nullptr;
     m_sessionManager->getUserPreference(&preference);
-    if (preference && preference->getMeadowsongActivation() && preference->getEnableMeadowsong()) {
-        LOG_DEBUG("Received %s event for active device.", name);
-        queue(event);
-    }
+    return preference && preference->getMeadowsongActivation() && preference->getEnableMeadowsong();
+}
+
+void CSoundScapePlugin::wearingChanged(const char* name, bool isWorn) {
+    const bool isFollowed = followsHeadset();
+    if (isFollowed) LOG_DEBUG("Received %s event for active device.", name);
     LOG_DEBUG("Received %s event.", name);
+    const std::lock_guard lock(m_mutex);
+    m_isWorn = isWorn;
+    if (isFollowed) queueLocked(isWorn ? Event::PlayForDon : Event::Pause);
 }
 
 bool CSoundScapePlugin::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
@@ -189,6 +217,7 @@ void CSoundScapePlugin::deviceBecameActive(const std::wstring& path) {
         const std::lock_guard lock(m_mutex);
         if (std::exchange(m_activeDevicePath, path) == path) return;
         m_deviceReady = false;
+        m_isWorn.reset();
         if (std::exchange(m_isDeviceGone, false)) {
             queueLocked(Event::StartProcessing);
             LOG_INFO("Device added, stop ignoring Soundscaping events, dev path:  " + narrow(path));
@@ -224,8 +253,16 @@ void CSoundScapePlugin::onSoundscapeChangePlayingState(const SoundScaping::PlayS
 void CSoundScapePlugin::onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) {
     if (state.value == kDownloadStarted) LOG_INFO("Theme download started.");
     if (state.value == kDownloadFailed) LOG_ERROR("Theme download failed.");
-    if (state.value != kDownloadFinished) return;
+    if (state.value == kDownloadFinished) changeTheme(getThemeFilePath(*m_sessionManager));
+}
+
+void CSoundScapePlugin::OnUserPreferencesChanged(const UserPreferenceConfig&) {
     const std::string theme = getThemeFilePath(*m_sessionManager);
+    std::error_code missing;
+    if (std::filesystem::exists(theme, missing)) changeTheme(theme); // else once it has been downloaded
+}
+
+void CSoundScapePlugin::changeTheme(const std::string& theme) {
     const std::lock_guard lock(m_mutex);
     if (std::exchange(m_themePath, theme) == theme) return;
     LOG_INFO("Theme changed to: " + theme + "; Reset playback.");
@@ -283,12 +320,16 @@ void CSoundScapePlugin::act(Event event) {
         break;
     case Event::Pause:
         m_playing = false;
-        [[fallthrough]];
+        pause();
+        break;
     case Event::PauseForCall:
+        noteWearing();
         pause();
         break;
     case Event::ResumeOnlyIfPaused:
-        if (m_playing && !isInCall()) play();
+        if (isInCall()) break;
+        catchUpWithWearing();
+        if (m_playing) play();
         break;
     case Event::StopProcessing:
         LOG_INFO("Stoping playback, ignoring Soundscape events");
@@ -345,6 +386,26 @@ void CSoundScapePlugin::reportPlayTime() {
     if (!m_playStart) return;
     const auto played = std::chrono::duration_cast<std::chrono::milliseconds>(Platform::now() - *m_playStart);
     m_sessionManagerInt->setSoundscapeThemePlayTime(static_cast<double>(played.count()));
+}
+
+void CSoundScapePlugin::noteWearing() {
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_isWorn) return;
+    }
+    if (!followsHeadset()) return;
+    const std::optional<bool> isWorn = isActiveHeadsetWorn(m_session);
+    const std::lock_guard lock(m_mutex);
+    if (!m_isWorn) m_isWorn = isWorn;
+}
+
+void CSoundScapePlugin::catchUpWithWearing() {
+    if (!followsHeadset()) return;
+    const std::optional<bool> isWorn = isActiveHeadsetWorn(m_session);
+    const std::lock_guard lock(m_mutex);
+    if (!isWorn || std::exchange(m_isWorn, isWorn) == isWorn) return;
+    m_playing = *isWorn;
+    if (m_playing) m_playStart = Platform::now();
 }
 
 bool CSoundScapePlugin::isInCall() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Sessions/IPlugin.h"
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Base/SerialQueue.h"
@@ -7,6 +8,7 @@
 #include "Portico/Clock.h"
 
 #include <atomic>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -19,6 +21,7 @@ namespace Meadowsong {
 /// the playing, and reports the menu state and the play time.
 class CSoundScapePlugin : public IPlugin,
                           public ISessionManagerEvents,
+                          public IConfigurationChangedListener,
                           public ISessionManagerIntSoundscapeEvents {
 public:
     CSoundScapePlugin() = default;
@@ -36,6 +39,9 @@ public:
     bool OnDeviceStateChanged(const DeviceStateEventArgs& args) override;
     void onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) override;
     void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) override;
+    void OnUserPreferencesChanged(const UserPreferenceConfig& preferences) override;
+    void OnGeneralPreferencesChanged(const GeneralPreferences&) override {}
+    void OnPluginConfigChanged(const std::map<int32_t, PluginInfo>&) override {}
     /// The plug-in itself causes these two events, so it ignores them.
     void onSoundscapeChangeMenuState(const SoundScaping::MenuState&) override {}
     void onSoundscapeThemePaused(const double&) override {}
@@ -59,9 +65,13 @@ private:
     void queue(Event event);
     void queueLocked(Event event);
     void resetIfThemeChanged();
+    /// Goes on with this theme, if it is a new one.
+    void changeTheme(const std::string& theme);
+    /// Whether the user wants the headset's wearing sensor to start and stop the sound.
+    bool followsHeadset() const;
     /// Returns whether the event opens a mobile call.
     bool noteMobileCall(const CallStateEventArgs& args);
-    void wearingChanged(const char* name, Event event);
+    void wearingChanged(const char* name, bool isWorn);
     void deviceBecameActive(const std::wstring& path);
     void deviceLeft(const std::wstring& path);
     void setMenuState(MenuState state);
@@ -75,9 +85,14 @@ private:
     void pause();
     void reportPlayTime();
     bool isInCall();
+    // The wearing sensor is not heard during calls. The first of these notes what it says as a call begins,
+    // and the second does after the last call what a change has asked for.
+    void noteWearing();
+    void catchUpWithWearing();
 
     ISessionManager* m_sessionManager = nullptr;
     ISessionManagerInt* m_sessionManagerInt = nullptr;
+    IConfigurationManager* m_configuration = nullptr; ///< may be missing
     ISession* m_session = nullptr;
     std::mutex m_startMutex; ///< held during `init` and `exit`
     std::atomic<bool> m_isRunning = false;
@@ -88,6 +103,7 @@ private:
     bool m_isDeviceGone = false;     ///< what `m_ignoring` will be when the thread has caught up
     std::string m_themePath;
     std::set<std::wstring> m_devicesInMobileCall;
+    std::optional<bool> m_isWorn; ///< the active headset, as last heard or read
 
     // Only on the event thread.
     std::optional<AudioPlayer> m_player;

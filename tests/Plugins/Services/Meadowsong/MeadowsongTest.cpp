@@ -160,6 +160,35 @@ TEST_F(Soundscape, FollowsTheHeadsetAndIsSilentInCalls) {
     EXPECT_TRUE(soundComesTo(false));
 }
 
+/// The headset's wearing sensor is heard only between calls.
+class SoundscapeAfterACall : public Soundscape, public ::testing::WithParamInterface<const char*> {};
+
+TEST_P(SoundscapeAfterACall, GoesByWhetherTheHeadsetIsWorn) {
+    ASSERT_NO_FATAL_FAILURE(startPlaying(GetParam()));
+    const Platform::FasterClock faster(5);
+    SessionClient phone(*static_cast<SessionManager*>(sessions), L"Phone");
+    Corvex::CallID call(1);
+    Corvex::Contact contact;
+    int calls = 0;
+    const auto callDuring = [&](const std::string& command) {
+        phone.commands->incomingCall(&call, &contact, {}, {});
+        EXPECT_TRUE(menu.goesOn("-1, 0"));
+        headset->type(command + "\nhelp");
+        EXPECT_TRUE(headset->says("list the commands", ++calls));
+        phone.commands->terminateCall(&call);
+    };
+    callDuring("doff");
+    callDuring("don"); // without a sound between the two
+    EXPECT_TRUE(menu.goesOn("-1, 1"));
+    EXPECT_TRUE(soundComesTo(true));
+
+    sessions->setOption(SM_OPTION_SOUNDSCAPE_PLAY_STATE, 1);
+    EXPECT_TRUE(menu.goesOn("-1, 0"));
+    callDuring("don");
+    callDuring("doff"); // the user's pause lasts beyond the call
+}
+INSTANTIATE_TEST_SUITE_P(OfBothGenerations, SoundscapeAfterACall, ::testing::Values("headset", "corded2"));
+
 TEST_F(Soundscape, IsSilentInAMobileCall) {
     ASSERT_NO_FATAL_FAILURE(startPlaying("base2"));
     headset->type("phone ring 5551234");
@@ -180,13 +209,18 @@ TEST_F(Soundscape, GoesOnAfterTheHeadsetWasReplugged) {
     EXPECT_TRUE(soundComesTo(true));
 }
 
-TEST_F(Soundscape, ChangesToADownloadedTheme) {
+TEST_F(Soundscape, ChangesToAChosenThemeAsSoonAsItIsThere) {
     ASSERT_NO_FATAL_FAILURE(startPlaying());
     const Platform::FasterClock faster(5);
     prefer("defaultSoundscapeTheme", "Rain.wav");
-    sessionsInt->setSoundscapeThemeDownloadStatus({1});
     EXPECT_TRUE(menu.goesOn("-1, 1"));
     EXPECT_GT(playTime, 0);
+
+    prefer("defaultSoundscapeTheme", "Missing.wav");
+    fs::copy(themes / "Rain.wav", themes / "Missing.wav");
+    sessionsInt->setSoundscapeThemeDownloadStatus({1});
+    EXPECT_TRUE(menu.goesOn("-1, 1"));
+    EXPECT_TRUE(soundComesTo(true));
 }
 
 TEST_F(Soundscape, PlaysOnlyListedFilesOfItsFolder) {
