@@ -24,18 +24,7 @@ void answer(const SubHandlers& command, const Http::Request& request, Http::Conn
     CWebServiceHandler::sendResponse(request, connection, serializer.write());
 }
 
-/// Whether a page of another site navigated here. Browsers let any page navigate to a loopback address, even
-/// where they block its `fetch`.
-bool isLinkOfAnotherSite(const Http::Request& request) {
-    return request.header("Sec-Fetch-Mode") == "navigate" && request.header("Sec-Fetch-Site") == "cross-site";
-}
-
 void handle(const SubHandlers& command, const Http::Request& request, Http::Connection& connection) {
-    if (isLinkOfAnotherSite(request)) {
-        LOG_WARN("%s was refused: a page of another site led the browser here", command.label);
-        return connection.answer(
-            {403, "Forbidden", {{"Content-Type", "text/html; charset=utf-8"}}, "Forbidden."});
-    }
     if (request.method == "OPTIONS") return CWebServiceHandler::sendResponse(request, connection, "");
     try {
         answer(command, request, connection);

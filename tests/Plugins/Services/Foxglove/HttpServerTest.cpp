@@ -50,7 +50,7 @@ std::string ask(const Tcp::endpoint& endpoint, const std::string& request) {
 }
 
 std::string get(const Tcp::endpoint& endpoint, const std::string& target) {
-    return ask(endpoint, "GET " + target + " HTTP/1.1\r\nHost: x\r\n\r\n");
+    return ask(endpoint, "GET " + target + " HTTP/1.1\r\nHost: localhost\r\n\r\n");
 }
 
 std::string body(const std::string& answer) {

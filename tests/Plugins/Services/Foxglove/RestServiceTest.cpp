@@ -181,6 +181,34 @@ TEST_F(RestService, ALinkOfAnotherSiteRunsNothing) {
     }
 }
 
+TEST_F(RestService, APageOfAForeignNameRunsNothing) {
+    // Such a name may lead to 127.0.0.1. Its pages then pass for the service's own, and browsers send them no
+    // Sec-Fetch headers over plain HTTP.
+    // clang-format off
+    const std::pair<const char*, bool> cases[] = {
+        {"evil.example:32017",           false},
+        {"127.0.0.1.evil.example",       false},
+        {"localhost.evil.example:32017", false},
+        {"192.168.1.7:32017",            false},
+        {"127.0.0.1:32017",              true},
+        {"127.3.2.1",                    true},
+        {"[::1]:80",                     true},
+        {"LocalHost:8080",               true}, // as through a forwarded port
+        {"",                             true}, // a program that sends no name
+    };
+    // clang-format on
+    for (const auto& [host, runs] : cases) {
+        RestClient browser;
+        browser.headers = {std::string("Host:") + host};
+        EXPECT_THAT(browser.ask("SessionManager/Register?name=page"),
+                    testing::StartsWith(runs ? "HTTP/1.1 200" : "HTTP/1.1 403"));
+        EXPECT_EQ(plugin.removePlugin(L"page"), runs) << host;
+    }
+    RestClient secure(certificate);
+    secure.headers = {"Host: phone.example"}; // the certificate vouches for the name
+    EXPECT_THAT(secure.ask("SessionManager/PluginList"), testing::StartsWith("HTTP/1.1 200"));
+}
+
 TEST_F(RestService, NamesClientsAndSessionsAreBounded) {
     constexpr int kMost = 1024;
     const auto add = [&](const std::string& name) {

@@ -77,6 +77,24 @@ const std::string& firstValue(const Fields& fields, const std::string& name) {
     return found != fields.end() && !CaseInsensitiveLess()(name, found->first) ? found->second : none;
 }
 
+/// Whether a page of another site navigated here. Browsers let any page navigate to a loopback address, even
+/// where they block its `fetch`.
+bool isLinkOfAnotherSite(const Request& request) {
+    return request.header("Sec-Fetch-Mode") == "navigate" && request.header("Sec-Fetch-Site") == "cross-site";
+}
+
+/// Whether the client reached this computer by a name that is not its own. A page of such a name passes for a
+/// page of ours: the browser lets it read every answer, and sends no Sec-Fetch headers.
+bool hasForeignHost(const Request& request) {
+    std::string host = request.header("Host");
+    const bool isBracketed = host.starts_with('[');
+    host = isBracketed ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
+    if (host.empty() || beast::iequals(host, "localhost")) return false;
+    beast::error_code noAddress;
+    const auto address = asio::ip::make_address(host, noAddress);
+    return noAddress || !address.is_loopback();
+}
+
 /// The connections that wait for their clients, oldest first. These are all but those whose handler is
 /// running. Dropping one shuts its socket down, which ends its pending operation. May be used from any
 /// thread.
@@ -337,11 +355,18 @@ private:
 
     void handle(const Request& request, Connection& connection) {
         const Busy busy(*this);
+        if (isLinkOfAnotherSite(request) || (m_checksHost && hasForeignHost(request))) {
+            LOG_WARN("%s was refused: another site led the browser here", request.path.c_str());
+            return connection.answer(
+                {403, "Forbidden", {{"Content-Type", "text/html; charset=utf-8"}}, "Forbidden."});
+        }
         if (const RequestHandler* handler = m_server.findHandler(request.path))
             (*handler)(request, connection);
     }
 
     const Server& m_server;
+    /// A certificate vouches for the name, and a server that others may reach has names that it cannot know.
+    const bool m_checksHost = m_server.m_keyFile.empty() && m_server.m_endpoint.address().is_loopback();
     std::unique_ptr<asio::ssl::context> m_tls;
     WaitingConnections m_waiting; ///< outlives the connections, which end with the context
     asio::io_context m_context;

@@ -8,9 +8,10 @@
 #include <string>
 #include <vector>
 
-/// A small HTTP/1.1 server for programs on the same computer, plain or over TLS.
-/// Every answer closes its connection. Clients that keep the server waiting lose theirs after half a minute,
-/// or sooner when too many are open.
+/// A small HTTP/1.1 server for programs on the same computer, plain or over TLS. It answers 403, and calls no
+/// handler, when another site led a browser here: by a link, or by a name of its own that leads to this
+/// computer. Every answer closes its connection. Clients that keep the server waiting lose theirs after half
+/// a minute, or sooner when too many are open.
 namespace Http {
 
 struct CaseInsensitiveLess {
