@@ -23,20 +23,16 @@ std::string textOf(char* curlText) {
     return curlText ? curlText : "";
 }
 
-using CurlHandle = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
-
 } // namespace
 
+// libcurl needs no handle to encode or decode a text.
+
 std::string UriTools::UriEncode(const std::string& text) {
-    const CurlHandle curl(curl_easy_init(), curl_easy_cleanup);
-    if (!curl) return {};
-    return textOf(curl_easy_escape(curl.get(), text.data(), static_cast<int>(text.size())));
+    return textOf(curl_easy_escape(nullptr, text.data(), static_cast<int>(text.size())));
 }
 
 std::string UriTools::UriDecode(const std::string& text) {
-    const CurlHandle curl(curl_easy_init(), curl_easy_cleanup);
-    if (!curl) return {};
-    return textOf(curl_easy_unescape(curl.get(), text.data(), static_cast<int>(text.size()), nullptr));
+    return textOf(curl_easy_unescape(nullptr, text.data(), static_cast<int>(text.size()), nullptr));
 }
 
 std::wstring UriTools::UriEncode(const std::wstring& text) {

@@ -64,27 +64,24 @@ void checkRingTone(const std::string& text) {
 void readArguments(const Http::Request& request, const CallCommand& command, Arguments& arguments) {
     const std::string failure = command.label + std::string(": Fail to populate ");
     if (command.needs & NeedsCall) {
-        if (const int result = arguments.call.populateCallFromJsonString(formDecoded(request, "callID")))
+        if (const int result = arguments.call.populateCallFromJsonString(request.parameter("callID")))
             refuseParameters(failure + "call from Json string: " + std::to_string(result));
     }
     if (command.needs & NeedsContact) {
-        if (const int result =
-                arguments.contact.populateContactFromJsonString(formDecoded(request, "contact")))
+        if (const int result = arguments.contact.populateContactFromJsonString(request.parameter("contact")))
             refuseParameters(failure + "contact from Json string: " + std::to_string(result));
     }
-    if (command.needs & NeedsRoute) arguments.route = getAudioRoute(formDecoded(request, "route"));
-    if (command.needs & NeedsTone) checkRingTone(formDecoded(request, "tones"));
-    arguments.muted = isTrue(formDecoded(request, "muted"));
+    if (command.needs & NeedsRoute) arguments.route = getAudioRoute(request.parameter("route"));
+    if (command.needs & NeedsTone) checkRingTone(request.parameter("tones"));
+    arguments.muted = isTrue(request.parameter("muted"));
 }
 
 /// Returns the client that the request names, or fails the request. `blank` goes before the name in the error
 /// text, because clients expect no space there for some commands.
 CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
-    const auto names = possibleNames(request, "name");
-    for (const std::wstring& each : names)
-        if (CUserPluginPtr client = plugin().getPluginByName(each)) return client;
-    // The conversions drop what is not UTF-8, which would make the answer invalid JSON.
-    const std::string name = Converter::ConvertToUTF8String(names.back());
+    const std::wstring wideName = wideParameter(request, "name");
+    if (CUserPluginPtr client = plugin().getPluginByName(wideName)) return client;
+    const std::string name = Converter::ConvertToUTF8String(wideName);
     const std::string text = "Couldn't find plugin with the given name of:";
     failRequest(CRestError::REST_ERROR_ARGUMENT, text + blank + name, 0, text + " " + name);
 }

@@ -29,17 +29,16 @@ std::shared_ptr<CDeviceContainer> findDeviceSession(const Http::Request& request
 }
 
 TextSerializablePtr handleAttach(const Http::Request& request) {
-    if (percentDecoded(request, "uid").empty())
-        failRequest(CRestError::REST_ERROR_SESSION, "Empty device uid");
+    if (request.parameter("uid").empty()) failRequest(CRestError::REST_ERROR_SESSION, "Empty device uid");
     const std::wstring id = plugin().internalAttach();
     if (id.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Session is not created");
     return makeResponse(REST_TYPE_SESSION_HASH, id, "Session ID");
 }
 
 TextSerializablePtr handleRelease(const Http::Request& request) {
-    const std::string id = percentDecoded(request, "sess");
+    const std::wstring id = wideParameter(request, "sess");
     if (id.empty()) failRequest(CRestError::REST_ERROR_SESSION, "Empty session id");
-    if (!plugin().internalRelease(Converter::ConvertUTF8ToWString(id)))
+    if (!plugin().internalRelease(id))
         failRequest(CRestError::REST_ERROR_ARGUMENT, "Session is not released");
     return makeResponse(REST_TYPE_BOOL, true, "Session is released successfully");
 }
@@ -59,7 +58,7 @@ TextSerializablePtr takeEvents(const Http::Request& request, int mask) {
 }
 
 TextSerializablePtr handleEvents(const Http::Request& request) {
-    return takeEvents(request, std::atoi(percentDecoded(request, "queue").c_str()));
+    return takeEvents(request, std::atoi(request.parameter("queue").c_str()));
 }
 TextSerializablePtr handleHeadsetEvents(const Http::Request& request) {
     return takeEvents(request, EVENT_HEADSET_STATE | EVENT_HEADSET_BUTTON);
@@ -82,7 +81,7 @@ std::shared_ptr<IDeviceListener> findListener() {
 }
 
 TextSerializablePtr handleRing(const Http::Request& request) {
-    const bool isDone = findListener()->ring(isTrue(percentDecoded(request, "enabled"))) == DM_RESULT_SUCCESS;
+    const bool isDone = findListener()->ring(isTrue(request.parameter("enabled"))) == DM_RESULT_SUCCESS;
     return makeResponse(REST_TYPE_BOOL, isDone, "Ring");
 }
 
@@ -104,7 +103,7 @@ void checkResult(int result, const std::string& what) {
 }
 
 TextSerializablePtr handleAudioState(const Http::Request& request) {
-    const int result = findListener()->setAudioState(convertToAudioState(percentDecoded(request, "state")));
+    const int result = findListener()->setAudioState(convertToAudioState(request.parameter("state")));
     checkResult(result, "Executing Audio State command");
     return makeResponse(REST_TYPE_BOOL, true, "Audio State");
 }
@@ -117,7 +116,7 @@ TextSerializablePtr handleATDMobileCallerId(const Http::Request& request) {
 TextSerializablePtr switchReports(const Http::Request& request, const std::string& name,
                                   int (CDeviceContainer::*change)(bool)) {
     const auto container = findDeviceSession(request);
-    const std::string enabled = percentDecoded(request, "enabled");
+    const std::string enabled = request.parameter("enabled");
     const bool on = isTrue(enabled);
     if (!on && strcasecmp(enabled.c_str(), "false") != 0)
         failRequest(CRestError::REST_ERROR_COMMAND, name + " enabled/disabled: Invalid parameter", -1);
@@ -136,10 +135,9 @@ TextSerializablePtr handleAudioIntelligence(const Http::Request& request) {
 } // namespace
 
 std::shared_ptr<CDeviceContainer> findSession(const Http::Request& request) {
-    if (percentDecoded(request, "sess").empty())
-        failRequest(CRestError::REST_ERROR_SESSION, "Empty session id");
-    for (const std::wstring& id : possibleNames(request, "sess"))
-        if (auto container = plugin().getDeviceContainerBySession(id)) return container;
+    const std::wstring id = wideParameter(request, "sess");
+    if (id.empty()) failRequest(CRestError::REST_ERROR_SESSION, "Empty session id");
+    if (auto container = plugin().getDeviceContainerBySession(id)) return container;
     failRequest(CRestError::REST_ERROR_SESSION, "Invalid session id");
 }
 

@@ -46,7 +46,7 @@ constexpr RegistryCommand kCommands[] = {
 
 int readNumber(const Http::Request& request, const RegistryCommand& command, const char* name) {
     try {
-        return boost::lexical_cast<int>(formDecoded(request, name));
+        return boost::lexical_cast<int>(request.parameter(name));
     } catch (const boost::bad_lexical_cast& error) {
         refuse(command.malformed, error.what());
     }

@@ -12,7 +12,7 @@ using Registration = CPluginInterface::Registration;
 constexpr size_t kLongestName = 1024;
 
 std::wstring clientName(const Http::Request& request) {
-    std::wstring name = Converter::ConvertUTF8ToWString(percentDecoded(request, "name"));
+    std::wstring name = wideParameter(request, "name");
     if (name.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin name is empty");
     return name;
 }
@@ -34,11 +34,11 @@ TextSerializablePtr handleUnRegister(const Http::Request& request) {
 }
 
 TextSerializablePtr handleIsActive(const Http::Request& request) {
-    const std::string name = percentDecoded(request, "name");
-    const std::string active = percentDecoded(request, "active");
+    const std::wstring name = wideParameter(request, "name");
+    const std::string active = request.parameter("active");
     if (name.empty() || active.empty())
         failRequest(CRestError::REST_ERROR_ARGUMENT, "Name or active value is empty");
-    const CUserPluginPtr client = plugin().getPluginByName(Converter::ConvertUTF8ToWString(name));
+    const CUserPluginPtr client = plugin().getPluginByName(name);
     if (!client) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin is not registered");
     if (const SMResult result = client->setActive(isTrue(active)))
         failRequest(CRestError::REST_ERROR_PLUGIN,

@@ -68,7 +68,7 @@ constexpr SoftphonePreference kSoftphones[] = {
 std::string required(const Http::Request& request, const char* name) {
     if (!request.parameters.contains(name))
         failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid Parameters");
-    return formDecoded(request, name);
+    return request.parameter(name);
 }
 
 TextSerializablePtr getSoftphone(const SoftphonePreference& preference) {
@@ -83,10 +83,7 @@ TextSerializablePtr setSoftphone(const SoftphonePreference& preference, const Ht
     IUserPreference& all = preferences();
     required(request, "name");
     int32_t id = 0;
-    const auto isKnown = [&id](const std::wstring& name) {
-        return plugin().sessionManagerInt().GetPluginId(id, name) == SM_RESULT_SUCCESS;
-    };
-    if (!std::ranges::any_of(possibleNames(request, "name"), isKnown))
+    if (plugin().sessionManagerInt().GetPluginId(id, wideParameter(request, "name")) != SM_RESULT_SUCCESS)
         failRequest(CRestError::REST_ERROR_ARGUMENT, preference.unknownName);
     (all.*preference.set)(id);
     return succeed(REST_TYPE_BOOL, true, preference.setDescription);

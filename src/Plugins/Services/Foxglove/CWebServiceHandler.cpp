@@ -2,11 +2,9 @@
 
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Base/UriTools.h"
 
 #include <strings.h>
 
-#include <algorithm>
 #include <memory>
 #include <string>
 
@@ -57,19 +55,8 @@ void CWebServiceHandler::addHandlerToServer(Http::Server& server) const {
     }
 }
 
-std::string percentDecoded(const Http::Request& request, const char* name) {
-    return Corvex::UriTools::UriDecode(request.parameter(name));
-}
-
-std::string formDecoded(const Http::Request& request, const char* name) {
-    std::string value = request.parameter(name);
-    std::replace(value.begin(), value.end(), '+', ' ');
-    return Corvex::UriTools::UriDecode(value);
-}
-
-std::array<std::wstring, 2> possibleNames(const Http::Request& request, const char* name) {
-    return {Converter::ConvertUTF8ToWString(percentDecoded(request, name)),
-            Converter::ConvertUTF8ToWString(formDecoded(request, name))};
+std::wstring wideParameter(const Http::Request& request, const char* name) {
+    return Converter::ConvertUTF8ToWString(request.parameter(name));
 }
 
 bool isTrue(const std::string& text) {
@@ -97,7 +84,7 @@ void CWebServiceHandler::sendResponse(const Http::Request& request, Http::Connec
     addHeader("Access-Control-Allow-Credentials", "true");
     addHeader("Access-Control-Allow-Private-Network", "true");
 
-    const std::string callback = percentDecoded(request, "callback");
+    const std::string callback = request.parameter("callback");
     response.body = callback.empty() ? text : callback + "(" + text + ")";
     connection.answer(std::move(response));
 }

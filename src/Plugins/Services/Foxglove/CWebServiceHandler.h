@@ -3,7 +3,6 @@
 #include "Plugins/Services/Foxglove/CRestResponse.h"
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
-#include <array>
 #include <functional>
 #include <string>
 #include <vector>
@@ -35,12 +34,8 @@ TextSerializablePtr succeed(RestResponseType type, T result, const char* descrip
     return makeResponse(type, std::move(result), description);
 }
 
-// These return a decoded parameter, or an empty text when it is missing.
-std::string percentDecoded(const Http::Request& request, const char* name); ///< keeps a "+"
-std::string formDecoded(const Http::Request& request, const char* name);    ///< reads "+" as a space
-/// Returns the two client names that a parameter can mean. The first is the one under which it would be
-/// registered: that keeps the "+" that many clients write for a space.
-std::array<std::wstring, 2> possibleNames(const Http::Request& request, const char* name);
+/// The parameter's text without what is not UTF-8, which would make an answer invalid JSON.
+std::wstring wideParameter(const Http::Request& request, const char* name);
 /// Whether the text is "true", in any letter case.
 bool isTrue(const std::string& text);
 

@@ -98,7 +98,7 @@ TEST_F(HttpServer, FindsTheLongestResourceAndReadsNamesWithoutCase) {
 
     // clang-format off
     const std::pair<const char*, const char*> cases[] = {
-        {"/Tessel/Calls/List?a=x%20+y",         "list:GET:x%20+y:"}, // values stay as sent
+        {"/Tessel/Calls/List?a=x%20+y%2b%zz",   "list:GET:x  y+%zz:"},
         {"/Tessel/Calls/List/",                 "list:GET::"},
         {"/Tessel/Calls/List/deeper?b&a=1&a=2", "list:GET:1:"},
         {"/Tessel/Calls/Listing",               "base:GET::"},

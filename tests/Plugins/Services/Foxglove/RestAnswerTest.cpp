@@ -57,7 +57,7 @@ TEST(RestAnswer, PreflightsAndCallbacks) {
         return "none";
     };
     Http::Connection connection;
-    Http::Request request{"GET", "/", {}, {{"Callback", "c%62"}}};
+    Http::Request request{"GET", "/", {}, {{"Callback", "cb"}}};
     CWebServiceHandler::sendResponse(request, connection, "{}");
     auto answer = connection.takeAnswer();
     EXPECT_EQ(answer->body, "cb({})");

@@ -131,10 +131,12 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
         {"SessionManager/Register",   "ZOOM",     "true"},
         {"SessionManager/Register",   "Zoom",     "Plugin exists"}, // would end the first
         {"SessionManager/Register",   "My+App",   "true"},
-        {"CallServices/CallEvents",   "My+App",   "Call Events"},
+        {"SessionManager/Register",   "My%20App", "Plugin exists"},
+        {"SessionManager/Register",   "My%2BApp", "true"},
+        {"CallServices/CallEvents",   "My%20App", "Call Events"},
         {"CallServices/CallEvents",   "Your+App", "given name of:Your App\""},
         {"CallServices/CallEvents",   "J%FCrgen", "given name of:Jrgen\""},
-        {"SessionManager/PluginList", "",         R"(["My+App","ZOOM"])"},
+        {"SessionManager/PluginList", "",         R"(["My App","My+App","ZOOM"])"},
     };
     // clang-format on
     const LogCapture log;
@@ -143,24 +145,28 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
     EXPECT_EQ(std::ranges::count(log.lines(), "/Tessel/CallServices/CallEvents", &LogCapture::Line::origin),
               8);
 
-    EXPECT_THAT(rest.ask("SessionManager/Register?name=My%20App"), HasSubstr("true"));
     int32_t id = 0;
     Corvex::Contact contact;
     contact.setMobilePhone(L"42");
-    EXPECT_EQ(sessionsInt->GetPluginId(id, L"My+App"), SM_RESULT_SUCCESS);
+    EXPECT_EQ(sessionsInt->GetPluginId(id, L"My App"), SM_RESULT_SUCCESS);
     EXPECT_EQ(sessionsInt->MakeCall(id, &contact), SM_RESULT_SUCCESS);
-    EXPECT_THAT(rest.ask("CallServices/CallRequests?name=My+App"), HasSubstr("42")) << "asked the other one";
+    EXPECT_THAT(rest.ask("CallServices/CallRequests?name=My+App"), HasSubstr("42"));
 
-    EXPECT_EQ(rest.result("SessionManager/UnRegister?name=My%20App"), "true");
-    EXPECT_EQ(rest.result("UserPreference/SetDefaultSoftPhone?name=My+App"), "true");
-    EXPECT_EQ(rest.result("UserPreference/GetDefaultSoftPhone"), R"("My+App")");
-    EXPECT_EQ(rest.result("UserPreference/SetDefaultSoftPhone?name=Avaya+Equinox"), "true");
-    EXPECT_EQ(rest.result("UserPreference/GetDefaultSoftPhone"), R"("Avaya Equinox")");
+    for (const auto& [name, known] : {std::pair{"My%2BApp", R"("My+App")"},
+                                      {"My+App", R"("My App")"},
+                                      {"Avaya+Equinox", R"("Avaya Equinox")"}}) {
+        EXPECT_EQ(rest.result(std::string("UserPreference/SetDefaultSoftPhone?name=") + name), "true");
+        EXPECT_EQ(rest.result("UserPreference/GetDefaultSoftPhone"), known);
+    }
+    EXPECT_EQ(rest.result("SessionManager/IsActive?active=true&name=My+App"), "true");
     CallHeadset headset(0x0C10);
     headset.plug();
     attach();
     for (const char* command : {"EventManager/SetRegistry?queue=4&sess=", "DeviceServices/Events?sess="})
         EXPECT_THAT(rest.ask(command + std::string("My+App")), HasSubstr("\"isError\":false")) << command;
+    for (const char* command :
+         {"DeviceServices/Release?sess=My+App", "SessionManager/UnRegister?name=My+App"})
+        EXPECT_EQ(rest.result(command), "true") << command;
 }
 
 TEST_F(RestService, ALinkOfAnotherSiteRunsNothing) {

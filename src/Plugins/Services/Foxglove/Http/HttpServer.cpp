@@ -1,6 +1,7 @@
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
 #include "Base/Trace.h"
+#include "Base/UriTools.h"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ssl.hpp>
@@ -49,8 +50,9 @@ void addParameters(std::string_view text, Fields& parameters) {
         text.remove_prefix(std::min(text.size(), field.size() + 1));
         if (field.empty()) continue;
         const size_t equals = field.find('=');
-        const std::string_view value = equals == field.npos ? "" : field.substr(equals + 1);
-        parameters.emplace(field.substr(0, equals), value);
+        std::string value(equals == field.npos ? "" : field.substr(equals + 1));
+        std::ranges::replace(value, '+', ' ');
+        parameters.emplace(field.substr(0, equals), Corvex::UriTools::UriDecode(value));
     }
 }
 

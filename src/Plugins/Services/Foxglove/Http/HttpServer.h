@@ -25,7 +25,8 @@ struct Request {
     /// The path without the query, as sent.
     std::string path;
     Fields headers;
-    /// From the query and, for a form, from the body: values as sent, not decoded.
+    /// From the query and, for a form, from the body. The values are decoded: "+" is a blank, and "%2B" a
+    /// plus.
     Fields parameters;
     std::string body = {};
 
