@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <log4cxx/file.h>
 #include <log4cxx/logger.h>
@@ -23,12 +22,14 @@ constexpr int kOlderParts = 5;
 /// gets a name that leads through a descriptor, which is open while this object lives.
 class SafeName {
 public:
-    SafeName(const std::string& path, int flags) : m_descriptor(open(path.c_str(), flags | O_CLOEXEC)) {}
+    SafeName(const std::string& path, int flags)
+        : m_descriptor(open(path.c_str(), flags | O_CLOEXEC, 0666)) {}
     ~SafeName() {
-        if (m_descriptor >= 0) close(m_descriptor);
+        if (isOpen()) close(m_descriptor);
     }
     SafeName(const SafeName&) = delete;
     SafeName& operator=(const SafeName&) = delete;
+    bool isOpen() const { return m_descriptor >= 0; }
     std::string text() const { return "/proc/self/fd/" + std::to_string(m_descriptor); }
 
 private:
@@ -105,15 +106,13 @@ void LogFile::openFile() {
     }
     fs::create_directories(directory);
     const fs::path path = directory / (m_settings.name + ".log");
-    // The file is tried first, because log4cxx's own error message would name the descriptor instead of the
-    // path.
-    if (!std::ofstream(path, std::ios::app))
+    const SafeName name(path, O_WRONLY | O_CREAT | O_APPEND | (m_settings.followsLinks ? 0 : O_NOFOLLOW));
+    if (!name.isOpen())
         throw std::system_error(errno, std::generic_category(), "cannot write " + path.string());
     m_appender = std::make_shared<log4cxx::FileAppender>();
     m_appender->setLayout(std::make_shared<CountingLayout>(m_settings.layout, m_size));
     m_appender->setEncoding("UTF-8");
-    const SafeName name(directory, O_PATH | O_DIRECTORY);
-    m_appender->setFile(name.text() + "/" + m_settings.name + ".log");
+    m_appender->setFile(name.text());
     log4cxx::helpers::Pool pool;
     m_appender->activateOptions(pool);
     m_hierarchy->getRootLogger()->addAppender(m_appender);

@@ -16,6 +16,7 @@ public:
         std::string layout;    // in log4cxx's pattern language
         std::string configurationFile{};
         bool append = true; // otherwise an existing file becomes an older part
+        bool followsLinks = true;
     };
 
     explicit LogFile(Settings settings);

@@ -28,8 +28,8 @@ std::string textOf(const char* text) {
 }
 
 /// Messages quote what clients and devices sent, so none may pass for a line of its own, steer a terminal or
-/// fill the files.
-void appendSafely(std::string& line, std::string_view text) {
+/// fill the files. A field of a table may not pass for several either.
+void appendSafely(std::string& line, std::string_view text, bool isField) {
     constexpr char kDigits[] = "0123456789ABCDEF";
     constexpr size_t kLongestLetter = 4;
     const size_t start = line.size();
@@ -40,23 +40,27 @@ void appendSafely(std::string& line, std::string_view text) {
             line += " [cut]";
             return;
         }
-        if (character == '\n')
+        if (character == '\n' && !isField)
             line += "\n    ";
-        else if ((byte < ' ' && character != '\t') || byte == 0x7F)
+        else if ((byte < ' ' && (character != '\t' || isField)) || byte == 0x7F)
             line += {'\\', 'x', kDigits[byte >> 4], kDigits[byte & 0xF]};
         else
             line += character;
     }
 }
 
-/// Joins the texts to one line of a log that may be closed. Whatever fails here must not reach the caller.
-void writeLine(LogFile* const& log, LogLevel level, std::initializer_list<const char*> texts) {
+/// Joins the texts to one line of a log that may be closed. With a separator they are the fields of a table.
+/// Whatever fails here must not reach the caller.
+void writeLine(LogFile* const& log, LogLevel level, std::initializer_list<const char*> texts,
+               std::string_view separator = {}) {
     const std::lock_guard lock(g_mutex);
     if (!log) return;
     try {
         std::string line;
-        for (const char* text : texts)
-            if (text) appendSafely(line, text);
+        for (const char* const& text : texts) {
+            if (&text != texts.begin()) line += separator;
+            if (text) appendSafely(line, text, !separator.empty());
+        }
         log->write(level, line);
     } catch (const std::exception&) {
     }
@@ -127,13 +131,17 @@ void LogWriter_Proxy(LogLevel level, const char* message, const char* origin, co
 
 void InitCustomLogger(const char*, const char* logDirectory, const char* logName, const char*) {
     const std::lock_guard lock(g_mutex);
-    if (!g_updateLog) open(g_updateLog, {textOf(logDirectory), textOf(logName), kUpdateLineLayout});
+    if (g_updateLog) return;
+    // Others may be able to write into the folder, which the user has named.
+    open(g_updateLog, {.directory = textOf(logDirectory),
+                       .name = textOf(logName),
+                       .layout = kUpdateLineLayout,
+                       .followsLinks = false});
 }
 
 void CustomLogWriter_info(const char* message, const char* productId, const char* detail, const char* event,
                           const char* error, const char* errorFlag) {
-    writeLine(g_updateLog, LogLevelInfo,
-              {message, "\t", productId, "\t", detail, "\t", event, "\t", error, "\t", errorFlag});
+    writeLine(g_updateLog, LogLevelInfo, {message, productId, detail, event, error, errorFlag}, "\t");
 }
 
 void StopCustomLogger() {

@@ -204,6 +204,27 @@ TEST_F(LogWriterTest, TheUpdateLogIsOfItsOwn) {
     EXPECT_FALSE(fs::exists(file));
 }
 
+TEST_F(LogWriterTest, TheUpdateLogTakesNoLinkAndNoForgedField) {
+    const fs::path log = directory / "host.log", victim = home.path() / "victim";
+    fs::create_directories(directory);
+    std::ofstream{victim};
+    const auto write = [&] {
+        InitCustomLogger(nullptr, directory.c_str(), "host", nullptr);
+        CustomLogWriter_info("DEVICE FIRMWARE UPDATE FINISHED!", "af0e", "1.2\n2026-01-01\tforged",
+                             "completed", "N/A", "0");
+        StopCustomLogger();
+    };
+    fs::create_symlink(victim, log);
+    write();
+    EXPECT_EQ(linesOf(victim), std::vector<std::string>());
+
+    fs::remove(log);
+    write();
+    const std::vector<std::string> lines = linesOf(log);
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_TRUE(lines[0].ends_with("\taf0e\t1.2\\x0A2026-01-01\\x09forged\tcompleted\tN/A\t0")) << lines[0];
+}
+
 TEST_F(LogWriterTest, RunsWithoutAPlaceToWriteAndSaysWhy) {
     testing::internal::CaptureStderr();
     LogWriter_init("/no/such/file", "", "Tessel", nullptr, true);
