@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <limits>
 #include <optional>
 #include <sstream>
 #include <stdexcept>
@@ -25,6 +26,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr size_t kOutputChunk = 32768;
+constexpr size_t kLargestText = 1 << 20;
+constexpr size_t kNoLimit = std::numeric_limits<size_t>::max();
 
 /// A new file below a folder. It refuses every way out of that folder: absolute names, "..", symbolic links.
 class ContainedFile {
@@ -77,13 +80,30 @@ private:
 };
 
 bool extract(Unzipper& archive, const Unzipper::Entry& entry, const std::string& destination,
-             const std::string& password) {
+             const std::string& password, size_t largest) {
     ContainedFile file(destination, entry.name);
     if (!file.isOpen()) return false;
-    const bool copied = archive.read(
-        entry, password, [&](const char* data, size_t length) { return file.write(data, length); });
+    size_t size = 0; // the one that the archive names may be wrong
+    const bool copied = archive.read(entry, password, [&](const char* data, size_t length) {
+        size += length;
+        return size <= largest && file.write(data, length);
+    });
     if (file.close() && copied) return true;
     file.remove();
+    return false;
+}
+
+bool extract(const std::string& name, const std::string& archivePath, const std::string& destination,
+             std::string& path, const std::string& password, size_t largest) {
+    Unzipper archive(archivePath);
+    if (!archive.first()) return false;
+    do {
+        const std::optional<Unzipper::Entry> entry = archive.entry();
+        if (!entry) return false;
+        if (entry->isFolder() || entry->name != name) continue;
+        path = destination + "/" + entry->name;
+        return extract(archive, *entry, destination, password, largest);
+    } while (archive.next());
     return false;
 }
 
@@ -198,16 +218,13 @@ bool ArchiveUtils::getUnzippedFile(const std::string& name, const std::string& a
                                    const std::string& destination, std::string& path,
                                    const std::string& password) {
     FUNCLOG;
-    Unzipper archive(archivePath);
-    if (!archive.first()) return false;
-    do {
-        const std::optional<Unzipper::Entry> entry = archive.entry();
-        if (!entry) return false;
-        if (entry->isFolder() || entry->name != name) continue;
-        path = destination + "/" + entry->name;
-        return extract(archive, *entry, destination, password);
-    } while (archive.next());
-    return false;
+    return extract(name, archivePath, destination, path, password, kNoLimit);
+}
+
+bool ArchiveUtils::getUnzippedText(const std::string& name, const std::string& archivePath,
+                                   const std::string& destination, std::string& path) {
+    FUNCLOG;
+    return extract(name, archivePath, destination, path, "", kLargestText);
 }
 
 std::vector<std::string> ArchiveUtils::getFilesInDirectory(const std::string& directory) {

@@ -63,8 +63,7 @@ bool uiDecodeRulesFile(const std::string& archivePath, uiDFURulesFile& rules) {
     std::string folder, file;
     if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
         return refuse("FW decoding: Could not retrieve temporary path to unzip archive");
-    const bool isExtracted =
-        Corvex::ArchiveUtils::getUnzippedFile("rules.json", archivePath, folder, file, "");
+    const bool isExtracted = Corvex::ArchiveUtils::getUnzippedText("rules.json", archivePath, folder, file);
     const std::string text = isExtracted ? Corvex::ArchiveUtils::getFileContents(file) : "";
     std::error_code ignored;
     std::filesystem::remove_all(folder, ignored);

@@ -115,7 +115,7 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     if (folder->path.empty())
         return refuse(NotStarted, "Could not retrieve temporary path to unzip archive)");
     std::string rulesPath;
-    if (!Corvex::ArchiveUtils::getUnzippedFile(kRulesFileName, run.archivePath, folder->path, rulesPath, ""))
+    if (!Corvex::ArchiveUtils::getUnzippedText(kRulesFileName, run.archivePath, folder->path, rulesPath))
         return refuse(NoRulesFile, "Could not retrieve rules.json file. Invalid archive?");
     DFURulesFile rules;
     if (!decodeRulesFile(run.archivePath, rulesPath, folder->path, rules))

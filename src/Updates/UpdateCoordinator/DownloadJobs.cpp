@@ -23,7 +23,7 @@ int FWDownloadJob::execute(const std::string& archivePath, Progress) {
     if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
         return fail(FileSystem, "DFU failed: Could not retrieve temporary path to unzip archive)");
     std::string rulesPath;
-    if (!Corvex::ArchiveUtils::getUnzippedFile(kRulesFileName, archivePath, folder, rulesPath, ""))
+    if (!Corvex::ArchiveUtils::getUnzippedText(kRulesFileName, archivePath, folder, rulesPath))
         return fail(BadMetadata, "DFU failed: Could not retrieve rules.json file. Invalid archive?");
     DFURulesFile rules;
     if (!decodeRulesFile(archivePath, rulesPath, folder, rules) ||

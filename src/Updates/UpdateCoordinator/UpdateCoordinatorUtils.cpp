@@ -34,6 +34,9 @@ public:
     bool extract(const std::string& name, const std::string& archive, std::string& path) const {
         return hasFolder() && ArchiveUtils::getUnzippedFile(name, archive, m_folder, path, "");
     }
+    bool extractText(const std::string& name, const std::string& archive, std::string& path) const {
+        return hasFolder() && ArchiveUtils::getUnzippedText(name, archive, m_folder, path);
+    }
 
 private:
     std::string m_folder;
@@ -60,7 +63,7 @@ void finish(const Replacement& replacement, bool rollBack) {
 std::string read_rules_text(const std::string& archive) {
     const Extraction extraction;
     std::string path;
-    return extraction.extract(Corvex::kRulesFileName, archive, path) ? read_file(path) : std::string();
+    return extraction.extractText(Corvex::kRulesFileName, archive, path) ? read_file(path) : std::string();
 }
 
 template <typename RulesT>

@@ -1,5 +1,6 @@
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 
+#include "Api/Updates/uiDFURulesFile.h"
 #include "Updates/UpdateCoordinator/CommonJobExecution.h"
 #include "Updates/UpdateCoordinator/JobFactory.h"
 #include "Utility/PathUtils.h"
@@ -51,6 +52,20 @@ TEST(Rules, MalformedTextsFail) {
           R"({"components": [{"fileName": "a"}]})", R"({"components": [{"fileType": "a"}]})"})
         EXPECT_FALSE(Rules::RulesFile<Rules::Component>().Parse(text)) << text;
     EXPECT_FALSE(Rules::RulesFileBase().Parse(std::string(100000, '[')));
+}
+
+TEST(Rules, AFileThatWouldFillTheMemoryIsNotRead) {
+    FirmwareUpdates updates;
+    UpdateArchive archive = UpdateArchive::of(0xAD03, {{"usb", "image"}});
+    const auto readers = [&] {
+        const std::string path = archive.write();
+        uiDFURulesFile page;
+        return std::array{!read_rules_text(path).empty(), uiDecodeRulesFile(path, page),
+                          updates.request(0xAD03, path, {}).result != IUpdateRequester::NoRulesFile};
+    };
+    EXPECT_THAT(readers(), ElementsAre(true, true, true));
+    archive.files["rules.json"].append(1 << 20, ' ');
+    EXPECT_THAT(readers(), ElementsAre(false, false, false));
 }
 
 TEST(Rules, ProductIdsAreHexadecimal) {
