@@ -36,7 +36,9 @@ void MacGlobalMutex::release() {
 bool MacGlobalMutex::InitWithName(const std::string& name) {
     release();
     if (const char* const folder = std::getenv("XDG_RUNTIME_DIR")) m_file = openIn(folder, name);
-    if (m_file < 0) m_file = openIn(getSystemTemporaryFolder(), name);
+    // Anybody could take a name in a shared folder first, and so switch the guard off.
+    std::string ownFolder;
+    if (m_file < 0 && PathUtils::getUserAppDataDirectory(ownFolder) == 0) m_file = openIn(ownFolder, name);
     if (m_file < 0 || flock(m_file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return true;
     release();
     return false;

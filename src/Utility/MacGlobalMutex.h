@@ -15,7 +15,7 @@ public:
     MacGlobalMutex& operator=(const MacGlobalMutex&) = delete;
 
     /// Gives up the name held so far and locks the file of this name in $XDG_RUNTIME_DIR, or else in the
-    /// user's temporary folder. Returns false only when somebody else holds it: a system that cannot lock
+    /// user's own data folder. Returns false only when somebody else holds it: a system that cannot lock
     /// keeps nobody from running.
     bool InitWithName(const std::string& name);
 

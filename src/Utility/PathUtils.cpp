@@ -66,6 +66,16 @@ std::string besideScheduledUpdates(const char* name) {
     return scheduled.empty() ? std::string() : (scheduled.parent_path() / name).string();
 }
 
+/// The folder for this user's temporary files: $TMPDIR, otherwise a private folder below /tmp. The path is
+/// empty when that folder is not available.
+fs::path getSystemTemporaryFolder() {
+    FUNCLOG;
+    const char* const chosen = std::getenv("TMPDIR");
+    if (chosen && *chosen) return chosen;
+    fs::path folder = "/tmp/Corvex-" + std::to_string(geteuid());
+    return Platform::makePrivateFolder(folder) ? folder : fs::path();
+}
+
 std::string uniqueName() {
     return to_string(boost::uuids::random_generator()());
 }
@@ -268,14 +278,6 @@ fs::path getAppTemporaryFolderUrl(std::string* error) {
     fs::create_directories(folder, failure);
     if (failure && error) *error = failure.message();
     return folder;
-}
-
-fs::path getSystemTemporaryFolder() {
-    FUNCLOG;
-    const char* const chosen = std::getenv("TMPDIR");
-    if (chosen && *chosen) return chosen;
-    fs::path folder = "/tmp/Corvex-" + std::to_string(geteuid());
-    return Platform::makePrivateFolder(folder) ? folder : fs::path();
 }
 
 bool PathUtils::deleteCorvexTemporaryFolder() {

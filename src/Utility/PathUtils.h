@@ -91,10 +91,6 @@ public:
 /// still returns the path.
 std::filesystem::path getAppTemporaryFolderUrl(std::string* error = nullptr);
 
-/// The folder for this user's temporary files: $TMPDIR, otherwise a private folder below /tmp. The path is
-/// empty when that folder is not available.
-std::filesystem::path getSystemTemporaryFolder();
-
 /// Finds "vid_<hex>_pid_<hex>" (lower case only) anywhere in a device path. Without it both ids are 0 and it
 /// returns false.
 bool get_vid_pid_from_device_path(const std::wstring& path, uint16_t& vid, uint16_t& pid);
