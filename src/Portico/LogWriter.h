@@ -53,8 +53,8 @@ TESSEL_API void LogWriter_Proxy(LogLevel level, const char* message, const char*
                                 const char* component);
 
 /// Opens the update log, which tells an administrator how unattended firmware updates went: "<logName>.log"
-/// in `logDirectory`, continued when it exists, but not when it is a symbolic link. It does not depend on the
-/// writer above. `configurationFile` and `extraText` are not used.
+/// in `logDirectory`, continued when it exists. It does not depend on the writer above. `configurationFile`
+/// and `extraText` are not used.
 TESSEL_API void InitCustomLogger(const char* configurationFile, const char* logDirectory, const char* logName,
                                  const char* extraText);
 /// Writes one line to the update log: the time and the six texts, separated by tabs. The line is dropped
