@@ -12,6 +12,7 @@
 #include "tools/virtual-headset/MirrowDevice.h"
 #include "tools/virtual-headset/PnxDevice.h"
 #include "tools/virtual-headset/TuningDevice.h"
+#include "tools/virtual-headset/UpdatableWqDevice.h"
 #include "tools/virtual-headset/WqWire.h"
 
 #include <gmock/gmock.h>
@@ -144,10 +145,13 @@ TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {
     plug();
     EXPECT_THAT(run(""), ElementsAre(failure("Invalid firmware file")));
     EXPECT_THAT(device->reports(), IsEmpty());
-    // A verdict without a text, the final state before the first block, an unknown state, and a loader that
-    // confirms the image but comes back itself.
-    for (const auto& quirks :
-         {PnxDevice::Quirks{.result = 11}, {.stuckState = 6}, {.stuckState = 0}, {.staysInLoader = true}}) {
+    // A verdict without a text, the final state before the first block, an unknown state, one that is busy
+    // for ever, and a loader that confirms the image but comes back itself.
+    for (const auto& quirks : {PnxDevice::Quirks{.result = 11},
+                               {.stuckState = 6},
+                               {.stuckState = 0},
+                               {.stuckState = 4},
+                               {.staysInLoader = true}}) {
         plug(quirks);
         EXPECT_EQ(run("image").back(), failure("Firmware update failed."));
     }
@@ -288,6 +292,12 @@ TEST_F(MirrowDFUTest, AResponseThatComesLateIsNotTakenForTheVerdict) {
     plug(MirrowDevice::Quirks{.workTime = 50ms, .slowRecord = 1, .slowTime = 600ms});
     EXPECT_EQ(run(record("Dab") + record("Dcd") + record("E")).back(), "Firmware update completed.");
     EXPECT_EQ(device->image(), (Bytes{'a', 'b', 'c', 'd'}));
+}
+
+TEST_F(MirrowDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNeitherAnObstacleNorTheUpdatedDevice) {
+    VirtualWq::UpdatableWqDevice neighbour(onTheVirtualBus(kPid), VirtualWq::Model::corded());
+    plug().atReport(4, [&] { neighbour.plug(); });
+    EXPECT_EQ(run(record("Dab") + record("E")).back(), "Firmware update completed.");
 }
 
 TEST(MirrowFramesTest, EscapesAndChecks) {
