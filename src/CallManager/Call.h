@@ -72,6 +72,7 @@ public:
     bool m_reportAnswer = true;
     /// Set during a transition that the softphone reported, so that it is not asked to make it again.
     bool m_fromSoftphone = false;
+    bool m_isEnding = false; ///< Leaving Hold does not open the device's line then.
     bool m_inserted = false; ///< Set by `insertCall`. The next answer, hold or resume then starts from Idle.
     /// Whether the next entry into Connected leaves the device's audio alone. That entry clears it.
     bool m_skipAudioOn = false;
@@ -85,8 +86,7 @@ public:
     eAudioRoute m_audioRoute = ToHeadset;
     ::LineType m_lineType = LINE_TYPE_VOIP;
     std::wstring m_devicePath;
-    DeviceInfo* m_device = nullptr; ///< a record of the device set; cleared before the record goes
-    bool m_muted = false;
+    DeviceInfo* m_device = nullptr;    ///< a record of the device set; cleared before the record goes
     Platform::TimePoint m_startTime{}; ///< when the call began; once it is answered, when that was
     double m_duration = 0;             ///< seconds of talk
     double m_ringingDuration = 0;      ///< seconds

@@ -160,8 +160,8 @@ public:
     /// refuses.
     bool holdCall(ptCall call);
     bool resumeCall(ptCall call);
+    bool resumeBesideOthers(const ptCall& call); ///< leaves the other calls connected
     bool rollbackState(ptCall call);
-    void SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool update);
     /// Returns the active device. If there is none, the oldest device becomes active. Returns null when the
     /// set is empty.
     DeviceInfo* GetADeviceFromDeviceSet();
@@ -180,8 +180,6 @@ public:
     bool tearDown(ptCall call);
     void RingDevices(ptCall call, bool on);
     void RingAllNonAttachedAudioDevices(int32_t vendorId, int32_t productId);
-    /// Moves the call to the device. With a null device the call is left without one.
-    void UpdateDeviceInfo(ptCall call, DeviceInfo* device);
     int32_t HoldQueueCount();
     bool LastActiveOrHeldCall();
     /// Returns the connected call with the highest key on the device, or on any device when `device` is null.
@@ -251,6 +249,9 @@ public:
     bool StepUpDevice(DeviceInfo* device);
     void StepDownDevice(DeviceInfo* device);
     void UnregisterForConnectedDevices(IDevice* device);
+    /// Releases the headsets and phones behind a device that is not the active one. While a phone has a call,
+    /// it stays known, or the end of that call would never be heard.
+    void letConnectedDevicesGo(DeviceInfo* device);
     /// The active device, if it is attached. The pointer is valid only while the main lock is held.
     IDevice* GetDevice();
     /// Each call of this and of `GetAllConnectedDevices` makes new device objects.
@@ -279,9 +280,11 @@ public:
     void onFirmwareUpdateStarting();
     void onFirmwareUpdateEnded();
     bool TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, const std::wstring& newPath);
-    bool TransferCallToDevice(ptCall call, DeviceInfo* device);
-    void ResetAllOtherDevicesExceptCurrentDevice(ptCall call, DeviceInfo* keep);
-    void ResetThisDevice(ptCall call, DeviceInfo* device);
+    /// Moves the call to the device, with its mute. The call has no device afterwards when `device` is null
+    /// or the softphone refuses.
+    void UpdateDeviceInfo(ptCall call, DeviceInfo* device);
+    /// Returns the softphones' call that the device carries: a connected one, else a held one, else null.
+    ptCall carriedCall(const DeviceInfo* device);
     void DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddress* address,
                                                   bool connect); ///< takes ownership of `address`
 
@@ -309,9 +312,9 @@ public:
     ptCall TakeHeldCall(DeviceInfo* device); ///< considers only the calls on this device
     void AddHeldCall(ptCall call);
     bool TransferToHeadset(ptCall call);
-    /// Whether connected calls must be held before `call` goes on. Despite its name it holds none.
-    bool HoldActiveCallIfPresent(ptCall call);
-    void holdActiveCalls(ptCall except);
+    /// Holds every connected call but `call` and those in a conference with it, because the user talks on one
+    /// call at a time. Answering and resuming do this first. A null `call` holds all.
+    void holdOthersThan(const ptCall& call);
 
     // Headset, base and mobile-phone states: CallManagerDeviceStates.cpp
 
@@ -329,11 +332,9 @@ public:
     void SetDevicePresence(int32_t pluginId, bool active);
     void UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId);
     void InitDisplayDevice(IDevice* device);
-    /// How a screen shows the call that changed; it always gets the whole list of calls.
-    enum class ShownAs { ItIs, Changing, Ended };
-    void ProcessDisplayDevice(ptCall call);
-    /// With a null device, shows the call on all screens that it concerns.
-    void ProcessDisplayDevice(ptCall call, DeviceInfo* device, ShownAs shownAs = ShownAs::ItIs);
+    /// Sends the whole list of calls to the device or, when that is null, to all screens that `call`
+    /// concerns.
+    void ProcessDisplayDevice(ptCall call, DeviceInfo* device = nullptr, bool isChanging = false);
     /// Shows the call as changing for half a second, then in its real state.
     void UpdateDisplayDevice(ptCall call);
 
@@ -427,7 +428,25 @@ private:
     /// ringing; the caller must then wake the ringing thread.
     std::vector<ptCall> takeCallsOf(ISession* session, bool& wasRinging);
 
+    /// What a softphone last said of its mute, or was told.
+    struct SoftphoneMute {
+        bool isMuted = false;
+        bool wantsMute = false;             ///< It said "muted" while the user talked on another softphone.
+        Platform::TimePoint answersUntil{}; ///< Until then its "open" is an answer to an earlier state.
+    };
+    /// Tells the listeners and, unless it knows already, the softphone.
+    void tellMute(const ptCall& call, bool muted, bool softphoneKnows);
+    /// Runs when a call has begun, was answered, resumed or moved. Nothing of that opens a muted headset, so
+    /// the softphone must know of it.
+    void tellMuteOfConnectedCall(const ptCall& call);
+    /// Runs when a softphone reports what it was asked for. It may not have been ready for the mute before.
+    void repeatMute(const ptCall& call);
+    /// Mutes the call's new device if the old one was muted, and opens the old one if no call is left there.
+    void takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old);
+
     // CallManagerButtons.cpp
+    std::vector<ptCall> othersToHold(const ptCall& call);
+    bool talksWith(const ptCall& call, const ptCall& other);
     void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
     /// Whether a call rings that the device can answer. A phone's call cannot leave its base.
     bool canAnswer(DeviceInfo* device);
@@ -441,7 +460,7 @@ private:
 
     void endHeldCall(DeviceInfo* device); ///< CallManagerDeviceStates.cpp
 
-    void showCalls(const ptCall& call, DeviceInfo* device, ShownAs shownAs); ///< CallManagerDisplay.cpp
+    void showCalls(DeviceInfo* device, const ptCall& changing); ///< CallManagerDisplay.cpp
 
     // CallManagerEvents.cpp
     /// Calls `tell` for each listener without holding the list's lock. A listener that throws does not keep
@@ -466,21 +485,22 @@ private:
     std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path);
     /// Rings a device that arrived, or became the active one, while the call was ringing.
     void ringOnNewDevice(const ptCall& call, DeviceInfo* device);
-    // What a device that was plugged in during a call does with it.
+    /// Decides whether a device that was plugged in during a call takes it over.
     void talkOnArrivedDevice(const ptCall& call, DeviceInfo* device);
-    void holdOnArrivedDevice(const ptCall& call, DeviceInfo* device);
-    void endForgottenCall(DeviceInfo* device);
-    /// Whether other calls still need the device.
-    bool isNeededWithout(const ptCall& call, DeviceInfo* device);
+    /// Sets the device's in-call state, line, hold and audio to what its carried call needs. Every move of a
+    /// call ends here, for both devices. The transitions of a call on its device send their commands
+    /// themselves.
+    void showCarriedCall(DeviceInfo* device);
 
     // Members are destroyed in reverse order: the queues go last.
     BlockingQueue<ptCall> m_waitRingingQueue; ///< calls for the ringing thread, oldest first
     BlockingQueue<ptCall> m_holdQueue;        ///< held calls, oldest first
     BlockingQueue<std::shared_ptr<CMDeviceEvent>> m_deviceEventQueue;
 
-    std::map<CallKey, ptCall> m_calls;              ///< main lock
-    std::vector<ICallManagerCallback*> m_callbacks; ///< `m_callbacksMutex`; fire over a copy
-    CallIdMap m_callIdMap;                          ///< main lock
+    std::map<CallKey, ptCall> m_calls;                            ///< main lock
+    std::vector<ICallManagerCallback*> m_callbacks;               ///< `m_callbacksMutex`; fire over a copy
+    CallIdMap m_callIdMap;                                        ///< main lock
+    std::map<boost::uuids::uuid, SoftphoneMute> m_softphoneMutes; ///< main lock; by the session's GUID
     ptCall m_ringingCall;                ///< `m_ringingMutex`; the ringing thread waits while it is set
     bool m_eventTookRingingCall = false; ///< on the device-event thread
     const ptCall m_exitSentinelCall;     ///< queued to end the ringing thread

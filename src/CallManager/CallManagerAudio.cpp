@@ -19,6 +19,9 @@ namespace Corvex {
 namespace {
 
 constexpr auto kBeforeOpeningAudio = 1s;
+constexpr auto kBeforeMute = 1500ms; ///< A Marivo base changes its line first.
+/// A softphone answers "open" so late to an earlier state. The user may have muted the headset again by then.
+constexpr auto kLateAnswers = 1s;
 
 CMResult DMToCMResult(DMResult result) {
     switch (result) {
@@ -55,26 +58,96 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         const std::lock_guard lock(m_mutex);
         LOG_INFO("MuteCall  mute:%s", mute ? "true" : "false");
         const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
-        DeviceInfo* device = nullptr;
-        if (ptCall call = TestAndGetActiveCall()) {
-            if (!isOwn(call)) {
-                const std::set<ptCall> partners = call->GetConferenceCalls();
-                const auto own = std::ranges::find_if(partners, isOwn);
-                if (own == partners.end()) return CM_RESULT_SUCCESS;
-                call = *own;
+        SoftphoneMute& softphone = m_softphoneMutes[dynamic_cast<Session&>(*session).getGuid()];
+        softphone.isMuted = mute;
+        softphone.wantsMute = false;
+
+        ptCall call = TestAndGetActiveCall();
+        if (call && !isOwn(call)) {
+            const std::set<ptCall> partners = call->GetConferenceCalls();
+            const auto own = std::ranges::find_if(partners, isOwn);
+            if (own == partners.end()) {
+                softphone.wantsMute = mute;
+                return CM_RESULT_SUCCESS;
             }
-            call->m_muted = mute;
-            device = call->m_device;
-        } else {
-            device = GetADeviceFromDeviceSet();
+            call = *own;
+        }
+        if (!call) {
+            const std::list<ptCall> held = m_holdQueue.GetItems();
+            const auto own = std::ranges::find_if(held, isOwn);
+            if (own != held.end()) call = *own;
+        }
+        if (!mute && Platform::now() < softphone.answersUntil) {
+            LOG_INFO("The softphone answers to an earlier state, so the headset stays muted");
+            if (call) FireCallStateChangedEvent(call, MUTEON);
+            softphone.isMuted = true;
+            return CM_RESULT_SUCCESS;
         }
 
+        DeviceInfo* const device = call ? call->m_device : GetADeviceFromDeviceSet();
         if (!device || !device->m_iDevice || !device->m_iDevice->isAttached()) return CM_RESULT_SUCCESS;
         IDeviceListener* const listener = device->listener();
         if (!listener) return CM_RESULT_SUCCESS;
         LOG_INFO("Setting mute = %d", mute);
         return DMToCMResult(listener->setMute(mute));
     });
+}
+
+void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    std::vector<ptCall> calls;
+    const auto add = [&](const ptCall& call) {
+        if (std::ranges::find(calls, call) == calls.end()) calls.push_back(call);
+    };
+    for (const auto& [key, call] : m_calls) {
+        if (call->m_device != device || call->m_dummy) continue;
+        add(call);
+        std::ranges::for_each(call->GetConferenceCalls(), add);
+    }
+    const auto before = m_softphoneMutes; // a softphone with two calls hears of both
+    for (const ptCall& call : calls) {
+        // Some softphones ignore what concerns a held call.
+        const auto known = before.find(call->m_session->getGuid());
+        const bool knows = call->m_state == INTERNAL_CALL_STATE_CONNECTED &&
+                           (known != before.end() && known->second.isMuted) == muted;
+        tellMute(call, muted, knows);
+    }
+}
+
+void CallManager::tellMute(const ptCall& call, bool muted, bool softphoneKnows) {
+    SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
+    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) softphone.isMuted = muted;
+    if (!softphoneKnows)
+        softphone.answersUntil = muted ? Platform::now() + kLateAnswers : Platform::TimePoint{};
+    FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF, softphoneKnows);
+}
+
+void CallManager::tellMuteOfConnectedCall(const ptCall& call) {
+    if (!call->m_device || call->m_dummy || call->m_lineType != LINE_TYPE_VOIP) return;
+    SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
+    bool isMuted = call->m_device->isMuted();
+    if (std::exchange(softphone.wantsMute, false) && !isMuted)
+        if (IDeviceListener* const listener = call->m_device->listener())
+            isMuted = listener->setMute(true) == DM_RESULT_SUCCESS;
+    if (isMuted || softphone.isMuted || IsCIPCSession(call->m_session.get())) tellMute(call, isMuted, false);
+}
+
+void CallManager::repeatMute(const ptCall& call) {
+    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device && call->m_device->isMuted())
+        tellMute(call, true, false);
+}
+
+void CallManager::takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old) {
+    DeviceInfo& device = *call->m_device;
+    IDeviceListener* const listener = device.listener();
+    if (listener && wasMuted && !device.isMuted() && carriedCall(&device) == call) {
+        if (device.m_isMarivo) Platform::sleepFor(kBeforeMute);
+        listener->setMute(true);
+    }
+    if (old && old->isMuted() && !carriedCall(old) && !old->m_callHandler->CarriesPhoneCall())
+        old->listener()->setMute(false);
+    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) tellMuteOfConnectedCall(call);
 }
 
 CMResult CallManager::setAudioRoute(ISession* session, ICall* call, eAudioRoute route) {
@@ -212,7 +285,7 @@ void CallManager::sessionRemoved(ISession* session) {
     const std::vector<ptCall> ended = takeCallsOf(session, wasRinging);
     for (const ptCall& call : ended) {
         FireCallNotificationOnSessionRemoved(call, CALL_ENDED);
-        ProcessDisplayDevice(call, nullptr, ShownAs::Ended);
+        ProcessDisplayDevice(call);
     }
     if (!ended.empty() && IsIdle()) FireCallNotificationOnSessionRemoved(ended.back(), CALL_IDLE);
     if (wasRinging) m_ringingCallCleared.notify_all(); // now the next call may ring
@@ -236,6 +309,7 @@ std::vector<ptCall> CallManager::callsOf(ISession* session) {
 
 std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging) {
     const std::lock_guard lock(m_mutex);
+    m_softphoneMutes.erase(dynamic_cast<Session&>(*session).getGuid());
     const std::vector<ptCall> ended = callsOf(session);
     wasRinging = std::ranges::find(ended, GetRingingCall()) != ended.end();
     if (wasRinging) {

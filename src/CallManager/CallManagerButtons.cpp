@@ -64,7 +64,6 @@ void CallManager::HandleNormalTalkPressed(ptCall call, DeviceInfo* device) {
     switch (call->m_state) {
     case INTERNAL_CALL_STATE_RINGING:
         answerOn(device, call);
-        ProcessDisplayDevice(call);
         return;
     case INTERNAL_CALL_STATE_CONNECTED:
         if (call->m_device != device || TransferToHeadset(call)) return;
@@ -154,18 +153,19 @@ void CallManager::performFlash(DeviceInfo* device) {
 
     if (active) {
         if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
-        if (!next || HoldActiveCallIfPresent(next)) holdActiveCalls(next);
+        holdOthersThan(next);
     }
     if (ringing) answerOn(device, ringing);
-    if (held) resumeCall(held);
-    if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, device);
+    if (!held) return;
+    resumeCall(held);
+    ProcessDisplayDevice(held);
 }
 
 /// For softphones that swap the calls themselves when they hear of the flash.
 void CallManager::followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device) {
     FireSMCallStateChangedEvent(FLASH, device->m_path);
     active->m_fromSoftphone = true;
-    if (HoldActiveCallIfPresent(held)) holdActiveCalls(held);
+    holdOthersThan(held);
     active->m_fromSoftphone = false;
     held->m_fromSoftphone = true;
     resumeCall(held);
@@ -227,32 +227,35 @@ void CallManager::AddHeldCall(ptCall call) {
     m_holdQueue.Enqueue(call);
 }
 
-bool CallManager::HoldActiveCallIfPresent(ptCall call) {
-    FUNCLOG;
-    if (!call) return false;
+std::vector<ptCall> CallManager::othersToHold(const ptCall& call) {
     const std::lock_guard lock(m_mutex);
-    const bool inConference = call->m_callId && call->m_callId->getInConference();
-    const std::set<ptCall> partners = call->GetConferenceCalls();
-
-    bool hold = false;
-    for (const auto& [key, other] : m_calls) {
-        if (other->m_state != INTERNAL_CALL_STATE_CONNECTED) continue;
-        if (!inConference)
-            hold = true;
-        else if (partners.contains(other))
-            hold = false;
-        else if (partners.empty() && !isSameSession(other->m_session.get(), call->m_session.get()))
-            hold = true;
-    }
-    return hold;
+    std::vector<ptCall> others;
+    for (const auto& [key, other] : m_calls)
+        if (other != call && other->m_state == INTERNAL_CALL_STATE_CONNECTED && !talksWith(call, other))
+            others.push_back(other);
+    return others;
 }
 
-void CallManager::holdActiveCalls(ptCall except) {
+/// Whether the two calls are in one conference, or about to be.
+bool CallManager::talksWith(const ptCall& call, const ptCall& other) {
+    if (!call || !call->m_callId->getInConference()) return false;
+    if (call->m_callId->getConferenceID() != kOwnConference)
+        return isSameSession(call->m_session.get(), other->m_session.get());
+    return other->m_callId->getInConference() && other->m_callId->getConferenceID() == kOwnConference;
+}
+
+void CallManager::holdOthersThan(const ptCall& call) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    const auto calls = m_calls; // holding a call may drop others
-    for (const auto& [key, call] : calls)
-        if (call != except && call->m_state == INTERNAL_CALL_STATE_CONNECTED) holdCall(call);
+    for (const ptCall& other : othersToHold(call)) {
+        // An open line without a call has nothing to hold. It only goes with the user to another device.
+        const bool isLineOnly = other->isPlaceholder() && other->GetConferenceCalls().empty();
+        if (isLineOnly && call && call->m_device != other->m_device)
+            tearDown(other);
+        else
+            holdCall(other);
+        ProcessDisplayDevice(other);
+    }
 }
 
 } // namespace Corvex

@@ -54,10 +54,6 @@ void answerUnasked(CallManager& manager, const ptCall& call) {
     if (!manager.answerCall(call)) call->m_reportAnswer = reportAnswer;
 }
 
-bool inConference(const ptCall& call) {
-    return call && call->m_callId && call->m_callId->getInConference();
-}
-
 } // namespace
 
 CMResult CallManager::runCommand(const CommandTexts& texts, ISession* session, ICall* call,
@@ -183,7 +179,7 @@ CMResult CallManager::answeredCall(ISession* session, ICall* call) {
     static constexpr CommandTexts texts{"answeredCall : Session or CallId NULL", "AnsweredCall  ",
                                         "answeredCall exception: "};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
-        if (call_Answered(known)) ProcessDisplayDevice(known);
+        if (!call_Answered(known)) repeatMute(known);
         return CM_RESULT_SUCCESS;
     });
 }
@@ -206,6 +202,7 @@ CMResult CallManager::resumeCall(ISession* session, ICall* call) {
     FUNCLOG;
     static constexpr CommandTexts texts{"resumeCall : Session or CallId NULL", "ResumeCall  ", ""};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        repeatMute(known);
         call_Resume(known);
         ProcessDisplayDevice(known);
         return CM_RESULT_SUCCESS;
@@ -234,9 +231,10 @@ CMResult CallManager::insertCall(ISession* session, ICall* call, IContact* conta
             created->m_state = INTERNAL_CALL_STATE_CONNECTED;
             forgetDialledDigits();
             putOnDevice(created, GetADeviceFromDeviceSet());
-            if (created->m_device && created->m_lineType == LINE_TYPE_VOIP)
-                SetUpDeviceForCall(created, created->m_device, true);
+            if (created->m_device) showCarriedCall(created->m_device);
             SetActiveCall(created);
+            tellMuteOfConnectedCall(created);
+            UpdateDisplayDevice(created);
             return CM_RESULT_SUCCESS;
         });
 }
@@ -293,11 +291,9 @@ void CallManager::processOutgoingCall(ptCall call) {
     if (handler) handler->processOutgoingCallHook(call);
     if (!begins) return;
 
-    const ptCall activeCall = TestAndGetActiveCall();
-    bool holdOthers =
-        HoldActiveCallIfPresent(call) || (activeCall && !inConference(call) && !inConference(activeCall));
-    if (handler) holdOthers = handler->OverrideOutgoingHold(call, activeCall, holdOthers);
-    if (holdOthers) holdActiveCalls(call);
+    const bool holdOthers = !othersToHold(call).empty();
+    if (!handler || handler->OverrideOutgoingHold(call, TestAndGetActiveCall(), holdOthers))
+        holdOthersThan(call);
 
     const bool showCall = !IsOCSession(call->m_session.get());
     if (state == INTERNAL_CALL_STATE_RINGING) {
@@ -353,6 +349,7 @@ void CallManager::call_Terminate(ptCall call) {
     const FlagDuring reported(call->m_fromSoftphone);
     const eInternalCallState oldState = call->m_state;
     if (oldState == INTERNAL_CALL_STATE_IDLE) return;
+    call->m_isEnding = true;
     Fire_ExitActions(call);
     if (oldState == INTERNAL_CALL_STATE_RINGING) notifyWaitRinging(call);
     call->m_state = INTERNAL_CALL_STATE_IDLE;
@@ -364,31 +361,16 @@ bool CallManager::call_Answered(ptCall call) {
     if (!call || call->m_state == INTERNAL_CALL_STATE_CONNECTED || call->m_state == INTERNAL_CALL_STATE_HOLD)
         return false;
     const FlagDuring reported(call->m_fromSoftphone);
-    if (HoldActiveCallIfPresent(call)) holdActiveCalls(call);
-
-    if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING) {
+    if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING)
         answerWaitRinging(call, false, true);
-        call->m_answeredInSoftphone = true;
-        call->UpdateRingingDuration();
-        call->m_startTime = Platform::now();
-    } else if (call->m_state == INTERNAL_CALL_STATE_RINGING) {
-        Fire_ExitActions(call);
-        call->m_state = INTERNAL_CALL_STATE_CONNECTED;
-        call->UpdateRingingDuration();
-        call->m_startTime = Platform::now();
-        call->m_reportAnswer = false;
-        notifyWaitRinging(call);
-        Fire_EnterActions(call);
-        call->m_answeredInSoftphone = true;
-    }
+    else
+        answerUnasked(*this, call);
     return true;
 }
 
 void CallManager::call_Resume(ptCall call) {
     FUNCLOG;
     const FlagDuring reported(call->m_fromSoftphone);
-    if (HoldActiveCallIfPresent(call)) holdActiveCalls(call);
-
     if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING) {
         answerWaitRinging(call, false, true);
     } else if (call->m_state == INTERNAL_CALL_STATE_RINGING) {
@@ -424,7 +406,13 @@ bool CallManager::resumeCall(ptCall call) {
     FUNCLOG;
     if (!call) return false;
     if (call->m_state != INTERNAL_CALL_STATE_HOLD && !call->m_inserted) return true;
+    holdOthersThan(call);
+    return resumeBesideOthers(call);
+}
 
+bool CallManager::resumeBesideOthers(const ptCall& call) {
+    FUNCLOG;
+    if (call->m_state != INTERNAL_CALL_STATE_HOLD && !call->m_inserted) return true;
     const TransitionOrigin origin(*call);
     if (!Fire_ExitActions(call)) {
         const auto handler = handlerOf(call);
@@ -441,7 +429,7 @@ bool CallManager::resumeCall(ptCall call) {
         return false;
     }
     for (const ptCall& partner : call->GetConferenceCalls())
-        if (!resumeCall(partner)) return false;
+        if (!resumeBesideOthers(partner)) return false;
     return true;
 }
 
@@ -454,48 +442,13 @@ void CallManager::keepInHoldQueue(const ptCall& call) {
 bool CallManager::rollbackState(ptCall call) {
     FUNCLOG;
     if (call->m_state == INTERNAL_CALL_STATE_HOLD && call->m_prevState == INTERNAL_CALL_STATE_CONNECTED)
-        return resumeCall(call);
+        return resumeBesideOthers(call); // The user may talk on another call by now.
     if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_prevState == INTERNAL_CALL_STATE_HOLD)
         return holdCall(call);
     return true;
 }
 
 // Devices of calls
-
-void CallManager::SetUpDeviceForCall(ptCall call, DeviceInfo* device, bool update) {
-    FUNCLOG;
-    if (!device || !device->m_iDevice) return;
-    IDeviceListener* const listener = device->listener();
-
-    if (IsDisplayDevice(device->m_iDevice.get())) {
-        if (update)
-            UpdateDisplayDevice(call);
-        else
-            ProcessDisplayDevice(call, device);
-        if (!listener) return;
-        LOG_INFO("Sending MUTE = %d", call->m_muted);
-        listener->setMute(call->m_muted);
-        return;
-    }
-
-    // A ringing call opens the headset's audio only when it is answered. Otherwise the audio would stay open
-    // after a missed call.
-    const bool open = !isUnanswered(call->m_state) || device->m_isMultiInterface;
-    if (listener && open) {
-        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && GetHeldCall(LINE_TYPE_VOIP, device))
-            device->endHold();
-        listener->inCall(true);
-        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
-    }
-    if (device->m_isMarivo) {
-        if (device->m_callHandler) device->m_callHandler->TransferCallToDevice(call);
-        return;
-    }
-    if (open && !device->m_isHid2) DeviceMonoOn(device);
-    if (!listener) return;
-    LOG_INFO("Sending Mute =  %d", call->m_muted);
-    listener->setMute(call->m_muted);
-}
 
 DeviceInfo* CallManager::GetADeviceFromDeviceSet() {
     FUNCLOG;

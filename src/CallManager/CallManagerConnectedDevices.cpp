@@ -60,6 +60,14 @@ void CallManager::DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddre
     });
 }
 
+void CallManager::letConnectedDevicesGo(DeviceInfo* device) {
+    const std::lock_guard lock(m_mutex);
+    const bool hasPhoneCall = std::ranges::any_of(m_calls, [=](const auto& entry) {
+        return entry.second->m_device == device && entry.second->m_lineType != LINE_TYPE_VOIP;
+    });
+    if (device != m_activeDevice && !hasPhoneCall) UnregisterForConnectedDevices(device->m_iDevice.get());
+}
+
 void CallManager::UnregisterForConnectedDevices(IDevice* device) {
     FUNCLOG;
     IDeviceExt* const extension = extensionOf(device);

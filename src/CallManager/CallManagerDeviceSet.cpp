@@ -89,11 +89,12 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     // If an ended call left the computer's line open, close it first. The base's handler would mistake the
     // open line for a call of the base's own.
     if (record->m_isHid2 && record->m_isMultiInterface &&
-        GetCallsFromSource(LINE_TYPE_VOIP, nullptr).empty() && m_leftInCall.erase(path) > 0)
-        endForgottenCall(record.get());
+        GetCallsFromSource(LINE_TYPE_VOIP, nullptr).empty() && m_leftInCall.erase(path) > 0) {
+        if (IDeviceListener* const listener = record->listener()) listener->inCall(false);
+        record->closeLine(LINE_TYPE_VOIP);
+    }
     record->m_callHandler = makeHandler(this, record.get());
 
-    if (const IDeviceListener* const listener = record->listener()) listener->getMute(record->m_deviceMuted);
     AudioState audio = AUDIO_STATE_MONOOFF;
     if (const IHostCommand* const command = record->hostCommand()) {
         audio = AUDIO_STATE_UNKNOWN;
@@ -161,8 +162,8 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
     if (!unregister) {
         const std::lock_guard lock(m_mutex);
         if (device != m_activeDevice) return true;
-        UnregisterForConnectedDevices(device->m_iDevice.get());
         StepDownDevice(device);
+        letConnectedDevicesGo(device);
         return true;
     }
 
@@ -233,7 +234,6 @@ bool CallManager::StepUpDevice(DeviceInfo* device) {
     m_activeDevice = device;
     updateShares();
 
-    if (const IDeviceListener* const listener = device->listener()) listener->getMute(device->m_deviceMuted);
     AudioState audio = AUDIO_STATE_UNKNOWN;
     if (const IHostCommand* const command = device->hostCommand()) command->getAudioState(audio);
     device->m_audioOff = audio == AUDIO_STATE_MONOOFF;

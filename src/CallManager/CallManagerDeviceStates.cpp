@@ -88,24 +88,6 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
     if (device->m_callHandler) device->m_callHandler->HeadSetStateChanged(*event.args);
 }
 
-void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
-    FUNCLOG;
-    device->m_deviceMuted = muted;
-    const auto tell = [&](const ptCall& call) {
-        FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF);
-        call->m_muted = muted;
-    };
-    const std::lock_guard lock(m_mutex);
-    const auto calls = m_calls; // softphones hear of it and may end calls
-    for (const auto& [key, call] : calls) {
-        if (call->m_device != device || call->m_dummy) continue;
-        tell(call);
-        if (!call->m_callId->getInConference()) continue;
-        for (const ptCall& partner : call->GetConferenceCalls())
-            if (partner != call) tell(partner);
-    }
-}
-
 /// Docking ends the call on the headset.
 void CallManager::ProcessDocked(DeviceInfo* device) {
     FUNCLOG;
@@ -123,7 +105,7 @@ void CallManager::ProcessDocked(DeviceInfo* device) {
 void CallManager::endHeldCall(DeviceInfo* device) {
     const ptCall held = TakeHeldCall();
     if (!held) return;
-    if (held->m_device != device || IsOCSession(held->m_session.get())) {
+    if (held->m_device != device || held->m_audioRoute != ToHeadset || IsOCSession(held->m_session.get())) {
         AddHeldCall(held);
         return;
     }
@@ -133,7 +115,7 @@ void CallManager::endHeldCall(DeviceInfo* device) {
     held->m_skipAudioOn = false;
     Platform::sleepFor(kBeforeEndingResumedCall);
     held->m_actionSource = ACTION_SOURCE_DOCKED;
-    if (held->m_audioRoute == ToHeadset) tearDown(held);
+    tearDown(held);
     ProcessDisplayDevice(held);
 }
 
@@ -147,9 +129,7 @@ void CallManager::ProcessUndocked(DeviceInfo* device) {
         if (active) TransferToHeadset(active);
         return;
     }
-    if (active) holdCall(active);
     answerOn(device, ringing);
-    ProcessDisplayDevice(ringing);
 }
 
 /// Mutes the headset again when the computer has cleared its mute while the call is still muted.
@@ -158,7 +138,8 @@ void CallManager::ProcessMOCMuteClear(DeviceInfo* device) {
     const ptCall active = TestAndGetActiveCall();
     if (!active) return;
     active->m_actionSource = ACTION_SOURCE_SOFTPHONE;
-    if (IsOCSession(active->m_session.get()) || !active->m_muted) return;
+    if (IsOCSession(active->m_session.get()) || !m_softphoneMutes[active->m_session->getGuid()].isMuted)
+        return;
     IDeviceListener* const listener = device->listener();
     if (!listener || !device->m_iDevice->isAttached()) return;
     LOG_INFO("MOC MUTE cleared the current muted call, mutting the device again");
@@ -207,7 +188,7 @@ void CallManager::performQDConnectDisconnect(bool connected, DeviceInfo* device)
     } else if (const ptCall active = TestAndGetActiveCall(); active && active->m_device == device) {
         if (IsCIPCSession(active->m_session.get())) TransferToHeadset(active);
         device->m_heldByCord = active;
-        holdActiveCalls(nullptr);
+        holdOthersThan(nullptr);
     }
     if (IsDisplayDevice(device->m_iDevice.get())) ProcessDisplayDevice(nullptr, device);
 }

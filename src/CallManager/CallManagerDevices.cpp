@@ -33,11 +33,6 @@ std::shared_ptr<IDevice> owned(IDevice* device) {
     return {device, IDisposableDeleter()};
 }
 
-bool isOnlyHeldCall(const ptCall& call, std::vector<ptCall> calls) {
-    std::erase_if(calls, [](const ptCall& each) { return each->m_state != INTERNAL_CALL_STATE_HOLD; });
-    return calls == std::vector{call};
-}
-
 } // namespace
 
 void CallManager::tellDeviceState(eDeviceState state, const std::wstring& path, bool requested) {
@@ -278,62 +273,66 @@ bool CallManager::TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, 
     return true;
 }
 
-bool CallManager::TransferCallToDevice(ptCall call, DeviceInfo* device) {
+void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     FUNCLOG;
-    if (!device || !FireDeviceChangedEvent(call, device)) return false;
-    // The softphone ended the call inside that event.
-    if (call->m_state == INTERNAL_CALL_STATE_IDLE) return false;
-    SetUpDeviceForCall(call, device, false);
-    return true;
-}
-
-void CallManager::ResetAllOtherDevicesExceptCurrentDevice(ptCall call, DeviceInfo* keep) {
-    FUNCLOG;
-    if (!keep || !keep->m_iDevice) return;
     const std::lock_guard lock(m_mutex);
-    for (const auto& device : m_deviceSet)
-        if (device.get() != keep) ResetThisDevice(call, device.get());
-}
+    DeviceInfo* const old = call->m_device;
+    const auto handler = handlerOf(call);
+    // The calls of a base's own lines cannot leave it. Those of a Marivo base are not announced anew either.
+    if (handler && !handler->IsTransferrable(call) && (old->m_isMarivo || old != device)) return;
+    const bool isMuted = old ? old->isMuted() : m_softphoneMutes[call->m_session->getGuid()].isMuted;
+    const bool isAnswered = !isUnanswered(call->m_state);
+    if (handler && old != device) handler->TransferCallFromDevice(call);
+    call->m_device = device;
+    if (!device) return;
 
-void CallManager::ResetThisDevice(ptCall call, DeviceInfo* device) {
-    FUNCLOG;
-    if (!device || !device->m_iDevice) return;
-    const std::lock_guard lock(m_mutex);
-    const bool isDisplay = IsDisplayDevice(device->m_iDevice.get());
-    if (isDisplay) {
-        ProcessDisplayDevice(call, device, ShownAs::Ended);
-    } else if (device->m_isMarivo) {
-        if (device->m_callHandler) device->m_callHandler->TransferCallFromDevice(call);
+    for (const auto& other : m_deviceSet) {
+        if (other.get() == device) continue;
+        // A headset that carries nothing may still be open, because its talk button was pressed between
+        // calls.
+        const bool hasLeft = isAnswered && other.get() == old;
+        const bool isFree = !carriedCall(other.get()) && !other->m_callHandler->CarriesPhoneCall();
+        if (hasLeft || isFree) showCarriedCall(other.get());
+    }
+    const bool isAccepted = FireDeviceChangedEvent(call, device);
+    if (old == device) return;
+    // The softphone may also have ended the call inside that event.
+    if (!isAccepted || call->m_state == INTERNAL_CALL_STATE_IDLE) {
+        call->m_device = nullptr;
         return;
     }
-    if (isOnlyHeldCall(call, GetCallsFromSource(LINE_TYPE_VOIP, device))) device->endHold();
-    if (isNeededWithout(call, device)) return;
-    // While the device carries a phone's call, only the computer's line is closed, and only if this call had
-    // opened it.
-    const bool besidePhoneCall = device->m_callHandler && device->m_callHandler->CarriesPhoneCall();
-    if (besidePhoneCall && (call->m_device != device || isUnanswered(call->m_state))) return;
-
-    IDeviceListener* const listener = device->listener();
-    if (listener) listener->inCall(false);
-    if (listener && device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
-    if (besidePhoneCall) return;
-    if (isDisplay) return; // its audio follows the calls that it shows
-    if (listener) {
-        LOG_INFO("Sending Mute OFF to device");
-        listener->setMute(false);
+    call->m_devicePath = device->m_path;
+    device->m_callHandler->TransferCallToDevice(call);
+    if (isAnswered) {
+        showCarriedCall(device);
+        takeMuteAlong(call, isMuted, old);
     }
-    if (!device->m_isHid2) DeviceMonoOff(device);
+    ProcessDisplayDevice(call);
 }
 
-/// A call that is just being answered on another device takes precedence over one other call on this device,
-/// but not over several.
-bool CallManager::isNeededWithout(const ptCall& call, DeviceInfo* device) {
-    const bool isAnswered = call->m_state == INTERNAL_CALL_STATE_RINGING && GetRingingCall() != call;
-    const auto others = std::ranges::count_if(m_calls, [&](const auto& entry) {
-        const ptCall& other = entry.second;
-        return other != call && other->m_device == device && !isUnanswered(other->m_state);
-    });
-    return others > (isAnswered && call->m_device != device ? 1 : 0);
+ptCall CallManager::carriedCall(const DeviceInfo* device) {
+    ptCall held;
+    for (const auto& [key, call] : m_calls) {
+        if (call->m_device != device || call->m_lineType != LINE_TYPE_VOIP) continue;
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) return call;
+        if (call->m_state == INTERNAL_CALL_STATE_HOLD) held = call;
+    }
+    return held;
+}
+
+void CallManager::showCarriedCall(DeviceInfo* device) {
+    FUNCLOG;
+    IDeviceListener* const listener = device->listener();
+    if (!listener) return;
+    const ptCall call = carriedCall(device);
+    const auto& handler = device->m_callHandler;
+    listener->inCall(call != nullptr);
+    if (handler) handler->ShowCarriedCall(call);
+
+    const bool hasLinkOfItsOwn = !device->m_isHid2 && !device->m_isMarivo;
+    const bool mayStayOpen = (handler && handler->CarriesPhoneCall()) ||
+                             (m_userPreference && m_userPreference->getKeepLinkUp() && IsIdle());
+    if (hasLinkOfItsOwn && (call || !mayStayOpen)) MonoOnOff(device, call != nullptr);
 }
 
 void CallManager::DeviceArrived(const std::wstring& path) {
@@ -352,20 +351,9 @@ void CallManager::DeviceArrived(const std::wstring& path) {
     if (active && (!ringing || !active->m_device))
         talkOnArrivedDevice(active, device);
     else if (held && !active && !ringing)
-        holdOnArrivedDevice(held, device);
-    if (m_leftInCall.erase(path) > 0) endForgottenCall(device);
-}
-
-/// Resets a device that was let go during a call, if that call has ended meanwhile.
-void CallManager::endForgottenCall(DeviceInfo* device) {
-    for (const auto& [key, call] : m_calls)
-        if (call->m_device == device && !isUnanswered(call->m_state)) return;
-    if (IDeviceListener* const listener = device->listener()) {
-        listener->inCall(false);
-        device->endHold();
-        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, false);
-    }
-    if (!m_userPreference || !m_userPreference->getKeepLinkUp()) DeviceMonoOff(device);
+        UpdateDeviceInfo(held, device);
+    // The call that it had when it was let go may have ended meanwhile.
+    if (m_leftInCall.erase(path) > 0 && !carriedCall(device)) showCarriedCall(device);
 }
 
 void CallManager::ringOnNewDevice(const ptCall& call, DeviceInfo* device) {
@@ -379,25 +367,8 @@ void CallManager::ringOnNewDevice(const ptCall& call, DeviceInfo* device) {
 void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
     const bool isAtHome = call->m_device && call->m_device == GetDeviceFromPath(call->m_devicePath);
     if (isAtHome && !IsSessionPluginSame(call->m_session.get(), PluginName::CiscoJabber)) return;
-
     UpdateDeviceInfo(call, device);
-    if (call->m_device != device) return; // The move was refused.
-    IDeviceListener* const listener = device->listener();
-    if (listener && call->m_lineType == LINE_TYPE_VOIP) {
-        listener->inCall(true);
-        if (device->m_isHid2) listener->setActiveLink(LINE_TYPE_VOIP, true);
-    }
-    if (IsDisplayDevice(device->m_iDevice.get()))
-        UpdateDisplayDevice(call);
-    else if (!device->m_isHid2)
-        DeviceMonoOn(device);
-}
-
-void CallManager::holdOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
-    UpdateDeviceInfo(call, device);
-    if (call->m_device != device) return; // The move was refused.
-    if (IDeviceListener* const listener = device->listener()) listener->inCall(true);
-    if (device->m_callHandler) device->m_callHandler->EnterStateHold(call);
+    if (call->m_device == device) UpdateDisplayDevice(call); // Otherwise the move was refused.
 }
 
 } // namespace Corvex

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <set>
 
 using namespace std::chrono_literals;
 
@@ -74,19 +75,6 @@ DM_DateTime localTimeNow() {
 bool concernsAllDisplays(const Call& call) {
     return isUnanswered(call.m_state) ||
            (call.m_state == INTERNAL_CALL_STATE_IDLE && isUnanswered(call.m_prevState));
-}
-
-/// Returns the call as the device shows it, or null when the device does not show it. With ShownAs::Ended it
-/// is always shown.
-DisplayCall displayCallOf(const ptCall& call, DeviceInfo* device, CallManager::ShownAs shownAs) {
-    DisplayCall shown(DisplayDeviceCallHandler::getDisplayCall(call, device));
-    if (shownAs == CallManager::ShownAs::Ended) {
-        if (!shown) shown.reset(DisplayDeviceCallHandler::getDisplayCallFromCall(call));
-        shown->setCallState(DD_CALL_STATE_IDLE);
-    } else if (shown && shownAs == CallManager::ShownAs::Changing) {
-        shown->setCallState(DD_CALL_STATE_CHANGING);
-    }
-    return shown;
 }
 
 /// The calls in the order of the screen. States that displays do not know are dropped.
@@ -202,18 +190,7 @@ void CallManager::InitDisplayDevice(IDevice* device) {
 
 // --- Calls -------------------------------------------------------------------------------------------------
 
-void CallManager::ProcessDisplayDevice(ptCall call) {
-    FUNCLOG;
-    ProcessDisplayDevice(call, nullptr);
-    if (!call || !call->m_device || call->m_state != INTERNAL_CALL_STATE_CONNECTED ||
-        !isUnanswered(call->m_prevState))
-        return;
-    // The call was just answered, so remove it from the other displays that showed it ringing.
-    for (DeviceInfo* const device : getAvailableDisplayDevices(call))
-        if (device != call->m_device) ProcessDisplayDevice(call, device, ShownAs::Ended);
-}
-
-void CallManager::ProcessDisplayDevice(ptCall call, DeviceInfo* device, ShownAs shownAs) {
+void CallManager::ProcessDisplayDevice(ptCall call, DeviceInfo* device, bool isChanging) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     std::vector<DeviceInfo*> devices;
@@ -223,25 +200,34 @@ void CallManager::ProcessDisplayDevice(ptCall call, DeviceInfo* device, ShownAs 
         devices = {call->m_device};
     else
         devices = getAvailableDisplayDevices(call);
+    // Whoever was shown the call hears what became of it.
+    for (const auto& each : m_deviceSet)
+        if (!device && each->m_shownCalls.contains(call) &&
+            std::ranges::find(devices, each.get()) == devices.end())
+            devices.push_back(each.get());
     for (DeviceInfo* const target : devices)
-        showCalls(call, target, shownAs);
+        showCalls(target, isChanging ? call : nullptr);
 }
 
-void CallManager::showCalls(const ptCall& call, DeviceInfo* device, ShownAs shownAs) {
+void CallManager::showCalls(DeviceInfo* device, const ptCall& changing) {
     IDisplayDeviceListener* const display = displayOf(device->m_iDevice.get());
     if (!display) return;
     try {
         DisplayCalls calls;
-        const auto add = [&](const ptCall& one) {
-            const ShownAs as = one == call ? shownAs : ShownAs::ItIs;
-            if (DisplayCall shown = displayCallOf(one, device, as)) calls.push_back(std::move(shown));
-        };
-        bool isKnown = false; // an ended call is in the map no more
-        for (const auto& [key, one] : m_calls) {
-            add(one);
-            isKnown |= one == call;
+        std::set<ptCall> shownCalls;
+        for (const auto& [key, call] : m_calls) {
+            DisplayCall shown(DisplayDeviceCallHandler::getDisplayCall(call, device));
+            if (!shown) continue;
+            if (call == changing) shown->setCallState(DD_CALL_STATE_CHANGING);
+            calls.push_back(std::move(shown));
+            shownCalls.insert(call);
         }
-        if (call && !isKnown) add(call);
+        for (const ptCall& call : device->m_shownCalls) {
+            if (shownCalls.contains(call)) continue;
+            calls.emplace_back(DisplayDeviceCallHandler::getDisplayCallFromCall(call));
+            calls.back()->setCallState(DD_CALL_STATE_IDLE);
+        }
+        device->m_shownCalls = std::move(shownCalls);
 
         const DisplayCalls ordered = inDisplayOrder(std::move(calls));
         if (ordered.empty()) return;
@@ -258,7 +244,7 @@ void CallManager::showCalls(const ptCall& call, DeviceInfo* device, ShownAs show
 void CallManager::UpdateDisplayDevice(ptCall call) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    ProcessDisplayDevice(call, nullptr, ShownAs::Changing);
+    ProcessDisplayDevice(call, nullptr, true);
     if (call && call->m_device && displayOf(call->m_device->m_iDevice.get())) Platform::sleepFor(kTransition);
     ProcessDisplayDevice(call);
 }

@@ -169,7 +169,6 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
         call->m_answeredInSoftphone = !report;
     if ((report && !FireCallStateChangedEvent(call, ACCEPT_CALL)) || hasEnded(call)) return false;
 
-    bool muted = false;
     {
         const std::lock_guard lock(m_mutex);
         const bool onDevice = call->m_device && call->m_device->m_iDevice;
@@ -180,7 +179,6 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
             DeviceMonoOn(call->m_device);
         m_audioEnabled = false;
         forgetDialledDigits();
-        if (listener) listener->getMute(muted);
         {
             const std::lock_guard activeLock(m_activeCallMutex);
             m_activeCall = call;
@@ -190,7 +188,7 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
 
     if (const auto handler = handlerOf(call)) handler->EnterStateConnected(call);
     call->m_skipAudioOn = false;
-    if (IsCIPCSession(call->m_session.get())) FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF);
+    tellMuteOfConnectedCall(call);
     FireCallStateChangedEvent(call, CALL_IN_PROGRESS);
     return true;
 }
@@ -222,7 +220,8 @@ bool CallManager::Callback_EnterStateHold(ptCall call) {
 
 bool CallManager::Callback_ExitStateHold(ptCall call) {
     FUNCLOG;
-    if (const auto handler = handlerOf(call)) handler->ExitStateHold(call);
+    const auto handler = handlerOf(call);
+    if (handler && !call->m_isEnding) handler->ExitStateHold(call);
     if (!call->m_fromSoftphone && call->m_session)
         return FireCallStateChangedEvent(call, RESUME_CALL) && !hasEnded(call);
     FireCallStateChangedEvent(call, RESUME_CALL, true);
@@ -252,6 +251,7 @@ bool CallManager::Callback_EnterStateIdle(ptCall call) {
     if (report) FireCallStateChangedEvent(call, TERMINATE_CALL);
     FireCallStateChangedEvent(call, CALL_ENDED);
     if (lastCall) FireCallStateChangedEvent(call, CALL_IDLE);
+    if (call->m_lineType != LINE_TYPE_VOIP && call->m_device) letConnectedDevicesGo(call->m_device);
 
     const std::lock_guard lock(m_mutex);
     m_callIdMap.removeId(key.first, key.second);
@@ -266,7 +266,7 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
     const bool lastOnDevice = call->m_device && std::ranges::none_of(m_calls, [&](const auto& entry) {
                                   return entry.second->m_device == call->m_device;
                               });
-    if (lastOnDevice || LastActiveOrHeldCall())
+    if (call->m_device && !carriedCall(call->m_device))
         if (IDeviceListener* const listener = listenerOf(call)) listener->inCall(false);
 
     const eInternalCallState endedFrom = call->m_prevState;
@@ -311,12 +311,15 @@ bool CallManager::answerCall(ptCall call) {
         call->m_startTime = Platform::now();
     }
     if (call->m_state != INTERNAL_CALL_STATE_RINGING && !call->m_inserted) return true;
+    holdOthersThan(call);
+    if (hasEnded(call)) return false;
 
     const TransitionOrigin origin(*call);
     if (Fire_ExitActions(call)) {
         call->m_state = INTERNAL_CALL_STATE_CONNECTED;
         if (Fire_EnterActions(call)) {
             notifyWaitRinging(call);
+            ProcessDisplayDevice(call);
             return true;
         }
     }
@@ -364,29 +367,6 @@ bool CallManager::tearDown(ptCall call) {
     for (const ptCall& partner : partners)
         if (!TransferToHeadset(partner) && !tearDown(partner)) return false;
     return true;
-}
-
-void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
-    FUNCLOG;
-    const std::lock_guard lock(m_mutex);
-    DeviceInfo* const oldDevice = call->m_device;
-    const auto handler = handlerOf(call);
-    // The calls of a base's own lines cannot leave it. Those of a Marivo base are not announced anew either.
-    if (handler && !handler->IsTransferrable(call) && (oldDevice->m_isMarivo || oldDevice != device)) return;
-    ResetAllOtherDevicesExceptCurrentDevice(call, device);
-    if (device && oldDevice == device) {
-        FireDeviceChangedEvent(call, device);
-        return;
-    }
-    call->m_device = device;
-    if (!device) return;
-    const bool leavesConnected = handler && call->m_state == INTERNAL_CALL_STATE_CONNECTED;
-    if (const ptCall held = leavesConnected ? GetHeldCall(LINE_TYPE_VOIP, oldDevice) : nullptr)
-        handler->EnterStateHold(held); // the line was open for the call that leaves
-    if (TransferCallToDevice(call, device))
-        call->m_devicePath = device->m_path;
-    else
-        call->m_device = nullptr;
 }
 
 // Queries of the state machine

@@ -24,11 +24,24 @@ IDeviceExt* extensionOf(IDevice* device) {
     return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, false)) : nullptr;
 }
 
-void DeviceInfo::endHold() const {
+bool DeviceInfo::isMuted() const {
+    bool muted = false;
+    if (const IDeviceListener* const own = listener()) own->getMute(muted);
+    return muted;
+}
+
+void DeviceInfo::closeLine(LineType line) const {
+    /// The time that a base needs after taking a line off hold before it can close the line.
+    constexpr auto kAfterUnholding = std::chrono::milliseconds(200);
     IDeviceListener* const lines = listener();
     if (!lines) return;
-    lines->hold(LINE_TYPE_VOIP, false);
-    if (m_isMultiInterface) Platform::sleepFor(kAfterUnholding);
+    bool isHeld = false;
+    lines->getHoldState(line, isHeld);
+    if (isHeld) {
+        lines->hold(line, false);
+        Platform::sleepFor(kAfterUnholding);
+    }
+    lines->setActiveLink(line, false);
 }
 
 } // namespace Corvex

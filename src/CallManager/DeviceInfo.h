@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <memory>
+#include <set>
 #include <string>
 
 class IDevice;
@@ -23,9 +24,6 @@ IDeviceListener* listenerOf(IDevice* device);
 IHostCommand* hostCommandOf(IDevice* device);
 IDeviceExt* extensionOf(IDevice* device); ///< knows the devices that are connected behind this one
 
-/// The time that a base needs after taking a line off hold before it can close the line.
-constexpr std::chrono::milliseconds kAfterUnholding{200};
-
 /// The settings of a device that say what undocking its headset does.
 struct UndockingSettings {
     bool answers = false;
@@ -39,8 +37,8 @@ struct UndockingSettings {
 struct DeviceInfo {
     IDeviceListener* listener() const { return listenerOf(m_iDevice.get()); }
     IHostCommand* hostCommand() const { return hostCommandOf(m_iDevice.get()); }
-    /// Takes the computer's line off hold, and waits until a base is ready to close it.
-    void endHold() const;
+    bool isMuted() const;                ///< false when the device cannot tell
+    void closeLine(LineType line) const; ///< Takes it off hold first, which takes a moment.
 
     std::shared_ptr<IDevice> m_iDevice;
     std::wstring m_path; ///< the device's path
@@ -50,16 +48,16 @@ struct DeviceInfo {
     bool m_isVt6 = false;
     bool m_isHid2 = false;           ///< speaks the second protocol generation
     bool m_isMultiInterface = false; ///< several lines (desk phone, computer, mobile) on one base
-    bool m_deviceMuted = false;
     bool m_audioOff = false;
     UndockingSettings m_undocking; ///< as they were when the headset was last undocked
     bool m_toldToRing = false;     ///< got `ring(true)` and no `ring(false)` since
     HeadsetStateChange m_lastAudioChange = HS_STATE_CHANGE_UNKNOWN; ///< the last MONO_ON or MONO_OFF reported
     std::shared_ptr<ICallHandler> m_callHandler;
-    Platform::TimePoint m_lastAudioSwitch{}; ///< when it was added or its audio switched last
-    std::string m_callerId;                  ///< of the current mobile call
-    std::wstring m_dialBuffer;               ///< digits typed on a display device
-    std::weak_ptr<Call> m_heldByCord;        ///< the call that smart hold held when the cord was pulled
+    Platform::TimePoint m_lastAudioSwitch{};      ///< when it was added or its audio switched last
+    std::string m_callerId;                       ///< of the current mobile call
+    std::wstring m_dialBuffer;                    ///< digits typed on a display device
+    std::set<std::shared_ptr<Call>> m_shownCalls; ///< on its screen
+    std::weak_ptr<Call> m_heldByCord;             ///< the call that smart hold held when the cord was pulled
 };
 
 } // namespace Corvex

@@ -29,7 +29,64 @@ TEST_F(CallAudio, MuteGoesToTheSoftphonesOwnCall) {
     manager->ConferenceIn(held, active, manager->GetDeviceFromPath(L"V"));
     manager->muteCall(&phone.session, true);
     manager->muteCall(&other.session, true);
-    EXPECT_TRUE(held->m_muted && active->m_muted && v->muted);
+    EXPECT_TRUE(v->muted);
+}
+
+/// Only the user opens a muted headset, and every softphone knows that it is muted.
+TEST_F(CallAudio, MuteStaysThroughCallsAndMovesAlong) {
+    Softphone web(L"Web client", 9300, manager);
+    v->mute(true);
+    settle();
+    phone.outgoing(1);
+    EXPECT_EQ(phone.count(MUTEON), 1);
+    web.incoming(2);
+    ASSERT_TRUE(eventuallyRings());
+    EXPECT_EQ(web.count(MUTEON), 0);
+    web.report(&ICallManager::answeredCall, 2);
+    EXPECT_EQ(web.count(MUTEON), 1);
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_EQ(phone.count(MUTEON), 2);
+    EXPECT_TRUE(v->muted);
+
+    manager->setActiveDevice(L"W");
+    EXPECT_TRUE(w->muted);
+    EXPECT_FALSE(v->muted) << "the calls have left it";
+    phone.report(&ICallManager::terminateCall, 1);
+    web.report(&ICallManager::terminateCall, 2);
+    v->mute(true);
+    ring(3);
+    press(*w, HEADSET_BUTTON_TALK);
+    phone.report(&ICallManager::terminateCall, 3);
+    EXPECT_TRUE(v->muted && w->muted);
+
+    w->mute(false);
+    settle();
+    phone.forget();
+    phone.outgoing(4);
+    EXPECT_EQ(phone.count(MUTEON), 0);
+    EXPECT_EQ(phone.count(MUTEOFF), 1) << "it was told of the mute last";
+}
+
+/// The user has muted, opened and muted the headset while the softphone was still busy with the first press.
+TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
+    struct Late : Softphone {
+        using Softphone::Softphone;
+        Corvex::CallManager* manager = nullptr;
+        bool OnCallStateChanged(const CallStateEventArgs& args) override {
+            const bool goOn = Softphone::OnCallStateChanged(args);
+            if (args.callState == MUTEON && count(MUTEON) == 1) manager->muteCall(&session, false);
+            return goOn;
+        }
+    } late(PluginName::Zoom, 4300, manager);
+    late.manager = manager;
+    late.outgoing(1);
+    v->mute(true);
+    settle();
+    EXPECT_TRUE(v->muted);
+    EXPECT_EQ(late.count(MUTEON), 2) << "it is told again";
+    Platform::sleepFor(1s);
+    manager->muteCall(&late.session, false);
+    EXPECT_FALSE(v->muted);
 }
 
 TEST_F(CallAudio, RouteAndAudioOutsideACall) {

@@ -145,10 +145,10 @@ private:
     ICallManager* const m_manager;
 };
 
-/// A running call manager with fake headsets; its waits are 50 times shorter.
+/// A running call manager with fake headsets; its waits are shorter by the factor.
 class CallManagerTest : public ::testing::Test {
 protected:
-    CallManagerTest() {
+    explicit CallManagerTest(int clockFactor = 50) : fast(clockFactor) {
         manager->registerCallback(&listener);
         manager->Init(nullptr);
     }
@@ -180,7 +180,7 @@ protected:
         return result;
     }
 
-    Platform::FasterClock fast{50};
+    Platform::FasterClock fast;
     FakeDeviceManager devices;
     NotificationManager updates;
     FakeSessionManager sessions;

@@ -24,7 +24,8 @@
 /// Test helper: headsets and a device manager without any transport, for tests of what calls do with devices.
 ///
 /// A FakeHeadset is the thing on the desk: it records what it is told ("ring 1", "inCall 0", "audio on" …),
-/// has buttons to press, and outlives the device objects that the FakeDeviceManager makes of it.
+/// has buttons to press, and outlives the device objects that the FakeDeviceManager makes of it. Every change
+/// of its mute is told once, whoever made it.
 class FakeHeadset {
 public:
     explicit FakeHeadset(const std::wstring& path, int32_t productId = 0x0C10)
@@ -39,13 +40,47 @@ public:
 
     // What the device would answer.
     std::atomic<bool> audioOn = false;
-    std::atomic<bool> muted = false;
+    std::atomic<bool> muted = false; ///< to change it as the user does, call `mute`
     std::atomic<bool> deskrest = true;
     std::atomic<int32_t> audioMixer = 0x3F;
     std::atomic<LineType> defaultLine = LINE_TYPE_VOIP;
     std::atomic<AudioLocation> audioLocation = AUDIO_LOCATION_HEADSET; ///< of the mobile phone's call
     std::array<std::atomic<bool>, 3> lineActive{};                     ///< by LineType
     std::array<std::atomic<bool>, 3> lineHeld{};
+
+    // What it shows.
+    std::atomic<bool> rings = false;
+    std::atomic<bool> showsCall = false;
+    std::atomic<bool> tellsLines = false; ///< whether it reports each change of its computer's line
+
+    bool isOpen() const {
+        return features.contains(FEATURE_TYPE_HID2) ? lineActive[LINE_TYPE_VOIP] : audioOn;
+    }
+    /// Whether the computer's line is all the audio link that it has.
+    bool hasOneLink() const {
+        return productId == 0xAC20 ||
+               (features.contains(FEATURE_TYPE_HID2) && !features.contains(FEATURE_TYPE_CORDED));
+    }
+    void mute(bool on) {
+        if (muted.exchange(on) != on) change(on ? HS_STATE_CHANGE_MUTE_ON : HS_STATE_CHANGE_MUTE_OFF);
+    }
+    void setLine(LineType line, bool active) {
+        if (line == LINE_TYPE_VOIP && hasOneLink()) audioOn = active;
+        if (lineActive[line].exchange(active) == active || !tellsLines || line != LINE_TYPE_VOIP) return;
+        change(active ? BASE_STATE_CHANGE_VOIP_LINK_ESTABLISHED : BASE_STATE_CHANGE_VOIP_LINK_DOWN);
+    }
+    void setHold(LineType line, bool held) {
+        if (lineHeld[line].exchange(held) != held && tellsLines)
+            change(BASE_STATE_CHANGE_INTERFACE_STATE_CHANGED);
+    }
+    /// Pulled out, it forgets everything.
+    void reset() {
+        for (std::atomic<bool>* const state : {&audioOn, &muted, &rings, &showsCall})
+            *state = false;
+        for (const LineType line : {LINE_TYPE_PSTN, LINE_TYPE_VOIP, LINE_TYPE_MOBILE})
+            lineActive[line] = lineHeld[line] = false;
+        forget();
+    }
 
     void press(HeadsetButton button) {
         DeviceListenerEventArgs args = event(DL_EVENT_HEADSET_BUTTON);
@@ -138,16 +173,17 @@ public:
     explicit FakeListener(FakeHeadset& headset) : m_headset(headset) {}
 
     IDeviceListenerQuery* getQuery() override { return nullptr; }
-    DMResult ring(bool on) override { return record("ring ", on); }
+    DMResult ring(bool on) override { return m_headset.rings = on, record("ring ", on); }
     DMResult getAudioState(AudioState& state) const override {
         return state = m_headset.audioOn ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF, DM_RESULT_SUCCESS;
     }
     DMResult setAudioState(AudioState state) override {
         m_headset.audioOn = state == AUDIO_STATE_MONOON;
+        if (m_headset.hasOneLink()) m_headset.setLine(LINE_TYPE_VOIP, m_headset.audioOn);
         return record("audio ", m_headset.audioOn);
     }
     DMResult getMute(bool& mute) const override { return mute = m_headset.muted, DM_RESULT_SUCCESS; }
-    DMResult setMute(bool mute) override { return m_headset.muted = mute, record("mute ", mute); }
+    DMResult setMute(bool mute) override { return m_headset.mute(mute), record("mute ", mute); }
     DMResult getDeskrest(bool& on) const override { return on = m_headset.deskrest, DM_RESULT_SUCCESS; }
     DMResult setDeskrest(bool on) override { return m_headset.deskrest = on, DM_RESULT_SUCCESS; }
     DMResult getAudioMixerState(int32_t& state) const override {
@@ -162,16 +198,16 @@ public:
     DMResult setDefaultLine(LineType line) override {
         return m_headset.defaultLine = line, DM_RESULT_SUCCESS;
     }
-    DMResult inCall(bool active) override { return record("inCall ", active); }
+    DMResult inCall(bool active) override { return m_headset.showsCall = active, record("inCall ", active); }
     DMResult setActiveLink(LineType line, bool active) override {
-        m_headset.lineActive[line] = active;
+        m_headset.setLine(line, active);
         return record("link" + std::to_string(line) + " ", active);
     }
     DMResult isLineActive(LineType line, bool& active) const override {
         return active = m_headset.lineActive[line], DM_RESULT_SUCCESS;
     }
     DMResult hold(LineType line, bool on) override {
-        m_headset.lineHeld[line] = on;
+        m_headset.setHold(line, on);
         return record("hold" + std::to_string(line) + " ", on);
     }
     DMResult getHoldState(LineType line, bool& on) override {

@@ -119,8 +119,10 @@ TEST_F(SecondGenerationCalls, EveryKindRingsOnceAndItsButtonsWork) {
 
         unit.type("mute");
         EXPECT_TRUE(phone.waitFor(MUTEON));
+        Platform::sleepFor(1s); // An earlier "open" would count as the answer to an earlier state.
         manager->muteCall(&phone.session, false);
-        EXPECT_TRUE(phone.waitFor(MUTEOFF));
+        EXPECT_TRUE(listener.waitFor(MUTEOFF));
+        listener.forget();
         unit.type("talk");
         ASSERT_TRUE(phone.waitFor(TERMINATE_CALL));
         EXPECT_FALSE(unit.hid().isOutputOn(Hid::kCallActive) || unit.hid().feature(Hid::kVoipLine));
@@ -201,6 +203,19 @@ TEST_F(SecondGenerationCalls, ClientsHearOfTheMobilePhonesCall) {
     ASSERT_TRUE(listener.waitFor(CALL_RINGING, 2));
     base.type("headset off");
     EXPECT_TRUE(eventually([&] { return manager->IsIdle(); }));
+}
+
+TEST_F(SecondGenerationCalls, APhonesCallEndsThoughAnotherHeadsetWasChosen) {
+    VirtualWqDevice base(Model::base()), corded(Model::corded());
+    plug(base);
+    ASSERT_TRUE(childrenBecome(2));
+    plug(corded);
+    base.type("phone ring 5551234");
+    ASSERT_TRUE(listener.waitFor(CALL_RINGING));
+    EXPECT_EQ(manager->setActiveDevice(corded.path().c_str()), CM_RESULT_SUCCESS);
+    base.type("phone end");
+    ASSERT_TRUE(eventually([&] { return manager->IsIdle(); })) << "no other call could ring";
+    EXPECT_TRUE(rings(corded, 1));
 }
 
 TEST_F(SecondGenerationCalls, NoLineStaysHeldWithoutItsCall) {

@@ -81,21 +81,24 @@ void DefaultCallHandler::ExitStateHold(ptCall) {
     SetDeviceHold(false);
 }
 
-/// When only held calls are left, the device shows that.
+void DefaultCallHandler::ShowCarriedCall(const ptCall& call) {
+    IDeviceListener* const listener = getDeviceListener();
+    if (!listener) return;
+    const bool isHeld = call && call->m_state == INTERNAL_CALL_STATE_HOLD;
+    listener->hold(LINE_TYPE_VOIP, isHeld);
+    listener->setActiveLink(LINE_TYPE_VOIP, call && !isHeld);
+}
+
+/// When only held calls are left here, the device shows that.
 void DefaultCallHandler::EnterStateIdle(ptCall call, bool, bool) {
     FUNCLOG;
     if (call->m_lineType != LINE_TYPE_VOIP) return;
-    if (!m_manager->GetHeldCall(LINE_TYPE_VOIP, m_deviceInfo)) {
-        IDeviceListener* const listener = getDeviceListener();
-        if (listener && call->m_prevState == INTERNAL_CALL_STATE_HOLD) listener->hold(LINE_TYPE_VOIP, false);
-        return;
-    }
-    const auto hasCall = [this](eInternalCallState state) {
-        return m_manager->HasCallWithState(state, LINE_TYPE_VOIP);
-    };
-    if (!hasCall(INTERNAL_CALL_STATE_CONNECTED) && !hasCall(INTERNAL_CALL_STATE_RINGING) &&
-        !hasCall(INTERNAL_CALL_STATE_WAIT_RINGING))
+    const ptCall carried = m_manager->carriedCall(m_deviceInfo);
+    IDeviceListener* const listener = getDeviceListener();
+    if (carried && carried->m_state == INTERNAL_CALL_STATE_HOLD)
         SetDeviceHold(true);
+    else if (listener && call->m_prevState == INTERNAL_CALL_STATE_HOLD)
+        listener->hold(LINE_TYPE_VOIP, false);
 }
 
 bool DefaultCallHandler::OverrideOutgoingHold(ptCall, ptCall, bool holdActive) {

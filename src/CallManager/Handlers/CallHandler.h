@@ -44,6 +44,7 @@ public:
     void processWaitRingingHook(ptCall) override {}
     void TransferCallToDevice(ptCall) override {}
     void TransferCallFromDevice(ptCall) override {}
+    void ShowCarriedCall(const ptCall& call) override;
     bool IsTransferrable(ptCall) override { return true; }
     bool CarriesPhoneCall() const override { return false; }
     void Exit() override {}

@@ -172,6 +172,13 @@ void GorvathCallHandler::EnterStateHold(ptCall call) {
     if (!active || active == call) HoldVOIP();
 }
 
+void GorvathCallHandler::ShowCarriedCall(const ptCall& call) {
+    if (call && call->m_state == INTERNAL_CALL_STATE_HOLD)
+        HoldVOIP();
+    else
+        DefaultCallHandler::ShowCarriedCall(call);
+}
+
 void GorvathCallHandler::EnterStateIdle(ptCall call, bool lastCall, bool) {
     FUNCLOG;
     if (lastCall) return;

@@ -19,6 +19,7 @@ public:
     bool HandleIdleTalkPressed() override;
     void EnterStateHold(ptCall call) override;
     void EnterStateIdle(ptCall call, bool lastCall, bool activeCallEnded) override;
+    void ShowCarriedCall(const ptCall& call) override;
     bool CarriesPhoneCall() const override { return m_pstnLinked; }
 
 private:

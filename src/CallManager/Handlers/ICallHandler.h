@@ -43,8 +43,11 @@ public:
     virtual void EnableAudio() = 0; ///< a session opened the headset's audio outside a call
     virtual void processOutgoingCallHook(ptCall call) = 0;
     virtual void processWaitRingingHook(ptCall call) = 0;
+    // A call has come from another device, or is about to leave for one.
     virtual void TransferCallToDevice(ptCall call) = 0;
     virtual void TransferCallFromDevice(ptCall call) = 0;
+    /// Sets the computer's line to what `call` needs, which is connected, held or null.
+    virtual void ShowCarriedCall(const ptCall& call) = 0;
     virtual bool IsTransferrable(ptCall call) = 0; ///< false keeps the call on this device
     /// Whether a desk phone's or mobile phone's call is connected or held on this device. No other call may
     /// unmute the device then.

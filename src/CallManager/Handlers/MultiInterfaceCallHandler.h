@@ -59,6 +59,7 @@ public:
     void processWaitRingingHook(ptCall call) override;
     void TransferCallToDevice(ptCall call) override;
     void TransferCallFromDevice(ptCall call) override;
+    void ShowCarriedCall(const ptCall& call) override;
     bool IsTransferrable(ptCall call) override;
     bool CarriesPhoneCall() const override;
     void Exit() override;
@@ -124,9 +125,11 @@ private:
     // Keys of the base
     void processBaseButtonPSTNVoipMobile(::LineType line);
     void openVoipLine(const ptCall& active);
-    bool processBaseButtonHoldIncoming(::LineType line, const ptCall& current, bool deskPhone = false);
+    bool processBaseButtonHoldIncoming(::LineType line, bool deskPhone = false);
     void processPSTNDeskphoneButton();
     void pullHeldCall(const ptCall& call);
+    bool isAbandoned(const ptCall& call) const;
+    void endAbandonedPlaceholders();
     void pstnLinkDown();
     /// Reports the state of the desk phone's current call, if it has one.
     void tellDeskPhoneState(eCallState state);
@@ -150,8 +153,6 @@ private:
     // Conference, moves and greeting
     void ProcessConferencing(::LineType first, ::LineType second, ::LineType other);
     bool ProcessForConference(::LineType line);
-    bool DeviceUIUpdate(const ptCall& call);
-    void DeviceUIReset(::LineType line);
     std::wstring greetingFile() const; ///< empty when none is wanted or possible
     void prepareGreeting(const ptCall& call);
     bool mixGreeting(bool on); ///< Returns false when the base lacks the settings for it.

@@ -79,7 +79,7 @@ void MultiInterfaceCallHandler::processBaseButtonPSTNVoipMobile(::LineType line)
     }
 
     // The key of a muted headset does not end a call.
-    if (m_deviceInfo->m_deviceMuted && ShouldCheckMute()) {
+    if (m_deviceInfo->isMuted() && ShouldCheckMute()) {
         if (ringing || waitingCall(line)) {
             if (isHere(active, line)) return;
         } else {
@@ -102,11 +102,8 @@ void MultiInterfaceCallHandler::processBaseButtonPSTNVoipMobile(::LineType line)
         if (!TransferToHeadSet(active)) m_manager->tearDown(active);
         return;
     }
-    if (isHere(active))
-        m_manager->holdCall(active);
-    else
-        active.reset();
-    if (!processBaseButtonHoldIncoming(line, active) && line == LINE_TYPE_VOIP) HandleIdleTalkPressed();
+    if (isHere(active)) m_manager->holdCall(active);
+    if (!processBaseButtonHoldIncoming(line) && line == LINE_TYPE_VOIP) HandleIdleTalkPressed();
 }
 
 /// Handles the computer's key when this device has no call on that line and none rings.
@@ -137,30 +134,18 @@ void MultiInterfaceCallHandler::pullHeldCall(const ptCall& call) {
     HoldCallInLineTypeIfAny(LINE_TYPE_MOBILE);
 }
 
-/// Answers or resumes a call of the line, and returns whether there was one. `current` is the call that was
-/// active here. `deskPhone` says that the desk phone's own key was pressed, which takes a held call over to
-/// the desk phone.
-bool MultiInterfaceCallHandler::processBaseButtonHoldIncoming(::LineType line, const ptCall& current,
-                                                              bool deskPhone) {
+/// Answers or resumes a call of the line, and returns whether there was one. `deskPhone` says that the desk
+/// phone's own key was pressed, which takes a held call over to the desk phone.
+bool MultiInterfaceCallHandler::processBaseButtonHoldIncoming(::LineType line, bool deskPhone) {
     FUNCLOG;
-    // If `current` was in a conference, its partner is the active call now and must be held too.
-    const auto holdOther = [&] {
-        const ptCall active = m_manager->TestAndGetActiveCall();
-        if (current && active != current && isHere(active)) m_manager->holdCall(active);
-    };
-    if (ringingCall(line)) {
-        holdOther();
-        return answerRingingCall();
-    }
+    if (ringingCall(line)) return answerRingingCall();
     if (const ptCall waiting = waitingCall(line)) {
         if (!updateDeviceInfoIfNecessary(waiting)) return false;
-        holdOther();
         waiting->m_audioRoute = ToHeadset;
         m_manager->answerWaitRinging(waiting, true, false);
         return true;
     }
     if (const ptCall held = heldCall(line)) {
-        holdOther();
         held->m_skipAudioOn = deskPhone;
         m_manager->resumeCall(held);
         held->m_skipAudioOn = false;
@@ -172,7 +157,7 @@ bool MultiInterfaceCallHandler::processBaseButtonHoldIncoming(::LineType line, c
     }
     const ptCall call = callOn(line);
     if (!call || line != LINE_TYPE_VOIP || call->m_audioRoute != ToSpeaker) return false;
-    holdOther();
+    m_manager->holdOthersThan(call);
     TransferToHeadSet(call);
     m_manager->SetActiveCall(call);
     return true;
@@ -195,7 +180,7 @@ void MultiInterfaceCallHandler::processPSTNDeskphoneButton() {
         return;
     }
     if (isHere(active)) m_manager->holdCall(active);
-    processBaseButtonHoldIncoming(LINE_TYPE_PSTN, isHere(active) ? active : nullptr, true);
+    processBaseButtonHoldIncoming(LINE_TYPE_PSTN, true);
 }
 
 // --- What the base reports of its lines --------------------------------------------------------------------
@@ -226,6 +211,7 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
         for (const ptCall& placeholder : placeholdersOn(LINE_TYPE_VOIP))
             if (placeholder == active || placeholder->GetConferenceCalls().empty())
                 m_manager->tearDown(placeholder);
+        endAbandonedPlaceholders();
         return;
     }
     case BASE_STATE_CHANGE_MOBILE_LINK_ESTABLISHED:
@@ -238,6 +224,8 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
         if (IDeviceListener* const listener = getDeviceListener())
             for (const ::LineType line : {LINE_TYPE_PSTN, LINE_TYPE_MOBILE, LINE_TYPE_VOIP})
                 listener->getHoldState(line, m_lines[line].held);
+        if (isAbandoned(currentCall(LINE_TYPE_PSTN))) pstnLinkDown();
+        endAbandonedPlaceholders();
         return;
     case BASE_STATE_CHANGE_AUDIO_LOCATION_CHANGED:
         CreateMobileWithAudioLocationCheck(true);
@@ -247,10 +235,23 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
     }
 }
 
+/// Whether the call is held, but its line is neither open nor held any more.
+bool MultiInterfaceCallHandler::isAbandoned(const ptCall& call) const {
+    return call && call->m_state == INTERNAL_CALL_STATE_HOLD &&
+           GetLineState(call->m_lineType) == LineState::Idle;
+}
+
+void MultiInterfaceCallHandler::endAbandonedPlaceholders() {
+    for (const ptCall& placeholder : placeholdersOn(LINE_TYPE_VOIP))
+        if (isAbandoned(placeholder)) m_manager->call_Terminate(placeholder);
+}
+
 void MultiInterfaceCallHandler::pstnLinkDown() {
     // A new call may be ringing on this line already. It is not reported as ended.
     const ptCall current = currentCall(LINE_TYPE_PSTN);
-    if (!current || !isUnanswered(current->m_state)) {
+    // Holding the line may close its link, too.
+    const bool isHeld = current && current->m_state == INTERNAL_CALL_STATE_HOLD && !isAbandoned(current);
+    if (!isHeld && (!current || !isUnanswered(current->m_state))) {
         tellDeskPhoneState(CALL_ENDED);
         if (m_manager->IsIdle()) tellDeskPhoneState(CALL_IDLE);
     }
@@ -263,6 +264,10 @@ void MultiInterfaceCallHandler::pstnLinkDown() {
             BreakConference(call, false, kOwnConference);
         m_manager->tearDown(call);
     }
+    if (!isAbandoned(current)) return;
+    BreakConference(current, false, kOwnConference);
+    internalTerminateCall(current->m_callId.get());
+    m_manager->call_Terminate(current);
 }
 
 void MultiInterfaceCallHandler::tellDeskPhoneState(eCallState state) {

@@ -15,11 +15,7 @@ using namespace std::chrono_literals;
 
 namespace Corvex {
 
-namespace {
-
-constexpr auto kBeforeMute = 1500ms; ///< the base changes its line first
-
-} // namespace
+namespace {} // namespace
 
 // --- Conferences -------------------------------------------------------------------------------------------
 
@@ -27,8 +23,8 @@ constexpr auto kBeforeMute = 1500ms; ///< the base changes its line first
 void MultiInterfaceCallHandler::ProcessConferencing(::LineType first, ::LineType second, ::LineType other) {
     FUNCLOG;
     const ptCall active = m_manager->TestAndGetActiveCall();
-    createCallIfNeeded(first, true);
-    createCallIfNeeded(second, true);
+    for (const ::LineType line : {first, second})
+        if (!GetCall(line)) createOutgoingCall(line, true);
     if (isHere(active, other)) m_manager->holdCall(active);
     const ptCall legs[] = {
         isHere(active, first) ? active : GetCall(first),
@@ -99,63 +95,26 @@ bool MultiInterfaceCallHandler::CarriesPhoneCall() const {
 void MultiInterfaceCallHandler::TransferCallToDevice(ptCall call) {
     FUNCLOG;
     if (call->m_lineType != LINE_TYPE_VOIP) return;
-    const ptCall active = m_manager->TestAndGetActiveCall();
-    if (active != call && isHere(active, LINE_TYPE_VOIP) && !IsDummyVOIP(active)) return;
-
     replaceDummyCallWithCall(call);
-    if (call->m_callId->getInConference()) return;
-    const auto holdPhones = [this] {
-        HoldCallInLineTypeIfAny(LINE_TYPE_PSTN);
-        HoldCallInLineTypeIfAny(LINE_TYPE_MOBILE);
-    };
-    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) holdPhones();
-    if (DeviceUIUpdate(call)) holdPhones();
+    if (call->m_state != INTERNAL_CALL_STATE_CONNECTED || call->m_callId->getInConference()) return;
+    HoldCallInLineTypeIfAny(LINE_TYPE_PSTN);
+    HoldCallInLineTypeIfAny(LINE_TYPE_MOBILE);
 }
 
+/// The calls of the two phones stay, so a conference with them ends.
 void MultiInterfaceCallHandler::TransferCallFromDevice(ptCall call) {
     FUNCLOG;
-    if (!IsTransferrable(call) || !getDeviceListener()) return;
-    const std::vector<ptCall> calls = m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo);
-    const bool isOneOfThem = std::ranges::find(calls, call) != calls.end();
-    if (isOneOfThem && call->m_callId->getInConference()) {
-        call->m_callId->setConferenceID(kOwnConference);
-        BreakConference(call, true, kOwnConference);
-        DeviceUIReset(LINE_TYPE_VOIP);
-    }
-    if (calls.empty() || (calls.size() == 1 && isOneOfThem)) {
-        DeviceUIReset(LINE_TYPE_VOIP);
-        return;
-    }
-    for (const ptCall& other : calls)
-        if (other != call) DeviceUIUpdate(other);
+    if (IsTransferrable(call)) BreakConference(call, true, kOwnConference);
 }
 
-/// Shows a call of the computer on the base. Returns whether the base's line had to be opened to hold it.
-bool MultiInterfaceCallHandler::DeviceUIUpdate(const ptCall& call) {
+void MultiInterfaceCallHandler::ShowCarriedCall(const ptCall& call) {
     FUNCLOG;
-    if (call->m_lineType != LINE_TYPE_VOIP) return false;
-    const bool opened = call->m_state == INTERNAL_CALL_STATE_HOLD && HoldLineTypeEx(LINE_TYPE_VOIP, true);
-    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) SetActive(LINE_TYPE_VOIP);
-    Platform::sleepFor(kBeforeMute);
-    const bool setsMute =
-        call->m_muted || call->m_state == INTERNAL_CALL_STATE_CONNECTED || !CarriesPhoneCall();
-    IDeviceListener* const listener = getDeviceListener();
-    if (listener && setsMute) listener->setMute(call->m_muted);
-    return opened;
-}
-
-/// Closes the line and unmutes the headset. While the base carries a phone's call, it leaves the mute alone
-/// and touches the line only if it is open.
-void MultiInterfaceCallHandler::DeviceUIReset(::LineType line) {
-    FUNCLOG;
-    const bool besidePhoneCall = CarriesPhoneCall();
-    if (besidePhoneCall && GetLineState(line) == LineState::Idle) return;
-    HoldLineType(line, false);
-    IDeviceListener* const listener = getDeviceListener();
-    if (!listener) return;
-    if (!besidePhoneCall) listener->setMute(false);
-    listener->setActiveLink(line, false);
-    listener->inCall(false);
+    if (!call)
+        m_deviceInfo->closeLine(LINE_TYPE_VOIP);
+    else if (call->m_state == INTERNAL_CALL_STATE_CONNECTED)
+        SetActive(LINE_TYPE_VOIP);
+    else if (!CarriesPhoneCall()) // To hold the line, it must be opened first.
+        HoldLineTypeEx(LINE_TYPE_VOIP, true);
 }
 
 // --- The greeting ------------------------------------------------------------------------------------------

@@ -79,7 +79,6 @@ bool MultiInterfaceCallHandler::PullActiveOrHeldCallFromAnotherDevice() {
     const ptCall held = m_manager->PeekHeldCall();
     if (!held) return false;
     updateDeviceInfoIfNecessary(held);
-    if (held->m_lineType == LINE_TYPE_VOIP) HoldLineType(LINE_TYPE_VOIP, true);
     return true;
 }
 

@@ -20,10 +20,18 @@ namespace {
 
 constexpr auto kAfterResuming = 1s; ///< softphones end calls in progress only
 
+/// Skype for Business, also by the other name that it has under Citrix.
+constexpr const wchar_t* kHeldWhenDocked[] = {
+    PluginName::MicrosoftSkypeForBusiness,
+    PluginName::CitrixVDIS4B,
+    L"Citrix VDI (Skype for Business)",
+};
+
 bool staysHeldWhenDocked(const Call& call) {
     const std::optional<std::wstring> name = pluginNameOf(call.m_session.get());
-    return name && (wcscasecmp(name->c_str(), PluginName::MicrosoftSkypeForBusiness) == 0 ||
-                    wcscasecmp(name->c_str(), PluginName::CitrixVDIS4B) == 0);
+    return name && std::ranges::any_of(kHeldWhenDocked, [&](const wchar_t* each) {
+               return wcscasecmp(name->c_str(), each) == 0;
+           });
 }
 
 } // namespace
@@ -151,12 +159,7 @@ void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnd
         return;
     }
     if (voip) listener->inCall(false);
-    // Docking resumes a held call only to end it, which leaves the line held.
-    if (call->m_prevState == INTERNAL_CALL_STATE_HOLD || GetLineState(line) == LineState::Held) {
-        listener->hold(line, false);
-        Platform::sleepFor(kAfterUnholding);
-    }
-    listener->setActiveLink(line, false);
+    m_deviceInfo->closeLine(line);
 }
 
 /// Ends the calls whose sound is on the headset, held ones too, because it was docked. Held calls of Skype
@@ -171,6 +174,9 @@ void MultiInterfaceCallHandler::TearDownCalls() {
     end(m_manager->TestAndGetActiveCall());
 
     for (const ptCall& call : m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo)) {
+        // A held call must be resumed to be ended. The other party would hear the room if its sound is on the
+        // speaker, and a call on another device would be interrupted.
+        if (call->m_audioRoute != ToHeadset || m_manager->TestAndGetActiveCall()) continue;
         if (call->m_state != INTERNAL_CALL_STATE_HOLD || staysHeldWhenDocked(*call)) continue;
         call->m_skipAudioOn = true;
         const bool resumed = m_manager->resumeCall(call);

@@ -68,7 +68,7 @@ TEST_F(DisplayCalls, ShowsCallsInOrder) {
     phone.report(&ICallManager::terminateCall, 3);
     EXPECT_EQ(shown(*display).back(), "calls 4 5 1");
     manager->sessionRemoved(&phone.session);
-    EXPECT_EQ(shown(*display).back(), "calls 1") << "its softphone is gone";
+    EXPECT_EQ(shown(*display).back(), "calls 1 1") << "their softphone is gone";
 }
 
 TEST_F(DisplayCalls, ShowsWhatTheCradleDoes) {
@@ -87,10 +87,10 @@ TEST_F(DisplayCalls, ShowsWhatTheCradleDoes) {
 TEST_F(DisplayCalls, CallAnsweredElsewhereEndsOnTheOtherScreens) {
     const auto one = plug(L"D", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
     const auto other = plug(L"E", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
-    Softphone teams(PluginName::MicrosoftTeams, 4400, manager);
-    ASSERT_TRUE(ring(teams, 1));
+    Softphone jabber(PluginName::CiscoJabber, 3100, manager);
+    ASSERT_TRUE(ring(jabber, 1));
     one->press(HEADSET_BUTTON_TALK);
-    ASSERT_TRUE(teams.waitFor(CALL_IN_PROGRESS));
+    ASSERT_TRUE(jabber.waitFor(CALL_IN_PROGRESS));
     manager->IsIdle();
     EXPECT_EQ(shown(*one).back(), "calls 4");
     EXPECT_EQ(shown(*other).back(), "calls 1");

@@ -132,7 +132,8 @@ TEST_F(GorvathCalls, CallAnsweredElsewhereLeavesTheDeskPhonesCallAlone) {
         ASSERT_TRUE(eventuallyRings());
         g->forget();
         press(*w, HEADSET_BUTTON_TALK);
-        for (const char* const command : {"mute 0", "inCall 0", "audio 0"})
+        EXPECT_EQ(g->count("mute 0"), 0);
+        for (const char* const command : {"inCall 0", "audio 0"})
             EXPECT_EQ(g->count(command), linked ? 0 : 1) << command;
         teams.report(&ICallManager::terminateCall, 1);
     }

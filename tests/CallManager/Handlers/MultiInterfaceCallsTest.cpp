@@ -114,10 +114,9 @@ TEST_F(MultiInterfaceCalls, KeysOpenSwitchAndEndTheirLines) {
 
 TEST_F(MultiInterfaceCalls, MutedHeadsetKeepsItsCall) {
     phone.outgoing(1);
-    b->muted = true;
-    after(HS_STATE_CHANGE_MUTE_ON);
+    b->mute(true);
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
-    after(HS_STATE_CHANGE_MUTE_OFF);
+    b->mute(false);
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "");
 }
 
@@ -213,6 +212,50 @@ TEST_F(MultiInterfaceCalls, DockingEndsWhatIsOnTheHeadset) {
         EXPECT_EQ(after(HS_STATE_CHANGE_DOCKED), anotherRings ? "Cr" : "");
         EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP]) << anotherRings;
     }
+}
+
+/// It would have to be resumed first, and the other party would hear the room.
+TEST_F(MultiInterfaceCalls, DockingLeavesAHeldCallOnTheSpeakerAlone) {
+    for (const auto& own : {b, v}) {
+        manager->setActiveDevice(own->path.c_str());
+        Corvex::CallID id(1);
+        manager->outgoingCall(&phone.session, &id, nullptr, ToSpeaker);
+        phone.report(&ICallManager::holdCall, 1);
+        change(*own, HS_STATE_CHANGE_DOCKED);
+        EXPECT_EQ(calls(), "Ch") << own->path;
+        EXPECT_EQ(phone.count(RESUME_CALL), 0) << own->path;
+        phone.report(&ICallManager::terminateCall, 1);
+    }
+}
+
+TEST_F(MultiInterfaceCalls, HeldCallEndsWithItsLine) {
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    phone.outgoing(1);
+    forget();
+    EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "Cc Dh") << "the base holds the line";
+    EXPECT_THAT(told(), Not(Contains(CALL_ENDED)));
+    b->lineActive[LINE_TYPE_PSTN] = b->lineHeld[LINE_TYPE_PSTN] = false;
+    EXPECT_EQ(after(BASE_STATE_CHANGE_INTERFACE_STATE_CHANGED), "Cc");
+    EXPECT_THAT(told(), Contains(CALL_ENDED));
+    phone.report(&ICallManager::terminateCall, 1);
+
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Ch Dc") << "no softphone's call";
+    b->lineActive[LINE_TYPE_VOIP] = b->lineHeld[LINE_TYPE_VOIP] = false;
+    EXPECT_EQ(after(BASE_STATE_CHANGE_VOIP_LINK_DOWN), "Dc");
+}
+
+TEST_F(MultiInterfaceCalls, LineStaysClosedWhileACallOnlyRings) {
+    const auto second = plug(L"C", 0x0C10, {FEATURE_TYPE_HID2, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT});
+    ring(1);
+    manager->setActiveDevice(L"C");
+    EXPECT_FALSE(second->isOpen());
+    manager->setCallControl(false);
+    manager->setCallControl(true);
+    settle();
+    EXPECT_FALSE(second->isOpen());
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_FALSE(second->isOpen());
 }
 
 TEST_F(MultiInterfaceCalls, Undocking) {
