@@ -1,23 +1,27 @@
 #pragma once
 
-#include "Api/Settings/DeviceSettingDefs.h"
+#include "DevSettingCoordinator/DeviceSettingSetter.h"
 
 #include <deque>
-#include <map>
 #include <optional>
 #include <set>
+#include <utility>
+#include <vector>
 
 namespace LocalApi {
 
-/// The settings of one device that are still to be read, in their order. A question without an answer may
-/// mean that the device is silent or that it never answers this one, so it is asked again after the others.
-/// When it goes unanswered once more although the device has answered others, the setting is left out for
-/// good. For one thread.
+/// The settings of one device that are still to be read, in their order. For one thread.
+///
+/// A question may bring no value because the device lacks the setting, or because the device has just fallen
+/// silent. So a setting counts as absent only when the device has given a later value, or when all have been
+/// asked for. After a silence, the doubtful questions are asked again behind the others. When the same one
+/// silences the device a second time, it is not asked any more.
 class SettingsToRead {
 public:
     SettingsToRead() { restart(); }
 
     void restart() {
+        m_doubtful.clear();
         m_ids.clear();
         for (int number = 0; number < SETTING_NONE; ++number)
             if (const auto id = static_cast<NDevSettingId>(number); !m_leftOut.contains(id))
@@ -29,26 +33,37 @@ public:
         return m_ids.empty() ? std::nullopt : std::optional(m_ids.front());
     }
 
-    /// These tell what became of the question for `next`.
-    void answered() {
-        ++m_answers;
-        m_unanswered.erase(m_ids.front());
-        m_ids.pop_front();
-    }
-    void unanswered() {
+    /// Notes the answer to the question for `next`, and whether the device was silent already when it was
+    /// asked. Returns the settings that now count as absent.
+    std::vector<NDevSettingId> note(SettingAnswer answer, bool wasSilent) {
         const NDevSettingId id = m_ids.front();
         m_ids.pop_front();
-        const auto [earlier, isFirstTime] = m_unanswered.try_emplace(id, m_answers);
-        if (isFirstTime || earlier->second == m_answers)
-            m_ids.push_back(id);
-        else
-            m_leftOut.insert(id);
+        if (answer != SettingAnswer::Value) m_doubtful.push_back(id);
+        if (answer == SettingAnswer::Silence) return postponeDoubtful(wasSilent);
+        if (answer == SettingAnswer::NoValue && !m_ids.empty()) return {};
+        m_silencing.erase(id);
+        for (const NDevSettingId absent : m_doubtful)
+            m_silencing.erase(absent);
+        return std::exchange(m_doubtful, {});
     }
 
 private:
+    std::vector<NDevSettingId> postponeDoubtful(bool wasSilent) {
+        std::vector<NDevSettingId> absent;
+        for (const NDevSettingId id : std::exchange(m_doubtful, {})) {
+            if (wasSilent || m_silencing.insert(id).second) {
+                m_ids.push_back(id);
+            } else {
+                m_leftOut.insert(id);
+                absent.push_back(id);
+            }
+        }
+        return absent;
+    }
+
     std::deque<NDevSettingId> m_ids;
-    int m_answers = 0;
-    std::map<NDevSettingId, int> m_unanswered; ///< with the number of answers at that time
+    std::vector<NDevSettingId> m_doubtful; ///< asked for without a value since the last value
+    std::set<NDevSettingId> m_silencing;   ///< the device fell silent once when it was asked for them
     std::set<NDevSettingId> m_leftOut;
 };
 

@@ -319,25 +319,23 @@ bool WatchedDevice::askSettingsOf(const DeviceFacts& device) {
         if (givesWay()) return false;
         DevSettingDataLockable setting;
         setting.id = *id;
+        const bool wasSilent = source.isSilent();
         const SettingAnswer answer = source.Get(setting);
-        if (answer == SettingAnswer::Silence) {
-            toRead.unanswered();
-            m_silence.Stop();
-            m_silence.StartOnce([this] { readOn(); }, kSilenceMilliseconds);
-            return false;
-        }
-        toRead.answered();
+        const std::vector<NDevSettingId> absent = toRead.note(answer, wasSilent);
         const bool hasLanguage = answer == SettingAnswer::Value && setting.id == SETTING_LANGUAGE;
         const std::vector<uint16_t> languages =
             hasLanguage ? askLanguagesOf(device) : std::vector<uint16_t>();
         change(device.path, "settings", [&](DeviceFacts& known) {
             if (m_unfinishedWrites > 0) return; // it may have been read before the write
-            if (answer == SettingAnswer::Value)
-                known.settings.store(setting);
-            else
-                known.settings.remove(setting.id);
+            if (answer == SettingAnswer::Value) known.settings.store(setting);
             if (hasLanguage) known.settings.languages = languages;
+            for (const NDevSettingId lacking : absent)
+                known.settings.remove(lacking);
         });
+        if (answer != SettingAnswer::Silence) continue;
+        m_silence.Stop();
+        m_silence.StartOnce([this] { readOn(); }, kSilenceMilliseconds);
+        return false;
     }
     return true;
 }

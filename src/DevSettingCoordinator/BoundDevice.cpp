@@ -62,8 +62,8 @@ Locks locksOfWord(unsigned word) {
 }
 
 template <typename Part>
-bool knowsOfSilence(const Part* part) {
-    const auto* const silence = dynamic_cast<const ISilence*>(part);
+bool knowsOfSilence(Part* part) {
+    auto* const silence = dynamic_cast<ISilence*>(part);
     return silence && silence->isSilent();
 }
 

@@ -48,6 +48,10 @@ bool DeviceSettingSetter::showsAsLocked(NDevSettingId id) const {
     return m_locked.contains(id) || m_device->lacksFeatureOf(id);
 }
 
+bool DeviceSettingSetter::isSilent() const {
+    return !m_device || xcptnet(true, [this] { return m_device->isSilent(); });
+}
+
 SettingAnswer DeviceSettingSetter::Get(DevSettingDataLockable& data) {
     FUNCLOG;
     if (!m_device) return SettingAnswer::Silence;
@@ -56,14 +60,12 @@ SettingAnswer DeviceSettingSetter::Get(DevSettingDataLockable& data) {
             data.lockState = showsAsLocked(data.id) ? LOCK_STATE_LOCKED : LOCK_STATE_UNLOCKED;
             return SettingAnswer::Value;
         }
-        if (m_device->isSilent()) {
-            LOG_WARN("The device does not answer for its setting, id = %d", data.id);
-            return SettingAnswer::Silence;
-        }
     } catch (...) {
         LOG_WARN("Error while reading device setting, id = %d", data.id);
     }
-    return SettingAnswer::NoValue;
+    if (!isSilent()) return SettingAnswer::NoValue;
+    LOG_WARN("The device does not answer for its setting, id = %d", data.id);
+    return SettingAnswer::Silence;
 }
 
 SetReturnCode DeviceSettingSetter::Set(DevSettingData data) {

@@ -37,12 +37,15 @@ public:
     bool isHIDValid() const { return m_device && !m_device->isChild(); }
     bool isConnectedValid() const { return m_device && m_device->isChild(); }
 
+    /// Whether questions fail because the device does not answer; see `ISilence`. An unusable setter is
+    /// silent.
+    bool isSilent() const;
+
     /// The settings that show as locked, in ascending order: by the device, by the software-lock file, or
     /// because the device lacks their feature.
     std::vector<NDevSettingId> getLocked() const;
 
-    /// Reads the setting whose `id` is set, and whether it shows as locked. An unusable setter answers with
-    /// silence.
+    /// Reads the setting whose `id` is set, and whether it shows as locked.
     SettingAnswer Get(DevSettingDataLockable& data);
 
     /// Writes one setting, and tells no listener.

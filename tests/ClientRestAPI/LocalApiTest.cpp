@@ -8,6 +8,7 @@
 #include "ClientRestAPI/ChangeQueue.h"
 #include "ClientRestAPI/DeviceRestService.h"
 #include "ClientRestAPI/SettingValues.h"
+#include "ClientRestAPI/SettingsToRead.h"
 #include "ClientRestAPI/TesselRestAPI.h"
 #include "ClientRestAPI/UpdateObserver.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
@@ -204,6 +205,27 @@ TEST(LocalApiAlone, EverySettingAtOnceFitsOneAnswer) {
         if (type == DST_TEXT) std::fill_n(setting.value.text, sizeof setting.value.text - 1, '"');
     }
     EXPECT_LT(LocalApi::compactText(all.describe(kHeadset)).size(), 16384u);
+}
+
+TEST(SettingsToRead, SilenceLosesNothingAndAQuestionThatIsNeverAnsweredIsGivenUp) {
+    LocalApi::SettingsToRead toRead;
+    for (int count = 0; count < 3 * SETTING_NONE; ++count)
+        EXPECT_TRUE(toRead.note(SettingAnswer::Silence, count > 0).empty());
+
+    /// Returns how many questions it takes, and which settings are found to be absent.
+    const auto readAll = [&] {
+        int questions = 0;
+        std::vector<NDevSettingId> absent;
+        for (; const auto id = toRead.next(); ++questions) {
+            const bool isAnswered = *id != SETTING_RING_TONE_VOIP;
+            std::ranges::copy(toRead.note(isAnswered ? SettingAnswer::Value : SettingAnswer::Silence, false),
+                              std::back_inserter(absent));
+        }
+        return std::pair(questions, absent);
+    };
+    EXPECT_EQ(readAll(), std::pair(SETTING_NONE + 1, std::vector{SETTING_RING_TONE_VOIP}));
+    toRead.restart();
+    EXPECT_EQ(readAll(), std::pair(SETTING_NONE - 1, std::vector<NDevSettingId>()));
 }
 
 TEST(KnownSettings, OnlyWhatTakesEffectIsOffered) {
@@ -585,6 +607,27 @@ TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     EXPECT_TRUE(eventually([&] { return listed(kBase)["children"].empty(); }));
     base.type("headset on");
     EXPECT_EQ(setting(readSettingsOf(kChild), "autoAnswerOnDon")["value"], false);
+}
+
+TEST_F(LocalApiTest, SettingsBehindASilentBaseStayAndAreReadAfterwards) {
+    constexpr int kChild = 0x0C19;
+    start();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    const std::string path = readSettingsOf(kChild);
+    const auto count = [&] { return api("devices/getallsettings?" + path)["settings"].size(); };
+    const auto before = count();
+
+    base.wq().addFault({.effect = VirtualWq::Fault::Silent});
+    base.forget();
+    api("devices/readsettings?" + path);
+    ASSERT_TRUE(eventually([&] { return base.requests().size() >= 4; }));
+    EXPECT_EQ(count(), before);
+
+    base.wq().setValue(0x0206, {1}, 0x20000000);
+    base.wq().clearFaults();
+    EXPECT_TRUE(eventually([&] { return setting(path, "autoAnswerOnDon")["value"] == true; }));
+    EXPECT_EQ(count(), before);
 }
 
 TEST_F(LocalApiTest, AChangeIsWrittenBeforeTheSettingsHaveBeenReadAgain) {

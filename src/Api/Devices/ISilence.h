@@ -5,9 +5,9 @@
 /// silence that it meets itself.
 class ISilence {
 public:
-    /// Whether the device has left a question unanswered and sent nothing since, or is gone. Questions then
+    /// Whether the device has left questions unanswered and sent nothing since, or is gone. Questions then
     /// fail at once, except for one now and then that finds out whether it answers again.
-    virtual bool isSilent() const = 0;
+    virtual bool isSilent() = 0;
 
 protected:
     ~ISilence() = default;

@@ -58,7 +58,7 @@ public:
     }
     DMResult getDeviceType(unsigned int* count, DeviceType* types) override;
     IDeviceManager* getDeviceManager() override { return m_manager; }
-    bool isSilent() const override { return hidal_is_silent(m_handle.get()); }
+    bool isSilent() override { return hidal_is_silent(m_handle.get()); }
 
     // For the device manager. The setters return DM_RESULT_ILLEGAL_ARGUMENT for null, and keep the old
     // object.

@@ -120,6 +120,11 @@ bool Settings::hasUSBPID() const {
     return m_ids.isSettingSupported(kUSBProductId);
 }
 
+bool Settings::isSilent() {
+    const Use use(*this);
+    return !use.session || use.session->isSilent(use.record);
+}
+
 // --- Operations that only pass the call on ----------------------------------------------------------------
 
 // clang-format off

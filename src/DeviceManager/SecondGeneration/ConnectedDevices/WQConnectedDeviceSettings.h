@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IConnectedDeviceSettings.h"
+#include "Api/Devices/ISilence.h"
 #include "Base/ActiveObj.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
 #include "DeviceManager/SecondGeneration/Settings/WQDeviceSettings.h"
@@ -13,7 +14,7 @@
 /// The settings of one device behind a base, and its link to that base. It is a part of its
 /// `WQConnectedDevice`. Every operation runs the accessor of the attached device's WQ session with the child
 /// as its target. For threads and results see `IConnectedDeviceSettings`.
-class WQConnectedDeviceSettings final : public IConnectedDeviceSettings {
+class WQConnectedDeviceSettings final : public IConnectedDeviceSettings, public ISilence {
 public:
     /// One running operation. It keeps the child, the attached device and its host command alive.
     class Use {
@@ -60,6 +61,9 @@ public:
             return use.session ? call(*use.session, use.record) : DM_RESULT_FAIL;
         });
     }
+
+    /// Also true for a released child.
+    bool isSilent() override;
 
     // --- IConnectedDeviceSettings -------------------------------------------------------------------------
 

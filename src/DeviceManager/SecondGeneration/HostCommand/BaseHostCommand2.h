@@ -16,6 +16,7 @@
 #include "Api/Devices/IMOCCommand.h"
 #include "Api/Devices/IMOCCommandExt.h"
 #include "Api/Devices/IPeripheralDevice.h"
+#include "Api/Devices/ISilence.h"
 #include "Api/Devices/IVOIPCall.h"
 #include "Api/Devices/IWQCommandInternal.h"
 #include "Base/ActiveObj.h"
@@ -60,7 +61,8 @@ class BaseHostCommand2 : public IHostCommandDisposable,
                          public IDSPTuningCommand,
                          public IATDCommand,
                          public IHostCommandOption,
-                         public IAdvanceSettingsExt {
+                         public IAdvanceSettingsExt,
+                         public ISilence {
 public:
     static constexpr uint32_t kNoKey = 255;
     /// The kinds of `getVersion` that only this generation has.
@@ -98,6 +100,7 @@ public:
     bool isPeripheralDevice() const override { return isSecondaryDevice(); }
     bool isSecondaryDevice() const;
     bool isWQSupported() const;
+    bool isSilent() override { return m_wqSettings.isSilent({}); }
     bool isHID2Device() const;
     bool isDisplayDevice() const;
     bool isWireless() const;

@@ -128,7 +128,8 @@ public:
     /// Keeps others' exchanges with this attached device out of a sequence of your own, such as the creation
     /// of a child. It waits for the running one.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> takeTurn() const;
-    /// Whether the target has left the last questions unanswered and sent nothing since.
+    /// Whether the target has left the last questions unanswered and sent nothing since, or the attached
+    /// device takes no reports.
     bool isSilent(const Target& data) const;
 
     /// Performs a command.

@@ -1,4 +1,5 @@
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/ISilence.h"
 #include "Base/Trace.h"
 #include "DeviceManager/SecondGeneration/Session/WQChannel.h"
 #include "DeviceManager/SecondGeneration/Session/WQController.h"
@@ -194,6 +195,8 @@ void WQSession::noteUnanswered(const std::shared_ptr<WQAddress>& target) const {
 }
 
 bool WQSession::isSilent(const Target& data) const {
+    if (auto* const attached = dynamic_cast<ISilence*>(m_device); attached && attached->isSilent())
+        return true;
     const auto controller = m_controller.lock();
     return controller && controller->isSilent(m_devicePath, routeOf(addressOf(data)));
 }
