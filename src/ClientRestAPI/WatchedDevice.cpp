@@ -187,11 +187,13 @@ void WatchedDevice::askMute() {
 
 void WatchedDevice::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
     const bool isMuted = args.headsetStateChange == HS_STATE_CHANGE_MUTE_ON;
-    if (isMuted || args.headsetStateChange == HS_STATE_CHANGE_MUTE_OFF)
+    if (isMuted || args.headsetStateChange == HS_STATE_CHANGE_MUTE_OFF ||
+        args.headsetStateChange == HS_STATE_CHANGE_OUT_OF_RANGE)
         post([this, isMuted] {
             change(m_path, "devices", [&](DeviceFacts& known) { known.muted = isMuted; });
         });
     if (args.headsetStateChange != HS_STATE_CHANGE_IN_RANGE) return;
+    postOnce(m_muteQueued, &WatchedDevice::askMute);
     // It may be another headset than the last one.
     postOnce(m_identityQueued, &WatchedDevice::askIdentity);
     readSettings();

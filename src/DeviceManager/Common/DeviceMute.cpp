@@ -3,7 +3,9 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "DeviceManager/HID/HidAccess.h"
 
+#include <algorithm>
 #include <chrono>
+#include <limits>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -25,12 +27,15 @@ DeviceMute::~DeviceMute() {
 
 void DeviceMute::join(User& user) {
     m_users.subscribe(&user);
+    const std::lock_guard lock(m_mutex);
+    m_joined.push_back(&user);
 }
 
 void DeviceMute::leave(User& user) {
     m_users.cancel_subscription(&user);
     const std::lock_guard exchange(m_exchangeMutex);
     std::unique_lock lock(m_mutex);
+    std::erase(m_joined, &user);
     if (!m_heldBack || m_heldBack->user != &user) return;
     const Wish last{&user, m_heldBack->mute, 1};
     m_heldBack.reset();
@@ -81,21 +86,47 @@ DMResult DeviceMute::ask(const User& user) {
     return result;
 }
 
-void DeviceMute::take(std::optional<bool> muted) {
-    {
-        const std::lock_guard lock(m_mutex);
-        if (const uint64_t report = hidal_current_report_number()) {
-            if (report <= m_lastReport) return;
-            m_lastReport = report;
+void DeviceMute::askAgain() {
+    m_queue->post([self = shared_from_this()] {
+        if (!self->known()) return; // the next `get` asks
+        {
+            const std::lock_guard exchange(self->m_exchangeMutex);
+            std::unique_lock lock(self->m_mutex);
+            const std::vector<User*> users = self->m_joined;
+            lock.unlock();
+            bool muted = false;
+            const bool isAnswered = std::ranges::any_of(users, [&](const User* user) {
+                return DM_xcptnet([&] { return user->readMute(muted); }) == DM_RESULT_SUCCESS;
+            });
+            if (isAnswered) self->take(muted);
         }
-        ++m_reports;
-        if (!muted) muted = !m_muted.value_or(false);
-        if (m_muted == muted) return;
-        m_muted = muted;
-        m_heldBack.reset(); // the user has decided since
-        m_heldBackChanged.notify_all();
-    }
+        self->tell();
+    });
+}
+
+void DeviceMute::reported(bool muted) {
+    take(muted);
     tell();
+}
+
+void DeviceMute::pressed() {
+    take(std::nullopt);
+    tell();
+}
+
+void DeviceMute::take(std::optional<bool> muted) {
+    const uint64_t report = hidal_current_report_number(); // 0 when no report is being decoded
+    const std::lock_guard lock(m_mutex);
+    if (report != 0 && report <= m_lastReport) return;
+    m_lastReport = std::max(m_lastReport, report);
+    // It has crossed the last command, so nobody knows which of the two the device means.
+    if (report != 0 && report <= m_reportAtWrite) askAgain();
+    if (!muted) muted = !m_muted.value_or(false);
+    if (m_muted == muted) return;
+    m_muted = muted;
+    ++m_reports;
+    m_heldBack.reset(); // the user has decided since
+    m_heldBackChanged.notify_all();
 }
 
 void DeviceMute::written(bool muted, uint64_t reports) {
@@ -131,10 +162,15 @@ DMResult DeviceMute::set(User& user, bool mute) {
 }
 
 DMResult DeviceMute::write(const Wish& wish) {
-    const uint64_t before = reports();
+    std::unique_lock lock(m_mutex);
+    const uint64_t before = m_reports;
+    m_lastReport = hidal_last_report_number(); // what is reported so far is older than this command
+    m_reportAtWrite = std::numeric_limits<uint64_t>::max();
+    lock.unlock();
     const DMResult result = DM_xcptnet([&] { return wish.user->writeMute(wish.mute); });
     if (result == DM_RESULT_SUCCESS) written(wish.mute, before);
-    const std::lock_guard lock(m_mutex);
+    lock.lock();
+    m_reportAtWrite = hidal_last_report_number();
     m_lastWrite = Platform::now();
     const bool mayHelp = result != DM_RESULT_SUCCESS && result != DM_RESULT_NOT_SUPPORTED;
     if (mayHelp && wish.triesLeft > 1 && m_muted != wish.mute && m_reports == before)

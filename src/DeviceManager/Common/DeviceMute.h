@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 /// Whether the microphone of one device is muted. This is the only place that knows it: all objects of the
 /// device share it by `sharedByDevice`, until the device is removed. It also knows the device's audio link,
@@ -23,12 +24,12 @@
 /// All operations may be called from any thread.
 class DeviceMute : public std::enable_shared_from_this<DeviceMute> {
 public:
-    /// An object of the device.
+    /// An object of the device. One that only hears of changes leaves the first two as they are.
     class User {
     public:
         /// Asks the device. Returns DM_RESULT_NOT_SUPPORTED when it cannot tell.
-        virtual DMResult readMute(bool& muted) const = 0;
-        virtual DMResult writeMute(bool mute) = 0;
+        virtual DMResult readMute(bool&) const { return DM_RESULT_NOT_SUPPORTED; }
+        virtual DMResult writeMute(bool) { return DM_RESULT_NOT_SUPPORTED; }
         virtual void muteChanged(bool muted) = 0;
 
     protected:
@@ -47,6 +48,9 @@ public:
     /// Asks the device only while nothing is known. When it does not answer, `muted` is false and the result
     /// tells why.
     DMResult get(const User& user, bool& muted);
+    /// The device may have lost its state: its headset was switched off, or the computer slept. It is asked
+    /// again, soon, if it can tell.
+    void askAgain();
     /// Returns nothing until the device has told its state or taken one.
     std::optional<bool> known() const;
 
@@ -59,14 +63,14 @@ public:
 
     /// The device has reported its state. Every object decodes every report, but only the first call for a
     /// report counts. So an object that is late does not bring an older state back.
-    void reported(bool muted) { take(muted); }
+    void reported(bool muted);
     /// The device has reported only a press of its mute button, and cannot be asked: it has the other state
     /// now.
-    void pressed() { take(std::nullopt); }
+    void pressed();
 
-    /// The number of reports so far. `written` gets the one from before the write.
+    /// The number of changes that the device has reported. `written` gets the one from before the write.
     uint64_t reports() const;
-    /// The device has taken this state. A report that has come since `reports` was read is newer, and stays.
+    /// The device has taken this state. A change that it has reported since is newer, and stays.
     void written(bool muted, uint64_t reports);
 
     std::optional<bool> link() const; ///< whether it is open; nothing until that is reported or written
@@ -79,7 +83,7 @@ private:
         int triesLeft;
     };
 
-    void take(std::optional<bool> muted);
+    void take(std::optional<bool> muted); ///< from a report; without a value the state has turned over
 
     // The caller of these two holds `m_exchangeMutex`.
     DMResult ask(const User& user);
@@ -97,11 +101,13 @@ private:
     std::optional<bool> m_told;
     std::optional<bool> m_link;
     bool m_isTelling = false;
-    uint64_t m_lastReport = 0; ///< the HID layer's number of the last report that counted
+    uint64_t m_lastReport = 0;    ///< the HID layer's number of the last report that counted
+    uint64_t m_reportAtWrite = 0; ///< the last number at the end of the last write; the highest during one
     uint64_t m_reports = 0;
     std::optional<Wish> m_heldBack;
     bool m_isWaiting = false; ///< a task waits to send what is held back
     Platform::TimePoint m_lastWrite;
+    std::vector<User*> m_joined; ///< used for a question only under `m_exchangeMutex`
 
     Observable<User> m_users;
     std::unique_ptr<Platform::SerialQueue> m_queue;

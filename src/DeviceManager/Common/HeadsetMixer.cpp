@@ -7,11 +7,47 @@
 
 #include <atomic>
 #include <iterator>
+#include <map>
 #include <mutex>
+#include <string>
 
 namespace {
 
 std::atomic<IAudioMixer*> s_substitute = nullptr;
+
+/// The microphones that are muted here, by the name under which the sound system knows the headset.
+class MutedMicrophones {
+public:
+    void set(IDevice& device, bool mute) {
+        const std::lock_guard lock(m_mutex);
+        if (mute)
+            m_visits[nameOf(device)] = visitOf(&device);
+        else
+            m_visits.erase(nameOf(device));
+    }
+    /// Whether it was muted before the headset was last plugged in.
+    bool isLeftOver(IDevice& device) const {
+        const std::lock_guard lock(m_mutex);
+        const auto visit = m_visits.find(nameOf(device));
+        return visit != m_visits.end() && visit->second != visitOf(&device);
+    }
+
+    static std::wstring nameOf(IDevice& device) {
+        wchar_t name[1024] = {};
+        device.getProductName(name, std::size(name));
+        return name;
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<std::wstring, DeviceVisit> m_visits;
+};
+MutedMicrophones s_muted;
+
+IAudioMixer* makeMixer() {
+    IAudioMixer* made = s_substitute;
+    return made || getAudioMixer(&made) != -1 ? made : nullptr;
+}
 
 } // namespace
 
@@ -30,7 +66,10 @@ struct HeadsetMixer::Shared {
     const HeadsetMixer* claimant = nullptr;
 };
 
-HeadsetMixer::HeadsetMixer(IDevice* device) : m_device(device), m_shared(sharedByDevice<Shared>(device)) {}
+HeadsetMixer::HeadsetMixer(IDevice* device) : m_device(device), m_shared(sharedByDevice<Shared>(device)) {
+    // The sound system lists a headset some time after it has been plugged in.
+    if (s_muted.isLeftOver(*device)) m_opening.StartPeriodically([this] { openAfterReturn(); }, 500);
+}
 
 HeadsetMixer::~HeadsetMixer() = default;
 
@@ -51,11 +90,9 @@ bool HeadsetMixer::claimReport() {
 IAudioMixer& HeadsetMixer::mixer() {
     if (m_mixer) return *m_mixer;
     LOG_INFO("Attaching to audio mixer");
-    IAudioMixer* found = s_substitute;
-    if (!found && (getAudioMixer(&found) == -1 || !found)) return m_none;
-    wchar_t name[1024] = {};
-    m_device->getProductName(name, std::size(name));
-    if (found->attach(name)) {
+    IAudioMixer* const found = makeMixer();
+    if (!found) return m_none;
+    if (found->attach(MutedMicrophones::nameOf(*m_device).c_str())) {
         m_mixer.reset(found);
         return *found;
     }
@@ -86,6 +123,18 @@ void HeadsetMixer::muteMicrophone(bool mute) {
     if (found.getMicrophoneMute() == mute) return;
     if (m_mixer) LOG_DEBUG("Setting audio mixer mute: ");
     found.setMicrophoneMute(mute);
+    if (m_mixer) s_muted.set(*m_device, mute);
+}
+
+void HeadsetMixer::openAfterReturn() {
+    const std::lock_guard lock(m_shared->mutex);
+    if (s_muted.isLeftOver(*m_device) && --m_triesLeft > 0) {
+        const std::unique_ptr<IAudioMixer, Detach> found(makeMixer());
+        if (!found || !found->attach(MutedMicrophones::nameOf(*m_device).c_str())) return;
+        found->setMicrophoneMute(false);
+        s_muted.set(*m_device, false);
+    }
+    m_opening.Stop();
 }
 
 void HeadsetMixer::setVolumeLevel(float level) {

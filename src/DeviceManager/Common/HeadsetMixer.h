@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Base/Timer.h"
 #include "DeviceManager/Common/AudioMixer/NullAudioMixer.h"
 
 #include <memory>
@@ -13,6 +14,9 @@ class IDevice;
 /// Every object of a device decodes every report, and each has a mixer. So that one button press changes the
 /// volume only once, only the first mixer that acts on a report changes it. The mixers of one device share a
 /// lock, which is held while the sound system is called.
+///
+/// The sound system remembers a mute over an unplugging, but a headset does not. So the microphone that was
+/// muted here when the headset left is opened when it is back.
 class HeadsetMixer {
 public:
     explicit HeadsetMixer(IDevice* device);
@@ -40,8 +44,12 @@ private:
     IAudioMixer& mixer(); ///< `m_none` while the sound device is not found
     bool claimReport();   ///< false when another object has acted on the current report, or on a later one
 
+    void openAfterReturn(); ///< on the timer's thread
+
     IDevice* const m_device;
     const std::shared_ptr<Shared> m_shared;
     std::unique_ptr<IAudioMixer, Detach> m_mixer;
     NullAudioMixer m_none;
+    int m_triesLeft = 40;                                  ///< used by the timer only
+    Corvex::Timer m_opening{"Timer_HeadsetMixer_Opening"}; // declared last, so that it stops first
 };

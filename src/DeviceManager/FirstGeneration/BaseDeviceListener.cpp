@@ -49,6 +49,7 @@ DMResult BaseDeviceListener::getAudioLocation(AudioLocation& location) const {
 
 void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     FUNCLOG;
+    if (args.state == HEADSET_STATE_IN_RANGE) m_mute->askAgain();
     EventTranslation::headsetState(m_events, args);
 }
 

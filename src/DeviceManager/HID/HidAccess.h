@@ -117,6 +117,8 @@ TESSEL_API std::shared_ptr<IReportReader> GetReportReader(const std::wstring& pa
 /// On a reader's thread, it returns the number of the input report that is being delivered. The number is the
 /// same for all readers of the device, and higher for a later report. On any other thread it returns 0.
 TESSEL_API uint64_t hidal_current_report_number();
+/// Returns the number of the last input report that has arrived from any device, or 0.
+TESSEL_API uint64_t hidal_last_report_number();
 
 TESSEL_API uint32_t hidal_private_get_location_id(const std::wstring& path);
 TESSEL_API bool hidal_is_corvex_device(const wchar_t* path);

@@ -17,6 +17,10 @@ uint64_t hidal_current_report_number() {
     return t_reportNumber;
 }
 
+uint64_t hidal_last_report_number() {
+    return s_lastReportNumber;
+}
+
 void HIDAL_ReportReader::OnDataReceived(const std::vector<uint8_t>& report) {
     const auto args = std::make_shared<ReportDataEventArgs>();
     args->length = static_cast<uint32_t>(std::min(report.size(), std::size(args->data)));

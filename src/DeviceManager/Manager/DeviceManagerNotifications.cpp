@@ -3,6 +3,7 @@
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Manager/DeviceManager.h"
@@ -158,6 +159,8 @@ void DeviceManager::notifySuspend() {
 
 void DeviceManager::notifyResume() {
     LOG_INFO("System resuming from sleep mode");
+    for (const std::shared_ptr<DeviceMute>& mute : sharedByDevices<DeviceMute>())
+        mute->askAgain();
     m_listeners.announce(std::mem_fn(&IDeviceManagerCallback::onSystemResuming));
 }
 

@@ -103,6 +103,14 @@ TEST_F(DeviceMuteTest, EveryObjectKnowsAndHearsTheSame) {
     EXPECT_EQ(heard(1), "open");
 }
 
+TEST_F(DeviceMuteTest, AsksADeviceThatMayHaveLostItsState) {
+    mute->reported(true);
+    EXPECT_EQ(heard(1), "muted");
+    mute->askAgain(); // its headset is switched on again, and open
+    EXPECT_EQ(heard(1), "open");
+    EXPECT_EQ(first.questions + second.questions, 1);
+}
+
 TEST_F(DeviceMuteTest, AnUnknownStateIsNoReasonToSendNothing) {
     first.readResult = DM_RESULT_NOT_SUPPORTED;
     bool muted = true;

@@ -157,6 +157,7 @@ TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
     state.primary->isOutOfRange = true;
     view.DoUpdateSysTray(state);
     EXPECT_EQ(tray.shown(), "connected: A|menuQuitApp");
+    EXPECT_EQ(tray.tooltip(), L"A") << "its mute is not known";
 
     state = {.devices = state.devices, .battery = BatteryWatcherData{.batteryLevel = BATTERY_LEVEL_FULL}};
     view.DoUpdateSysTray(state);

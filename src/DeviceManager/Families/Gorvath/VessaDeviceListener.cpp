@@ -100,6 +100,7 @@ void VessaDeviceListener::onBatteryLevelChanged(const BatteryLevelEventArgs&) {
 
 void VessaDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     FUNCLOG;
+    if (args.state == HEADSET_STATE_IN_RANGE) m_mute->askAgain();
     m_events.headsetState(headsetStateChange(args.state));
 }
 

@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 
@@ -42,9 +43,17 @@ BaseDeviceEvents2::BaseDeviceEvents2(IDevice* device)
       m_dfuReport(findReport(SecondGenerationUsage::kDFUReport)),
       m_hidPipeReport(findReport(SecondGenerationUsage::kCommandReport)),
       m_mocReport(findReport(SecondGenerationUsage::kMOCReport)),
-      m_wqReport(findReport(SecondGenerationUsage::kWQData)), m_audioMixer(device) {}
+      m_wqReport(findReport(SecondGenerationUsage::kWQData)), m_audioMixer(device),
+      m_mute(sharedByDevice<DeviceMute>(device)) {
+    m_mute->join(*this);
+}
 
 BaseDeviceEvents2::~BaseDeviceEvents2() = default;
+
+void BaseDeviceEvents2::Release() {
+    m_mute->leave(*this);
+    ReportDecoder::Release();
+}
 
 DMResult BaseDeviceEvents2::setInputReport(const uint8_t* report, int32_t length) {
     const WQSession::ReportScope scope;
@@ -169,6 +178,11 @@ void BaseDeviceEvents2::AudioMixerDecreaseVolume() {
 
 void BaseDeviceEvents2::AudioMixerMicrophoneMute(bool mute) {
     if (HeadsetMixer* const sound = audioMixer()) sound->muteMicrophone(mute);
+}
+
+void BaseDeviceEvents2::muteChanged(bool muted) {
+    if (m_hostCommand.isExclusive() && !(muted && m_hostCommand.isDisplayDevice()))
+        AudioMixerMicrophoneMute(muted);
 }
 
 void BaseDeviceEvents2::setVolumeLevel(float level) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Base/ActiveObj.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/ReportDecoder.h"
 #include "DeviceManager/Common/UsageChanges.h"
@@ -17,12 +18,16 @@ class BaseHostCommand2;
 ///
 /// Reports and events run on the device's report thread, so the state needs no lock. The exceptions are
 /// `onBatteryLevelChanged` and the battery events of the devices behind it, which come from a worker.
-class BaseDeviceEvents2 : public ReportDecoder, public IAudioIntelligenceEvents, public ILinkQualityEvents {
+class BaseDeviceEvents2 : public ReportDecoder,
+                          public IAudioIntelligenceEvents,
+                          public ILinkQualityEvents,
+                          private DeviceMute::User {
 public:
     /// The device owns this object and outlives it. Throws `std::runtime_error` unless its host command is a
     /// `BaseHostCommand2`, which must outlive this object too.
     explicit BaseDeviceEvents2(IDevice* device);
 
+    void Release() override;
     DMResult setInputReport(const uint8_t* report, int32_t length) override;
 
     /// These two return DM_RESULT_FAIL for a device without a HID pipe.
@@ -54,6 +59,8 @@ private:
     DMResult packetReceived(const std::vector<uint8_t>& bytes);
     /// `raw` holds `length` bytes. When they do not fit into the record, it logs an error and fires nothing.
     void fireLinkQuality(LinkQualityEventArgs args, const uint8_t* raw, size_t length);
+    /// The computer's microphone follows the headset's while the call manager has claimed the device.
+    void muteChanged(bool muted) override;
     HeadsetMixer* audioMixer(); ///< null while the device takes no part in the computer's sound
 
     BaseHostCommand2& m_hostCommand;
@@ -70,5 +77,6 @@ private:
     DMEvent<IAudioIntelligenceEventsCallback> m_audioIntelligence;
     DMEvent<ILinkQualityEventsCallback> m_linkQuality;
     HeadsetMixer m_audioMixer;
+    const std::shared_ptr<DeviceMute> m_mute;
     ActiveObjExt m_worker; ///< declared last, so that its job ends before the members that it uses
 };

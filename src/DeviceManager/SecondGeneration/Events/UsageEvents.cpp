@@ -117,8 +117,6 @@ private:
         DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE};
         if (m_host.getMute(args.mute) != DM_RESULT_SUCCESS) return;
         m_events.m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
-        if (m_host.isExclusive() && !(args.mute && m_host.isDisplayDevice()))
-            m_events.AudioMixerMicrophoneMute(args.mute);
     }
 
     void GetDialPadKey() {

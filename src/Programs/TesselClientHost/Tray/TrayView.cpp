@@ -126,6 +126,10 @@ void TrayView::showDisconnected() {
 
 void TrayView::showStatus(const TrayState& state) {
     const std::wstring title = GetTooltipText(state);
+    if (state.primary && state.primary->isOutOfRange) { // its battery and its mute are not known
+        m_tray.SetTrayIcon(Connected);
+        return m_tray.SetTooltip(title);
+    }
     const bool isMuted = state.primary && state.primary->isMuted;
     const bool isCharging = state.battery && isChargingStatus(state.battery->chargingStatus);
     TrayIcon icon = Connected;
@@ -139,10 +143,7 @@ void TrayView::showStatus(const TrayState& state) {
             m_tray.PopupBalloon(text("battery-Charging"), title, {}, BalloonIcon::Charging, 2000);
         m_wasCharging = isCharging;
     }
-    if (state.primary && state.primary->isOutOfRange)
-        icon = Connected;
-    else if (isMuted)
-        icon = Mute;
+    if (isMuted) icon = Mute;
     m_tray.SetTrayIcon(icon);
     m_tray.SetTooltip(tooltip);
 }

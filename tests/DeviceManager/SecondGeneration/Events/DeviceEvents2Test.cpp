@@ -223,6 +223,25 @@ TEST_F(DeviceEvents2Test, AMuteThatCannotBeReadFiresNothingAndLeavesTheMicrophon
     EXPECT_TRUE(eventually([&] { return unit->outputs(0xB5) == std::vector<uint16_t>{2, 1}; }));
 }
 
+TEST_F(DeviceEvents2Test, TheComputersMicrophoneFollowsTheHeadset) {
+    const auto pressMute = [&] {
+        unit->hid().setFeature(0xB5, 1);
+        unit->hid().press(0x9C);
+    };
+    mixer.known = true;
+    mixer.muted = false;
+    plug(Model::corded());
+    signOn();
+    pressMute();
+    EXPECT_EQ(mixer.calls.take(2), "attach Virtual corded headset; mute 1");
+    listener->setMute(false); // this headset does not report what it is told
+    EXPECT_EQ(mixer.calls.take(1), "mute 0");
+    pressMute();
+    EXPECT_EQ(mixer.calls.take(1), "mute 1");
+    plug(Model::corded()); // and it is open
+    EXPECT_EQ(mixer.calls.take(6), "detach; release; attach Virtual corded headset; mute 0; detach; release");
+}
+
 TEST_F(DeviceEvents2Test, ADockStateThatCannotBeReadIsNotUndocked) {
     plug(Model::base());
     signOn();
