@@ -184,7 +184,8 @@ void DectDevice::askForUpdate() {
 }
 
 void DectDevice::takeRanges(const Bytes& mail) {
-    if (mail.size() < 16 || mail.size() != 16 + 8 * size_t{numberAt(mail, 12, 4)}) return;
+    const bool isForAnother = numberAt(mail, 2, 1) != 0;
+    if (isForAnother || mail.size() < 16 || mail.size() != 16 + 8 * size_t{numberAt(mail, 12, 4)}) return;
     m_transfer.date.assign(mail.begin() + 3, mail.begin() + 8);
     m_transfer.context = numberAt(mail, 8, 4);
     size_t offset = 0;

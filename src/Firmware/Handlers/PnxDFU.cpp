@@ -34,7 +34,6 @@ constexpr auto kPause = 5s;
 constexpr int kAttachPasses = 12;
 constexpr int kLoaderPasses = 60;
 constexpr int kMostStrangeStates = 100; ///< in a row, 100 ms apart
-constexpr auto kLongestBusyTime = 60s;  ///< before the loader asks for the next block
 
 constexpr const wchar_t* kResultTexts[] = {
     L"AppIdle",         L"AppDetach",       L"DfuIdle ",        L"DfuDownLoadSync",      L"DfuDownLoadBusy",
@@ -117,8 +116,7 @@ bool PnxDFU::write_firmware() {
     if (!get_input_report(StateReport, input)) return false;
     std::chrono::milliseconds busyTime{0};
     int strangeStates = 0;
-    auto deadline = Platform::deadlineAfter(kLongestBusyTime);
-    for (uint8_t state = input[1]; Platform::now() < deadline;) {
+    for (uint8_t state = input[1];;) {
         const bool isAllSent = m_sentBytes == m_firmware.size();
         const int strangeBefore = std::exchange(strangeStates, 0);
         if (state == DownloadSync) {
@@ -132,7 +130,6 @@ bool PnxDFU::write_firmware() {
             if (!get_input_report(ReadyReport, input)) return false;
             if (m_isClosed) return is_image_confirmed();
             if (!write_next()) return false;
-            deadline = Platform::deadlineAfter(kLongestBusyTime);
         } else if (state == DownloadBusy) {
             Platform::sleepFor(busyTime + 1ms);
         } else {
@@ -143,7 +140,6 @@ bool PnxDFU::write_firmware() {
         if (!get_input_report(StateReport, input)) return false;
         state = input[1];
     }
-    return false;
 }
 
 bool PnxDFU::write_next() {

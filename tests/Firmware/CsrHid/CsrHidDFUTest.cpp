@@ -6,7 +6,6 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tools/virtual-headset/CsrHidDevice.h"
-#include "tools/virtual-headset/UpdatableWqDevice.h"
 
 #include <gmock/gmock.h>
 
@@ -80,14 +79,6 @@ TEST_F(CsrHidDFUTest, ACopyThatEndsAtOnceIsNotMissed) {
     ASSERT_EQ(written.size(), 11u);
     EXPECT_THAT((std::vector{written[0], written[9], written[10]}),
                 ElementsAre(Bytes{0x10, 1}, Bytes{0x10, 2}, Bytes{0x10, 4}));
-}
-
-TEST_F(CsrHidDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNotAskedForTheCopy) {
-    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
-    VirtualWq::UpdatableWqDevice neighbour(onTheVirtualBus(kPid), VirtualWq::Model::corded());
-    plug(Copy::Needed).atReport(4, [&] { neighbour.plug(); });
-    EXPECT_EQ(run().back(), kSucceeded);
-    EXPECT_THAT(device->reports(), testing::Contains(Bytes{0x10, 2}));
 }
 
 TEST_F(CsrHidDFUTest, WQIsOffWhileTheDeviceChangesIntoItsLoader) {

@@ -9,10 +9,12 @@
 #include "tests/Support/DectImages.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/LogCapture.h"
 #include "tools/virtual-headset/WqWire.h"
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <memory>
@@ -140,6 +142,32 @@ TEST_F(DectHandlersTest, AnotherDeviceThatCannotBeUpdatedDoesNotEndTheRun) {
         EXPECT_EQ(endOfRun(), "done");
         EXPECT_EQ(base->image(), image);
     }
+}
+
+TEST_F(DectHandlersTest, TheRunGoesOnWhileAnotherDeviceFetchesItsImage) {
+    const LogCapture log(LogLevelInfo);
+    const auto mail = [](Bytes head, std::initializer_list<uint32_t> numbers) {
+        for (const uint32_t number : numbers)
+            DectDevice::append(head, number, 4);
+        return head;
+    };
+    Bytes update = mail({0x05, 0x4F, 1}, {DectDevice::kDeviceId, 0});
+    update.insert(update.end(), {AFM_MAIN, 0x20, 1, 1, 0, 0});
+    update = mail(update, {DectDevice::kFlashStart, DectDevice::kFlashSize});
+    plug(0xAC01).atReport(5, [&] { base->sendMail(update); });
+    start(file);
+    ASSERT_TRUE(eventually(
+        [&] { return log.count("DeviceNr: 0 Status: DCS_UP_TO_DATE Mode: AFM_UNSPECIFIED") != 0; }));
+
+    constexpr uint32_t kTransfer = 2;
+    base->sendMail(mail({0x07, 0x4F, 1}, {kTransfer, DectDevice::kFlashStart, 8}));
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::any_of(base->reports(), [](const Bytes& report) {
+            return report[3] == 0x08 && report[4] == 0x4F && report[5] == 1;
+        });
+    }));
+    base->sendMail(mail({0x0B, 0x4F}, {kTransfer}));
+    EXPECT_EQ(endOfRun(), "done");
 }
 
 TEST_F(DectHandlersTest, AVerificationDoesNotCountForWhatIsWrittenAfterIt) {

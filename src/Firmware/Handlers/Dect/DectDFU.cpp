@@ -76,9 +76,10 @@ void DectDFU::serve(const Session& session) {
         if (m_isDone) break;
         onTick();
         CheckFwuTimer();
-        if (Platform::now() < end) continue;
         const std::lock_guard engineLock(m_engineMutex);
-        onTimeLimit();
+        if (m_completedDevice && !m_engine->isServingAnother(*m_completedDevice))
+            finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+        if (Platform::now() >= end) onTimeLimit();
     }
     const std::lock_guard lock(m_engineMutex);
     m_engine->SetMode(false);
@@ -96,6 +97,11 @@ void DectDFU::finish(FWUpdateStatus status, const std::wstring& text) {
     if (m_isDone.exchange(true)) return;
     m_endStatus = status;
     m_endText = text;
+    wakeWorker();
+}
+
+void DectDFU::complete(unsigned deviceNr) {
+    m_completedDevice = deviceNr;
     wakeWorker();
 }
 

@@ -52,6 +52,8 @@ protected:
     virtual void onTimeLimit() = 0;
     /// Ends the run with this status. Only the first call counts.
     void finish(FWUpdateStatus status, const std::wstring& text);
+    /// This device is up to date. The run ends as completed when no other device is fetching its image.
+    void complete(unsigned deviceNr);
     void wakeWorker();
 
     /// Returns whether the run may end with this status, well or badly. Once a device's update has been
@@ -86,6 +88,7 @@ private:
     FWUpdateStatus m_endStatus = FWU_STATUS_UNKNOWN;
     std::wstring m_endText;
     std::set<unsigned> m_updatedDevices; ///< those whose update has been pending or in progress
+    std::optional<unsigned> m_completedDevice;
 
     std::mutex m_wakeMutex;
     std::condition_variable m_woken;

@@ -2,6 +2,7 @@
 
 #include "Firmware/Handlers/Dect/FwuLog.h"
 #include "Firmware/Handlers/Dect/FwuMails.h"
+#include "Portico/Clock.h"
 
 #include <array>
 #include <list>
@@ -106,6 +107,8 @@ public:
 
     /// Whether the latest image that was granted has arrived whole, as the device says.
     bool hasSeenCompletion() const { return m_hasSeenCompletion; }
+    /// Whether another device than this one has been asking for its image a moment ago.
+    bool isServingAnother(unsigned deviceNr) const;
     /// Asks a base that has returned from its update to announce itself again. From now on the only statuses
     /// are those of the announcements, which compare dates, and no update is granted.
     void checkResult();
@@ -137,6 +140,7 @@ private:
         uint32_t position = 0;
         uint32_t total = 0;
         std::optional<unsigned> lastPercent = {};
+        Platform::TimePoint lastRequest = Platform::now();
 
         void enter(DeviceProgressType next);
         void restart(DeviceProgressType next, uint32_t at);

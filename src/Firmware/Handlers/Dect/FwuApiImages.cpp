@@ -1,6 +1,7 @@
 #include "Firmware/Handlers/Dect/FwuApi.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 namespace Dect {
@@ -82,7 +83,16 @@ void FwuApi::Transfer::restart(DeviceProgressType next, uint32_t at) {
 
 FwuApi::Transfer* FwuApi::findTransfer(uint32_t id) {
     const auto found = std::ranges::find(m_transfers, id, &Transfer::id);
-    return found == m_transfers.end() ? nullptr : &*found;
+    if (found == m_transfers.end()) return nullptr;
+    found->lastRequest = Platform::now();
+    return &*found;
+}
+
+bool FwuApi::isServingAnother(unsigned deviceNr) const {
+    const auto oldest = Platform::now() - std::chrono::milliseconds(kRequestTime);
+    return std::ranges::any_of(m_transfers, [=](const Transfer& transfer) {
+        return transfer.deviceNr != deviceNr && transfer.lastRequest > oldest;
+    });
 }
 
 FwuApi::Transfer* FwuApi::findImage(uint32_t id) {

@@ -128,7 +128,7 @@ unsigned FwuCommonDFU::StartTimer(unsigned milliseconds) {
 void FwuCommonDFU::Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) {
     LOG_INFO("DeviceNr: %u Status: %s Mode: %s", deviceNr, StatusToString(status), ModeToString(mode));
     if (!mayEndRun(deviceNr, status)) return;
-    if (isCompletion(status)) finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+    if (isCompletion(status)) complete(deviceNr);
     if (status == DCS_NO_RESPONSE) finish(FWU_STATUS_COMMUNICATION_LOST, FWUInfo::CommunicationLost);
 }
 
