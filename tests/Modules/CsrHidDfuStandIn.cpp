@@ -1,6 +1,6 @@
 // Stands in for the library "CsrHidDfu.so" of `CsrHidDFU`, and writes into a `CsrHidDevice`. It has no
-// thread: each question for the progress sends one more report. It uses the HID access layer that the loading
-// program or its Tesselkit exports.
+// thread: each question for the progress sends one more report. The download of a single byte stands still
+// for ever. It uses the HID access layer that the loading program or its Tesselkit exports.
 
 #include "DeviceManager/HID/HidAccess.h"
 
@@ -32,6 +32,7 @@ Result send(char command, std::string_view data = {}) {
 }
 
 void goOn() {
+    if (image.size() == 1) return;
     const std::string_view block = std::string_view(image).substr(sentBytes, kBlockBytes);
     if (block.empty())
         result = --checkingPolls > 0 ? Running : send('E');

@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 /// Updates a device with a CSR chip through the chip maker's library "CsrHidDfu.so", which is not shipped. It
 /// switches the device into its driverless DFU mode, has the library download the file, lets the device copy
@@ -23,7 +24,8 @@ public:
     /// Whether the library is loaded and has all its functions.
     bool isThirdPartyOK() const;
     /// Every pause takes `scale` microseconds for each millisecond. With a scale other than 1000, the waits
-    /// for a device give up after `scale` milliseconds, rounded up to whole seconds. Call it before `Start`.
+    /// for a device, and for a download that stands still, give up after `scale` milliseconds, rounded up to
+    /// whole seconds. Call it before `Start`.
     void setTimeCompression(int scale) { m_timeScale = scale; }
 
     /// Releases the device.
@@ -42,7 +44,8 @@ protected:
     /// Sends the command that enters driverless DFU mode. Returns whether it was written, and false for a
     /// null device.
     virtual bool switch_to_driverless_dfu(IDevice* device);
-    /// Lets the device that has come back finish its update. `progress` is the percentage reported so far.
+    /// Lets the device that `do_wait_for_any_target_device` has found finish its update. `progress` is the
+    /// percentage reported so far.
     virtual bool post_process(HID_VIDPID found, int& progress);
     /// Decides whether the device needs the update; the base class always returns true. On false the device
     /// stays untouched and the component counts as completed. `device` is not attached during the call.
@@ -54,8 +57,8 @@ protected:
     /// `IHostCommandExt`. A battery that cannot be read passes the check.
     virtual bool check_battery(IDevice* device);
 
-    /// Waits up to ten minutes for one of these products, of Corvex or of Dell. After ten seconds it also
-    /// gives up when a device is in driverless DFU mode.
+    /// Waits up to ten minutes for one of these products, of Corvex or of Dell, that was not there before the
+    /// restart. After ten seconds it also gives up when a device is in driverless DFU mode.
     bool do_wait_for_any_target_device(HID_VIDPID& found, int* pids, int count);
     /// Waits up to ten minutes, and gives up when a device shows up in the chip's own USB DFU mode.
     bool wait_for_device(int vid, int pid);
@@ -97,7 +100,9 @@ private:
 
     const std::unique_ptr<ThirdPartyLib> m_library;
     std::wstring m_productName;
-    IDevice* m_copyingDevice = nullptr; ///< set while this object receives its reports
+    std::vector<std::wstring> m_bystanders; ///< the paths of the devices that were there during the download
+    std::wstring m_returnedPath;            ///< of the updated device
+    IDevice* m_copyingDevice = nullptr;     ///< set while this object receives its reports
     Corvex::ManualResetEvent m_copyFinished{false};
     int m_timeScale = 1000;
 };

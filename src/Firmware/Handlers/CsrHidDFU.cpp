@@ -93,7 +93,7 @@ bool isAnyDeviceBricked() {
     return !paths.empty();
 }
 
-/// Measures a wait for a device in whole seconds, and tells when its time limit has passed.
+/// Measures a wait in whole seconds, and tells when its time limit has passed.
 class DeviceWait {
 public:
     explicit DeviceWait(int timeScale)
@@ -212,7 +212,7 @@ void CsrHidDFU::DoUpdateThread() {
     HID_VIDPID found;
     if (!wait_for_any_target_device(found)) return report_error(L"Device failed to be restored after DFU.");
     if (!post_process(found, progress)) return report_error(L"Could not perform post DFU load processing.");
-    if (!lookUp(*m_deviceManager, found.vid, found.pid))
+    if (!lookUp(*m_deviceManager, m_returnedPath.c_str()))
         return report_error(L"Could not get device after restoring.");
     holdBack.cancel();
     do_scalable_sleep(2000);
@@ -310,27 +310,31 @@ bool CsrHidDFU::perform_update(int vid, int pid, int& progress) {
     if (!follow_download(progress) || m_library->getResult() != 0)
         return explain(L"Firmware update unsuccessful.");
     do_scalable_sleep(2000);
+    m_bystanders = hidal_get_all_paths();
     if (m_library->resetDevice() != 0) return explain(L"Failed to reset device at the end of DFU process.");
     do_scalable_sleep(2000);
     return m_library->disconnect() == 0 || explain(L"Failed to disconnect.");
 }
 
 bool CsrHidDFU::follow_download(int& progress) {
+    std::optional<DeviceWait> standstill(m_timeScale);
     for (int pass = 0, last = 0; last < 99; ++pass) {
         const int now = m_library->getProgress();
         do_scalable_sleep(100);
         if (std::exchange(last, now) != now) {
+            standstill.emplace(m_timeScale);
             LOG_INFO("CSR HID download progress: %d", now);
             report_progress(now / 3);
         }
-        if (is_download_failed(pass)) return false;
+        if (is_download_failed(pass) || standstill->isOver()) return false;
     }
     // The library stays at 99 while the device checks the image, which takes about 80 seconds.
     const auto estimate = [](int seconds) { return kThird + std::min(seconds * kThird / 80, kThird); };
     int seconds = 0;
+    standstill.emplace(m_timeScale);
     for (progress = kThird; m_library->getProgress() <= 99; ++seconds) {
         do_scalable_sleep(1000);
-        if (is_download_failed(seconds)) return false;
+        if (is_download_failed(seconds) || standstill->isOver()) return false;
         report_progress(estimate(seconds));
     }
     progress = estimate(seconds);
@@ -346,8 +350,8 @@ bool CsrHidDFU::is_download_failed(int pass) {
 
 // --- After the download ------------------------------------------------------------------------------------
 
-bool CsrHidDFU::post_process(HID_VIDPID found, int& progress) {
-    const OwnedDevice device = lookUp(*m_deviceManager, found.vid, found.pid);
+bool CsrHidDFU::post_process(HID_VIDPID, int& progress) {
+    const OwnedDevice device = lookUp(*m_deviceManager, m_returnedPath.c_str());
     if (!device) return false;
     Feature isCopyNeeded = readFeature(*device, kCopyNeeded);
     // A device that has just come back may not answer yet. Without the copy it would keep its old firmware.
@@ -358,7 +362,7 @@ bool CsrHidDFU::post_process(HID_VIDPID found, int& progress) {
         do_scalable_sleep(1000);
         // A read that failed because the device was unplugged returns a moment before the removal becomes
         // known.
-        if (!find_device(found.vid, found.pid)) return false;
+        if (std::ranges::count(hidal_get_all_paths(), m_returnedPath) == 0) return false;
         isCopyNeeded = readFeature(*device, kCopyNeeded);
     }
     if (isCopyNeeded.result == DM_RESULT_SUCCESS) {
@@ -466,14 +470,18 @@ bool CsrHidDFU::wait_for_any_target_device(HID_VIDPID&) {
 }
 
 bool CsrHidDFU::do_wait_for_any_target_device(HID_VIDPID& found, int* pids, int count) {
+    const std::span products(pids, static_cast<size_t>(std::max(count, 0)));
     const auto hasLoader = [](eVendorID vid) { return find_device(vid, ProductId::kHidCsrBootloader); };
     for (const DeviceWait wait(m_timeScale); !wait.isOver();) {
-        for (const int pid : std::span(pids, static_cast<size_t>(std::max(count, 0))))
-            for (const eVendorID vid : kVendors) {
-                if (!find_device(vid, pid)) continue;
-                found = {vid, static_cast<uint16_t>(pid)};
-                return true;
-            }
+        for (const std::wstring& path : hidal_get_all_paths()) {
+            const HID_VIDPID ids = idsInPath(path);
+            if (std::ranges::count(kVendors, ids.vid) == 0 || std::ranges::count(products, ids.pid) == 0 ||
+                std::ranges::count(m_bystanders, path) != 0)
+                continue;
+            found = ids;
+            m_returnedPath = path;
+            return true;
+        }
         do_scalable_sleep(1000);
         if (wait.elapsed() > 10s && std::ranges::any_of(kVendors, hasLoader)) {
             LOG_ERROR("We found corrupted CSR HID device while waiting for a regular one.");

@@ -34,6 +34,7 @@ constexpr auto kPause = 5s;
 constexpr int kAttachPasses = 12;
 constexpr int kLoaderPasses = 60;
 constexpr int kMostStrangeStates = 100; ///< in a row, 100 ms apart
+constexpr auto kLongestBusyTime = 60s;  ///< before the loader asks for the next block
 
 constexpr const wchar_t* kResultTexts[] = {
     L"AppIdle",         L"AppDetach",       L"DfuIdle ",        L"DfuDownLoadSync",      L"DfuDownLoadBusy",
@@ -116,7 +117,8 @@ bool PnxDFU::write_firmware() {
     if (!get_input_report(StateReport, input)) return false;
     std::chrono::milliseconds busyTime{0};
     int strangeStates = 0;
-    for (uint8_t state = input[1];;) {
+    auto deadline = Platform::deadlineAfter(kLongestBusyTime);
+    for (uint8_t state = input[1]; Platform::now() < deadline;) {
         const bool isAllSent = m_sentBytes == m_firmware.size();
         const int strangeBefore = std::exchange(strangeStates, 0);
         if (state == DownloadSync) {
@@ -130,6 +132,7 @@ bool PnxDFU::write_firmware() {
             if (!get_input_report(ReadyReport, input)) return false;
             if (m_isClosed) return is_image_confirmed();
             if (!write_next()) return false;
+            deadline = Platform::deadlineAfter(kLongestBusyTime);
         } else if (state == DownloadBusy) {
             Platform::sleepFor(busyTime + 1ms);
         } else {
@@ -140,6 +143,7 @@ bool PnxDFU::write_firmware() {
         if (!get_input_report(StateReport, input)) return false;
         state = input[1];
     }
+    return false;
 }
 
 bool PnxDFU::write_next() {

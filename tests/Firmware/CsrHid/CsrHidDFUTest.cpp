@@ -6,6 +6,7 @@
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tools/virtual-headset/CsrHidDevice.h"
+#include "tools/virtual-headset/UpdatableWqDevice.h"
 
 #include <gmock/gmock.h>
 
@@ -43,13 +44,16 @@ protected:
         updates.plug(device.emplace(onTheVirtualBus(kPid), copy), kPid);
         return *device;
     }
-    std::vector<std::string> run(const wchar_t* version = L"new", size_t fileBytes = 250) {
+    std::vector<std::string> run(const wchar_t* version = L"new", size_t fileBytes = 250,
+                                 int timeScale = 1000) {
         AdditionalFWParams params{.pid = kPid};
         setTextField(params.version, version);
         DeviceManager* const manager = updates.devices.manager;
-        return runHandler(new Family(DFUHelper::DFUDevice::GetDevPath(kPid).c_str(),
-                                     firmwareFile(std::string(fileBytes, 2)).c_str(), manager, manager,
-                                     &params));
+        auto* const handler =
+            new Family(DFUHelper::DFUDevice::GetDevPath(kPid).c_str(),
+                       firmwareFile(std::string(fileBytes, 2)).c_str(), manager, manager, &params);
+        handler->setTimeCompression(timeScale);
+        return runHandler(handler);
     }
 
     const Bytes image = Bytes(250, 2); ///< five blocks
@@ -79,6 +83,22 @@ TEST_F(CsrHidDFUTest, ACopyThatEndsAtOnceIsNotMissed) {
     ASSERT_EQ(written.size(), 11u);
     EXPECT_THAT((std::vector{written[0], written[9], written[10]}),
                 ElementsAre(Bytes{0x10, 1}, Bytes{0x10, 2}, Bytes{0x10, 4}));
+}
+
+TEST_F(CsrHidDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNotAskedForTheCopy) {
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    VirtualWq::UpdatableWqDevice neighbour(onTheVirtualBus(kPid), VirtualWq::Model::corded());
+    plug(Copy::Needed).atReport(4, [&] { neighbour.plug(); });
+    EXPECT_EQ(run().back(), kSucceeded);
+    EXPECT_THAT(device->reports(), testing::Contains(Bytes{0x10, 2}));
+}
+
+TEST_F(CsrHidDFUTest, ADownloadThatStandsStillFails) {
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    plug(Copy::Needed).dropOutAt(2); // it stays in its loader
+    run();
+    updates.plug(*device, kPid);
+    EXPECT_EQ(run(L"new", 1, 100).back(), failure("Firmware update unsuccessful."));
 }
 
 TEST_F(CsrHidDFUTest, WQIsOffWhileTheDeviceChangesIntoItsLoader) {

@@ -1,5 +1,6 @@
 #include "Plugins/Firmware/Birch/Birch.h"
 
+#include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/DevicePath.h"
 #include "Api/Devices/DeviceTest.h"
 #include "Api/Devices/IDeviceAttributes.h"
@@ -99,6 +100,7 @@ const wchar_t* Birch::updateFirmware() {
     if (!process_firmware_file()) return L"Process firmware file is failed.";
     if (!attach_device(m_devicePath)) return L"Could not attach to device.";
     if (!IsValidDevice()) return L"Device doesn't support DFU";
+    m_serialNumber = DeviceDecorator(m_device.get()).getSerialNumber();
     report_start();
     if (!m_pipe.switch_to_dfu(*m_device)) return L"Failed to switch to DFU mode.";
     if (!m_pipe.write_firmware(m_image, [this](size_t done) { report_progress(done, m_image.size()); }))
@@ -197,6 +199,8 @@ bool Birch::find_and_attach_to_expected_device() {
     for (const std::wstring& path : hidal_get_all_paths()) {
         if (idsInPath(path).pid != m_component.pid || std::ranges::count(m_bystanders, path) != 0) continue;
         if (!attach_device(path)) continue;
+        const std::wstring serial = DeviceDecorator(m_device.get()).getSerialNumber();
+        if (!serial.empty() && !m_serialNumber.empty() && serial != m_serialNumber) continue;
         if (!DeviceTest::isChimehallOrThalor(m_component.pid) || IsValidDevice()) return true;
         detach_device();
         return false;

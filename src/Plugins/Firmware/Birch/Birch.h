@@ -49,6 +49,7 @@ private:
     const AdditionalFWParams m_component;
     Bytes m_image;
     UpdatePipe m_pipe;
+    std::wstring m_serialNumber; ///< by which the device is known after its restart, if it has one
     /// The paths of the other HID devices at the restart. None of them is the one that returns.
     std::vector<std::wstring> m_bystanders;
 };

@@ -16,6 +16,7 @@
 #include <numeric>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -73,14 +74,24 @@ TEST_F(BirchTest, ABootloaderGetsAMinuteToRestart) {
 }
 
 TEST_F(BirchTest, AnotherDeviceDoesNotPassForOneThatStaysAwayAfterItsRestart) {
-    plug();
-    auto* const handler = make<Birch>(component(kPid, L"usb", L"215"), imageOf(72));
-    UpdatableWqDevice other(onTheVirtualBus(kPid), Model::corded()); // at another port
-    other.plug();
-    ASSERT_TRUE(eventually(
-        [this] { return DFUHelper::DFUDevice::detail::GetUsbDevices(updates.devices.manager).size() == 2; }));
-    device->dropOutAt(6); // the restart
-    EXPECT_EQ(runHandler(handler).back(), "Firmware update failed: Device failed to be restored after DFU");
+    for (const bool comesLater : {false, true}) {
+        plug();
+        auto* const handler = make<Birch>(component(kPid, L"usb", L"215"), imageOf(72));
+        UpdatableWqDevice other(onTheVirtualBus(kPid), Model::corded()); // at another port
+        const auto has = [this](size_t count) {
+            return [=, this] {
+                return DFUHelper::DFUDevice::detail::GetUsbDevices(updates.devices.manager).size() == count;
+            };
+        };
+        if (!comesLater) other.plug();
+        ASSERT_TRUE(eventually(has(comesLater ? 1 : 2)));
+        const std::jthread neighbour([&] {
+            if (comesLater && eventually(has(0))) other.plug();
+        });
+        device->dropOutAt(6); // the restart
+        EXPECT_EQ(runHandler(handler).back(),
+                  "Firmware update failed: Device failed to be restored after DFU");
+    }
 }
 
 TEST_F(BirchTest, WritesTheSetIdOnlyFromFourNumbers) {
