@@ -13,8 +13,12 @@ CallHeadset::Description CallHeadset::describe(uint16_t productId) {
     device.productId = productId;
     device.product = "Virtual headset";
     device.descriptor = B(0xFFA0, 3)
-                            .buttons(B::Input, 1, {0xB7, 0xD0})
-                            .buttons(B::Output, 2, {0x8D, 0x8F, 0x9E, 0xDC})
+                            .buttons(B::Input, 1, {0xB7})
+                            .buttons(B::Input, kStand, {0xD0})
+                            .buttons(B::Output, kLights, {0x8D})
+                            .buttons(B::Output, kLights + 1, {0x8F})
+                            .buttons(B::Output, kLights + 2, {0x9E})
+                            .buttons(B::Output, kLights + 3, {0xDC})
                             .buttons(B::Feature, 3, {0xA1, 0xA3})
                             .buttons(B::Feature, 4, {0xB5})
                             .build();
@@ -30,6 +34,13 @@ bool CallHeadset::audioWasWritten() const {
     return std::ranges::any_of(written(), [](const Written& one) {
         return one.kind == HidSocketDevice::SetFeature && one.report[0] == 3;
     });
+}
+
+uint8_t CallHeadset::outputs() const {
+    uint8_t on = 0;
+    for (uint8_t i = 0; i < 4; ++i)
+        on |= static_cast<uint8_t>(last(HidSocketDevice::OutputReport, kLights + i) << i);
+    return on;
 }
 
 uint8_t CallHeadset::last(Request kind, uint8_t id) const {

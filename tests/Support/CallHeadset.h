@@ -2,7 +2,8 @@
 
 #include "tests/Support/VirtualDevice.h"
 
-/// Test helper: a first-generation headset with a talk button, a microphone switch and a cradle.
+/// Test helper: a first-generation headset with a talk button, a microphone switch and a cradle. Each button
+/// and each output has a report of its own.
 class CallHeadset : public VirtualDevice {
 public:
     enum Output : uint8_t { SignedOn = 0x03, Ring = 0x04, InCall = 0x08 }; ///< 8D and 8F, 9E, DC
@@ -14,18 +15,21 @@ public:
     void talk();
     /// Out of its stand, where it was reported to be.
     void undock() {
-        send({1, 0x00});
-        send({1, 0x02});
+        send({kStand, 0});
+        send({kStand, 1});
     }
 
-    bool has(Output what) const { return (last(HidSocketDevice::OutputReport, 2) & what) == what; }
-    bool isSignedOff() const { return (last(HidSocketDevice::OutputReport, 2) & SignedOn) == 0; }
+    bool has(Output what) const { return (outputs() & what) == what; }
+    bool isSignedOff() const { return (outputs() & SignedOn) == 0; }
     bool audioIsOn() const { return last(HidSocketDevice::SetFeature, 3) & kAudio; }
     bool audioWasWritten() const;
     bool isMuted() const { return last(HidSocketDevice::SetFeature, 4) != 0; }
 
 private:
     static constexpr uint8_t kAudio = 0x01, kDeskrest = 0x02;
+    static constexpr uint8_t kStand = 11, kLights = 12; ///< reports; each output has one from kLights on
+
+    uint8_t outputs() const; ///< in the bits of `Output`
 
     uint8_t last(Request kind, uint8_t id) const;
 };

@@ -23,18 +23,6 @@ constexpr uint8_t kMicrophoneOff = 0x02;
 constexpr uint8_t kWorn = 1; // values of the wearing report
 constexpr uint8_t kNotWorn = 2;
 
-std::vector<uint8_t> descriptor() {
-    using B = DescriptorBuilder;
-    B builder(0xFFA0, 3);
-    builder.buttons(B::Input, Input, {0xB7, 0xB5, 0xD0, 0x80, 0xA1})
-        .buttons(B::Output, Output, {0x8D, 0x8F, 0x9E, 0xDC})
-        .buttons(B::Feature, Switches, {0xA1, 0xB5})
-        .value(B::Feature, Battery, 0x80, 8)
-        .value(B::Input, Wearing, 0x71, 8);
-    HeadsetSettings::describe(builder);
-    return builder.build();
-}
-
 struct Meaning {
     uint8_t reportId;
     uint8_t bit;
@@ -56,7 +44,21 @@ constexpr Meaning kMeanings[] = {
 
 Headset::Headset(PlayOptions options)
     : m_socketPath(std::move(options.socketPath)), m_productId(options.productId),
-      m_say(std::move(options.say)), m_wearing(kNotWorn) {}
+      m_say(std::move(options.say)), m_temper(std::move(options.temper)), m_wearing(kNotWorn),
+      m_inputButtons(DescriptorBuilder::Input, Input, 0x20, options.hasSpreadButtons),
+      m_outputButtons(DescriptorBuilder::Output, Output, 0x30, options.hasSpreadButtons) {}
+
+std::vector<uint8_t> Headset::descriptor() {
+    using B = DescriptorBuilder;
+    B builder(0xFFA0, 3);
+    m_inputButtons.describe(builder, {0xB7, 0xB5, 0xD0, 0x80, 0xA1});
+    m_outputButtons.describe(builder, {0x8D, 0x8F, 0x9E, 0xDC});
+    builder.buttons(B::Feature, Switches, {0xA1, 0xB5})
+        .value(B::Feature, Battery, 0x80, 8)
+        .value(B::Input, Wearing, 0x71, 8);
+    HeadsetSettings::describe(builder);
+    return builder.build();
+}
 
 std::vector<PlayedDevice::Command> Headset::commands() {
     return {
@@ -80,9 +82,8 @@ void Headset::plug() {
     device.descriptor = descriptor();
     auto plugged = std::make_unique<HidSocketDevice>(
         m_socketPath, device,
-        [this](HidSocketDevice::Request request, HidSocketDevice::Report& report) {
-            return answer(request, report);
-        },
+        Temper::over(m_temper, [this](HidSocketDevice::Request request,
+                                      HidSocketDevice::Report& report) { return answer(request, report); }),
         [this] { m_say("unplugged"); });
     {
         const std::lock_guard lock(m_mutex);
@@ -150,10 +151,13 @@ void Headset::press(uint8_t button) {
 
 void Headset::sendInput() {
     const std::lock_guard lock(m_mutex);
-    if (m_device) m_device->sendInput({Input, m_input});
+    if (!m_device) return;
+    for (const HidSocketDevice::Report& report : m_inputButtons.split({Input, m_input}))
+        m_device->sendInput(report);
 }
 
 HidSocketDevice::Status Headset::answer(HidSocketDevice::Request request, HidSocketDevice::Report& report) {
+    if (request == HidSocketDevice::OutputReport) report = m_outputButtons.join(report);
     const uint8_t id = report.empty() ? 0 : report[0];
     uint8_t before = 0;
     uint8_t after = 0;

@@ -3,6 +3,7 @@
 #include "tools/virtual-headset/HeadsetSettings.h"
 #include "tools/virtual-headset/HidSocketDevice.h"
 #include "tools/virtual-headset/PlayedDevice.h"
+#include "tools/virtual-headset/SpreadButtons.h"
 
 #include <functional>
 #include <memory>
@@ -37,10 +38,12 @@ private:
     void tellChanges(uint8_t reportId, uint8_t before, uint8_t after);
     void press(uint8_t button);
     void sendInput();
+    std::vector<uint8_t> descriptor();
 
     const std::string m_socketPath;
     const uint16_t m_productId;
     const std::function<void(const std::string&)> m_say;
+    const std::shared_ptr<Temper> m_temper;
 
     std::mutex m_mutex; ///< guards what follows; each report has one byte of data
     uint8_t m_input = 0;
@@ -48,6 +51,8 @@ private:
     uint8_t m_switches = 0;
     uint8_t m_battery = 4;
     uint8_t m_wearing;
+    SpreadButtons m_inputButtons;
+    SpreadButtons m_outputButtons;
     HeadsetSettings m_settings{m_say}; ///< outlives the plug, and has reports of its own
 
     std::unique_ptr<HidSocketDevice> m_device;

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "tools/common/Console.h"
+#include "tools/virtual-headset/Temper.h"
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -16,6 +18,8 @@ struct PlayOptions {
     uint16_t productId = 0;
     Say say;
     uint16_t headsetProductId = 0; ///< of the headset behind a base; 0 keeps its own
+    bool hasSpreadButtons = false; ///< gives each button a report of its own; see `SpreadButtons`
+    std::shared_ptr<Temper> temper = {};
 };
 
 /// A device that a person drives by typing commands. `Kinds.cpp` lists the kinds.

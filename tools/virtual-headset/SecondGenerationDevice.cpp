@@ -63,15 +63,16 @@ SecondGenerationDevice::SecondGenerationDevice(PlayOptions options, Model model,
     : m_options(std::move(options)), m_model(std::move(model)), m_observer(std::move(observer)),
       m_worn(m_model.nodes.contains(kHeadsetAddress) ? kHeadsetAddress : kRoot),
       m_tuning(m_model.tuningVersions, m_options.say),
-      m_port(m_model, {[this](HidSocketDevice::Request request, const Bytes& report) {
-                           return m_observer.screen ? m_observer.screen(request, report)
-                                                    : HidSocketDevice::Done;
-                       },
-                       [this](uint8_t usage, uint16_t value) { takeOutput(usage, value); },
-                       [this](const Bytes& report) {
-                           report[0] == SecondGenerationPort::Wq ? m_wq.take(report) : takePipe(report);
-                       },
-                       [this] { m_options.say("unplugged"); }}),
+      m_port(m_model,
+             {[this](HidSocketDevice::Request request, const Bytes& report) {
+                  return m_observer.screen ? m_observer.screen(request, report) : HidSocketDevice::Done;
+              },
+              [this](uint8_t usage, uint16_t value) { takeOutput(usage, value); },
+              [this](const Bytes& report) {
+                  report[0] == SecondGenerationPort::Wq ? m_wq.take(report) : takePipe(report);
+              },
+              [this] { m_options.say("unplugged"); }},
+             m_options.hasSpreadButtons, m_options.temper),
       m_wq([this](const Bytes& report) { m_port.send(report); }, m_options.say, m_observer.request) {
     m_description.productId = m_options.productId;
     m_description.versionNumber = m_model.versionNumber;
@@ -110,6 +111,9 @@ std::vector<PlayedDevice::Command> SecondGenerationDevice::commands() {
         plain("talk", "press the call button", [this] { m_port.press(kTalk); }),
         plain("reject", "reject the call", [this] { m_port.press(kReject); }),
         plain("mute", "press the mute button", [this] { mute(); }),
+        plain("hang", "leave all WQ packets unanswered",
+              [this] { m_wq.addFault({.effect = Fault::Silent}); }),
+        plain("recover", "answer them again", [this] { m_wq.clearFaults(); }),
     };
     const auto addIf = [&](bool hasPart, std::initializer_list<Command> more) {
         if (hasPart) all.insert(all.end(), more);

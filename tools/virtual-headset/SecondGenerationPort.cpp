@@ -17,29 +17,6 @@ namespace {
 
 using Port = SecondGenerationPort;
 
-Bytes descriptorOf(const Model& model) {
-    using B = DescriptorBuilder;
-    B builder(Usage::kPage, 3);
-    if (model.hasDialPad) builder.value(B::Input, Port::InputButtons, Usage::kDialedKey, 8);
-    for (const uint8_t usage : model.inputButtons)
-        builder.buttons(B::Input, Port::InputButtons, {usage});
-    for (const uint8_t usage : model.outputButtons)
-        builder.buttons(B::Output, Port::OutputButtons, {usage});
-    for (const uint8_t usage : model.outputValues)
-        builder.value(B::Output, Port::OutputValues, usage, 16);
-    for (const auto& [usage, state] : model.featureButtons)
-        builder.buttons(B::Feature, Port::FeatureButtons, {usage});
-    for (const auto& [usage, value] : model.featureValues)
-        builder.value(B::Feature, Port::FeatureValues, usage, 16);
-    for (const auto& [usage, value] : model.versionValues)
-        builder.value(B::Input, Port::Versions, usage, 16);
-    for (const B::Kind kind : {B::Input, B::Output}) {
-        if (model.hasPipe) builder.value(kind, Port::Pipe, Usage::kPipe, 8, WqResponder::kReportLength - 1);
-        builder.value(kind, Port::Wq, Usage::kWq, 8, WqResponder::kReportLength - 1);
-    }
-    return builder.build();
-}
-
 // The fields of a report behind its id; the least significant bit or byte comes first.
 bool bitAt(const Bytes& report, size_t index) {
     return (numberAt(report, 1 + index / 8, 1) >> index % 8 & 1) != 0;
@@ -69,18 +46,44 @@ bool put(std::set<uint8_t>& usages, uint8_t usage, bool isOn) {
 
 } // namespace
 
-SecondGenerationPort::SecondGenerationPort(Model model, Listener listener)
-    : m_listener(std::move(listener)), m_model(std::move(model)) {}
+/// The dial pad's key lies in the report of the buttons, so those of a display device stay together.
+SecondGenerationPort::SecondGenerationPort(Model model, Listener listener, bool hasSpreadButtons,
+                                           std::shared_ptr<Temper> temper)
+    : m_listener(std::move(listener)), m_temper(std::move(temper)), m_model(std::move(model)),
+      m_inputButtons(DescriptorBuilder::Input, InputButtons, 0x20, hasSpreadButtons && !m_model.hasDialPad),
+      m_outputButtons(DescriptorBuilder::Output, OutputButtons, 0x60, hasSpreadButtons) {}
+
+Bytes SecondGenerationPort::describe() {
+    using B = DescriptorBuilder;
+    B builder(Usage::kPage, 3);
+    if (m_model.hasDialPad) builder.value(B::Input, InputButtons, Usage::kDialedKey, 8);
+    m_inputButtons.describe(builder, m_model.inputButtons);
+    m_outputButtons.describe(builder, m_model.outputButtons);
+    for (const uint8_t usage : m_model.outputValues)
+        builder.value(B::Output, OutputValues, usage, 16);
+    for (const auto& [usage, state] : m_model.featureButtons)
+        builder.buttons(B::Feature, FeatureButtons, {usage});
+    for (const auto& [usage, value] : m_model.featureValues)
+        builder.value(B::Feature, FeatureValues, usage, 16);
+    for (const auto& [usage, value] : m_model.versionValues)
+        builder.value(B::Input, Versions, usage, 16);
+    for (const B::Kind kind : {B::Input, B::Output}) {
+        if (m_model.hasPipe) builder.value(kind, Pipe, Usage::kPipe, 8, WqResponder::kReportLength - 1);
+        builder.value(kind, Wq, Usage::kWq, 8, WqResponder::kReportLength - 1);
+    }
+    return builder.build();
+}
 
 void SecondGenerationPort::plug(const std::string& socketPath, HidSocketDevice::Description description) {
     unplug();
     const std::scoped_lock lock(m_mutex, m_connection);
-    description.descriptor = descriptorOf(m_model);
+    description.descriptor = describe();
     m_inputs.clear();
     m_outputs.clear();
     m_device = std::make_unique<HidSocketDevice>(
         socketPath, description,
-        [this](HidSocketDevice::Request request, Bytes& report) { return answer(request, report); },
+        Temper::over(m_temper, [this](HidSocketDevice::Request request,
+                                      Bytes& report) { return answer(request, report); }),
         m_listener.unplugged);
 }
 
@@ -113,7 +116,8 @@ void SecondGenerationPort::changeInput(uint8_t usage, std::optional<bool> isOn, 
     if (std::ranges::count(m_model.inputButtons, usage) == 0) return;
     put(m_inputs, usage, isOn.value_or(!m_inputs.contains(usage)));
     m_key = key;
-    send(inputReport());
+    for (const Bytes& report : m_inputButtons.split(inputReport()))
+        send(report);
 }
 
 Bytes SecondGenerationPort::inputReport() const {
@@ -152,7 +156,7 @@ HidSocketDevice::Status SecondGenerationPort::answer(HidSocketDevice::Request re
     if (const auto status = m_listener.screen(request, report); status != HidSocketDevice::Done)
         return status;
     if (request == HidSocketDevice::OutputReport) {
-        takeOutput(report);
+        takeOutput(m_outputButtons.join(report));
         return HidSocketDevice::Done;
     }
     const std::lock_guard lock(m_mutex);

@@ -2,6 +2,8 @@
 
 #include "tools/virtual-headset/HidSocketDevice.h"
 #include "tools/virtual-headset/SecondGenerationModels.h"
+#include "tools/virtual-headset/SpreadButtons.h"
+#include "tools/virtual-headset/Temper.h"
 
 #include <functional>
 #include <memory>
@@ -38,7 +40,8 @@ public:
         std::function<void()> unplugged;
     };
 
-    SecondGenerationPort(Model model, Listener listener);
+    SecondGenerationPort(Model model, Listener listener, bool hasSpreadButtons = false,
+                         std::shared_ptr<Temper> temper = {});
     ~SecondGenerationPort() { unplug(); }
 
     /// Fills in the descriptor. Throws when the product does not run.
@@ -71,12 +74,17 @@ private:
     bool writeFeatures(const Bytes& report);
     Bytes inputReport() const;
 
+    Bytes describe();
+
     const Listener m_listener;
+    const std::shared_ptr<Temper> m_temper;
     mutable std::mutex
         m_mutex;   ///< guards what follows; an input report is sent under it, to keep their order
     Model m_model; ///< its features hold their present states
     std::set<uint8_t> m_inputs;
     std::set<uint8_t> m_outputs;
+    SpreadButtons m_inputButtons;
+    SpreadButtons m_outputButtons;
     uint8_t m_key = 0;
     std::unique_ptr<HidSocketDevice> m_device;
     std::mutex m_connection; ///< guards `m_device`; taken after the other

@@ -60,7 +60,8 @@ void UpdatableDevice::connect() {
     forgetTransfer();
     m_connection = std::make_unique<HidSocketDevice>(
         m_options.socketPath, describe(m_mode),
-        [this](Request request, Bytes& report) { return onRequest(request, report); });
+        Temper::over(m_options.temper,
+                     [this](Request request, Bytes& report) { return onRequest(request, report); }));
     sayState();
 }
 

@@ -4,6 +4,8 @@
 #include <chrono>
 #include <cstdlib>
 #include <iostream>
+#include <iterator>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
@@ -13,11 +15,13 @@ using Console::say;
 
 namespace {
 
-constexpr const char* kUsage = R"(Usage: virtual-headset [--kind KIND] [--product ID] [--headset ID] [--check]
+constexpr const char* kUsage =
+    R"(Usage: virtual-headset [--kind KIND] [--product ID] [--headset ID] [--buttons spread] [--check]
 
 Plays a device for the product, without hardware. Both need the environment variable TESSEL_HID_SOCKET to name the
 same socket. --product takes another product id, in hexadecimal, and --headset one for the headset behind a base.
---check only tells whether the arguments are right. The kinds, of which the first is the default:
+With --buttons spread each button and each light has a report of its own. --check only tells whether the arguments are
+right. The kinds, of which the first is the default:
 
 )";
 
@@ -34,6 +38,8 @@ const Kind* parse(const std::vector<std::string>& arguments, PlayOptions& option
             uint16_t& id = arguments[i] == "--product" ? options.productId : options.headsetProductId;
             id = static_cast<uint16_t>(std::strtoul(value.c_str(), nullptr, 16));
             if (id == 0) return nullptr;
+        } else if (arguments[i] == "--buttons" && value == "spread") {
+            options.hasSpreadButtons = true;
         } else {
             return nullptr;
         }
@@ -56,8 +62,24 @@ void waitAndPlug(PlayedDevice& device) {
     }
 }
 
-void play(PlayedDevice& device) {
+/// Any kind can have a bad moment.
+std::vector<PlayedDevice::Command> badMoments(Temper& temper) {
+    const auto beBusy = [&temper](const std::string& seconds) {
+        const int time = std::atoi(seconds.c_str());
+        temper.beBusyFor(std::chrono::seconds(time));
+        return time > 0;
+    };
+    return {
+        {"busy N", "answer nothing for N seconds", beBusy},
+        PlayedDevice::plain("refuse", "refuse the next request", [&temper] { temper.refuseOnce(); }),
+        PlayedDevice::plain("garble", "answer the next feature read with nonsense",
+                            [&temper] { temper.garbleOnce(); }),
+    };
+}
+
+void play(PlayedDevice& device, Temper& temper) {
     std::vector<PlayedDevice::Command> commands = device.commands();
+    std::ranges::move(badMoments(temper), std::back_inserter(commands));
     commands.push_back(PlayedDevice::plain("unplug", "pull the plug", [&] { device.unplug(); }));
     commands.push_back(PlayedDevice::plain("plug", "put it in again", [&] { waitAndPlug(device); }));
     waitAndPlug(device);
@@ -70,6 +92,7 @@ void play(PlayedDevice& device) {
 int main(int count, char** arguments) {
     const char* const socket = std::getenv("TESSEL_HID_SOCKET");
     PlayOptions options{socket ? socket : "", 0, say};
+    options.temper = std::make_shared<Temper>();
     std::vector<std::string> words(arguments + 1, arguments + count);
     const bool onlyChecks = std::erase(words, "--check") != 0;
     const Kind* const kind = parse(words, options);
@@ -80,6 +103,6 @@ int main(int count, char** arguments) {
             std::cerr << helpLine(each.name, each.description);
         return 1;
     }
-    play(*kind->make(options));
+    play(*kind->make(options), *options.temper);
     return 0;
 }
