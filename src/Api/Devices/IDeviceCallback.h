@@ -2,11 +2,16 @@
 
 #include "Api/Devices/ReportDataEventArgs.h"
 
+#include <string>
+
 /// Receives every raw input report of a device, on the thread that reads it. It must not wait for an answer
 /// from the same device.
 class IDeviceCallback {
 public:
     virtual void onDataReceived(const ReportDataEventArgs& args) = 0;
+    /// The device with this path has been silent for a while, and answers again. It may have missed what it
+    /// was told meanwhile, or take it only now, so tell it what is true. The same thread and rule hold.
+    virtual void onAnswersAgain(const std::wstring& path) { (void)path; }
 
 protected:
     ~IDeviceCallback() = default;

@@ -22,11 +22,22 @@ constexpr auto kLongWait = 2s;
 constexpr auto kProbeWait = 500ms;
 
 std::atomic<bool> s_isPatient = false;
+std::atomic<bool> s_isHurried = false;
 
 } // namespace
 
 void hidal_set_patient(bool patient) {
     s_isPatient = patient;
+    s_isHurried = false;
+}
+
+void hidal_hurry() {
+    s_isPatient = false;
+    s_isHurried = true;
+}
+
+bool hidal_is_hurried() {
+    return s_isHurried;
 }
 
 bool hidal_is_patient() {
@@ -53,6 +64,11 @@ void DeviceSilence::heard() {
 bool DeviceSilence::refusesRequests() const {
     const std::lock_guard lock(m_mutex);
     return m_isSilent && !s_isPatient;
+}
+
+bool DeviceSilence::isSilent() const {
+    const std::lock_guard lock(m_mutex);
+    return m_isSilent;
 }
 
 int DeviceSilence::runAndNote(const Request& request, Report& report) {

@@ -27,9 +27,10 @@ public:
 
     /// Runs the request unless the device is silent. Only one thread at a time may call it.
     int run(const Request& request, Report& report);
-    /// Notes that the device has sent an input report. Any thread may call `heard` and `refusesRequests`.
+    /// Notes that the device has sent an input report. Any thread may call it and the next two.
     void heard();
-    bool refusesRequests() const;
+    bool refusesRequests() const; ///< false while the layer is patient
+    bool isSilent() const;
 
 private:
     int runAndNote(const Request& request, Report& report);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -16,6 +17,8 @@ void HIDAL_Parser::replace(std::shared_ptr<const hid_parser> parser) {
     const std::lock_guard lock(m_mutex);
     m_parser.swap(parser);
 }
+
+using namespace std::chrono_literals;
 
 HIDAL_Device::HIDAL_Device(std::wstring devicePath, const std::shared_ptr<const hid_parser>& reportParser)
     : path(std::move(devicePath)), parser(std::make_shared<HIDAL_Parser>()) {
@@ -45,38 +48,73 @@ bool HIDAL_Device::detach(const Platform::HidDevice* only) {
 }
 
 void HIDAL_Device::close() {
+    m_questions.Stop();
     const std::lock_guard noRequest(m_requestMutex);
     detach();
     valid = false;
     parser->device = nullptr;
 }
 
-int HIDAL_Device::write(Write operation, const uint8_t* report, size_t length) {
-    const std::lock_guard oneAtATime(m_requestMutex);
+int HIDAL_Device::run(const Request& request, DeviceSilence::Report& report) {
+    std::unique_lock oneAtATime(m_requestMutex);
     const std::shared_ptr<Platform::HidDevice> device = attached();
     if (!device) return ENODEV;
-    const auto request = [device, operation](DeviceSilence::Report& bytes) {
-        return (*device.*operation)(bytes.data(), bytes.size());
-    };
+    const int error = silence()->run(
+        [device, request](DeviceSilence::Report& bytes) { return request(*device, bytes); }, report);
+    oneAtATime.unlock();
+    noteSilence();
+    return error;
+}
+
+int HIDAL_Device::write(Write operation, const uint8_t* report, size_t length) {
     DeviceSilence::Report copy(report, report + length);
-    return silence()->run(request, copy);
+    return run(
+        [operation](Platform::HidDevice& device, DeviceSilence::Report& bytes) {
+            return (device.*operation)(bytes.data(), bytes.size());
+        },
+        copy);
 }
 
 int HIDAL_Device::read(Read operation, uint8_t* buffer, size_t length, size_t& received) {
-    const std::lock_guard oneAtATime(m_requestMutex);
-    const std::shared_ptr<Platform::HidDevice> device = attached();
-    if (!device) return ENODEV;
-    const auto request = [device, operation](DeviceSilence::Report& bytes) {
+    const auto request = [operation](Platform::HidDevice& device, DeviceSilence::Report& bytes) {
         size_t count = 0;
-        const int error = (*device.*operation)(bytes.data(), bytes.size(), count);
+        const int error = (device.*operation)(bytes.data(), bytes.size(), count);
         bytes.resize(std::min(count, bytes.size()));
         return error;
     };
     DeviceSilence::Report copy(buffer, buffer + length);
-    if (const int error = silence()->run(request, copy)) return error;
+    if (const int error = run(request, copy)) return error;
     std::ranges::copy(copy, buffer);
     received = copy.size();
     return 0;
+}
+
+void HIDAL_Device::noteSilence() {
+    const bool isSilent = silence()->isSilent();
+    if (m_wasSilent.exchange(isSilent) == isSilent) return;
+    if (!isSilent) return onAnswersAgain();
+    constexpr std::chrono::milliseconds kInterval = 1s;
+    m_questions.StartPeriodically([this] { askWhetherItAnswers(); }, kInterval.count());
+}
+
+/// Reads a feature report, which changes nothing, or an input report where the device has none.
+void HIDAL_Device::askWhetherItAnswers() {
+    const auto descriptor = parser->parser();
+    if (!m_wasSilent || !descriptor) return;
+    std::vector<ButtonCap> buttons;
+    std::vector<ValueCap> values;
+    const auto ask = [&](ReportType type, Read operation) {
+        descriptor->getDeviceButtonCaps(type, buttons);
+        descriptor->getDeviceValueCaps(type, values);
+        if (buttons.empty() && values.empty()) return false;
+        std::vector<uint8_t> report(64);
+        report[0] = buttons.empty() ? values.front().ReportID : buttons.front().ReportID;
+        size_t received = 0;
+        read(operation, report.data(), report.size(), received);
+        return true;
+    };
+    if (!ask(ReportTypeFeature, &Platform::HidDevice::getFeatureReport))
+        ask(ReportTypeInput, &Platform::HidDevice::getInputReport);
 }
 
 std::shared_ptr<DeviceSilence> HIDAL_Device::silence() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Base/FairRecursiveMutex.h"
+#include "Base/Timer.h"
 #include "DeviceManager/HID/DeviceSilence.h"
 #include "DeviceManager/HID/HIDAL_DeviceNotification.h"
 #include "DeviceManager/HID/HidAccess.h"
@@ -8,6 +9,7 @@
 #include "DeviceManager/HID/ReportReader.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -50,6 +52,12 @@ struct HIDAL_Device {
     int read(Read operation, uint8_t* buffer, size_t length, size_t& received);
     /// Returns the `DeviceSilence` of the present or the last attachment. It is never null.
     std::shared_ptr<DeviceSilence> silence() const;
+    /// To be called after anything that may have begun or ended the silence. While it lasts, the device is
+    /// asked now and then, since nobody else may have a request for it.
+    void noteSilence();
+    /// Set it before the first request. It runs when a silent device has answered or sent anything, on the
+    /// thread that noticed, and must not wait for the device.
+    std::function<void()> onAnswersAgain;
 
     void keepReport(const std::vector<uint8_t>& report);
     /// Returns no bytes when no report with that id has come yet.
@@ -64,6 +72,14 @@ struct HIDAL_Device {
     std::shared_ptr<HIDAL_ReportReader> reportReader;
 
 private:
+    using Request = std::function<int(Platform::HidDevice& device, DeviceSilence::Report& report)>;
+
+    int run(const Request& request, DeviceSilence::Report& report);
+    void askWhetherItAnswers();
+
+    std::atomic<bool> m_wasSilent = false;
+    Corvex::Timer m_questions{
+        "HID_Questions"}; ///< runs from the first silence on, until the device is closed
     /// Held for a whole request. Fair, so that a firmware update lets others' requests through.
     FairRecursiveMutex m_requestMutex;
     mutable std::mutex m_mutex;

@@ -84,6 +84,7 @@ bool isOnUsagePage(const HIDAL_Device& device, uint8_t reportId) {
 void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_t>& report) {
     if (report.empty()) return;
     device->silence()->heard();
+    device->noteSilence();
     std::shared_ptr<HIDAL_ReportReader> reader;
     {
         const std::lock_guard lock(layer().openDevicesLocker);
@@ -105,6 +106,15 @@ void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_
     }
     device->keepReport(report);
     if (reader) reader->OnDataReceived(report);
+}
+
+void tellOfAnswer(const DevicePtr& device) {
+    if (!device) return;
+    LOG_INFO("hidal: The device answers again: " + narrow(device->path));
+    std::unique_lock lock(layer().openDevicesLocker);
+    const std::shared_ptr<HIDAL_ReportReader> reader = device->reportReader;
+    lock.unlock();
+    if (reader) reader->OnAnswersAgain();
 }
 
 void receiveInput(const DevicePtr& device, const PlatformDevice& platformDevice) {
@@ -344,6 +354,7 @@ DevicePtr makeDevice(const std::wstring& path) {
         return nullptr;
     }
     auto device = std::make_shared<HIDAL_Device>(path, parser);
+    device->onAnswersAgain = [weak = std::weak_ptr(device)] { tellOfAnswer(weak.lock()); };
     device->attach(platformDevice);
     return device;
 }

@@ -132,6 +132,10 @@ TESSEL_API bool hidal_is_dell_device(const wchar_t* path);
 /// updates need: they repeat requests to a device that restarts. It is not patient at first and after
 /// `hidal_deinit`.
 TESSEL_API void hidal_set_patient(bool patient);
+/// The program is ending: from now until `hidal_deinit` the layer is not patient, and whoever waits for a
+/// device's answer to a WQ question gives up soon.
+TESSEL_API void hidal_hurry();
+TESSEL_API bool hidal_is_hurried();
 /// Whether requests fail because the device is silent or gone.
 TESSEL_API bool hidal_is_silent(HIDAL_Device* device);
 TESSEL_API bool hidal_is_patient();

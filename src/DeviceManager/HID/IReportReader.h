@@ -8,6 +8,9 @@ class IReportReaderCallback {
 public:
     virtual ~IReportReaderCallback() = default;
     virtual void OnReportDataReceived(const ReportDataEventArgs& args) = 0;
+    /// The device has let requests run into their time-outs or fail at once, and now answers again. What was
+    /// written meanwhile is lost, or reaches it late.
+    virtual void OnAnswersAgain() {}
 };
 
 /// One consumer's handle on the input reports of an open device; get it from `GetReportReader`.

@@ -32,6 +32,12 @@ void HIDAL_ReportReader::OnDataReceived(const std::vector<uint8_t>& report) {
         listener->OnReportDataReceived(args, number);
 }
 
+void HIDAL_ReportReader::OnAnswersAgain() {
+    const std::lock_guard lock(m_mutex);
+    for (ReportReader* const listener : m_listeners)
+        listener->OnAnswersAgain();
+}
+
 void HIDAL_ReportReader::RegisterListener(ReportReader* listener) {
     const std::lock_guard lock(m_mutex);
     m_listeners.push_back(listener);
@@ -70,5 +76,11 @@ void ReportReader::OnReportDataReceived(const std::shared_ptr<const ReportDataEv
         if (!target->callback || target->stopping > 0) return;
         t_reportNumber = number;
         target->callback->OnReportDataReceived(*args);
+    });
+}
+
+void ReportReader::OnAnswersAgain() {
+    m_queue->post([target = m_target] {
+        if (target->callback && target->stopping == 0) target->callback->OnAnswersAgain();
     });
 }

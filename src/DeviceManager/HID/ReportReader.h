@@ -20,6 +20,7 @@ public:
 
     /// Only queues the report at each reader. Only one thread at a time may call it.
     void OnDataReceived(const std::vector<uint8_t>& report);
+    void OnAnswersAgain(); ///< Any thread may call it.
     void RegisterListener(ReportReader* listener);
     void UnregisterListener(ReportReader* listener);
 
@@ -39,6 +40,7 @@ public:
     void StopRead() override;
 
     void OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args, uint64_t number);
+    void OnAnswersAgain();
 
 private:
     /// The queued tasks share this record, so that it outlives a reader that its own callback destroys.

@@ -193,16 +193,26 @@ DMResult Device::getDeviceType(unsigned int* count, DeviceType* types) {
     });
 }
 
+/// A listener may release the device from inside the event.
+void Device::deliver(const std::function<void()>& event) {
+    m_reportThread = std::this_thread::get_id();
+    void_xcptnet(event);
+    m_reportThread = std::thread::id();
+    if (m_releasedInReport) Release();
+}
+
+void Device::OnAnswersAgain() {
+    FUNCLOG;
+    deliver([this] { m_rawListeners.fire(&IDeviceCallback::onAnswersAgain, m_path); });
+}
+
 void Device::OnReportDataReceived(const ReportDataEventArgs& args) {
     FUNCLOG;
-    m_reportThread = std::this_thread::get_id();
-    void_xcptnet([&] {
+    deliver([&] {
         const ReportDataEventArgs copy = args;
         const uint32_t length = std::min<uint32_t>(copy.length, sizeof copy.data);
         LOG_INFO("Rcv(<-): " + hidal_report_text(copy.data, length) + ".");
         if (m_events) m_events->setInputReport(copy.data, static_cast<int32_t>(length));
         m_rawListeners.fire(&IDeviceCallback::onDataReceived, copy);
     });
-    m_reportThread = std::thread::id();
-    if (m_releasedInReport) Release();
 }

@@ -7,6 +7,7 @@
 #include "DeviceManager/HID/HidAccess.h"
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -77,6 +78,8 @@ private:
     };
 
     void OnReportDataReceived(const ReportDataEventArgs& args) override;
+    void OnAnswersAgain() override;
+    void deliver(const std::function<void()>& event);
 
     // Each of these members may use those above it, so they are destroyed from the bottom up.
     std::unique_ptr<HIDAL_Device, CloseHandle> m_handle;

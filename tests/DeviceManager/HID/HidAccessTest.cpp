@@ -3,6 +3,7 @@
 #include "Api/Devices/ReportDataEventArgs.h"
 #include "Portico/Clock.h"
 #include "Portico/PatientWaits.h"
+#include "tests/Support/EventRecorder.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualDevice.h"
@@ -442,12 +443,31 @@ TEST_F(HungDevice, CostsAllWhoWaitOneTimeOut) {
     EXPECT_TRUE(eventually([&] { return write(device, {2, 1}) == HIDAL_OK; }));
 }
 
+TEST_F(HungDevice, IsAskedUntilItAnswersAgain) {
+    struct : IReportReaderCallback {
+        void OnReportDataReceived(const ReportDataEventArgs&) override {}
+        void OnAnswersAgain() override { log.add("answers"); }
+        EventLog log;
+    } user;
+    const auto reader = GetReportReader(path, 64);
+    reader->StartRead(&user);
+    ASSERT_EQ(write(device, {2, 1}), HIDAL_ERROR);
+    isHung = false;
+    EXPECT_EQ(user.log.take(1), "answers") << "although nobody has a request for it";
+    EXPECT_EQ(write(device, {2, 1}), HIDAL_OK);
+    reader->StopRead();
+}
+
 TEST_F(HungDevice, IsAwaitedByAPatientLayerAndOnceItSendsAnything) {
     ASSERT_EQ(write(device, {2, 1}), HIDAL_ERROR);
-    Bytes feature{3, 0};
+    const auto expectAwaited = [&](const char* why) {
+        const auto start = std::chrono::steady_clock::now();
+        Bytes feature{3, 0};
+        EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
+        EXPECT_GE(std::chrono::steady_clock::now() - start, 2s) << why;
+    };
     hidal_set_patient(true);
-    EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
-    EXPECT_EQ(timeOuts, 2);
+    expectAwaited("the layer is patient");
 
     hidal_set_patient(false);
     Consumer consumer;
@@ -455,8 +475,7 @@ TEST_F(HungDevice, IsAwaitedByAPatientLayerAndOnceItSendsAnything) {
     reader->StartRead(&consumer);
     unit.sendInput({1, 1});
     ASSERT_TRUE(eventually([&] { return !consumer.reports().empty(); }));
-    EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
-    EXPECT_EQ(timeOuts, 3) << "a probe would not have been awaited";
+    expectAwaited("the device has sent something");
 }
 
 TEST_F(HidAccess, DropsQueuedReportsWhenAReaderStops) {
