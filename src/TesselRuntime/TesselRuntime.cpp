@@ -203,7 +203,7 @@ void end(Services ending) {
     // Stop a running update now, because its observers belong to services that are destroyed before the
     // requester.
     if (ending.updateRequester) ending.updateRequester->stop();
-    hidal_set_patient(false); // Nothing that ends may wait for a device that is known to be silent.
+    hidal_hurry(); // Nothing that ends may wait for a device that is silent.
     if (ending.cvxTaskManager) ending.cvxTaskManager->ExecuteTasks({TaskType::ShutDown});
     if (!ending.configurationManager) return;
     // Plug-ins may ask the configuration manager for settings until they have ended, but it must not call

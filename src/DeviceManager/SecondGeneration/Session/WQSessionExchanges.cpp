@@ -1,6 +1,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/ISilence.h"
 #include "Base/Trace.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/SecondGeneration/Session/WQChannel.h"
 #include "DeviceManager/SecondGeneration/Session/WQController.h"
 #include "DeviceManager/SecondGeneration/Session/WQSession.h"
@@ -158,7 +159,7 @@ struct WQSession::ExchangeRules {
             if (answer) return answer;
             if (isChild) LOG_ERROR(inbox.isEmpty() ? texts.childSilent : texts.childUnrelated);
             left -= realSlice;
-        } while (left > realSlice / 2);
+        } while (left > realSlice / 2 && !hidal_is_hurried());
         return std::nullopt;
     }
 };
