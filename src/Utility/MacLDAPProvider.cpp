@@ -1,4 +1,3 @@
-#include "Base/Tokenizer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Utility/ILDAPProvider.h"
@@ -21,7 +20,7 @@ constexpr uint32_t kPort = 389, kSecurePort = 636;
 std::string domainOf(const std::string& distinguishedName) {
     constexpr std::string_view kComponent = "DC=";
     std::vector<std::string> domain;
-    for (const std::string& part : Tokenize(distinguishedName, ","))
+    for (const std::string& part : splitDistinguishedName(distinguishedName))
         if (boost::istarts_with(part, kComponent)) domain.push_back(part.substr(kComponent.size()));
     return boost::join(domain, ".");
 }
@@ -52,7 +51,8 @@ public:
             LOG_ERROR("MacLDAPProvider::isMemberOfGroup failed due unable to parse query");
             return LDAP_RESULT_FAIL;
         }
-        const std::wstring group(found.end(), std::find(found.end(), query.end(), L','));
+        const std::string name = Converter::ConvertAnyToUTF8String(std::wstring(found.end(), query.end()));
+        const std::wstring group = Converter::ConvertUTF8ToWString(splitDistinguishedName(name).front());
         const std::locale unicode("C.UTF-8"); // the classic locale knows the case of English letters only
         isMember = std::ranges::any_of(
             groups, [&](const std::wstring& candidate) { return boost::iequals(candidate, group, unicode); });

@@ -1,6 +1,5 @@
 #include "Utility/MacLdapProviderAPI.h"
 
-#include "Base/Tokenizer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Platform/Users.h"
@@ -9,6 +8,7 @@
 #include <boost/algorithm/string/predicate.hpp>
 
 #include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <condition_variable>
 #include <map>
@@ -92,7 +92,7 @@ std::string firstValue(const Records& records, const char* name) {
 /// Returns "Sales" for "CN=Sales,OU=Groups". Servers differ in the case of "CN".
 std::string groupName(const std::string& distinguishedName) {
     constexpr std::string_view kCommonName = "CN=";
-    for (const std::string& part : Tokenize(distinguishedName, ","))
+    for (const std::string& part : splitDistinguishedName(distinguishedName))
         if (part.size() > kCommonName.size() && boost::istarts_with(part, kCommonName))
             return part.substr(kCommonName.size());
     return {};
@@ -135,6 +135,27 @@ const std::map<std::wstring, std::wstring> LDAPToWellKnownAttributesMap = [] {
         names.emplace(attribute.type, attribute.wellKnownName);
     return names;
 }();
+
+std::vector<std::string> splitDistinguishedName(std::string_view name) {
+    std::vector<std::string> parts(1);
+    for (size_t index = 0; index < name.size(); ++index) {
+        const char* const next = name.data() + index + 1;
+        const size_t left = name.size() - index - 1;
+        unsigned char code = 0;
+        if (name[index] == ',') {
+            parts.emplace_back();
+        } else if (name[index] != '\\' || left == 0) {
+            parts.back() += name[index];
+        } else if (left >= 2 && std::from_chars(next, next + 2, code, 16).ptr == next + 2) {
+            parts.back() += static_cast<char>(code);
+            index += 2;
+        } else {
+            parts.back() += *next;
+            ++index;
+        }
+    }
+    return parts;
+}
 
 /// One question to a server. When the caller has given up, nobody looks at a late answer.
 struct MacLdapProviderAPI::Query {

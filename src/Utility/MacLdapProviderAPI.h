@@ -9,7 +9,12 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
+
+/// Splits a distinguished name at its commas. A comma that is escaped belongs to its part. The parts have no
+/// escapes: "CN=a\, b" and "CN=a\2C b" both give "CN=a, b".
+std::vector<std::string> splitDistinguishedName(std::string_view name);
 
 struct UserDomainInfo {
     std::string name; ///< the one by which the user was found

@@ -12,7 +12,8 @@
 
 namespace {
 
-/// Writes the server's configuration and its content. The user of this test is in the group Sales.
+/// Writes the server's configuration and its content. The user of this test is in the groups "Sales", "Süd"
+/// and "Team, EMEA".
 void prepare(const std::filesystem::path& folder) {
     const std::string place = folder.string();
     std::filesystem::create_directory(folder / "data");
@@ -46,6 +47,7 @@ telephoneNumber: 1
 telephoneNumber: 2
 memberOf: cn=Sales,dc=localhost
 memberOf: cn=Süd,dc=localhost
+memberOf: cn=Team\, EMEA,dc=localhost
 
 dn: uid=anna,dc=localhost
 objectClass: inetOrgPerson

@@ -56,6 +56,10 @@ TEST_F(LdapProviderTest, KnowsTheUsersGroups) {
         {L"memberof=cn=SALES,OU=x",              LDAP_RESULT_SUCCESS, true},
         {L"(&(a=b)(memberOf=CN=Sales,OU=Groups", LDAP_RESULT_SUCCESS, true},
         {L"memberOf=CN=SÜD,OU=x",                LDAP_RESULT_SUCCESS, true},
+        {L"memberOf=CN=Team\\, emea,OU=x",       LDAP_RESULT_SUCCESS, true},
+        {L"memberOf=CN=Team\\2C EMEA,OU=x",      LDAP_RESULT_SUCCESS, true},
+        {L"memberOf=CN=Team\\, APAC,OU=x",       LDAP_RESULT_SUCCESS, false},
+        {L"memberOf=CN=Team,OU=x",               LDAP_RESULT_SUCCESS, false},
         {L"memberOf=CN=Sale",                    LDAP_RESULT_SUCCESS, false},
         {L"memberOf=CN=,OU=Groups",              LDAP_RESULT_SUCCESS, false},
         {L"CN=Sales,OU=Groups",                  LDAP_RESULT_FAIL,    false},
@@ -73,7 +77,7 @@ TEST_F(LdapProviderTest, KnowsTheUsersGroups) {
     EXPECT_TRUE(servers.configuredServer.succeeded);
     std::vector<std::wstring> groups;
     EXPECT_EQ(directory->getUserGroups(groups), LDAP_RESULT_SUCCESS);
-    EXPECT_EQ(groups, (std::vector<std::wstring>{L"Sales", L"Süd"}));
+    EXPECT_EQ(groups, (std::vector<std::wstring>{L"Sales", L"Süd", L"Team, EMEA"}));
 }
 
 TEST_F(LdapProviderTest, ReadsAttributesByTheirWellKnownNames) {
@@ -138,7 +142,7 @@ TEST_F(LdapProviderTest, ASilentHandshakeEndsAndHoldsUpNoOtherServer) {
     EXPECT_EQ(server.error, "request timeout");
     directory.switchToDefaultProvider();
     EXPECT_EQ(directory.getUserGroups(groups, server), 0) << server.error;
-    EXPECT_EQ(groups, (std::vector<std::wstring>{L"Sales", L"Süd"}));
+    EXPECT_EQ(groups, (std::vector<std::wstring>{L"Sales", L"Süd", L"Team, EMEA"}));
 }
 
 TEST_F(LdapProviderTest, GivesUpOnASilentServer) {
