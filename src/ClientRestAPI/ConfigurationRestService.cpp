@@ -8,6 +8,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 namespace LocalApi {
 namespace {
@@ -55,7 +56,11 @@ Json::Value ConfigurationRestService::execute(const std::string& command, const 
         {"setplugin",      &ConfigurationRestService::setPlugin},
     };
     // clang-format on
-    return dispatch(*this, kCommands, command, fields);
+    try {
+        return dispatch(*this, kCommands, command, fields);
+    } catch (const std::system_error& error) { // The change could not be stored.
+        throw Refusal(error.what());
+    }
 }
 
 Json::Value ConfigurationRestService::getPreferences(const Fields&) {

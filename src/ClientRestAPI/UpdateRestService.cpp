@@ -11,13 +11,13 @@
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Utility/PathUtils.h"
 #include "Utility/PropertyFile.h"
+#include "Utility/StoredFile.h"
 
 #include <json/reader.h>
 
 #include <algorithm>
 #include <cwchar>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -72,8 +72,8 @@ struct Theme {
 
 std::vector<Theme> readThemes() try {
     Json::Value list;
-    std::ifstream file(utf8(PathUtils::getThemesConfigFilePath()));
-    if (!Json::Reader().parse(file, list) || !list.isObject()) return {};
+    const auto text = Corvex::readStoredFile(utf8(PathUtils::getThemesConfigFilePath()));
+    if (!Json::Reader().parse(text.value_or(""), list) || !list.isObject()) return {};
 
     std::vector<Theme> themes;
     for (const Json::Value& entry : std::as_const(list)["themes"]) {
@@ -141,7 +141,8 @@ Json::Value UpdateRestService::execute(const std::string& command, const Fields&
 // --- What is offered
 
 Json::Value UpdateRestService::list(const Fields& fields) {
-    std::vector<Info> updates = required(m_framework.coordinator).GetUpdates();
+    // The notifier knows the reminders that the user has turned off, also before the last start.
+    std::vector<Info> updates = required(m_framework.notifier).GetUpdates();
     addFailedUpdates(updates);
     std::erase_if(updates, [](const Info& update) {
         return update.updateType != utFirmware && update.updateType != utSoftware;

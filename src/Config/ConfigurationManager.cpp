@@ -8,13 +8,13 @@
 #include "Config/ConfigurationFormat.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <json/reader.h>
 #include <json/writer.h>
 #include <sys/stat.h>
 
 #include <cstring>
-#include <fstream>
 #include <sstream>
 
 namespace {
@@ -59,12 +59,12 @@ fs::path userFile() {
 std::optional<JsonDeSerializer> GetRawConfigurationFromFile(const fs::path& path) {
     FUNCLOG;
     LOG_DEBUG("File path: " + path.string());
-    std::ifstream file(path);
-    if (!file) {
+    const std::optional<std::string> text = Corvex::readStoredFile(path);
+    if (!text) {
         LOG_DEBUG("Could not open configuration file: %s", std::strerror(errno));
         return {};
     }
-    std::optional<JsonDeSerializer> document(file);
+    std::optional<JsonDeSerializer> document(*text);
     if (!document->isSound()) {
         LOG_DEBUG("Parsing configuration file failed: %s", std::strerror(errno));
         return {};
@@ -76,8 +76,8 @@ std::optional<JsonDeSerializer> GetRawConfigurationFromFile(const fs::path& path
 /// wrong access rights do not lose its content.
 void keepUnreadableFile(const fs::path& path) {
     std::error_code failed;
-    std::ifstream file(path);
-    if (!fs::exists(path, failed) || (file && JsonDeSerializer(file).isSound())) return;
+    if (!fs::exists(path, failed) || JsonDeSerializer(Corvex::readStoredFile(path).value_or("")).isSound())
+        return;
     const fs::path copy = path.string() + ".broken";
     fs::copy_file(path, copy, fs::copy_options::overwrite_existing, failed);
     if (failed) fs::rename(path, copy, failed);
@@ -86,9 +86,10 @@ void keepUnreadableFile(const fs::path& path) {
 }
 
 /// Returns null for a text that is not a JSON object.
-Json::Value parseObject(std::istream&& text) {
+Json::Value parseObject(const std::string& text) {
     Json::Value object;
-    const bool isSound = Json::parseFromStream(Json::CharReaderBuilder(), text, &object, nullptr);
+    std::istringstream stream(text);
+    const bool isSound = Json::parseFromStream(Json::CharReaderBuilder(), stream, &object, nullptr);
     return isSound && object.isObject() ? object : Json::Value();
 }
 
@@ -97,34 +98,33 @@ Json::Value documentOf(const Configuration& configuration,
     JsonSerializer document;
     CreateRawCommonConfig(configuration, document);
     addOwnKeys(configuration, document);
-    return parseObject(std::istringstream(document.serialize()));
+    return parseObject(document.serialize());
 }
 
 /// The file gets what has changed since `saved`, or the whole document when it is missing or unreadable.
-bool SaveRawConfigurationToFile(const Json::Value& document, Json::Value& saved, const fs::path& path,
-                                std::optional<mode_t> rights) {
+std::error_code SaveRawConfigurationToFile(const Json::Value& document, Json::Value& saved,
+                                           const fs::path& path, std::optional<mode_t> rights) {
     FUNCLOG;
     LOG_DEBUG("File path: " + path.string());
+    const auto failure = [](const char* what) {
+        const std::error_code reason(errno, std::generic_category());
+        LOG_DEBUG(what + reason.message());
+        return reason;
+    };
     Corvex::FileReplacement file(path);
-    if (!file.isOpen()) {
-        LOG_DEBUG("Could not open configuration file: %s", std::strerror(errno));
-        return false;
-    }
+    if (!file.isOpen()) return failure("Could not open configuration file: ");
     keepUnreadableFile(path);
-    Json::Value content =
-        GetRawConfigurationFromFile(path) ? parseObject(std::ifstream(path)) : Json::Value();
+    Json::Value content = parseObject(Corvex::readStoredFile(path).value_or(""));
     if (content.isNull())
         content = document;
     else
         applyChanges(content, saved, document);
     Json::StreamWriterBuilder layout;
     layout["emitUTF8"] = true;
-    if (!file.commit(Json::writeString(layout, content) + "\n", rights)) {
-        LOG_DEBUG("Failed to save configuration to file: %s", std::strerror(errno));
-        return false;
-    }
+    if (!file.commit(Json::writeString(layout, content) + "\n", rights))
+        return failure("Failed to save configuration to file: ");
     saved = document;
-    return true;
+    return {};
 }
 
 bool GetDefaultConfiguration(Configuration& configuration, const fs::path& path) {
@@ -216,12 +216,26 @@ void ConfigurationManager::LoadConfiguration() {
 bool ConfigurationManager::PersistUserConfiguration() {
     FUNCLOG;
     const std::lock_guard files(m_filesMutex);
-    Configuration configuration;
+    return !saveUserFile(copyOf(m_user));
+}
+
+void ConfigurationManager::storeAndChange(const std::function<void(Configuration&)>& change) {
+    FUNCLOG;
     {
+        const std::lock_guard files(m_filesMutex);
+        Configuration changed = copyOf(m_user);
+        change(changed);
+        if (const std::error_code reason = saveUserFile(std::move(changed)))
+            throw std::system_error(reason, "The change could not be stored");
         const std::lock_guard lock(m_mutex);
-        configuration = m_user;
-        configuration.plugins.insert(m_absentPlugins.begin(), m_absentPlugins.end());
+        change(m_user);
     }
+    LogConfiguration();
+}
+
+std::error_code ConfigurationManager::saveUserFile(Configuration configuration) {
+    const PluginMap absent = copyOf(m_absentPlugins);
+    configuration.plugins.insert(absent.begin(), absent.end());
     GetUserCfgPath(); // makes the folder again if it has been removed
     return SaveRawConfigurationToFile(documentOf(configuration, CreateRawUserConfig), m_savedUser, m_userFile,
                                       kPrivateFile);
@@ -230,8 +244,8 @@ bool ConfigurationManager::PersistUserConfiguration() {
 bool ConfigurationManager::PersistDefaultConfiguration() {
     FUNCLOG;
     const std::lock_guard files(m_filesMutex);
-    return SaveRawConfigurationToFile(documentOf(copyOf(m_default), CreateRawDefaultConfig), m_savedDefault,
-                                      m_defaultFile, {});
+    return !SaveRawConfigurationToFile(documentOf(copyOf(m_default), CreateRawDefaultConfig), m_savedDefault,
+                                       m_defaultFile, {});
 }
 
 void ConfigurationManager::OnConfigChanged() {

@@ -6,11 +6,13 @@
 #include "Base/Observable.h"
 
 #include <filesystem>
+#include <functional>
 #include <json/value.h>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <system_error>
 #include <vector>
 
 /// Merges the administrator's default file and the user's file into the configuration that the system runs
@@ -71,7 +73,10 @@ private:
     using PluginMap = std::map<int32_t, PluginInfo>;
 
     // ConfigurationManager.cpp
+    std::error_code saveUserFile(Configuration configuration); ///< call it with `m_filesMutex` held
     bool PersistUserConfiguration();
+    /// Makes the change once it is stored. Otherwise it throws std::system_error. Runs `change` twice.
+    void storeAndChange(const std::function<void(Configuration&)>& change);
     bool PersistDefaultConfiguration();
     void OnConfigChanged();
     void LogConfiguration();
@@ -86,7 +91,7 @@ private:
     void ApplyDefaultSoftPhone(int32_t id);
 
     // ConfigurationManagerUpdates.cpp
-    bool applyChangedPreferences();
+    bool storeAndApply(UserPreferenceConfig preferences);
 
     template <typename T>
     T copyOf(const T& member) const {

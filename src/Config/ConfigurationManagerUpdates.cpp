@@ -47,17 +47,13 @@ bool ConfigurationManager::SetUserPreferences(const UserPreferenceConfig& prefer
     // During a call the session manager refuses to end call control, so the preference must stay on too.
     const bool endsCallControl = GetCallControl() && !preferences.callControl.value;
     if ((!force || endsCallControl) && copyOf(m_sessions).HasActiveCalls()) return false;
-    {
-        const std::lock_guard lock(m_mutex);
-        // Check the id only when it changes: the stored one may be unsupported, and have become the default
-        // only because its softphone ran first.
-        const int32_t softphone = preferences.defaultSoftPhone.value;
-        if (softphone != m_user.userPreferences.defaultSoftPhone.value &&
-            !TesselUtils::isPluginSupported(softphone))
-            return false;
-        m_user.userPreferences = preferences;
-    }
-    return applyChangedPreferences();
+    // Check the id only when it changes: the stored one may be unsupported, and have become the default only
+    // because its softphone ran first.
+    const int32_t softphone = preferences.defaultSoftPhone.value;
+    if (softphone != GetUserPreferences().defaultSoftPhone.value &&
+        !TesselUtils::isPluginSupported(softphone))
+        return false;
+    return storeAndApply(preferences);
 }
 
 bool ConfigurationManager::SetUserPreferences(const std::vector<AnyUserPref>& requests) {
@@ -68,26 +64,20 @@ bool ConfigurationManager::SetUserPreferences(const std::vector<AnyUserPref>& re
     }
     const bool takesSoftphone = CheckDefaultSPId(requests);
     if (!takesSoftphone) LOG_WARN("Default SP id is incorrect. User preferences will not be applied");
-    {
-        const std::lock_guard lock(m_mutex);
-        for (const AnyUserPref& request : requests) {
-            const auto row = std::ranges::find(kUserPreferences, request.id, &UserPreferenceRow::id);
-            if (row == std::end(kUserPreferences) || request.id == USER_PREF_CALL_CONTROL) continue;
-            if (request.id == USER_PREF_DEFAULT_SOFTPHONE && !takesSoftphone) continue;
-            std::visit(
-                [&](auto member) {
-                    setUserPref(m_user.userPreferences.*member, request,
-                                (m_default.userPreferences.*member).value);
-                },
-                row->member);
-        }
+    const UserPreferenceConfig defaults = copyOf(m_default.userPreferences);
+    UserPreferenceConfig preferences = GetUserPreferences();
+    for (const AnyUserPref& request : requests) {
+        const auto row = std::ranges::find(kUserPreferences, request.id, &UserPreferenceRow::id);
+        if (row == std::end(kUserPreferences) || request.id == USER_PREF_CALL_CONTROL) continue;
+        if (request.id == USER_PREF_DEFAULT_SOFTPHONE && !takesSoftphone) continue;
+        std::visit([&](auto member) { setUserPref(preferences.*member, request, (defaults.*member).value); },
+                   row->member);
     }
-    return applyChangedPreferences();
+    return storeAndApply(preferences);
 }
 
-bool ConfigurationManager::applyChangedPreferences() {
-    OnConfigChanged();
-    UserPreferenceConfig preferences;
+bool ConfigurationManager::storeAndApply(UserPreferenceConfig preferences) {
+    storeAndChange([&](Configuration& user) { user.userPreferences = preferences; });
     bool applied = false;
     do { // Ending plug-ins takes time, so repeat if another thread changed the preferences meanwhile.
         preferences = GetUserPreferences();
@@ -124,17 +114,15 @@ bool ConfigurationManager::SetPluginConfig(const std::vector<PluginConfig>& sett
         LOG_WARN("User is currently on a call. Plugin settings will not be applied");
         return false;
     }
-    {
-        const std::lock_guard lock(m_mutex);
+    storeAndChange([&](Configuration& user) {
         for (const PluginConfig& setting : settings) {
-            const auto found = m_user.plugins.find(setting.pluginId);
-            if (found == m_user.plugins.end()) continue;
+            const auto found = user.plugins.find(setting.pluginId);
+            if (found == user.plugins.end()) continue;
             found->second.enabled = setting.enabled;
             found->second.locked = setting.locked;
             if (!setting.enabled) found->second.active = false;
         }
-    }
-    OnConfigChanged();
+    });
     const PluginMap plugins = GetPluginConfig();
     const bool applied = ApplyPluginsConfig(plugins);
     m_listeners.fire(&IConfigurationChangedListener::OnPluginConfigChanged, plugins);

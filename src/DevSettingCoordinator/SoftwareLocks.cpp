@@ -6,9 +6,9 @@
 #include "Base/TypeConverter.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <filesystem>
-#include <fstream>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -66,10 +66,9 @@ Locks loadswlocks(int32_t productId) {
     LOG_INFO("Loading software locks for device settings.");
     Locks locked;
     try {
-        const fs::path file = fileOf(productId);
-        if (std::error_code ignored; !fs::is_regular_file(file, ignored)) return locked;
-        std::ifstream stream(file);
-        if (const JsonDeSerializer json(stream); json.isSound()) readMembers(json, locked);
+        const std::optional<std::string> text = Corvex::readStoredFile(fileOf(productId));
+        if (!text) return locked;
+        if (const JsonDeSerializer json(*text); json.isSound()) readMembers(json, locked);
     } catch (const std::exception&) {
         LOG_ERROR("Failed to deserialize device settings lock data");
     }

@@ -3,6 +3,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Utility/FileReplacement.h"
+#include "Utility/StoredFile.h"
 
 #include <boost/archive/xml_iarchive.hpp>
 #include <boost/archive/xml_oarchive.hpp>
@@ -10,7 +11,7 @@
 
 #include <exception>
 #include <filesystem>
-#include <fstream>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -40,10 +41,9 @@ public:
     /// false; `object` then holds what was read before the error.
     bool Deserialize(T& object) const {
         return guarded("Unhandled EXCEPTION - De-Serialization Failed!", [&] {
-            std::ifstream file(m_path);
-            if (!file) return false;
-            std::stringstream text;
-            text << file.rdbuf();
+            const std::optional<std::string> content = readStoredFile(m_path);
+            if (!content) return false;
+            std::stringstream text(*content);
             boost::archive::xml_iarchive archive(text);
             archive >> boost::serialization::make_nvp("xmlRoot", object);
             // The archive's destructor reads the end of the file and, without one, ends the program.

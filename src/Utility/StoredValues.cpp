@@ -4,13 +4,13 @@
 #include "Base/JsonSerializer.h"
 #include "Platform/Users.h"
 #include "Utility/FileReplacement.h"
+#include "Utility/StoredFile.h"
 #include "Utility/TesselFrameworkUtil.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <sstream>
 
 namespace Corvex {
@@ -74,9 +74,9 @@ bool StoredValues::change(const std::function<void(Texts&)>& edit) {
 }
 
 StoredValues::Texts StoredValues::read() const {
-    std::ifstream file(m_file);
-    if (!file) return {};
-    const JsonDeSerializer document(file);
+    const std::optional<std::string> content = readStoredFile(m_file);
+    if (!content) return {};
+    const JsonDeSerializer document(*content);
     Texts texts;
     for (const std::string& key : document.getMemberNames()) {
         std::string text;

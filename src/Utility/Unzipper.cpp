@@ -54,4 +54,18 @@ bool Unzipper::read(const Entry& entry, const std::string& password, const Write
     return length == 0 && size == entry.size;
 }
 
+std::optional<std::string> readEntry(const std::string& archive, std::string_view name, size_t largestSize) {
+    Unzipper zip(archive);
+    for (bool more = zip.first(); more; more = zip.next()) {
+        const std::optional<Unzipper::Entry> entry = zip.entry();
+        if (!entry || entry->name != name) continue;
+        std::string text;
+        const auto append = [&](const char* data, size_t length) {
+            return text.append(data, length).size() <= largestSize;
+        };
+        return zip.read(*entry, "", append) ? text : "";
+    }
+    return {};
+}
+
 } // namespace Corvex

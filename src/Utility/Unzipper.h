@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 
 struct zip;
 
@@ -40,5 +41,9 @@ private:
     zip* const m_archive;
     uint64_t m_index = 0;
 };
+
+/// Reads the first entry of exactly this name, without touching the disk. Returns nothing when there is none,
+/// and an empty text when it is damaged or has more than `largestSize` bytes.
+std::optional<std::string> readEntry(const std::string& archive, std::string_view name, size_t largestSize);
 
 } // namespace Corvex

@@ -73,6 +73,19 @@ TEST_F(CloudCommandsTest, AnOfferIsFoundListedAndInstalled) {
     EXPECT_EQ(api("updates/list")["updates"].size(), 0u);
 }
 
+TEST_F(CloudCommandsTest, NeverToRemindIsRememberedAcrossARestart) {
+    offer("fw", kFirmware + std::string(R"(, "notificationInterval": 1440)"), firmware());
+    for (const bool isFirstStart : {true, false}) {
+        install();
+        plugHeadset();
+        connect();
+        if (isFirstStart) EXPECT_EQ(api("updates/remind?id=fw&minutes=0")["status"], "ok");
+        EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 0);
+        headset.unplug();
+        ShutDownTesselRuntime();
+    }
+}
+
 TEST_F(CloudCommandsTest, TheKeyMapsOfAnOfferAreFetchedWithoutAnUpdate) {
     UpdateArchive archive = firmware();
     archive.files["map.xml"] = "the map";

@@ -18,6 +18,7 @@
 #include "tests/DevSettingCoordinator/SettingRecords.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/FullDisk.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
@@ -161,6 +162,27 @@ TEST_F(LocalApiTest, BadInputIsRefusedAndChangesNothing) {
         api("configuration/setpreference?name=playGreetingFile&value=" + longAsJson)["error"].asString(),
         HasSubstr("too long"));
     EXPECT_EQ(state(), before);
+}
+
+TEST_F(LocalApiTest, OnAFullDiskAChangeFailsAndIsTakenBack) {
+    start(kManaged);
+    const auto values = [this] {
+        return api("configuration/getpreferences").toStyledString() +
+               api("plugins/getsoftphonelist").toStyledString();
+    };
+    const std::string before = values();
+    const std::string archive =
+        UpdateArchive::of(0xAD03, {{"usb", ":00000001FF\n", R"("version": "200")"}}).write();
+    {
+        const FullDisk disk(installed.userFile.parent_path().parent_path());
+        for (const char* change :
+             {"setpreference?name=smartLock&value=false", "setplugin?id=3600&enabled=false"})
+            EXPECT_THAT(api("configuration/" + std::string(change))["error"].asString(),
+                        HasSubstr("No space left on device"));
+        EXPECT_EQ(values(), before);
+        EXPECT_EQ(api("updates/local?id=own&path=" + Corvex::UriTools::UriEncode(archive))["status"], "ok");
+    }
+    EXPECT_EQ(api("configuration/setpreference?name=smartLock&value=false")["status"], "ok");
 }
 
 TEST(LocalApiAlone, AnswersWithoutAnyPartOfTheFramework) {

@@ -198,7 +198,9 @@ public:
 };
 
 /// The configuration that the whole system runs with. Owned by the runtime; may be used from any thread.
-/// Changes are in force when an operation returns, also when the file could not be written.
+/// Changes are in force when an operation returns, also when the file could not be written. Only the changes
+/// of user preferences and plug-in settings must be stored first: when that fails, they throw
+/// std::system_error and change nothing.
 class IConfigurationManager {
 public:
     /// The host calls `Init` to start listening to the plug-ins' states, and `Exit` to stop.

@@ -2,10 +2,10 @@
 
 #include "Base/JsonTextMembers.h"
 #include "Utility/FileReplacement.h"
+#include "Utility/StoredFile.h"
 
 #include <charconv>
 #include <ctime>
-#include <fstream>
 #include <sstream>
 
 namespace {
@@ -43,9 +43,9 @@ ScheduledUpdatePayload ScheduledUpdatePayload::deserialize(JsonDeSerializer& rea
 }
 
 std::optional<ScheduledUpdates> ScheduledUpdates::read(const std::string& path) {
-    std::ifstream file(path);
-    if (!file) return {};
-    const JsonDeSerializer reader(file);
+    const std::optional<std::string> text = Corvex::readStoredFile(path);
+    if (!text) return {};
+    const JsonDeSerializer reader(*text);
     ScheduledUpdates content;
     reader.getArray("updates", content.updates);
     reader.getValue("serviceExited", content.serviceExited);

@@ -3,12 +3,10 @@
 #include "Api/Devices/FirmwareProducts.h"
 #include "Base/JsonDeSerializer.h"
 #include "Portico/LogWriter.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Unzipper.h"
 
 #include <algorithm>
 #include <cstdlib>
-#include <filesystem>
 #include <optional>
 #include <sstream>
 #include <string>
@@ -17,6 +15,7 @@
 namespace {
 
 constexpr int32_t kFixedDuration = 40;
+constexpr size_t kLargestRules = 1 << 20;
 
 bool refuse(const char* reason) {
     LogWriter_warn(reason, "bool uiDecodeRulesFile(std::string, uiDFURulesFile&)", "uiDecodeRulesFile");
@@ -60,19 +59,12 @@ uiDFURulesFile uiDFURulesFile::deserialize(const std::string& text) {
 }
 
 bool uiDecodeRulesFile(const std::string& archivePath, uiDFURulesFile& rules) {
-    std::string folder, file;
-    if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
-        return refuse("FW decoding: Could not retrieve temporary path to unzip archive");
-    const bool isExtracted = Corvex::ArchiveUtils::getUnzippedText("rules.json", archivePath, folder, file);
-    const std::string text = isExtracted ? Corvex::ArchiveUtils::getFileContents(file) : "";
-    std::error_code ignored;
-    std::filesystem::remove_all(folder, ignored);
-    if (!isExtracted)
-        return refuse("FW decoding failed: Could not retrieve rules.json file. Invalid archive?");
+    const std::optional<std::string> text = Corvex::readEntry(archivePath, "rules.json", kLargestRules);
+    if (!text) return refuse("FW decoding failed: Could not retrieve rules.json file. Invalid archive?");
 
     constexpr char kInvalid[] = "FW decoding: Invalid pid. invalid rules.json formatting";
-    if (!JsonDeSerializer(text).isSound()) return refuse(kInvalid);
-    rules = uiDFURulesFile::deserialize(text);
+    if (!JsonDeSerializer(*text).isSound()) return refuse(kInvalid);
+    rules = uiDFURulesFile::deserialize(*text);
     rules.productId = '0';
     if (rules.type != "firmware") return true;
 

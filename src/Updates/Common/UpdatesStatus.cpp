@@ -9,9 +9,9 @@
 #include "Updates/Common/CloudCommon.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <algorithm>
-#include <fstream>
 #include <functional>
 #include <sstream>
 
@@ -111,8 +111,8 @@ Status ScheduledUpdateStatusPayload::deserialize(JsonDeSerializer& reader) {
 
 std::vector<Status> UpdatesStatusFile::read() {
     std::vector<Status> statuses;
-    if (std::ifstream file(Corvex::PathUtils::getUpdatesStatusJsonFilePath()); file)
-        JsonDeSerializer(file).getArray("statuses", statuses);
+    if (const auto text = Corvex::readStoredFile(Corvex::PathUtils::getUpdatesStatusJsonFilePath()))
+        JsonDeSerializer(*text).getArray("statuses", statuses);
     return statuses;
 }
 

@@ -5,11 +5,11 @@
 #include "Base/Trace.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <sstream>
 #include <string>
 #include <utility>
@@ -30,8 +30,7 @@ fs::path pathOf(const char* name) {
 }
 
 JsonDeSerializer read(const char* name) {
-    std::ifstream file(pathOf(name));
-    return file ? JsonDeSerializer(file) : JsonDeSerializer(std::string("{}"));
+    return JsonDeSerializer(Corvex::readStoredFile(pathOf(name)).value_or("{}"));
 }
 
 void write(const char* name, const JsonSerializer& document) {

@@ -5,6 +5,7 @@
 #include "Utility/ArchiveUtils.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 #include "Utility/SystemInfo.h"
 
 #include <strings.h>
@@ -14,6 +15,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <sstream>
 #include <string>
 #include <system_error>
 #include <vector>
@@ -119,11 +121,11 @@ bool MajorUpdateJob::writeCurrentVersion() const {
 
 std::shared_ptr<SWcheckJob> SWcheckJob::fromCurrentVersionFile() {
     const fs::path path = currentVersionFile();
-    std::ifstream file(path);
-    if (!file) return nullptr;
+    const std::optional<std::string> text = Corvex::readStoredFile(path);
+    if (!text) return nullptr;
     std::string version;
     std::string id;
-    file >> version >> id;
+    std::istringstream(*text) >> version >> id;
     std::remove(path.c_str());
 
     std::string emptyFile;

@@ -4,11 +4,11 @@
 #include "Base/TypeConverter.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 #include "Utility/SystemInfo.h"
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <json/reader.h>
 #include <json/writer.h>
 #include <optional>
@@ -48,14 +48,14 @@ NotificationsSchedule::~NotificationsSchedule() {
 
 /// Replaces `data` once the file has been parsed.
 bool NotificationsSchedule::read(ClientData& data) const {
-    std::ifstream file(m_filePath);
-    if (!file) {
+    const std::optional<std::string> text = Corvex::readStoredFile(m_filePath);
+    if (!text) {
         LOG_WARN("Could not open configuration file: %s. It might be that it does not exist yet.", kFileName);
         return false;
     }
     try {
         Json::Value root;
-        if (!Json::Reader().parse(file, root, false)) {
+        if (!Json::Reader().parse(*text, root, false)) {
             LOG_ERROR("Parsing configuration file failed. File: %s", kFileName);
             return false;
         }

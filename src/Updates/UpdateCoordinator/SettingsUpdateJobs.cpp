@@ -99,8 +99,8 @@ int SwSettUpdateJob::execute(const std::string&, Progress) {
     FUNCLOG;
     LOG_INFO("Handling software settings update");
     if (!m_configurationManager) return -1;
-    hasWritten = true;
     const bool hasPreferences = m_configurationManager->SetUserPreferences(m_userPreferences);
+    hasWritten = true;
     const bool hasPluginSettings = m_configurationManager->SetPluginConfig(m_pluginSettings);
     executionInfo.set({UpdateState::Done});
     return hasPreferences && hasPluginSettings ? 0 : -1;

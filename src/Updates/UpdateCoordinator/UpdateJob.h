@@ -66,7 +66,7 @@ public:
     void report(const Progress& progress, const UpdateExecutionInfo& record);
 
     Synchronized<UpdateExecutionInfo> executionInfo;
-    /// `execute` sets it before the job's first change of a device, the program or its settings. It stays set
+    /// `execute` sets it with its first change of a device, the program or its settings. It stays set
     /// when the job runs again.
     bool hasWritten = false;
     // These do not change while the job is queued or runs.

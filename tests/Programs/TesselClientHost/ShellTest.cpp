@@ -95,6 +95,10 @@ TEST_F(Shell, TheInstallersNoReachesBothFilesAndChangesNothingElse) {
     write(userFile, "{broken");
     install("<key>ALLOW_METRICS</key><true/>");
     EXPECT_EQ(read(userFile), "{broken");
+    fs::remove(userFile);
+    fs::create_directory(userFile);
+    install("<key>ALLOW_METRICS</key><true/>");
+    EXPECT_TRUE(fs::is_directory(userFile));
     install("<key>ALLOW_METRICS</key><false/><<");
     EXPECT_EQ(json(read(resources / "Tessel.config"))["metricsFilter"], true);
 }

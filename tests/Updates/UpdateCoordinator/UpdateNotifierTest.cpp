@@ -110,6 +110,9 @@ TEST_F(UpdateNotifierTest, TheScheduleSurvivesARestartAndAnotherProgramsRun) {
         store(nonsense);
         EXPECT_FALSE(schedule.LoadClientData()) << nonsense;
     }
+    std::filesystem::remove(file);
+    std::filesystem::create_directory(file);
+    EXPECT_FALSE(NotificationsSchedule(&clock).LoadClientData());
 }
 
 TEST_F(UpdateNotifierTest, RemindsOfANewOfferAtOnceAndOfDueOnesTogether) {

@@ -6,13 +6,13 @@
 #include "Protocols/UsbDfu/BlueCore.h"
 #include "Utility/PathUtils.h"
 #include "Utility/Serializer.h"
+#include "Utility/StoredFile.h"
 
 #include <boost/serialization/vector.hpp>
 
 #include <algorithm>
 #include <cwchar>
 #include <filesystem>
-#include <fstream>
 #include <sstream>
 #include <string_view>
 
@@ -257,9 +257,7 @@ DMResult BTSettingsUtils::LoadPstoreConfig(uint32_t productId, int32_t version, 
         LOG_ERROR("Pstore config is not found");
         return DM_RESULT_FAIL;
     }
-    std::ostringstream data;
-    data << std::ifstream(path).rdbuf();
-    const auto settings = SettingsConfigParser::parseXMLData(data.str());
+    const auto settings = SettingsConfigParser::parseXMLData(Corvex::readStoredFile(path).value_or(""));
     if (!settings) return DM_RESULT_SUCCESS;
     records.clear();
     for (const PStoreSetting& setting : *settings) {

@@ -4,8 +4,8 @@
 #include "Base/TypeConverter.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
-#include <fstream>
 #include <string>
 
 namespace KeyBackup {
@@ -61,9 +61,7 @@ void markAsOnlyCopy(uint16_t productId, uint32_t locationId) {
 }
 
 bool isOnlyCopy(uint16_t productId, uint32_t locationId) {
-    std::string note;
-    std::getline(std::ifstream(pathOf(kNoteFile)), note);
-    return note == noteFor(productId, locationId);
+    return Corvex::readStoredFile(pathOf(kNoteFile)) == noteFor(productId, locationId);
 }
 
 } // namespace KeyBackup

@@ -6,10 +6,12 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
+#include <optional>
+#include <string>
 #include <vector>
 
 namespace Meadowsong {
@@ -25,7 +27,7 @@ struct Theme {
     }
 };
 
-bool isListed(const std::string& name, std::istream& list) {
+bool isListed(const std::string& name, const std::string& list) {
     const JsonDeSerializer reader(list);
     std::vector<Theme> themes;
     if (reader.isSound()) reader.getArray("themes", themes);
@@ -48,12 +50,12 @@ std::string getThemeFilePath(ISessionManager& sessionManager) {
     const std::string name = Converter::ConvertAnyToUTF8String(preference->getMeadowsongTheme());
     const std::string listPath =
         Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getThemesConfigFilePath());
-    std::ifstream list(listPath);
+    const std::optional<std::string> list = Corvex::readStoredFile(listPath);
     if (!list) {
         LOG_ERROR("Cannot open file " + listPath);
         return {};
     }
-    if (!isBareFileName(name) || !isListed(name, list)) {
+    if (!isBareFileName(name) || !isListed(name, *list)) {
         LOG_ERROR("Cannot find file for theme: " + name);
         return {};
     }

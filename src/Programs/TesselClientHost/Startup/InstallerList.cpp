@@ -4,11 +4,11 @@
 #include "Platform/Users.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <boost/property_tree/xml_parser.hpp>
 #include <json/json.h>
 
-#include <fstream>
 #include <map>
 #include <string>
 
@@ -47,10 +47,10 @@ bool setEverywhere(Json::Value& value, const char* name, bool choice) {
 /// Returns what a new user file takes over. Its preferences replace all those of the default file, not only
 /// the ones that it names.
 Json::Value defaultPreferences() {
-    std::ifstream text(
-        fs::path(Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDefaultConfigFilePath())));
+    const auto text = Corvex::readStoredFile(
+        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDefaultConfigFilePath()));
     Json::Value defaults, taken(Json::objectValue);
-    if (!Json::Reader().parse(text, defaults) || !defaults.isObject()) return taken;
+    if (!Json::Reader().parse(text.value_or(""), defaults) || !defaults.isObject()) return taken;
     for (const char* key : {"preferences", "enableCitrix"})
         if (defaults.isMember(key)) taken[key] = defaults[key];
     return taken;
@@ -71,7 +71,7 @@ bool storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing
     }
     // The replacement is opened first, so that nobody replaces the file between reading and writing.
     Corvex::FileReplacement replacement(path);
-    std::ifstream text(path);
+    const std::string text = Corvex::readStoredFile(path).value_or("");
     try {
         Json::Value configuration = isNew ? defaultPreferences() : Json::Value();
         if (!replacement.isOpen() || (!isNew && !Json::Reader().parse(text, configuration)) ||

@@ -71,18 +71,9 @@ private:
 };
 
 /// Returns nothing when there is no such entry, and a null value when the entry holds no JSON object.
-std::optional<Json::Value> readEntry(const fs::path& archive, std::string_view name) {
-    Corvex::Unzipper zip(archive);
-    for (bool more = zip.first(); more; more = zip.next()) {
-        const std::optional<Corvex::Unzipper::Entry> entry = zip.entry();
-        if (!entry || entry->name != name) continue;
-        std::string text;
-        const auto append = [&](const char* data, size_t length) {
-            return text.append(data, length).size() <= kLargestDescription;
-        };
-        return zip.read(*entry, "", append) ? parseObject(text) : Json::Value();
-    }
-    return {};
+std::optional<Json::Value> readObject(const fs::path& archive, std::string_view name) {
+    const std::optional<std::string> text = Corvex::readEntry(archive, name, kLargestDescription);
+    return text ? std::optional(parseObject(*text)) : std::nullopt;
 }
 
 } // namespace
@@ -94,7 +85,7 @@ struct NetworkShareScanner::Package {
     std::optional<std::vector<LdapGroupUpdateResponsePayload>> groups = {};
 
     static std::optional<Package> read(const fs::path& file, const std::string& address) {
-        const Json::Value descriptor = readEntry(file, "descriptor.json").value_or(Json::Value());
+        const Json::Value descriptor = readObject(file, "descriptor.json").value_or(Json::Value());
         Package package{descriptor, textOf(descriptor, "type")};
         if (package.type.empty()) return {};
         if (package.type == "firmware" || package.type == "deviceSettings")
@@ -102,7 +93,7 @@ struct NetworkShareScanner::Package {
         package.descriptor["url"] = address;
         package.descriptor["fileType"] = "zip";
         package.descriptor.removeMember("size"); // The package holds more than the archive alone.
-        if (const std::optional<Json::Value> groups = readEntry(file, "groups.json")) {
+        if (const std::optional<Json::Value> groups = readObject(file, "groups.json")) {
             if (groups->isNull()) return {};
             JsonDeSerializer(*groups).getArray("groups", package.groups.emplace());
         }

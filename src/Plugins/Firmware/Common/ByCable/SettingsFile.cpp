@@ -3,9 +3,9 @@
 #include "Base/Trace.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <filesystem>
-#include <fstream>
 #include <json/reader.h>
 #include <json/writer.h>
 #include <optional>
@@ -40,11 +40,11 @@ DMResult save(const char* name, const Json::Value& document, const char* failure
 DMResult load(const char* name, Json::Value& document, const char* failure) try {
     const auto path = pathOf(name);
     if (!path) return DM_RESULT_FAIL;
-    std::ifstream file(*path);
+    std::istringstream text(Corvex::readStoredFile(*path).value_or(""));
     Json::CharReaderBuilder reader;
     reader["collectComments"] = false;
     Json::Value parsed;
-    const bool isSound = Json::parseFromStream(reader, file, &parsed, nullptr) && parsed.isObject();
+    const bool isSound = Json::parseFromStream(reader, text, &parsed, nullptr) && parsed.isObject();
     document = isSound ? parsed : Json::Value();
     return DM_RESULT_SUCCESS;
 } catch (const std::exception&) {

@@ -3,11 +3,11 @@
 #include "Base/Trace.h"
 #include "Utility/FileReplacement.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 
 #include <json/json.h>
 
 #include <filesystem>
-#include <fstream>
 #include <sstream>
 
 namespace HandleFile {
@@ -39,14 +39,15 @@ void SaveHandle(uint32_t fileHandle, uint32_t crc) {
 DMResult RestoreHandle(uint32_t& fileHandle, uint32_t& crc) {
     std::string path;
     if (GetMarkerFileLocation(path) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
-    std::ifstream file(path);
-    if (!file) {
+    const std::optional<std::string> text = Corvex::readStoredFile(path);
+    if (!text) {
         LOG_INFO("Marker file does not exist.");
         return DM_RESULT_FAIL;
     }
     try {
         Json::Value record;
-        Json::parseFromStream(Json::CharReaderBuilder(), file, &record, nullptr);
+        std::istringstream stream(*text);
+        Json::parseFromStream(Json::CharReaderBuilder(), stream, &record, nullptr);
         fileHandle = record["fileHandle"].asUInt();
         crc = record["crc"].asUInt();
         return DM_RESULT_SUCCESS;
