@@ -277,10 +277,8 @@ void CallBridge::endCall(const CVXJabberEvent& event) {
     // it a second time would end another one.
     const std::optional<CVXJabberCall> call = GetCallById(event.callId);
     if (event.state == CallEnded && call && call->getState() == JabberCallEnded) return;
-    if (m_muted) {
-        m_jabber.callControl().unmute(event.devicePath.c_str());
-        muteChanged(false); // or the headset would still be muted in the next call
-    }
+    // Jabber begins its next call open. The headset stays muted, and the host tells that call.
+    if (m_muted.exchange(false)) m_jabber.callControl().unmute(event.devicePath.c_str());
     const short result = m_jabber.callControl().endCall(event.devicePath.c_str());
     m_jabber.WriteLog(ACCESSORY_LOG_TRACE,
                       "CALL_STATE_TERMINATE_CALL: m_gAccessoryProviderAPIs->endCall returns %d", result);

@@ -3,7 +3,6 @@
 #include "Api/Calls/IUserPreference.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceManager.h"
-#include "Api/Devices/IHostCommand.h"
 #include "Api/Sessions/ISession.h"
 #include "Base/SerialQueue.h"
 #include "Base/TypeConverter.h"
@@ -235,17 +234,6 @@ std::shared_ptr<IDevice> TesselPlugin::activeDevice() const {
     IDevice* device = nullptr;
     if (!callCommand() || m_sessionManager->getActiveDevice(&device) != SM_RESULT_SUCCESS) return nullptr;
     return {device, IDisposableDeleter()};
-}
-
-bool TesselPlugin::isMuted(const wchar_t* devicePath) const {
-    IDevice* device = nullptr;
-    const SMResult found = m_sessionManager->getDeviceForPath(devicePath, &device);
-    const std::unique_ptr<IDevice, IDisposableDeleter> owner(device); // it comes with a failure too
-    IHostCommand* command = nullptr;
-    if (found != SM_RESULT_SUCCESS || device->getHostCommand(&command) != DM_RESULT_SUCCESS || !command)
-        return false;
-    bool muted = false;
-    return command->getMute(muted) == DM_RESULT_SUCCESS && muted;
 }
 
 std::vector<std::shared_ptr<IDevice>> TesselPlugin::getDevices() const {

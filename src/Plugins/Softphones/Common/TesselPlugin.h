@@ -104,8 +104,6 @@ protected:
     /// Returns a proxy for whichever device is active; its operations fail while there is none. Returns null
     /// while the plug-in is detached.
     std::shared_ptr<IDevice> activeDevice() const;
-    /// Whether the headset at this path is muted. Returns false when it cannot tell.
-    bool isMuted(const wchar_t* devicePath) const;
     /// The attached devices.
     std::vector<std::shared_ptr<IDevice>> getDevices() const;
     /// Makes the attached device with this product id the active one, if there is one.

@@ -155,7 +155,7 @@ void CvxOneXAPI::terminateCall(const CvxOneXCall& call) {
     postFor(call, [this](int32_t id) {
         const bool isLast = findActiveCallIds().size() < 2;
         m_peer.send("endCallWithId", {id});
-        if (isLast) setOneXMuted(false);
+        if (isLast) m_oneXMuted = false; // one-X forgets its mute with the call
     });
 }
 

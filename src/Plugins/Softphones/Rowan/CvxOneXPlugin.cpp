@@ -243,9 +243,9 @@ void CvxOneXPlugin::TerminateCall(const CvxOneXCall& call) {
     m_callCommand->terminateCall(&id);
     m_calls.erase(call.callId);
     if (!m_calls.empty()) return;
+    // The headset stays as it is, and the framework tells the next call when that is muted.
     m_connection->mute(false, call);
-    m_muted = true; // so that the framework is told in any case
-    InternalMuteSatus(false);
+    m_muted = false;
 }
 
 void CvxOneXPlugin::SaveOrInsertCall(const CvxOneXCall& call) {

@@ -108,10 +108,7 @@ void CThistle::OnSoftphoneDetach() {
 // --- To Jabber ---------------------------------------------------------------------------------------------
 
 void CThistle::OnSessionCallStateChanged(const CallStateEventArgs& args) {
-    // The headset may still be muted from an earlier call. If Jabber believed it open, the user would speak
-    // without being heard.
-    const bool isStillMuted = args.callState == CALL_IN_PROGRESS && isMuted(args.devicePath);
-    const Notice* const notice = rowOf(kSessionNotices, isStillMuted ? MUTEON : args.callState);
+    const Notice* const notice = rowOf(kSessionNotices, args.callState);
     if (!notice) return;
     Message message{.callState = notice->sent, .callId = args.callId, .devicePath = args.devicePath};
     if (args.callState == DTMF_KEY) {

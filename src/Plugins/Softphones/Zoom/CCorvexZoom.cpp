@@ -67,10 +67,6 @@ void CCorvexZoom::OnSessionCallStateChanged(const CallStateEventArgs& args) {
     if (!m_connector) return;
     for (const auto& [state, command] : kCommands)
         if (state == args.callState) m_connector->sendCommand(command, m_productId);
-    // The headset may still be muted from an earlier call. If Zoom believed it open, the user would speak
-    // without being heard.
-    if (args.callState == CALL_IN_PROGRESS && isMuted(args.devicePath))
-        m_connector->sendCommand(ZM_AUDIO_MUTE, m_productId);
 }
 
 void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {

@@ -119,7 +119,7 @@ TEST_F(OneXCalls, AreReportedAsOneXTellsThem) {
         {"ring Änne 1\nsignal kASCIncomingCallSession 6\nhold", "incoming 6 Änne/Änne, hold 5"},
         {"answer",                                              "resume 6, mute"},
         {"end\nresume",                                         "terminate 6, resume 5, mute"},
-        {"end",                                                 "terminate 5, unmute"},
+        {"end",                                                 "terminate 5"},
         {"signal kASCCallEnded\nsignal kASCCallUpdated 9\nsignal kASCOther 9\ndial 42", "outgoing 7 42/42"},
         {"signal kASCCallHeldEvent 8",                          "insert 8 /Avaya Call, hold 8"},
         {"signal kASCDidUnRegister\nend",                       "state 5"},
