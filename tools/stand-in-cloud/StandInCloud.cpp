@@ -125,6 +125,8 @@ public:
     std::condition_variable faultsCleared;
     unsigned clearings = 0;
     std::map<std::string, Fault> faults;
+    unsigned randomFaults = 0; ///< one request in so many; 0 for none
+    std::mt19937 chance;
     std::chrono::seconds tokenLifetime{3600};
     std::map<std::string, AccessToken> accessTokens;
     std::vector<Request> requests;
@@ -158,6 +160,11 @@ private:
     }
 
     std::optional<Fault> takeFault(const std::string& path) {
+        if (randomFaults != 0 && chance() % randomFaults == 0) {
+            const bool isPage = chance() % 2 == 0 && !path.starts_with(kFiles);
+            say("failed " + path + (isPage ? " with a page" : ""));
+            return isPage ? Fault{200, "<html>Please wait</html>"} : Fault{503};
+        }
         const auto found = faults.find(faults.contains(path) ? path : "");
         if (found == faults.end() || found->second.times == 0) return {};
         if (found->second.times > 0) --found->second.times;
@@ -327,6 +334,12 @@ void StandInCloud::clearFaults() {
     m_service->faults.clear();
     ++m_service->clearings;
     m_service->faultsCleared.notify_all();
+}
+
+void StandInCloud::failAtRandom(unsigned oneIn, unsigned seed) {
+    const std::lock_guard lock(m_service->mutex);
+    m_service->randomFaults = oneIn;
+    m_service->chance.seed(seed);
 }
 
 std::string StandInCloud::errorBody(const std::string& errorId, const std::string& message,

@@ -65,6 +65,9 @@ public:
     /// For the requests of exactly this path, or with an empty path for all.
     void setFault(const std::string& path, Fault fault);
     void clearFaults();
+    /// Lets one request in `oneIn` fail from now on, by chance: with an error or with a page that is no
+    /// answer. 0 ends that. The same seed gives the same sequence.
+    void failAtRandom(unsigned oneIn, unsigned seed = 0);
     static std::string errorBody(const std::string& errorId, const std::string& message,
                                  const std::string& retryAfterMinutes = {});
 

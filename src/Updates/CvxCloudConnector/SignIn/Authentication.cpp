@@ -251,7 +251,8 @@ void Authentication::RegisterClientInstance(const std::string& clientToken) {
     LOG_INFO("Registering client instance");
     if (!passesRetryGate(CLIENT_INSTANCES)) return;
     const auto onAnswer = [this](const ServerResponse& response) {
-        if (response.status == RESPONSE_OK) {
+        const bool isPage = response.body.starts_with('<'); // It comes from something before the server.
+        if (response.status == RESPONSE_OK && !isPage) {
             m_retryStore.clearRetryTime(CLIENT_INSTANCES);
             return GetResourceOwnerToken();
         }
