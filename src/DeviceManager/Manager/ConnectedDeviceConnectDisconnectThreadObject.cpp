@@ -52,6 +52,11 @@ void Worker::Send(IConnectedDeviceAddress* address, bool connected, IDeviceExtIn
     m_queue->post([this, owned, connected, id = known->first] { deliver(owned.get(), connected, id); });
 }
 
+void Worker::AfterEvents(std::function<void()> action) {
+    const std::lock_guard lock(m_mutex);
+    if (m_queue) m_queue->post(std::move(action));
+}
+
 void Worker::Forget(IDeviceExtInternal* extension) {
     std::unique_lock lock(m_mutex);
     std::erase_if(m_extensions, [&](const auto& entry) { return entry.second == extension; });

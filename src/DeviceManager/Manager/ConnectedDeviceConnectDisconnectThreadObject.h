@@ -6,6 +6,7 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,6 +25,9 @@ public:
 
     /// Takes the address over.
     void Send(IConnectedDeviceAddress* address, bool connected, IDeviceExtInternal* extension);
+
+    /// Runs `action` on that thread, when the events that are waiting now have been delivered.
+    void AfterEvents(std::function<void()> action);
 
     /// Call it when an extension is being released. Afterwards none of its events begins, and none looks at
     /// its connected devices. A listener that is being called right now may go on.

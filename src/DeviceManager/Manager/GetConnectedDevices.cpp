@@ -2,11 +2,9 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceManager.h"
-#include "Api/Devices/IHostCommand.h"
-#include "Api/Devices/IHostCommandOption.h"
+#include "DeviceManager/Manager/ConnectedDeviceConnectDisconnectThreadObject.h"
 #include "Portico/Clock.h"
 
-#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <memory>
@@ -19,24 +17,20 @@ IDeviceExt* extensionOf(IDevice* device, IDeviceManager* manager) {
     return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, true)) : nullptr;
 }
 
-/// Returns how many ports of the device lead to another one, or 0 when it does not tell.
-size_t portsInUse(IDevice& device) {
-    IHostCommand* command = nullptr;
-    device.getHostCommand(&command);
-    auto* const options = dynamic_cast<IHostCommandOption*>(command);
-    int count = 0;
-    const bool isTold = options && options->getOption(COMMAND_OPTION_CONNECTED_DEVICES, &count, 0, nullptr) ==
-                                       DM_RESULT_SUCCESS;
-    return isTold ? static_cast<size_t>(count) : 0;
-}
-
-/// Makes the device objects of what connects, and counts the addresses.
+/// Makes the device objects of what connects, and tells when there is a first one.
 class ConnectionListener : public IConnectedDeviceCallback {
 public:
-    void waitFor(size_t count) {
-        std::unique_lock lock(m_state->mutex);
-        Platform::waitFor(m_state->changed, lock, std::chrono::seconds(5),
-                          [&] { return m_state->announced.size() >= count; });
+    /// Returns when the events that are waiting now have been delivered, and there is a first device.
+    void waitForAll() {
+        const std::shared_ptr<State> state = m_state;
+        ConnectedDeviceConnectDisconnectThreadObject::Instance().AfterEvents([state] {
+            const std::lock_guard lock(state->mutex);
+            state->isAnnounced = true;
+            state->changed.notify_all();
+        });
+        std::unique_lock lock(state->mutex);
+        Platform::waitFor(state->changed, lock, std::chrono::seconds(5),
+                          [&] { return state->isAnnounced && state->connected; });
     }
 
     void onConnected(IConnectedDeviceAddress* const& address) override {
@@ -45,10 +39,10 @@ public:
         IDevice* const origin = address->getOriginDevice();
         IDeviceExt* const extension = origin ? extensionOf(origin, origin->getDeviceManager()) : nullptr;
         IConnectedDevice* device = nullptr;
-        if (extension) extension->getConnectedDevice(address, &device);
+        if (!extension || extension->getConnectedDevice(address, &device) != DM_RESULT_SUCCESS || !device)
+            return;
         const std::lock_guard lock(state->mutex);
-        const auto isSame = [&](const Address& other) { return other->isEqual(address); };
-        if (std::ranges::none_of(state->announced, isSame)) state->announced.emplace_back(address->clone());
+        state->connected = true;
         state->changed.notify_all();
     }
     void onDisconnected(IConnectedDeviceAddress* const&) override {}
@@ -58,11 +52,11 @@ public:
     void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
 
 private:
-    using Address = std::unique_ptr<IConnectedDeviceAddress, IDisposableDeleter>;
     struct State {
         std::mutex mutex;
         std::condition_variable changed;
-        std::vector<Address> announced;
+        bool connected = false;
+        bool isAnnounced = false;
     };
     const std::shared_ptr<State> m_state = std::make_shared<State>();
 };
@@ -80,7 +74,7 @@ std::vector<BorrowedConnectedDevice> GetConnectedDevices(IDevice* device) {
     ConnectionListener listener;
     extension->registerCallback(&listener);
     extension->getAllConnectedDevices();
-    listener.waitFor(std::max<size_t>(portsInUse(*device), 1));
+    listener.waitForAll();
     extension->unregisterCallback(&listener);
 
     IConnectedDeviceGroup* found = nullptr;
