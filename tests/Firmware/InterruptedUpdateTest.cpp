@@ -73,7 +73,7 @@ InterruptedUpdate byFileTransfer(const char* name, PID_T pid, bool isBehindBase,
 InterruptedUpdate pnx() {
     const UpdatableDevice::Bytes image(3 * 2048, 2);
     // The switch, three blocks and the closing report.
-    return {"Pnx", 0xAA01, make<PnxDevice>, UpdateArchive::of(0xAA01, {{"usb", {image.begin(), image.end()}}}),
+    return {"Pnx", 0xAA0A, make<PnxDevice>, UpdateArchive::of(0xAA0A, {{"usb", {image.begin(), image.end()}}}),
             image, {1, 2, 3, 4, 5}, 20};
 }
 
@@ -85,10 +85,10 @@ InterruptedUpdate bc5() {
 
 InterruptedUpdate tuning() {
     const std::string file = "SetNvs 1A0 2 01 02\nSetNvs 20B 2 03 04\n";
-    // After the questions for the versions: the one for the headset, an audio setting, the first write and its
+    // After the questions before the start: the one for the headset, an audio setting, the first write and its
     // read-back, the last write, the version and the completion.
     return {"Tuning", 0xAC01, make<TuningDevice>, UpdateArchive::of(0xAC01, {{"tuning", file}}),
-            {1, 2, 3, 4}, {3, 5, 9, 10, 11, 13, 15}};
+            {1, 2, 3, 4}, {5, 7, 11, 12, 13, 15, 17}};
 }
 
 InterruptedUpdate mirrow() {
@@ -119,6 +119,22 @@ InterruptedUpdate cedar() {
 }
 // clang-format on
 
+/// The first run is asked for German, and its recovery knows that.
+InterruptedUpdate cedarInGerman() {
+    const std::vector<UpdateArchive::Component> images{
+        {"usb", std::string(100, 1), R"("languageId": "0x409")"},
+        {"usb", std::string(100, 2), R"("languageId": "0x407")"}};
+    return {"CedarInGerman",
+            0x0127,
+            make<CsrHidDevice>,
+            UpdateArchive::of(0x0127, images),
+            UpdatableDevice::Bytes(100, 2),
+            {4},
+            10,
+            CSR_HID_DFU_STAND_IN,
+            "0x407"};
+}
+
 std::vector<InterruptedUpdate> interruptedUpdates() {
     return {
         tavik(),
@@ -137,6 +153,7 @@ std::vector<InterruptedUpdate> interruptedUpdates() {
         birch(),
         hazel(),
         cedar(),
+        cedarInGerman(),
     };
 }
 

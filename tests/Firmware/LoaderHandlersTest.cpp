@@ -131,6 +131,67 @@ TEST_F(PnxDFUTest, ARecoveryBeginsAtTheComponentThatWasCutAndNotAtThatOfAnOldRec
     EXPECT_EQ(records[0].productName, name);
 }
 
+/// The rescue data of a broken device outlives the updates of others of its product.
+TEST_F(PnxDFUTest, EachDeviceHasARecordOfItsOwn) {
+    const std::string update = archive("usb", std::string(3000, 2));
+    const auto records = [this] {
+        std::vector<IUpdateRequester::DeviceRecoveryData> found(10);
+        uint32_t count = 10;
+        const auto result = updates.requester.GetRecoveriesFromLocalStore(&count, found.data());
+        found.resize(result == IUpdateRequester::RecoveryFound ? count : 0);
+        return found;
+    };
+    PnxDevice broken(onTheVirtualBus(kPid)), other(onTheVirtualBus(kPid));
+    broken.setSerialNumber("BROKEN");
+    other.setSerialNumber("OTHER");
+    broken.dropOutAt(3);
+    updates.plug(broken, kPid);
+    ASSERT_EQ(updates.request(kPid, update, {}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+
+    // The other one is cut too, and recovered.
+    other.dropOutAt(3);
+    updates.plug(other, kPid);
+    ASSERT_EQ(updates.request(kPid, update, {}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    updates.plug(other, kPid);
+    ASSERT_EQ(records().size(), 1u);
+    EXPECT_STREQ(records()[0].serialNumber, L"OTHER") << "the latest";
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
+    ASSERT_EQ(updates.request(kPid, records()[0].filePath, recovery), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+
+    // Then it is found in its loader without a record, and repaired with that of the broken one.
+    other.dropOutAt(other.reports().size() + 3);
+    run(std::string(3000, 2));
+    updates.plug(other, kPid);
+    ASSERT_EQ(records().size(), 1u);
+    ASSERT_EQ(updates.request(kPid, records()[0].filePath, recovery), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    other.unplug();
+
+    updates.plug(broken, kPid);
+    ASSERT_EQ(records().size(), 1u);
+    EXPECT_STREQ(records()[0].serialNumber, L"BROKEN");
+    ASSERT_EQ(updates.request(kPid, records()[0].filePath, recovery), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+}
+
+TEST_F(PnxDFUTest, ARetryDoesNotGoOnInAnotherDevice) {
+    updates.recorder.answer = nullptr;
+    plug().dropOutAt(3);
+    ASSERT_EQ(updates.request(kPid, archive("usb", std::string(3000, 2)), {.maxAttempts = 2}),
+              kUpdateStarted);
+    ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
+    PnxDevice other(onTheVirtualBus(kPid));
+    other.setSerialNumber("OTHER");
+    updates.plug(other, kPid);
+    updates.recorder.receiver.load()->RePlugged();
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_THAT(other.reports(), IsEmpty());
+}
+
 using PnxBaseTest = HandlerTest<PnxDFU, PnxDevice, 0xAC01>;
 
 TEST_F(PnxBaseTest, ALoaderIsNotUpToDateWhenTheArchiveHasNothingForIt) {
@@ -238,12 +299,34 @@ TEST_F(TuningDFUTest, AWrongReadBackLeavesTheVersionAlone) {
     EXPECT_TRUE(device->hasItsAudioSettings());
 }
 
-TEST_F(TuningDFUTest, NoHeadsetIsNoErrorButNoBaseIs) {
+TEST_F(TuningDFUTest, NothingIsDoneWithoutAHeadsetOrABase) {
     plug(TuningDevice::Quirks{.headsetType = 0});
-    EXPECT_THAT(run(kTuningFile), ElementsAre("started", kTuned));
+    EXPECT_THAT(run(kTuningFile), ElementsAre("started", failure("Headset not found")));
+    EXPECT_EQ(updates.request(kPid, archive("tuning", kTuningFile), {}).status, DFU_START_HEADSET_NOT_FOUND);
+    const UpdateArchive::Component headset{"hs", "image", R"("headsetId": "1")"};
+    EXPECT_EQ(updates.request(kPid, UpdateArchive::of(kPid, {{"base", "image"}, headset})).status,
+              DFU_START_HEADSET_NOT_FOUND);
     EXPECT_THAT(pipeReports(), IsEmpty());
     plug().dropOutAt(1);
     EXPECT_THAT(run(kTuningFile), ElementsAre("started", failure("Unable to attach device")));
+}
+
+TEST_F(TuningDFUTest, TheNextUpdateRestoresTheAudioSettingsThatACutOneHasChanged) {
+    const auto cutAndGoOn = [this](const std::string& next) {
+        plug().dropOutAt(9);
+        EXPECT_EQ(updates.request(kPid, archive("tuning", kTuningFile), {}), kUpdateStarted);
+        EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+        EXPECT_FALSE(device->hasItsAudioSettings());
+        updates.plug(*device, kPid);
+        return updates.request(kPid, next, {});
+    };
+    ASSERT_EQ(cutAndGoOn(archive("tuning", kTuningFile)), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    EXPECT_TRUE(device->hasItsAudioSettings());
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+
+    EXPECT_EQ(cutAndGoOn(archive("usb", "image", R"("version": "100")")), kUpToDate);
+    EXPECT_TRUE(device->hasItsAudioSettings());
 }
 
 TEST(TuningFileTest, ReadsTheLinesAndRefusesACountBeyondThem) {

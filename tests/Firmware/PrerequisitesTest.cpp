@@ -151,6 +151,20 @@ TEST_F(FitForUpdateTest, TheSecureConnectionIsSwitchedBehindABase) {
     EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{1});
 }
 
+TEST_F(FitForUpdateTest, AHeadsetIsReachedThroughItsOwnBase) {
+    plug(baseWith(kOnlyByCable));
+    VirtualWqDevice another(baseWith(kOverTheAir), kUnit);
+    another.plug();
+    EXPECT_TRUE(eventually([&] { return DFUDevice::GetDevPath(kOverTheAir) == another.path(); }));
+}
+
+TEST_F(FitForUpdateTest, ALanguageThatNoComponentHasIsNotUpToDate) {
+    constexpr PID_T kPid = 0xC04C;
+    plug(Model::bare(), kPid);
+    const UpdateArchive::Component german{"usb", "image", R"("languageId": "0x407")"};
+    EXPECT_EQ(updates.request(kPid, UpdateArchive::of(kPid, {german})).status, DFU_START_NOT_SUPPORTED);
+}
+
 TEST_F(FitForUpdateTest, AHiddenAdapterIsOfferedAnUpdateAndSwitchedByItsPeripheral) {
     constexpr PID_T kAdapter = ProductId::kKVA6xx;
     const UpdateArchive::Component firmware{"usb", ":020010000102EB\n"};

@@ -47,6 +47,7 @@ struct Stage {
 
 /// Its file is its script. After a letter that names it: 's' started, 'p' 50 %, 'c' completed, 'e' error, 'f'
 /// an error that allows no retry, '1' an error in the first attempt only, 'w' waits for the gate, 't' throws.
+/// The filter drops every component whose letter is '-'.
 class ScriptedHandler final : public BaseDFU {
 public:
     ScriptedHandler(Stage& stage, const wchar_t* file)
@@ -55,6 +56,13 @@ public:
         ++m_stage.alive;
     }
     ~ScriptedHandler() override { --m_stage.alive; }
+
+    void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
+                                 const std::vector<BTDeviceSettingParams>&) override {
+        std::erase_if(plan, [](const DFUFileDescriptor& component) {
+            return Corvex::ArchiveUtils::getFileContents(component.file).starts_with('-');
+        });
+    }
 
 private:
     void DoUpdateThread() override {
@@ -84,7 +92,7 @@ protected:
     explicit UpdateRequesterTest(int clockFactor = 50) : updates(clockFactor) {
         auto factory = std::make_unique<DFUHandlerFactory>("", updates.devices.manager);
         factory->RegisterStaticHandler(
-            {kPid, VirtualWqDevice::kProductId}, {DFU_FILE_USB, DFU_FILE_LANGUAGE},
+            {kPid, VirtualWqDevice::kProductId}, {DFU_FILE_USB, DFU_FILE_LANGUAGE, DFU_FILE_HEADSET_OTA},
             [this](const wchar_t*, const wchar_t* file, const AdditionalFWParams*) {
                 return new ScriptedHandler(stage, file);
             });
@@ -167,6 +175,7 @@ TEST_F(UpdateRequesterTest, RefusesWhatCannotStartAndLeavesNothingBehind) {
         {with(R"("language": "0x407")"),                 {R::NotStarted,   DFU_START_INTERNAL_ERROR}},
         {with(R"("type": "bt")"),                        {R::NotStarted,   DFU_START_NOT_SUPPORTED}},
         {with(R"("version": "100")"),                    {R::Accepted,     DFU_START_UP_TO_DATE}},
+        {UpdateArchive::of(kPid, {{"usb", "-"}}),        {R::NotStarted,   DFU_START_NOT_SUPPORTED}},
     };
     // clang-format on
     for (const auto& [archive, result] : cases)
@@ -307,6 +316,18 @@ TEST_F(SecondGenerationUpdateTest, TheSecureConnectionOfADeviceThatHadLeftIsOnAg
     stage.gate.Set();
     EXPECT_EQ(recorder.takeRun().back(), "done");
     EXPECT_TRUE(isOn());
+}
+
+/// The handlers of file transfers compare the versions themselves, and then leave nothing of the plan.
+TEST_F(SecondGenerationUpdateTest, AFileTransferIsUpToDateOnlyWithTheVersionThatRuns) {
+    const auto ask = [&](const std::string& version) {
+        const std::string keys = R"("transport": "wqftp", "version": ")" + version + '"';
+        return updates.request(kUnit, UpdateArchive::of(kUnit, {{"bt", "-", keys}}));
+    };
+    EXPECT_EQ(ask("100"), kUpToDate);
+    EXPECT_EQ(ask("101").status, DFU_START_NOT_SUPPORTED);
+    unit.unplug();
+    EXPECT_TRUE(eventually([&] { return ask("100").status == DFU_START_HEADSET_NOT_FOUND; }));
 }
 
 TEST_F(SecondGenerationUpdateTest, AComponentWithoutAVersionIsNotUpToDate) {

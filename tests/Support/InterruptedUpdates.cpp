@@ -10,6 +10,9 @@
 #include <csignal>
 #include <filesystem>
 #include <sstream>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -42,8 +45,10 @@ struct Desk {
     std::string run(int clockFactor, size_t killAt = 0) {
         const fs::path file = home.path() / "output";
         remove(file);
-        const auto product =
-            Platform::ChildProcess::start(driver, {productId, archive, std::to_string(clockFactor)}, file);
+        std::vector<std::string> arguments{productId, archive, std::to_string(clockFactor)};
+        if (!language.empty())
+            arguments.insert(arguments.begin(), {"--language", std::exchange(language, "")});
+        const auto product = Platform::ChildProcess::start(driver, arguments, file);
         device->atReport(killAt, [pid = product->pid()] { ::kill(pid, SIGKILL); });
         plugWhenPossible(*device);
         if (!product->wait(5min)) ::kill(product->pid(), SIGKILL);
@@ -76,7 +81,8 @@ struct Desk {
     const VirtualBus bus{};
     const std::string archive = update.archive.write();
     const std::unique_ptr<InterruptibleDevice> device = update.makeDevice(onTheVirtualBus(update.pid));
-    std::string output = {}; ///< of the last run
+    std::string language = update.language; ///< for the next run
+    std::string output = {};                ///< of the last one
 };
 
 } // namespace

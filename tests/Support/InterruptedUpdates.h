@@ -22,6 +22,7 @@ struct InterruptedUpdate {
     /// faster too.
     int clockFactor = 10;
     const char* csrHidLibrary = nullptr; ///< the stand-in, for a handler that needs it
+    std::string language = {};           ///< that the first run is asked for
 };
 
 /// One way to interrupt an update at one of its reports.

@@ -13,6 +13,7 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 
@@ -24,6 +25,8 @@ PRODUCT is the product id in hexadecimal. ID chooses the language of the voice p
 The exit code is 0 when the device has the archive's firmware, 1 when the update has failed and 2 when it has not
 started.
 )";
+
+constexpr uint32_t kMostRecords = 10;
 
 enum ExitCode { Done = 0, Failed = 1, NotStarted = 2 };
 
@@ -47,21 +50,23 @@ private:
     }
 };
 
-/// Returns when the device is ready, with its record when that is in its bootloader, or after 30 seconds.
+/// Returns when the device is ready, with its latest record when that is in its bootloader, or after 30
+/// seconds.
 std::optional<IUpdateRequester::DeviceRecoveryData> waitForDevice(IUpdateRequester& requester, PID_T pid) {
+    std::vector<IUpdateRequester::DeviceRecoveryData> records(kMostRecords);
     for (const auto deadline = std::chrono::steady_clock::now() + 30s;
          std::chrono::steady_clock::now() < deadline;) {
-        IUpdateRequester::DeviceRecoveryData record;
-        uint32_t count = 1;
-        if (requester.GetRecoveriesFromLocalStore(&count, &record) == IUpdateRequester::RecoveryFound)
-            return record;
+        uint32_t count = kMostRecords;
+        if (requester.GetRecoveriesFromLocalStore(&count, records.data()) == IUpdateRequester::RecoveryFound)
+            for (uint32_t index = 0; index < count; ++index)
+                if (records[index].pid == pid) return records[index];
         if (requester.CheckPrereq(pid, false).result == IUpdateRequester::Accepted) break;
         std::this_thread::sleep_for(50ms);
     }
     return std::nullopt;
 }
 
-ExitCode update(PID_T pid, const char* archive, const std::string& language, Printer& printer) {
+ExitCode update(PID_T pid, const char* archive, std::string language, Printer& printer) {
     IUpdateRequester* requester = nullptr;
     getUpdateRequester(&requester);
     requester->RegisterUIHandlerDFU(&printer);
@@ -69,6 +74,7 @@ ExitCode update(PID_T pid, const char* archive, const std::string& language, Pri
 
     const auto record = waitForDevice(*requester, pid);
     if (record) std::cout << "recovering" << std::endl;
+    if (record && language.empty() && record->langId != 0) language = std::to_string(record->langId);
     const BTDeviceSettingParams settings[] = {
         DFUParam::make(DFUParam::kRecovery, record ? L"true" : L"false"),
         DFUParam::make(DFUParam::kLanguageId, std::wstring(language.begin(), language.end())),

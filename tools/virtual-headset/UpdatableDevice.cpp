@@ -85,9 +85,10 @@ void UpdatableDevice::runRestarts() {
         const std::lock_guard plugging(m_plugMutex);
         lock.lock();
         if (!m_mustLeave) continue; // somebody has plugged or unplugged it meanwhile
+        const std::chrono::milliseconds restartTime = m_restartTime;
         lock.unlock();
         disconnect();
-        std::this_thread::sleep_for(50ms);
+        std::this_thread::sleep_for(restartTime);
         lock.lock();
         try {
             if (m_isPlugged) connect();
@@ -163,7 +164,7 @@ HidSocketDevice::Description UpdatableDevice::describeFirmware(Bytes descriptor)
             .versionNumber = m_version,
             .locationId = kLocation,
             .product = "Corvex Updatable Headset",
-            .serialNumber = "UPD0001",
+            .serialNumber = m_serialNumber,
             .descriptor = std::move(descriptor)};
 }
 
@@ -212,4 +213,14 @@ void UpdatableDevice::atReport(size_t number, std::function<void()> action) {
     const std::lock_guard lock(m_mutex);
     m_actionAt = number;
     m_action = std::move(action);
+}
+
+void UpdatableDevice::setSerialNumber(std::string number) {
+    const std::lock_guard lock(m_mutex);
+    m_serialNumber = std::move(number);
+}
+
+void UpdatableDevice::setRestartTime(std::chrono::milliseconds time) {
+    const std::lock_guard lock(m_mutex);
+    m_restartTime = time;
 }

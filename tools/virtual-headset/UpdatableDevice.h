@@ -35,6 +35,10 @@ public:
     void dropOutAt(size_t number, bool isObeyed = false) override;
     void atReport(size_t number, std::function<void()> action) override;
 
+    /// These take effect at its next connection and at its next restart.
+    void setSerialNumber(std::string number);
+    void setRestartTime(std::chrono::milliseconds time);
+
 protected:
     using Status = HidSocketDevice::Status;
     using Request = HidSocketDevice::Request;
@@ -94,6 +98,8 @@ private:
     std::vector<Bytes> m_reports;
     size_t m_dropOutAt = 0;
     bool m_isLastObeyed = false;
+    std::string m_serialNumber = "UPD0001";
+    std::chrono::milliseconds m_restartTime{50};
     size_t m_actionAt = 0;
     std::function<void()> m_action;
     std::deque<Step> m_steps;

@@ -29,6 +29,12 @@ public:
     std::wstring LastFirmwareVersion;
     uint16_t LangId = 0;
     int32_t nextComponent = 0; ///< index of the component at which the update resumes
+
+    /// Settings that the update has changed for its time, as the user had them: a truth value and an
+    /// `AudioBandwidth`. They are kNothingOwed when there is nothing to write back.
+    static constexpr int32_t kNothingOwed = -1;
+    int32_t AudioSensing = kNothingOwed;
+    int32_t VoipBandwidth = kNothingOwed;
 };
 
 /// Both functions store the path of the recovery store's folder, which holds the records and the firmware

@@ -3,11 +3,16 @@
 #include "Api/Devices/FWUConfig.h"
 #include "Utility/Serializer.h"
 
+#include <boost/serialization/version.hpp>
+
+/// Records of version 0 lack the audio settings.
+BOOST_CLASS_VERSION(FWUConfig, 1)
+
 /// Lets `Corvex::Serializer<FWUConfig>` read and write the records. Include it in sources only.
 namespace boost::serialization {
 
 template <typename Archive>
-void serialize(Archive& archive, FWUConfig& config, unsigned) {
+void serialize(Archive& archive, FWUConfig& config, unsigned version) {
     Corvex::serializeText(archive, "ProductID", config.ProductID);
     Corvex::serializeText(archive, "ProductName", config.ProductName);
     Corvex::serializeText(archive, "SerialNumber", config.SerialNumber);
@@ -16,6 +21,9 @@ void serialize(Archive& archive, FWUConfig& config, unsigned) {
     Corvex::serializeText(archive, "LastFirmwareVersion", config.LastFirmwareVersion);
     archive& make_nvp("LangId", config.LangId);
     archive& make_nvp("nextComponent", config.nextComponent);
+    if (version == 0) return;
+    archive& make_nvp("AudioSensing", config.AudioSensing);
+    archive& make_nvp("VoipBandwidth", config.VoipBandwidth);
 }
 
 } // namespace boost::serialization

@@ -9,6 +9,7 @@
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Firmware/Handlers/HandlerReports.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/TuningAudio.h"
 #include "Portico/Clock.h"
 
 #include <algorithm>
@@ -29,7 +30,6 @@ constexpr int kWriteAttempts = 3;
 constexpr int kReadBackAttempts = 10;
 constexpr int kLinkAttempts = 5;
 constexpr int kLinkPolls = 50;
-constexpr int kNoHeadset = 0xFF;
 
 constexpr const wchar_t* kWriteError = L"Errors occurred while writing tuning parameters.";
 constexpr const char* kLinkStates[] = {"idle", "pending", "established", "failed", "release pending", "lost"};
@@ -40,34 +40,6 @@ std::vector<uint8_t> writeMessage(const TuningFile::Run& run) {
     std::ranges::copy(run.values, std::back_inserter(message));
     return message;
 }
-
-/// Switches audio sensing off and the bandwidth to narrow. The destructor closes the audio link and restores
-/// the settings that could be read.
-class TuningAudio {
-public:
-    TuningAudio(IDeviceListener& listener, IAdvanceSettings& advanced, IDeviceSettings& settings)
-        : m_listener(listener), m_advanced(advanced), m_settings(settings) {
-        if (bool isOn = false; advanced.getAudioSensing(isOn) == DM_RESULT_SUCCESS) m_sensing = isOn;
-        advanced.setAudioSensing(false);
-        if (AudioBandwidth value{}; settings.getVOIPBandwidth(value) == DM_RESULT_SUCCESS)
-            m_bandwidth = value;
-        settings.setVOIPBandwidth(AUDIO_BANDWIDTH_NARROW_BAND);
-    }
-    ~TuningAudio() {
-        m_listener.setAudioState(AUDIO_STATE_MONOOFF);
-        if (m_sensing) m_advanced.setAudioSensing(*m_sensing);
-        if (m_bandwidth) m_settings.setVOIPBandwidth(*m_bandwidth);
-    }
-    TuningAudio(const TuningAudio&) = delete;
-    TuningAudio& operator=(const TuningAudio&) = delete;
-
-private:
-    IDeviceListener& m_listener;
-    IAdvanceSettings& m_advanced;
-    IDeviceSettings& m_settings;
-    std::optional<bool> m_sensing;
-    std::optional<AudioBandwidth> m_bandwidth;
-};
 
 /// Returns the type of the base's headset, or nothing when the base cannot be opened.
 std::optional<int> headsetTypeAt(const std::wstring& path) {
@@ -134,15 +106,17 @@ const wchar_t* TuningDFU::tune(IDevice& base, const TuningFile& file) {
     OnProgress(HandlerReports::started(L"Tuning parameter update started.", base.getProductID(),
                                        base.getVendorID(), m_productName, m_fileName));
     const std::optional<int> headset = headsetTypeAt(m_devicePath);
-    // A base that was unplugged also reports no headset, which must not count as a completed update.
+    // A base that was unplugged also reports no headset.
     if (!headset || !device()) return FWUInfo::AttachFail;
-    if (*headset == HEADSET_TYPE_UNKNOWN || *headset == kNoHeadset) return nullptr;
+    if (*headset == HEADSET_TYPE_UNKNOWN || *headset == DFUHelper::DFUDevice::kNoHeadset)
+        return L"Headset not found";
     const bool takesRuns = caps->UsagePage == kSecondGenerationPage;
     if (takesRuns && caps->OutputReportByteLength < kHeadBytes + kLongestRun) return kWriteError;
 
-    const TuningAudio audio(*listener, *advanced, *settings);
+    TuningAudio audio(base, *listener, *advanced, *settings);
     if (!enable_audio_link_wait(*listener)) return L"Unable to bring up audio link";
-    return write_tuning_file(file, takesRuns ? kLongestRun : 1) ? nullptr : kWriteError;
+    if (!write_tuning_file(file, takesRuns ? kLongestRun : 1)) return kWriteError;
+    return audio.restore() ? nullptr : L"Unable to restore the audio settings";
 }
 
 bool TuningDFU::enable_audio_link_wait(IDeviceListener& listener) const {

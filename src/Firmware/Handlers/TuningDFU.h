@@ -10,8 +10,8 @@ class IDeviceListener;
 
 /// Writes a tuning file into the headset of a base, over the audio link, and reads every message back. The
 /// version comes last and only after all other bytes, so that an interrupted update is not taken for done.
-/// The base's audio settings are changed for the time of the update. Without a headset the update counts as
-/// completed.
+/// `TuningAudio` changes the base's audio settings for the time of the update. Without a headset the update
+/// fails.
 class TuningDFU final : public PipeDFU {
 public:
     TuningDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager);

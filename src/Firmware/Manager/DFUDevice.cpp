@@ -91,25 +91,25 @@ bool mayBe(const NonOperDevice& device, PID_T pid) {
     return std::ranges::count(std::span(device.candidateProductIds, device.candidateCount), pid) != 0;
 }
 
-std::optional<PID_T> baseOfKip(const Devices& devices, PID_T pid) {
+IDevice* baseOfKip(const Devices& devices, PID_T pid) {
     LOG_DEBUG("Kip headset might be on base");
     IDevice* const base =
         firstIn(devices, pid == ProductId::kKipA ? ProductSet::kKipAParents : ProductSet::kKipBParents);
-    if (!base) {
+    if (base)
+        LOG_DEBUG("Parent requested for %d, found %d", pid, base->getProductID());
+    else
         LOG_DEBUG("No Naiadra found, but Kip's PID requested... it is not directly connected, looks like "
                   "wrong archive.");
-        return std::nullopt;
-    }
-    LOG_DEBUG("Parent requested for %d, found %d", pid, base->getProductID());
-    return base->getProductID();
+    return base;
 }
 
-std::optional<PID_T> parentAmong(const Devices& devices, PID_T pid) {
-    if (firstOf(devices, pid)) return std::nullopt;
+/// Returns the device behind which the product sits, or null when it is attached directly or is not found.
+IDevice* parentAmong(const Devices& devices, PID_T pid) {
+    if (firstOf(devices, pid)) return nullptr;
     if (isIn(ProductSet::kKip, pid)) return baseOfKip(devices, pid);
-    for (const OwnedDevice& device : devices)
-        if (childOf(*device, pid)) return device->getProductID();
-    return std::nullopt;
+    const auto found =
+        std::ranges::find_if(devices, [pid](const OwnedDevice& device) { return childOf(*device, pid); });
+    return found == devices.end() ? nullptr : found->get();
 }
 
 // --- Prerequisites -----------------------------------------------------------------------------------------
@@ -165,6 +165,29 @@ DFUStartStatus checkBehind(IDevice& parent, PID_T pid) {
                          ConvertTo<std::string>::From(parent.getVersionNumber(), base::hex).c_str(),
                          "wrongDevice", "N/A", "N/A");
     return DFU_START_NO_SUCH_DEVICE;
+}
+
+// --- The headset -------------------------------------------------------------------------------------------
+
+/// Returns HEADSET_TYPE_UNKNOWN when the device does not report the type in time, and nothing when it cannot.
+std::optional<HeadsetType> askHeadsetType(const OwnedDeviceDecorator& device) {
+    FUNCLOG;
+    device.device()->attach();
+    IHostCommand* const command = device.getHostCommand();
+    const auto* const extended = dynamic_cast<IHostCommandExt*>(command);
+    if (!extended) return std::nullopt;
+    command->registerCommand(REGISTRATION_ATTACH);
+    const Platform::TimePoint deadline = Platform::deadlineAfter(5s);
+    HeadsetType type = HEADSET_TYPE_UNKNOWN;
+    DMResult result = DM_RESULT_DATA_NOT_AVAILABLE;
+    while (result == DM_RESULT_DATA_NOT_AVAILABLE && Platform::now() < deadline) {
+        Platform::sleepFor(100ms);
+        result = extended->getHeadsetType(type);
+        if (result != DM_RESULT_SUCCESS) LOG_WARN("Headset Type = %d", type);
+    }
+    command->registerCommand(REGISTRATION_DETACH);
+    if (result == DM_RESULT_SUCCESS) return type;
+    return result == DM_RESULT_DATA_NOT_AVAILABLE ? std::optional(HEADSET_TYPE_UNKNOWN) : std::nullopt;
 }
 
 // --- The secure connection ---------------------------------------------------------------------------------
@@ -223,7 +246,9 @@ std::vector<OwnedDevice> detail::findDevices(IDeviceManager* manager, eVendorID 
 }
 
 std::optional<PID_T> detail::GetParent(PID_T pid) {
-    return parentAmong(GetUsbDevices(deviceManager()), pid);
+    const Devices devices = GetUsbDevices(deviceManager());
+    IDevice* const parent = parentAmong(devices, pid);
+    return parent ? std::optional(static_cast<PID_T>(parent->getProductID())) : std::nullopt;
 }
 
 std::wstring detail::GetUsbDevPath(PID_T pid) {
@@ -249,7 +274,9 @@ std::optional<std::vector<NonOperDevice>> detail::GetNonopDevices(int32_t atMost
 
 std::wstring GetDevPath(PID_T pid) {
     FUNCLOG;
-    return detail::GetUsbDevPath(detail::GetParent(pid).value_or(pid));
+    const Devices devices = detail::GetUsbDevices(deviceManager());
+    IDevice* const parent = parentAmong(devices, pid);
+    return parent ? DeviceDecorator(parent).getDevicePath() : detail::GetUsbDevPath(pid);
 }
 
 std::wstring GetNonopDevPath(PID_T pid) {
@@ -267,24 +294,14 @@ bool isBehindKVA6xx(IDevice& device) {
 }
 
 HeadsetType GetHeadsetID(OwnedDeviceDecorator& device, PID_T) {
-    FUNCLOG;
-    device.device()->attach();
-    IHostCommand* const command = device.getHostCommand();
-    command->registerCommand(REGISTRATION_ATTACH);
-    HeadsetType type = HEADSET_TYPE_UNKNOWN;
-    if (const auto* const extended = dynamic_cast<IHostCommandExt*>(command)) {
-        const Platform::TimePoint deadline = Platform::deadlineAfter(5s);
-        DMResult result = DM_RESULT_SUCCESS;
-        do {
-            Platform::sleepFor(100ms);
-            result = extended->getHeadsetType(type);
-            if (result == DM_RESULT_SUCCESS) break;
-            LOG_WARN("Headset Type = %d", type);
-            type = HEADSET_TYPE_UNKNOWN;
-        } while (result == DM_RESULT_DATA_NOT_AVAILABLE && Platform::now() < deadline);
-    }
-    command->registerCommand(REGISTRATION_DETACH);
-    return type;
+    return askHeadsetType(device).value_or(HEADSET_TYPE_UNKNOWN);
+}
+
+bool isHeadsetAway(PID_T basePid) {
+    return xcptnet(false, [&] {
+        const std::optional<HeadsetType> type = askHeadsetType(OwnedDeviceDecorator(basePid));
+        return type && (*type == HEADSET_TYPE_UNKNOWN || *type == kNoHeadset);
+    });
 }
 
 bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T) {
@@ -321,11 +338,25 @@ DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery) {
         if (peripheral && isBehindKVA6xx(*peripheral)) return DFU_START_OK;
     }
 
-    const PID_T targetId = parentAmong(devices, pid).value_or(pid);
-    IDevice* const target = firstOf(devices, targetId);
+    IDevice* const parent = parentAmong(devices, pid);
+    IDevice* const target = parent ? parent : firstOf(devices, pid);
     if (!target) return DFU_START_NO_SUCH_DEVICE;
-    if (countOf(devices, targetId) > 1) return DFU_START_MORE_THAN_ONE_DEVICE;
-    return targetId == pid ? checkPeripheralAndBattery(*target, pid) : checkBehind(*target, pid);
+    if (countOf(devices, static_cast<PID_T>(target->getProductID())) > 1)
+        return DFU_START_MORE_THAN_ONE_DEVICE;
+    return parent ? checkBehind(*parent, pid) : checkPeripheralAndBattery(*target, pid);
+}
+
+std::optional<std::wstring> serialNumberOf(PID_T pid) {
+    const Devices devices = detail::GetUsbDevices(deviceManager());
+    if (IDevice* const device = firstOf(devices, pid)) return DeviceDecorator(device).getSerialNumber();
+    if (!DeviceTest::isOTADfuEnabled(pid)) return std::nullopt;
+    for (const OwnedDevice& device : devices)
+        if (IConnectedDevice* const headset = childOf(*device, pid)) {
+            unsigned char bytes[16] = {};
+            const bool isTold = headset->getSerialNumber(bytes, sizeof bytes) == DM_RESULT_SUCCESS;
+            return isTold ? bcdtowstr(bytes, 2 * sizeof bytes) : L"";
+        }
+    return std::nullopt;
 }
 
 bool isAttachedTwice(PID_T pid) {
@@ -358,10 +389,10 @@ bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optio
     LOG_INFO("USB device not found, checking BT connected devices with pid:%d", pid);
     bool isSwitched = false;
     for (const OwnedDevice& device : detail::GetUsbDevices(manager)) {
-        const auto children = GetConnectedDevices(device.get());
-        if (children.empty() || children.front()->getProductID() != pid)
+        IConnectedDevice* const headset = childOf(*device, pid);
+        if (!headset)
             LOG_INFO("BT connected device not found with pid: %d", pid);
-        else if (const OwnedSettings settings = settingsOf(*children.front()))
+        else if (const OwnedSettings settings = settingsOf(*headset))
             isSwitched |=
                 switchSecureConnection(*settings, action, value, "Secure Connection restored to value: ");
     }

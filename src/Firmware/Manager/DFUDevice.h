@@ -23,9 +23,15 @@ std::wstring GetDevPath(PID_T pid);
 /// is none.
 std::wstring GetNonopDevPath(PID_T pid);
 
+/// Some bases report this HeadsetType when there is no headset, and others HEADSET_TYPE_UNKNOWN.
+constexpr int kNoHeadset = 0xFF;
+
 /// Waits up to 5 seconds for the device to report the type, and leaves it attached. Throws DevMgrExc when the
 /// device has no host command.
 HeadsetType GetHeadsetID(OwnedDeviceDecorator& device, PID_T pid);
+
+/// Returns whether an attached base has no headset to update. It is false for a device that cannot tell.
+bool isHeadsetAway(PID_T basePid);
 
 /// Returns false when the battery lasts less than an hour or, for a device that reports no minutes, when its
 /// level is low. Throws DevMgrExc when the device has no host command.
@@ -35,6 +41,11 @@ bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T pid);
 /// true if the product is in its bootloader, and false otherwise.
 DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery);
 
+/// Returns the serial number of the product, or of one that is updated over the air behind an attached
+/// device. It is empty when the product has none. Returns nothing when the product is away or in its
+/// bootloader.
+std::optional<std::wstring> serialNumberOf(PID_T pid);
+
 /// Returns whether more than one attached device may be the product, counting those in a bootloader.
 bool isAttachedTwice(PID_T pid);
 
@@ -43,7 +54,7 @@ enum SecureConnAction : int32_t {
     Restore = 1,            ///< writes `value` back, unless it is empty
 };
 
-/// Switches the Bluetooth secure connection of an attached product, or of one that is the first behind an
+/// Switches the Bluetooth secure connection of an attached product, or of one behind an
 /// attached device. Returns whether the setting could be read or restored.
 bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value);
 

@@ -1,15 +1,16 @@
 #include "Firmware/Manager/DFUManagerImpl.h"
 
 #include "Api/Devices/DevMgrExc.h"
-#include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/PlanFilter.h"
-#include "Firmware/Manager/RecoveryStore.h"
+#include "Firmware/Manager/TuningAudio.h"
 #include "Firmware/Manager/UIAnswerRelay.h"
+#include "Portico/Clock.h"
 #include "Utility/System.h"
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -23,6 +24,8 @@ namespace {
 
 /// The time that a re-plugged device gets to come up.
 constexpr int kReplugMilliseconds = 5000;
+/// The time that a device gets to come back from its bootloader after its update.
+constexpr auto kReturnTime = std::chrono::seconds(10);
 
 const char* displayText(DFUFileType type) {
     // clang-format off
@@ -57,8 +60,23 @@ size_t firstIndexOf(const DFURun& run) {
     return static_cast<size_t>(std::ranges::find_if(run.plan, isLeft) - run.plan.begin());
 }
 
-std::wstring serialNumberOf(PID_T pid) {
-    return xcptnet(std::wstring(), [pid] { return OwnedDeviceDecorator(pid).getSerialNumber(); });
+std::optional<std::wstring> serialNumberOf(PID_T pid) {
+    return xcptnet(std::optional<std::wstring>(), [pid] { return DFUDevice::serialNumberOf(pid); });
+}
+
+/// Two devices may be the same one unless both tell a serial number.
+bool areDifferent(const std::optional<std::wstring>& one, const std::optional<std::wstring>& other) {
+    return one && other && !one->empty() && !other->empty() && *one != *other;
+}
+
+/// Returns the first component. Its language becomes that of the run: the requested one, or else that of the
+/// first component that has one.
+DFUFileDescriptor firstComponentOf(const DFURun& run) {
+    DFUFileDescriptor first = run.plan.front();
+    for (const DFUFileDescriptor& component : run.plan)
+        if (first.languageId == 0) first.languageId = component.languageId;
+    first.languageId = DFUParam::languageId(run.settings).value_or(first.languageId);
+    return first;
 }
 
 /// An observer that throws does not keep the event from the others.
@@ -72,7 +90,7 @@ void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(
 DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& commander, UIAnswerRelay& relay,
                                DFURun run)
     : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
-      m_first(m_run.plan.front()), m_serialNumber(serialNumberOf(m_run.pid)),
+      m_first(firstComponentOf(m_run)), m_serialNumber(serialNumberOf(m_run.pid)),
       m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
     if (m_run.hasLostSecureConnection) m_secureConnection = true;
 }
@@ -95,8 +113,11 @@ DFUStartStatus DFUManagerImpl::DoDFU() {
 
 bool DFUManagerImpl::hasLostSecureConnection(PID_T pid) const {
     if (pid != m_run.pid || !m_secureConnection.value_or(false)) return false;
-    const std::wstring attached = serialNumberOf(pid);
-    return attached.empty() || m_serialNumber.empty() || attached == m_serialNumber;
+    return !isAnotherDevice();
+}
+
+bool DFUManagerImpl::isAnotherDevice() const {
+    return areDifferent(m_serialNumber, serialNumberOf(m_run.pid));
 }
 
 // --- From other threads ------------------------------------------------------------------------------------
@@ -174,6 +195,10 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
         if (*m_isRunning && DFUDevice::isAttachedTwice(component.pid)) {
             LOG_WARN("More than one device may be the one that is updated");
             return DFU_START_MORE_THAN_ONE_DEVICE;
+        }
+        if (*m_isRunning && isAnotherDevice()) {
+            LOG_WARN("Another device has taken the place of the one that is updated");
+            return DFU_START_NO_SUCH_DEVICE;
         }
         m_pFWUP = CreateFWUP(m_factory, component);
         if (!m_pFWUP) return DFU_START_NOT_SUPPORTED;
@@ -255,9 +280,9 @@ void DFUManagerImpl::NtfProgress(DFUPhase phase, uint32_t percentage) {
 
 void DFUManagerImpl::recordComponent() {
     const int index = positionOf(m_run, m_run.plan[m_iDesc]);
-    if (std::exchange(m_hasRecord, true)) return RecoveryStore::setNextComponent(m_first.pid, index);
-    RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(), index,
-                                   m_run.lastFirmwareVersion.c_str());
+    if (m_record) return RecoveryStore::setNextComponent(*m_record, index);
+    m_record = RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(),
+                                              index, m_run.lastFirmwareVersion.c_str());
 }
 
 void DFUManagerImpl::releaseHandler() {
@@ -275,11 +300,29 @@ void DFUManagerImpl::cleanUp() {
     Corvex::System::EnableSleep();
 }
 
+std::wstring DFUManagerImpl::finishedSerialNumber() {
+    std::optional<std::wstring> serialNumber = m_serialNumber;
+    const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
+    while (!serialNumber && DFUParam::isRecovery(m_run.settings) && Platform::now() < deadline) {
+        serialNumber = serialNumberOf(m_run.pid);
+        if (!serialNumber && m_mustStop.WaitOne(100)) break;
+    }
+    return serialNumber.value_or(L"");
+}
+
+void DFUManagerImpl::forgetRecord() {
+    if (!m_record) return;
+    const std::wstring serialNumber = finishedSerialNumber();
+    TuningAudio::restoreAfterCut(m_run.pid);
+    if (!RecoveryStore::remove_DFU_files(*m_record, serialNumber))
+        RecoveryStore::setNextComponent(*m_record, m_run.nextComponent);
+}
+
 void DFUManagerImpl::end(DFUPhase phase) {
     *m_isRunning = false;
-    cleanUp();
     const bool isDone = isAllWritten();
-    if (isDone && m_hasRecord) RecoveryStore::remove_DFU_files(m_first.pid);
+    if (isDone) forgetRecord();
+    cleanUp();
     const std::vector<IDFUObserver*> observers = std::move(m_run.observers);
     m_commander.DFUended();
     m_isIdle.Set();

@@ -4,6 +4,7 @@
 #include "Base/ManualResetEvent.h"
 #include "Base/SerialQueue.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
+#include "Firmware/Manager/RecoveryStore.h"
 
 #include <atomic>
 #include <functional>
@@ -86,6 +87,12 @@ private:
     void recordComponent();
     void releaseHandler();
     void cleanUp();
+    /// Waits for the return of a device that was in its bootloader, which tells its serial number only then.
+    std::wstring finishedSerialNumber();
+    /// Removes the recovery record of the device that has been written.
+    void forgetRecord();
+    /// Whether the product that is attached now is another one than at the start.
+    bool isAnotherDevice() const;
     /// Ends the run: as done if every component is written, and otherwise as failed. An observer may have
     /// destroyed the manager by the time this returns.
     void end(DFUPhase phase = DFU_PHASE_NONE);
@@ -95,7 +102,8 @@ private:
     IDFUCommander& m_commander;
     UIAnswerRelay& m_relay;
     DFURun m_run;
-    /// The first component of the plan as it was requested. The recovery record is named after it.
+    /// The first component of the plan as it was requested, with the run's language. The recovery record
+    /// tells of it.
     const DFUFileDescriptor m_first;
 
     /// Shared with the queued steps, which outlive a manager that its own observer destroys.
@@ -104,10 +112,11 @@ private:
     size_t m_iDesc = 0; ///< the current component
     size_t m_failCount = 0;
     bool m_tuningDirCleared = false;
-    bool m_hasRecord = false;
+    std::optional<RecoveryStore::Record> m_record;
     std::optional<bool> m_secureConnection; ///< what is to be restored, if it could be read
-    const std::wstring m_serialNumber;      ///< of the device; empty when it has none or is in its bootloader
-    DFUHandlerFactory::Handler m_pFWUP;     ///< while a component is being written
+    /// Of the device at the start; nothing when it was in its bootloader.
+    const std::optional<std::wstring> m_serialNumber;
+    DFUHandlerFactory::Handler m_pFWUP; ///< while a component is being written
 
     /// Counts the released handlers, so that reports which a released handler has left in the queue are
     /// ignored.

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <optional>
 #include <string>
 
@@ -96,21 +97,65 @@ bool isKVA6xxBehindPeripheral() {
     return false;
 }
 
+/// Whether the plan has components for the headset of a DECT base, which only the base can write.
+bool needsHeadset(const std::vector<DFUFileDescriptor>& plan) {
+    const auto isForHeadset = [](const DFUFileDescriptor& each) {
+        return (each.type == DFU_FILE_HEADSET || each.type == DFU_FILE_TUNING) &&
+               (isIn(ProductSet::kOrrin, each.pid) || isIn(ProductSet::kMarivo, each.pid));
+    };
+    return std::ranges::any_of(plan, isForHeadset);
+}
+
+/// The number at the start of a version, by which the handlers of file transfers compare.
+long numberOf(const std::string& version) {
+    return std::strtol(version.c_str(), nullptr, 10);
+}
+
+bool runsImageOf(const std::vector<DFUFileDescriptor>& plan, DFUParam::Settings settings,
+                 const std::wstring& devicePath) {
+    const OwnedDeviceDecorator device(devicePath);
+    device.device()->attach();
+    const bool isByCable = device.device()->getProductID() == plan.front().pid;
+    const long running = numberOf(
+        readVersion<32>(*device.getHostCommand(), isByCable ? VERSION_TYPE_BASE : VERSION_TYPE_REMOTE)
+            .value_or(""));
+    const wchar_t* const wanted = DFUParam::find(settings, DFUParam::kVersion);
+    if (running == 0) return false;
+    return (wanted && numberOf(Converter::ConvertToString(wanted)) == running) ||
+           std::ranges::any_of(plan, [=](const auto& each) { return numberOf(each.version) == running; });
+}
+
+/// Tells why the handler has left nothing of the plan. Only the handlers of file transfers compare versions.
+DFUStartStatus reasonForNothing(const std::vector<DFUFileDescriptor>& plan, DFUParam::Settings settings) {
+    const auto holds = [&](DFUFileType type) {
+        return std::ranges::count(plan, type, &DFUFileDescriptor::type) != 0;
+    };
+    if (!holds(DFU_FILE_HEADSET_OTA) && !holds(DFU_FILE_LANGUAGE_OTA)) return DFU_START_NOT_SUPPORTED;
+    const std::wstring path = DFUHelper::DFUDevice::GetDevPath(plan.front().pid);
+    if (path.empty()) return DFU_START_HEADSET_NOT_FOUND;
+    return !holds(DFU_FILE_HEADSET_OTA) || runsImageOf(plan, settings, path) ? DFU_START_UP_TO_DATE
+                                                                             : DFU_START_NOT_SUPPORTED;
+}
+
 } // namespace
 
-void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
-                         const std::vector<BTDeviceSettingParams>& settings) {
+DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
+                                   const std::vector<BTDeviceSettingParams>& settings) {
     FUNCLOG;
-    if (plan.empty()) return;
+    if (plan.empty()) return DFU_START_NOT_SUPPORTED;
+    const std::vector<DFUFileDescriptor> all = plan;
     const PID_T pid = plan.front().pid;
     const DFUFileType type = plan.front().type;
     if (const auto handler = CreateFWUP(factory, plan.front()))
         handler->DFUFileDescriptorFilter(plan, settings);
     factory.UnloadDFUHandler(pid, type);
-    if (DFUParam::isRecovery(settings) || DeviceTest::isOTADfuEnabled(pid)) return;
-    if (pid == ProductId::kKVA6xx && isKVA6xxBehindPeripheral()) return;
+    if (DFUParam::isRecovery(settings)) return plan.empty() ? DFU_START_NOT_SUPPORTED : DFU_START_OK;
+    if (needsHeadset(all) && DFUHelper::DFUDevice::isHeadsetAway(pid)) return DFU_START_HEADSET_NOT_FOUND;
+    if (plan.empty()) return reasonForNothing(all, settings);
+    if (DeviceTest::isOTADfuEnabled(pid)) return DFU_START_OK;
+    if (pid == ProductId::kKVA6xx && isKVA6xxBehindPeripheral()) return DFU_START_OK;
     // A docked Kip is no device of its own. Its handler compares each image's date with the headset's.
-    if (isIn(ProductSet::kKip, pid) && DFUHelper::DFUDevice::detail::GetParent(pid)) return;
+    if (isIn(ProductSet::kKip, pid) && DFUHelper::DFUDevice::detail::GetParent(pid)) return DFU_START_OK;
 
     const OwnedDeviceDecorator device(pid);
     device.device()->attach();
@@ -133,6 +178,7 @@ void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescript
     });
     command.registerCommand(REGISTRATION_DETACH);
     device.device()->detach();
+    return plan.empty() ? DFU_START_UP_TO_DATE : DFU_START_OK;
 }
 
 bool selectLanguage(std::vector<DFUFileDescriptor>& plan, DFUParam::Settings settings) {

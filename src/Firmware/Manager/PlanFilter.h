@@ -11,8 +11,12 @@ class DFUHandlerFactory;
 /// whose version the device has already are removed, except in a recovery and for products that are updated
 /// through another device. The tuning files of a device with a TI chip stay together. That step takes over a
 /// second, and throws DevMgrExc when the device is not attached.
-void filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
-                         const std::vector<BTDeviceSettingParams>& settings);
+///
+/// Returns DFU_START_OK when something is left to write, and DFU_START_UP_TO_DATE only when versions were
+/// compared. The plan is otherwise not to run: DFU_START_HEADSET_NOT_FOUND tells that it has components for a
+/// headset that is away, and DFU_START_NOT_SUPPORTED that none of it suits the device.
+DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
+                                   const std::vector<BTDeviceSettingParams>& settings);
 
 /// When components of the plan name a language, leaves only the first one in the requested language. Returns
 /// false when there is none.

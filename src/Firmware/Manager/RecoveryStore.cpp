@@ -16,6 +16,8 @@
 #include <span>
 #include <string>
 #include <system_error>
+#include <utility>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -26,6 +28,7 @@ namespace {
 using Recovery = IUpdateRequester::DeviceRecoveryData;
 
 constexpr int32_t kMostNonopDevices = 20;
+constexpr int kMostDevices = 4; ///< of one product that have a record
 /// The copy may later be flashed without anybody watching, so nobody else may change it.
 constexpr mode_t kCopyRights = 0600;
 
@@ -40,20 +43,83 @@ fs::path storeFolder() {
     return Converter::ConvertAnyToUTF8String(folder);
 }
 
-/// The files of one product.
+/// The files of one device.
 struct Entry {
-    Entry(const fs::path& folder, PID_T pid)
-        : record(folder / (longtowstr(pid, 16) + L".xml")), copy(fs::path(record).replace_extension(".zip")) {
-    }
+    explicit Entry(fs::path file)
+        : record(std::move(file)), copy(fs::path(record).replace_extension(".zip")) {}
 
     bool read(FWUConfig& config) const { return serializer().Deserialize(config); }
     bool write(const FWUConfig& config) const { return serializer().Serialize(config); }
     Corvex::Serializer<FWUConfig> serializer() const {
         return Corvex::Serializer<FWUConfig>(wide(record.c_str()));
     }
+    std::wstring serialNumber() const {
+        FWUConfig config;
+        return read(config) ? config.SerialNumber : L"";
+    }
+    fs::file_time_type time() const {
+        std::error_code error;
+        return fs::last_write_time(record, error);
+    }
 
     fs::path record, copy;
 };
+
+struct Entries {
+    std::vector<Entry> known; ///< the latest first
+    std::optional<Entry> free;
+};
+
+Entries entriesOf(const fs::path& folder, PID_T pid) {
+    Entries entries;
+    for (int number = 1; number <= kMostDevices; ++number) {
+        const std::wstring suffix = number == 1 ? L"" : L"_" + std::to_wstring(number);
+        const Entry entry(folder / (longtowstr(pid, 16) + suffix + L".xml"));
+        if (std::error_code error; fs::is_regular_file(entry.record, error))
+            entries.known.push_back(entry);
+        else if (!entries.free)
+            entries.free = entry;
+    }
+    std::ranges::sort(entries.known, std::greater<>(), &Entry::time);
+    return entries;
+}
+
+std::optional<Entry> entryOfDevice(const std::vector<Entry>& known, const std::wstring& serialNumber) {
+    const auto found = std::ranges::find(known, serialNumber, &Entry::serialNumber);
+    return found == known.end() ? std::nullopt : std::optional(*found);
+}
+
+/// Returns the entry that the update of this device goes on with or begins. A record without a serial number
+/// may be anybody's. Without a free one the oldest gives way. A device in its bootloader has no serial number
+/// here.
+Entry entryFor(const fs::path& folder, PID_T pid, const std::optional<std::wstring>& serialNumber,
+               const fs::path& archive) {
+    const Entries entries = entriesOf(folder, pid);
+    const auto isArchive = [&](const Entry& entry) {
+        std::error_code error;
+        return fs::equivalent(archive, entry.copy, error);
+    };
+    if (serialNumber) {
+        for (const std::wstring& owner : {*serialNumber, std::wstring()})
+            if (const auto own = entryOfDevice(entries.known, owner)) return *own;
+    } else if (!entries.known.empty()) {
+        const auto found = std::ranges::find_if(entries.known, isArchive);
+        return found == entries.known.end() ? entries.known.front() : *found;
+    }
+    return entries.free ? *entries.free : entries.known.back();
+}
+
+/// Returns the entry of the device in its bootloader, or else the latest of its product.
+std::optional<Entry> bestEntryFor(const fs::path& folder, PID_T pid, const std::wstring& serialNumber) {
+    const std::vector<Entry> known = entriesOf(folder, pid).known;
+    if (known.empty()) return std::nullopt;
+    const auto own = serialNumber.empty() ? std::nullopt : entryOfDevice(known, serialNumber);
+    return own ? own : known.front();
+}
+
+bool owesSettings(const FWUConfig& config) {
+    return config.AudioSensing != FWUConfig::kNothingOwed || config.VoipBandwidth != FWUConfig::kNothingOwed;
+}
 
 bool keepArchive(const fs::path& archive, const fs::path& copy) {
     std::error_code error;
@@ -78,10 +144,8 @@ void removeFile(const fs::path& file) {
         LOG_INFO("Removing file %s succeeded", file.c_str());
 }
 
-std::optional<Recovery> recoveryOf(const fs::path& folder, PID_T pid) {
-    const Entry entry(folder, pid);
+std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid) {
     std::error_code error;
-    if (!fs::is_regular_file(entry.record, error)) return std::nullopt;
     FWUConfig config;
     if (!entry.read(config)) config = {};
     const std::string archive = Converter::ConvertAnyToUTF8String(config.Filename);
@@ -103,54 +167,79 @@ std::optional<Recovery> recoveryOf(const fs::path& folder, PID_T pid) {
 
 } // namespace
 
-void save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
-                     int nextComponent, const char* lastFirmwareVersion) {
+Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
+                       int nextComponent, const char* lastFirmwareVersion) {
     LOG_INFO("Storing DFU recovery params");
     LOG_DEBUG("Next: %d", nextComponent);
     const fs::path folder = storeFolder();
     if (folder.empty()) {
         LOG_WARN("Storing DFU recovery params failed: the upgrade bundle path is not available");
-        return;
+        return {};
     }
-    const Entry entry(folder, first.pid);
-    FWUConfig config(longtowstr(first.pid, 16).c_str(), L"", wide(entry.copy.c_str()).c_str(), L"",
-                     wide(updateId).c_str(), static_cast<uint16_t>(first.languageId), nextComponent,
-                     wide(lastFirmwareVersion));
-    void_xcptnet([&] {
-        const OwnedDeviceDecorator device(first.pid);
-        config.ProductName = device.getProductName();
-        config.SerialNumber = device.getSerialNumber();
-    });
-    // A device in its bootloader reports neither its name nor its serial number, so a recovery keeps those
-    // from the record of the interrupted update.
-    if (FWUConfig earlier; config.ProductName.empty() && entry.read(earlier)) {
-        config.ProductName = earlier.ProductName;
-        config.SerialNumber = earlier.SerialNumber;
+    const auto serialNumber = xcptnet(std::optional<std::wstring>(),
+                                      [&] { return DFUHelper::DFUDevice::serialNumberOf(first.pid); });
+    const Entry entry = entryFor(folder, first.pid, serialNumber, archivePath);
+    FWUConfig earlier;
+    entry.read(earlier);
+    FWUConfig config(longtowstr(first.pid, 16).c_str(), L"", wide(entry.copy.c_str()).c_str(),
+                     serialNumber.value_or(earlier.SerialNumber).c_str(), wide(updateId).c_str(),
+                     static_cast<uint16_t>(first.languageId), nextComponent, wide(lastFirmwareVersion));
+    void_xcptnet([&] { config.ProductName = OwnedDeviceDecorator(first.pid).getProductName(); });
+    if (earlier.SerialNumber == config.SerialNumber) {
+        // A device in its bootloader does not report its name.
+        if (config.ProductName.empty()) config.ProductName = earlier.ProductName;
+        config.AudioSensing = earlier.AudioSensing;
+        config.VoipBandwidth = earlier.VoipBandwidth;
     }
     if (!keepArchive(archivePath, entry.copy)) removeFile(entry.copy); // it would be another update's archive
     if (entry.write(config)) LOG_INFO("DFU recovery params saved");
+    return entry.record;
 }
 
-void setNextComponent(PID_T pid, int nextComponent) {
-    const fs::path folder = storeFolder();
-    const Entry entry(folder, pid);
+void setNextComponent(const Record& record, int nextComponent) {
+    const Entry entry(record);
     FWUConfig config;
-    if (folder.empty() || !entry.read(config) || config.nextComponent == nextComponent) return;
+    if (record.empty() || !entry.read(config) || config.nextComponent == nextComponent) return;
     config.nextComponent = nextComponent;
     const bool isSaved = entry.write(config);
     LOG_DEBUG("Next: %d Saved: %d", nextComponent, isSaved);
 }
 
-void remove_DFU_files(PID_T pid) {
+bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
+    if (record.empty()) return true;
     LOG_INFO("Removing DFU (recovery) file");
-    const fs::path folder = storeFolder();
-    if (folder.empty()) {
-        LOG_WARN("Removing DFU file failed: Could not retreive upgrade bundle path");
-        return;
+    std::optional<Entry> entry(record);
+    FWUConfig config;
+    entry->read(config);
+    const bool isOthers =
+        !config.SerialNumber.empty() && !serialNumber.empty() && config.SerialNumber != serialNumber;
+    if (isOthers) entry = entryOfDevice(entriesOf(record.parent_path(), config.getPID()).known, serialNumber);
+    if (entry && entry->read(config) && owesSettings(config)) return false;
+    if (entry) {
+        removeFile(entry->record);
+        removeFile(entry->copy);
     }
-    const Entry entry(folder, pid);
-    removeFile(entry.record);
-    removeFile(entry.copy);
+    return !isOthers;
+}
+
+void keepAudioSettings(PID_T pid, const std::wstring& serialNumber, const AudioSettings& settings) {
+    const auto entry = entryOfDevice(entriesOf(storeFolder(), pid).known, serialNumber);
+    FWUConfig config;
+    if (!entry || !entry->read(config)) return;
+    config.AudioSensing = settings.sensing ? *settings.sensing : FWUConfig::kNothingOwed;
+    config.VoipBandwidth = settings.bandwidth ? *settings.bandwidth : FWUConfig::kNothingOwed;
+    entry->write(config);
+}
+
+AudioSettings keptAudioSettings(PID_T pid, const std::wstring& serialNumber) {
+    const auto entry = entryOfDevice(entriesOf(storeFolder(), pid).known, serialNumber);
+    FWUConfig config;
+    AudioSettings settings;
+    if (!entry || !entry->read(config)) return settings;
+    if (config.AudioSensing != FWUConfig::kNothingOwed) settings.sensing = config.AudioSensing != 0;
+    if (config.VoipBandwidth != FWUConfig::kNothingOwed)
+        settings.bandwidth = static_cast<AudioBandwidth>(config.VoipBandwidth);
+    return settings;
 }
 
 IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* records) {
@@ -179,10 +268,9 @@ IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* 
     // likely the one that was written last.
     std::multimap<fs::file_time_type, Recovery, std::greater<>> found;
     for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount))
-        if (const std::optional<Recovery> recovery = recoveryOf(folder, pid)) {
-            std::error_code error;
-            found.emplace(fs::last_write_time(Entry(folder, pid).record, error), *recovery);
-        }
+        if (const std::optional<Entry> entry = bestEntryFor(folder, pid, device.serialNumber))
+            if (const std::optional<Recovery> recovery = recoveryOf(*entry, pid))
+                found.emplace(entry->time(), *recovery);
     if (!found.empty() && (!records || found.size() > *count)) return IUpdateRequester::BufferTooSmall;
     std::ranges::copy(found | std::views::values, records);
     *count = static_cast<uint32_t>(found.size());

@@ -1,22 +1,43 @@
 #pragma once
 
+#include "Api/Devices/DeviceEnums.h"
 #include "Api/Firmware/IUpdateRequester.h"
 
-/// Keeps what is needed to finish an update after an interruption. For each product there is a record
-/// ("AC28.xml", an `FWUConfig`) and a copy of the archive ("AC28.zip") in the user's firmware-upgrade folder.
-/// Each file is replaced atomically. Faults are logged, and none of the functions throws.
+#include <filesystem>
+#include <optional>
+#include <string>
+
+/// Keeps what is needed to finish an update after an interruption. Each device has a record ("AC28.xml", an
+/// `FWUConfig`) and a copy of the archive ("AC28.zip") in the user's firmware-upgrade folder; those of a
+/// second device of the product are named "AC28_2". Each file is replaced atomically. Faults are logged, and
+/// none of the functions throws.
 namespace RecoveryStore {
 
-/// Writes the copy and the record for the product of `first`, the first component of the plan. The texts may
-/// be null.
-void save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
-                     int nextComponent, const char* lastFirmwareVersion);
+/// The file of a record; empty for none.
+using Record = std::filesystem::path;
 
-/// Changes the component at which a recovery begins, as an index among all components of the archive. Does
-/// nothing without a record.
-void setNextComponent(PID_T pid, int nextComponent);
+/// Writes the copy and the record for the attached device of the product of `first`, the first component of
+/// the plan. Another device's record stays. A device in its bootloader goes on with the record whose copy is
+/// the archive, or else with the latest of its product. The texts may be null.
+Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
+                       int nextComponent, const char* lastFirmwareVersion);
 
-void remove_DFU_files(PID_T pid);
+/// Changes the component at which a recovery begins, as an index among all components of the archive.
+void setNextComponent(const Record& record, int nextComponent);
+
+/// Forgets the update of the device with this serial number, after `record` has served for it. Returns false
+/// when `record` stays: it belongs to another device, or still holds settings.
+bool remove_DFU_files(const Record& record, const std::wstring& serialNumber);
+
+/// The settings of a base that an update has changed for its time, as the user had them.
+struct AudioSettings {
+    std::optional<bool> sensing;
+    std::optional<AudioBandwidth> bandwidth;
+};
+
+/// The settings are kept in the device's record, if it has one, until empty ones replace them.
+void keepAudioSettings(PID_T pid, const std::wstring& serialNumber, const AudioSettings& settings);
+AudioSettings keptAudioSettings(PID_T pid, const std::wstring& serialNumber);
 
 /// See `IUpdateRequester::GetRecoveriesFromLocalStore`.
 IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count,

@@ -5,6 +5,7 @@
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Firmware/Manager/PlanFilter.h"
 #include "Firmware/Manager/RecoveryStore.h"
+#include "Firmware/Manager/TuningAudio.h"
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
 
@@ -125,13 +126,10 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     m_options = options;
     LOG_INFO("Starting DFU");
     run.plan = run.components = std::move(rules.components);
-    filterDFUDescriptor(*handlers, run.plan, run.settings);
-    if (run.plan.empty()) {
-        // A device in its bootloader is not up to date, even if the archive has nothing for it.
-        if (DFUParam::isRecovery(run.settings) && !DFUHelper::DFUDevice::GetNonopDevPath(run.pid).empty())
-            return resultOf(DFU_START_NOT_SUPPORTED);
-        return {Accepted, DFU_START_UP_TO_DATE};
-    }
+    TuningAudio::restoreAfterCut(run.pid);
+    const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings);
+    if (filtered == DFU_START_UP_TO_DATE) return {Accepted, filtered};
+    if (filtered != DFU_START_OK) return resultOf(filtered);
 
     run.hasLostSecureConnection =
         m_dfuManager.manager && m_dfuManager.manager->hasLostSecureConnection(run.pid);
