@@ -350,7 +350,7 @@ private:
         std::shared_ptr<IConnectedDeviceAddress> address;
     };
 
-    /// A headset that has just returned may not tell its serial number at once.
+    /// A headset that has just returned may not tell its product id and its serial number at once.
     static constexpr auto kNextLook = std::chrono::seconds(1);
 
     bool takesBlocks() const override {
@@ -381,6 +381,7 @@ private:
     }
 
     bool isOurs(const Present& headset) {
+        if (!mayBeFor(m_headset.productId, headset.child->getProductID())) return false;
         std::wstring serial;
         readSerialNumber(*headset.child, serial);
         if (m_headset.address &&
@@ -399,11 +400,10 @@ private:
         if (!m_extension || !address || address->getOriginDevice() != m_device.get()) return;
         if (m_extension->getConnectedDevice(address, &child) != DM_RESULT_SUCCESS || !child) return;
         const int productId = child->getProductID();
-        if (!isIn(m_family.headsets, productId)) {
+        if (productId != 0 && !isIn(m_family.headsets, productId)) {
             LOG_ERROR(m_family.foreignChildText);
             return;
         }
-        if (!mayBeFor(m_headset.productId, productId)) return;
         const std::lock_guard lock(m_connectLock);
         forget(address);
         m_present.push_back({child, {address->clone(), IDisposableDeleter()}});
@@ -414,6 +414,7 @@ private:
     /// Returns whether a component for the product `wanted` may be written into a headset that shows this id.
     /// A component may also name the base.
     bool mayBeFor(int wanted, int productId) const {
+        if (!isIn(m_family.headsets, productId)) return false;
         return productId == wanted || !isIn(m_family.headsets, wanted) || mayShow(wanted, productId);
     }
 
@@ -444,7 +445,8 @@ private:
 
     mutable std::mutex m_connectLock; ///< guards what follows
     std::condition_variable m_connectSignal;
-    std::vector<Present> m_present; ///< the headsets that may be the handler's
+    std::vector<Present>
+        m_present; ///< the headsets of the family, and those that have not told their product
     bool m_hasNews = false;
     /// Only the caller's thread writes it, so that thread may read it without the lock.
     IConnectedDevice* m_child = nullptr;
