@@ -6,6 +6,8 @@
 #include "Api/Devices/SNPayload.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFUDevice.h"
+#include "Portico/Clock.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/Common/UpdatesStatus.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
@@ -14,9 +16,12 @@
 #include "Utility/PathUtils.h"
 #include "Utility/SystemInfo.h"
 
+#include <boost/algorithm/string/case_conv.hpp>
+
 #include <strings.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -34,6 +39,7 @@ namespace {
 constexpr char kFolderUpdateId[] = "quorvanUpdate";
 constexpr char kNone[] = "N/A";
 constexpr uint32_t kMostRecoveries = 10;
+constexpr auto kReturnTime = std::chrono::seconds(30);
 
 bool isSameId(const std::string& one, const std::string& other) {
     return strcasecmp(one.c_str(), other.c_str()) == 0;
@@ -66,6 +72,17 @@ IUpdateHandler::FWUpdate silentUpdate(const char* archive, uint16_t pid) {
     return update;
 }
 
+/// Returns when the product is attached again after its update, or when that takes too long.
+void awaitReturn(uint16_t pid) {
+    using namespace DFUHelper;
+    const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
+    const auto isBack = [pid] {
+        return !DFUDevice::GetDevPath(pid).empty() && DFUDevice::GetNonopDevPath(pid).empty();
+    };
+    while (!isBack() && Platform::now() < deadline)
+        Platform::sleepFor(std::chrono::milliseconds(200));
+}
+
 /// Asks the one attached device of this product or, without any, the first child of that product. The result
 /// is empty when there is neither.
 template <typename Result>
@@ -83,7 +100,7 @@ Result askDevice(uint16_t pid, Result (*askAttached)(const DeviceDecorator&),
         return {};
     }
     Result result;
-    UnattendedUpdate::forEachFirstChild(*manager, [&](IConnectedDevice& child) {
+    UnattendedUpdate::forEachChild(*manager, [&](IConnectedDevice& child) {
         if (child.getProductID() != pid) return true;
         result = askChild(&child);
         return false;
@@ -157,6 +174,7 @@ void SilentUpdater::Execute(const char* archiveFolder) {
     const auto result = requester->GetRecoveriesFromLocalStore(&count, recoveries.data());
     if (result == IUpdateRequester::RecoveryFound) {
         LOG_INFO("Bricked device found, performing unbrick");
+        if (archiveFolder) m_loggedId.set(Converter::ConvertAnyToUTF8String(recoveries.front().updateId));
         DoUnbrick(recoveries.front());
     } else if (result == IUpdateRequester::NoNonOperableDevice) {
         archiveFolder ? DoQuorvanDFU(archiveFolder) : DoScheduledDFU();
@@ -173,6 +191,8 @@ void SilentUpdater::DoUnbrick(const IUpdateRequester::DeviceRecoveryData& recove
     }
     m_archive.set(archive);
     logArchive("DEVICE RECOVERY ARCHIVE FOUND!", "recoveryArchiveFound");
+    const std::string id = Converter::ConvertAnyToUTF8String(recovery.updateId);
+    noteDevice(id, archive.pid, Converter::ConvertAnyToUTF8String(recovery.serialNumber));
 
     IUpdateHandler::FWUpdate update = silentUpdate(recovery.filePath, archive.pid);
     update.recovery = true;
@@ -180,7 +200,6 @@ void SilentUpdater::DoUnbrick(const IUpdateRequester::DeviceRecoveryData& recove
     // Only a listed update can be given parameters. A recovery that needs a language is therefore marked as
     // not valid, which makes the coordinator list it and not run it.
     update.isUpdateValid = recovery.langId == 0;
-    const std::string id = Converter::ConvertAnyToUTF8String(recovery.updateId);
     LOG_INFO("Starting unbrick, updateId = " + id);
     m_coordinator->ReceiveFWUpdate(id.c_str(), update);
     if (update.isUpdateValid) return;
@@ -197,6 +216,7 @@ void SilentUpdater::DoQuorvanDFU(const std::string& folder) {
         m_archive.set(archive);
         LOG_INFO("Firmware update archive found");
         logArchive("DEVICE FIRMWARE UPDATE ARCHIVE FOUND!", "updateFound");
+        m_loggedId.set(kFolderUpdateId);
         return m_coordinator->ReceiveFWUpdate(kFolderUpdateId, silentUpdate(file.c_str(), archive.pid));
     }
     LOG_INFO("Firmware update archive not found");
@@ -235,13 +255,13 @@ void SilentUpdater::DoScheduledDFU() {
 }
 
 void SilentUpdater::SetProgress(UpdateStatusInfo status) {
-    if (isSameId(status.updateId, kFolderUpdateId))
+    if (isSameId(status.updateId, m_loggedId.get()))
         logArchive("DEVICE FIRMWARE UPDATE IN PROGRESS...", GetStatus(status.phase));
 }
 
 void SilentUpdater::SetError(UpdateStatusInfo status) {
     FUNCLOG;
-    if (isSameId(status.updateId, kFolderUpdateId))
+    if (isSameId(status.updateId, m_loggedId.get()))
         return logArchive("ERROR OCCURED!", GetStatus(status.phase), GetErrorLongName(status.errorId), "1");
     const std::optional<Entry> entry = findEntry(status.updateId);
     if (!entry) return;
@@ -258,10 +278,11 @@ void SilentUpdater::SetError(UpdateStatusInfo status) {
 
 void SilentUpdater::SetDone(UpdateStatusInfo status) {
     FUNCLOG;
-    if (isSameId(status.updateId, kFolderUpdateId))
+    if (isSameId(status.updateId, m_loggedId.get()))
         return logArchive("DEVICE FIRMWARE UPDATE FINISHED!", "completed", kNone, "0");
     const std::optional<Entry> entry = findEntry(status.updateId);
     if (!entry) return;
+    awaitReturn(pidOf(*entry));
     ScheduledUpdateStatusPayload record = statusRecord(*entry, status.updateId, "completed");
     record.fwVersion = GetFWVersion(pidOf(*entry));
     UpdatesStatusFile::append(record);
@@ -301,6 +322,16 @@ void SilentUpdater::SaveUpdates(ScheduledUpdates& stored) const {
         if (own == m_scheduledUpdates.end()) continue;
         entry.pid = own->pid;
         entry.serialNumber = own->serialNumber;
+    }
+}
+
+/// A device in its bootloader cannot be asked for its report.
+void SilentUpdater::noteDevice(const std::string& updateId, uint16_t pid, const std::string& serialNumber) {
+    const std::lock_guard lock(m_mutex);
+    for (Entry& entry : m_scheduledUpdates) {
+        if (!isSameId(entry.updateID, updateId)) continue;
+        entry.pid = ConvertTo<std::string>::From(pid, base::hex);
+        if (entry.serialNumber.empty()) entry.serialNumber = boost::to_upper_copy(serialNumber);
     }
 }
 

@@ -14,9 +14,10 @@
 
 class UpdateCoordinator;
 
-/// Queues unattended firmware updates, and is the coordinator's status sink for them. The update from an
-/// archive folder goes into the update log. A scheduled one goes into "UpdatesStatus.json" and, once it is
-/// done, leaves the schedule together with its archive. It holds no lock while it calls anything else.
+/// Queues unattended firmware updates, and is the coordinator's status sink for them. A run with an archive
+/// folder writes its update, or the recovery that takes its place, into the update log. A scheduled one goes
+/// into "UpdatesStatus.json" and, once it is done, leaves the schedule together with its archive. It holds no
+/// lock while it calls anything else.
 class SilentUpdater final : public ISilentUpdater, public IUpdateStatus {
 public:
     /// Does nothing with a null coordinator. The coordinator must have stopped before this object is
@@ -41,12 +42,14 @@ private:
     void DoScheduledDFU();
     void logArchive(const char* headline, const char* state, const char* error = "N/A",
                     const char* errorFlag = "N/A") const;
+    void noteDevice(const std::string& updateId, uint16_t pid, const std::string& serialNumber);
     std::optional<Entry> findEntry(const std::string& updateId) const;
     void SaveUpdates(ScheduledUpdates& stored) const;
     void finish(const Entry& entry);
 
     UpdateCoordinator* const m_coordinator;
     Synchronized<UnattendedUpdate::ArchiveFacts> m_archive; ///< the one that the update log tells of
+    Synchronized<std::string> m_loggedId;                   ///< of the update that it tells of
     mutable std::mutex m_mutex;                             ///< guards the entries
     std::vector<Entry> m_scheduledUpdates;
 };

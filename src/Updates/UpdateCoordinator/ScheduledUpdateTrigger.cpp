@@ -159,7 +159,7 @@ bool ScheduledUpdateTrigger::isAnyRequiredDeviceConnected(const std::string& sch
         };
         if (isAttached(pid))
             hasAttached = true;
-        else if (!UnattendedUpdate::forEachFirstChild(*m_deviceManager, visit))
+        else if (!UnattendedUpdate::forEachChild(*m_deviceManager, visit))
             return false;
     }
     LOG_INFO("Device check loop finished... [usbDeviceFound]:[%d] [connDeviceFound]:[%d]", hasAttached,

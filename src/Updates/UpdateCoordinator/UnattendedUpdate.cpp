@@ -50,14 +50,13 @@ ArchiveFacts examine(const std::string& archive) {
     return facts;
 }
 
-bool forEachFirstChild(IDeviceManager& manager, const std::function<bool(IConnectedDevice&)>& visit) {
+bool forEachChild(IDeviceManager& manager, const std::function<bool(IConnectedDevice&)>& visit) {
     IDeviceGroup* found = nullptr;
     if (manager.getDevices(&found) != DM_RESULT_SUCCESS || !found) return false;
     const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
-    while (const OwnedDevice device{group->getDevice()}) {
-        const std::vector<BorrowedConnectedDevice> children = GetConnectedDevices(device.get());
-        if (!children.empty() && !visit(*children.front())) break;
-    }
+    while (const OwnedDevice device{group->getDevice()})
+        for (const BorrowedConnectedDevice& child : GetConnectedDevices(device.get()))
+            if (!visit(*child)) return true;
     return true;
 }
 

@@ -19,9 +19,9 @@ struct ArchiveFacts {
 /// Warns of an archive without a rules file.
 ArchiveFacts examine(const std::string& archive);
 
-/// Visits the first child of each attached device that has one, until `visit` returns false. The child is
+/// Visits the devices that are connected behind the attached ones, until `visit` returns false. The child is
 /// borrowed for that call. A device without children may take 5 seconds. Returns false when the devices
 /// cannot be listed.
-bool forEachFirstChild(IDeviceManager& manager, const std::function<bool(IConnectedDevice&)>& visit);
+bool forEachChild(IDeviceManager& manager, const std::function<bool(IConnectedDevice&)>& visit);
 
 } // namespace UnattendedUpdate

@@ -133,6 +133,35 @@ TEST_F(UnattendedTest, TheNextRunFinishesAnUpdateThatWasCut) {
     EXPECT_EQ(device.image(), kImage);
 }
 
+TEST_F(UnattendedTest, AnArchiveFolderRunTellsHowItsRecoveryOfAScheduledUpdateEnds) {
+    const ScheduledUpdatePayload due = dueEntry("A", firmwareArchive(kPid));
+    store({due});
+    device.dropOutAt(3);
+    run(nullptr, kPid);
+    device.dropOutAt(5);
+    EXPECT_EQ(run(folder.c_str(), kPid).back(), "ad03 9999 failed deviceBricked 1");
+    EXPECT_EQ(run(folder.c_str(), kPid).back(), "ad03 9999 completed N/A 0");
+    EXPECT_EQ(device.image(), kImage);
+}
+
+/// The first run was ended with its program, so that its schedule does not know the device.
+TEST_F(UnattendedTest, ARecoveredScheduledUpdateIsReportedWithTheReturnedDevice) {
+    const ScheduledUpdatePayload due = dueEntry("A", firmwareArchive(kPid));
+    store({due});
+    device.dropOutAt(4);
+    run(nullptr, kPid);
+    UpdatesStatusFile::removeFirst(1);
+    store({due});
+    device.setRestartTime(std::chrono::seconds(1));
+    run(nullptr, kPid);
+
+    const auto statuses = UpdatesStatusFile::read();
+    ASSERT_EQ(statuses.size(), 1u);
+    EXPECT_EQ(statuses[0].name, "completed");
+    EXPECT_EQ(statuses[0].deviceId, "UPD0001");
+    EXPECT_EQ(statuses[0].fwVersion.usb, "102"); // the first bytes of the image
+}
+
 TEST_F(UnattendedTest, ACutLanguageUpdateDropsTheQueueAndIsStartedAgainWithItsLanguage) {
     store({dueEntry("A", firmwareArchive(kPid, R"("languageId": "0x407")")),
            dueEntry("B", firmwareArchive(kAbsent))});
