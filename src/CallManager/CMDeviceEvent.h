@@ -23,13 +23,14 @@ enum CMDeviceEventType : int32_t {
     CM_DEVICE_EVENT_STOP = 10,
     CM_DEVICE_EVENT_REJECT = 11,
     CM_DEVICE_EVENT_DEVICE_ARRIVED = 12,
+    CM_DEVICE_EVENT_ANSWERS_AGAIN = 13,
 };
 
 /// A device event on its way to the device-event thread.
 struct CMDeviceEvent {
     CMDeviceEventType type = CM_DEVICE_EVENT_NONE;
     std::wstring devicePath;
-    std::optional<DeviceListenerEventArgs> args; ///< empty for CM_DEVICE_EVENT_DEVICE_ARRIVED
+    std::optional<DeviceListenerEventArgs> args; ///< empty for the last two types
     UndockingSettings undocking;                 ///< asked of the device when its headset was undocked
 };
 

@@ -4,6 +4,7 @@
 #include "Api/Calls/DeviceStateEventArgs.h"
 #include "Api/Calls/ICallManager.h"
 #include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceCallback.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Base/BlockingQueue.h"
 #include "Base/FairRecursiveMutex.h"
@@ -63,6 +64,7 @@ class ICallHandler;
 class CallManager : public ICallManager,
                     public IDeviceListenerCallback,
                     public IConnectedDeviceCallback,
+                    public IDeviceCallback,
                     public IDeviceSource {
 public:
     using CallKey = CallIdMap::Key; ///< session GUID and local call id
@@ -115,6 +117,9 @@ public:
     void onBaseButtonPressed(const DeviceListenerEventArgs& args) override;
     void onBaseStateChanged(const DeviceListenerEventArgs& args) override;
     void onATDStateChanged(const DeviceListenerEventArgs& args) override;
+    // IDeviceCallback
+    void onDataReceived(const ReportDataEventArgs&) override {}
+    void onAnswersAgain(const std::wstring& path) override;
 
     /// Drops a placeholder call without any event or handler call.
     void removeSpecialCall(ptCall call);
@@ -491,6 +496,8 @@ private:
     /// call ends here, for both devices. The transitions of a call on its device send their commands
     /// themselves.
     void showCarriedCall(DeviceInfo* device);
+    /// Tells a device that was silent for a while what is true now.
+    void deviceAnswersAgain(const std::wstring& path);
 
     // Members are destroyed in reverse order: the queues go last.
     BlockingQueue<ptCall> m_waitRingingQueue; ///< calls for the ringing thread, oldest first

@@ -7,6 +7,7 @@
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ISilence.h"
 #include "Api/Devices/ProductIds.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Handlers/GorvathCallHandler.h"
@@ -30,6 +31,11 @@ std::string narrow(const std::wstring& text) {
 
 bool hasProductId(IDevice* device, std::span<const ProductRange> products) {
     return device && isIn(products, device->getProductID());
+}
+
+bool isSilent(IDevice* device) {
+    auto* const silence = dynamic_cast<ISilence*>(device);
+    return silence && silence->isSilent();
 }
 
 bool supports(IDevice* device, FeatureType feature) {
@@ -120,6 +126,7 @@ bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
     if (!manager) return false;
     manager->getDeviceExtension(device, true);
 
+    device->registerCallback(static_cast<IDeviceCallback*>(this));
     device->attach();
     if (device->isAttached()) {
         IHostCommand* const command = hostCommandOf(device);
@@ -127,7 +134,8 @@ bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
             LOG_ERROR("Unable to get HostCommand for device ");
             return false;
         }
-        if (command->registerCommand(REGISTRATION_EXSIGNCM) != DM_RESULT_SUCCESS) {
+        // One that is only busy is signed on when it answers again.
+        if (command->registerCommand(REGISTRATION_EXSIGNCM) != DM_RESULT_SUCCESS && !isSilent(device)) {
             LOG_ERROR("Unable to register with device");
             return false;
         }
@@ -144,6 +152,7 @@ bool CallManager::UnregisterAndDetachDevice(IDevice* device) {
     if (!device) return false;
     if (isOstrelDevice(device)) FireSMCallStateChangedEvent(DOFF, pathOf(device));
     if (IDeviceListener* const listener = listenerOf(device)) listener->unregisterCallback(this);
+    device->unregisterCallback(static_cast<IDeviceCallback*>(this));
     device->detach();
 
     IHostCommand* command = nullptr;

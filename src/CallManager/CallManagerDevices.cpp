@@ -335,6 +335,18 @@ void CallManager::showCarriedCall(DeviceInfo* device) {
     if (hasLinkOfItsOwn && (call || !mayStayOpen)) MonoOnOff(device, call != nullptr);
 }
 
+void CallManager::deviceAnswersAgain(const std::wstring& path) {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    DeviceInfo* const device = GetDeviceFromPath(path);
+    if (!device) return;
+    if (IDeviceListener* const listener = device->listener()) listener->ring(device->m_toldToRing);
+    showCarriedCall(device);
+    if (!IsDisplayDevice(device->m_iDevice.get())) return;
+    InitDisplayDevice(device->m_iDevice.get());
+    ProcessDisplayDevice(nullptr, device);
+}
+
 void CallManager::DeviceArrived(const std::wstring& path) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);

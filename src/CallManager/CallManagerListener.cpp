@@ -76,6 +76,13 @@ void CallManager::onATDStateChanged(const DeviceListenerEventArgs& args) {
     m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_ATD_STATE, args));
 }
 
+void CallManager::onAnswersAgain(const std::wstring& path) {
+    const auto event = std::make_shared<CMDeviceEvent>();
+    event->type = CM_DEVICE_EVENT_ANSWERS_AGAIN;
+    event->devicePath = path;
+    m_deviceEventQueue.Enqueue(event);
+}
+
 bool CallManager::acceptButton(const CMDeviceEvent& event) {
     const bool onBase = event.type == CM_DEVICE_EVENT_BASE_BUTTON;
     const wchar_t* const path = event.devicePath.c_str();

@@ -31,6 +31,12 @@ UndockingSettings askAboutUndocking(IDevice* device, bool isIdle) {
     return {.answers = true, .dialTone = dialTone};
 }
 
+/// The device may have missed its sign-on.
+void signOnAgain(const std::shared_ptr<IDevice>& device) {
+    if (IHostCommand* const command = hostCommandOf(device.get()))
+        command->registerCommand(REGISTRATION_EXSIGNCM);
+}
+
 } // namespace
 
 void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
@@ -86,6 +92,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
             // wait for it.
             if (isUndocking(*event))
                 event->undocking = askAboutUndocking(shareDevice(event->devicePath).get(), IsIdle());
+            if (event->type == CM_DEVICE_EVENT_ANSWERS_AGAIN) signOnAgain(shareDevice(event->devicePath));
             const std::lock_guard lock(m_mutex);
             dispatch(*event);
         } catch (const std::exception& error) {
@@ -113,6 +120,9 @@ void CallManager::dispatch(const CMDeviceEvent& event) {
         return;
     case CM_DEVICE_EVENT_DEVICE_ARRIVED:
         DeviceArrived(event.devicePath);
+        return;
+    case CM_DEVICE_EVENT_ANSWERS_AGAIN:
+        deviceAnswersAgain(event.devicePath);
         return;
     default:
         break;

@@ -96,6 +96,25 @@ TEST_F(VirtualHeadsetCalls, RingsTheHeadsetThatComesLater) {
     ASSERT_TRUE(phone.waitFor(ACCEPT_CALL));
 }
 
+TEST_F(VirtualHeadsetCalls, ABusyHeadsetGetsWhatIsTrueOnceItAnswersAgain) {
+    constexpr auto kSpell = 6s; // longer than a request's time-out
+    Softphone phone(PluginName::Zoom, 4300, manager);
+    v.beBusyFor(kSpell);
+    plug(v);
+    ASSERT_TRUE(eventually([&] { return v.has(Headset::SignedOn); }));
+    phone.incoming(1);
+    ASSERT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+
+    v.beBusyFor(kSpell);
+    v.talk();
+    ASSERT_TRUE(phone.waitFor(CALL_IN_PROGRESS));
+    EXPECT_TRUE(eventually([&] { return v.has(Headset::InCall) && !v.has(Headset::Ring) && v.audioIsOn(); }));
+
+    v.beBusyFor(kSpell);
+    phone.report(&ICallManager::terminateCall, 1);
+    EXPECT_TRUE(eventually([&] { return !v.has(Headset::InCall) && !v.audioIsOn(); }));
+}
+
 TEST_F(VirtualHeadsetCalls, SecondHeadset) {
     plug(v);
     plug(w);
