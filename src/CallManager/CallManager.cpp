@@ -96,6 +96,7 @@ void CallManager::Exit() {
         const std::lock_guard control(m_callControlMutex);
         DetachFromAllConnectedDevices();
     }
+    m_arrivals.stop();
     m_worker.stop();
     delete this;
 }

@@ -418,7 +418,10 @@ private:
     /// `shareDevice` sees the change.
     void updateShares();
     std::shared_ptr<IDevice> shareOf(IDevice* device); ///< null when it is not in the set
-    void rememberChoice(DeviceInfo* device);           ///< Needs the main lock.
+    /// Lets the device-event thread handle the device's arrival when it is due. Neither that thread nor the
+    /// main lock waits for it.
+    void queueArrival(const std::wstring& path, Platform::TimePoint due);
+    void rememberChoice(DeviceInfo* device); ///< Needs the main lock.
     /// Returns the device that was chosen for calls, or null while it is not there. It is known again after a
     /// sleep, a firmware update or in another socket. Needs the main lock.
     DeviceInfo* chosenDevice();
@@ -551,6 +554,7 @@ private:
     bool m_updatingFirmware = false; ///< `m_callControlMutex`; no device is attached meanwhile
     std::unique_ptr<CMAudioPlayerManager> m_audioPlayerManager; ///< plays the ring on the computer
     INotificationManagerInt* const m_notificationManager;
+    Platform::SerialQueue m_arrivals{"CallArrivals"};
     Platform::SerialQueue m_worker{"ChildDevices"}; ///< connects and disconnects devices behind a base
 };
 

@@ -15,11 +15,16 @@
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 
 #include <algorithm>
+#include <chrono>
 #include <span>
+
+using namespace std::chrono_literals;
 
 namespace Corvex {
 
 namespace {
+
+constexpr auto kAfterArrival = 500ms; ///< Then a device takes calls over.
 
 std::wstring pathOf(IDevice* device) {
     return device ? DeviceDecorator(device).getDevicePath() : std::wstring();
@@ -112,12 +117,19 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     DeviceInfo* const added = m_deviceSet.emplace_back(std::move(record)).get();
     updateShares();
     m_deviceAdded.notify_all();
+    m_arrivals.post([this, path, due = Platform::now() + kAfterArrival] { queueArrival(path, due); });
+    LOG_INFO("Found Device!!..." + name + " Device Path : " + narrow(path));
+    return added;
+}
+
+void CallManager::queueArrival(const std::wstring& path, Platform::TimePoint due) {
+    std::unique_lock lock(m_mutex); // released while it waits
+    const auto remaining = Platform::realDuration(due - Platform::now());
+    if (m_deviceAdded.wait_for(lock, remaining, [this] { return m_exiting; })) return;
     const auto arrived = std::make_shared<CMDeviceEvent>();
     arrived->type = CM_DEVICE_EVENT_DEVICE_ARRIVED;
     arrived->devicePath = path;
     m_deviceEventQueue.Enqueue(arrived);
-    LOG_INFO("Found Device!!..." + name + " Device Path : " + narrow(path));
-    return added;
 }
 
 bool CallManager::RegisterAndAttachToDevice(IDevice* device) {

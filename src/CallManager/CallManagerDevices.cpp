@@ -21,8 +21,6 @@ namespace Corvex {
 
 namespace {
 
-constexpr auto kAfterArrival = 500ms;
-
 /// After waking or a firmware update, devices may disappear once more. They are attached only when a device
 /// was present at each of these checks.
 constexpr int kPresenceChecks = 5;
@@ -350,8 +348,6 @@ void CallManager::deviceAnswersAgain(const std::wstring& path) {
 void CallManager::DeviceArrived(const std::wstring& path) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    if (m_deviceSet.empty()) return;
-    Platform::sleepFor(kAfterArrival);
     DeviceInfo* const device = GetDeviceFromPath(path);
     if (!device) return;
     FireSMCallStateChangedEvent(DEVICE_ADDED, path);

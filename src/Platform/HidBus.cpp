@@ -84,6 +84,7 @@ public:
         {
             const std::lock_guard lock(m_mutex);
             node->info.number = ++m_lastNumber;
+            node->info.since = now();
             m_nodes.push_back(node);
         }
         if (isNew) post(Event::Arrived, node->info);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Portico/Clock.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -14,6 +16,7 @@ namespace Platform {
 /// What is known of an attached device without opening it.
 struct HidDeviceInfo {
     uint64_t number = 0; ///< of this attachment; the same device has a new one each time it is plugged in
+    TimePoint since{};   ///< when it was plugged in, or found at the start
     uint16_t vendorId = 0;
     uint16_t productId = 0;
     uint16_t versionNumber = 0;

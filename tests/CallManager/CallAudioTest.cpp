@@ -191,7 +191,7 @@ TEST_F(CallAudio, RemovedSessionIsNotRungByTheNextHeadset) {
     Platform::sleepFor(2s);
     manager->sessionRemoved(&phone.session);
     EXPECT_EQ(listener.count(CALL_ENDED), 1);
-    devices.plug(v);
+    plugAgain(v);
     settle();
     EXPECT_EQ(v->count("ring 1"), 0);
 

@@ -190,7 +190,7 @@ TEST_F(CallButtons, CallAnsweredAfterARejectStaysOnItsHeadset) {
 TEST_F(CallButtons, HeadsetThatHasTheCallCountsThoughAnotherIsActive) {
     phone.outgoing(1);
     devices.unplug(v);
-    devices.plug(v);
+    plugAgain(v);
     settle();
     ASSERT_TRUE(manager->isActiveDevice(L"W"));
     ASSERT_EQ(activeCall()->m_devicePath, L"V");

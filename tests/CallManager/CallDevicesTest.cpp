@@ -211,7 +211,7 @@ TEST_F(CallDevices, CallEndsWhileItsHeadsetIsLetGo) {
         manager->setCallControl(false);
         EXPECT_TRUE(v->audioOn) << "the user talks on";
         phone.report(&ICallManager::terminateCall, 1);
-        manager->setCallControl(true);
+        switchCallControlOn(2);
         settle();
         EXPECT_EQ(v->audioOn, keepLinkUp);
         EXPECT_EQ(v->count("inCall 0"), 1);
@@ -258,7 +258,7 @@ TEST_F(CallDevices, ReturnedHeadsetTakesTheCallThoughAnotherRings) {
         devices.unplug(v);
         v->audioOn = false;
         if (refused) phone.refused = {DEVICE_CHANGED};
-        devices.plug(v);
+        plugAgain(v);
         settle();
         EXPECT_EQ(v->audioOn, !refused);
     }
@@ -273,7 +273,7 @@ TEST_F(CallDevices, NoHeadsetStaysHeldWithoutItsCall) {
         {"it ends while the headset is let go", [&](auto& holder) {
             manager->setCallControl(false);
             holder.report(&ICallManager::terminateCall, 1);
-            manager->setCallControl(true);
+            switchCallControlOn(2);
             settle();
         }},
     };
@@ -381,17 +381,38 @@ TEST_F(CallDevices, ArrivalTakesTheCallOver) {
         Softphone own(test.softphone, 1, manager);
         own.outgoing(1);
         if (test.unplugFirst) devices.unplug(v);
-        devices.plug(w);
+        plugAgain(w);
         headset = w.get();
         settle();
         EXPECT_EQ(activeCall()->m_devicePath, test.moves ? L"W" : L"V");
         EXPECT_EQ(w->audioOn, test.moves);
         own.report(&ICallManager::terminateCall, 1);
-        if (test.unplugFirst) devices.plug(v);
+        if (test.unplugFirst) plugAgain(v);
         devices.unplug(w);
         headset = v.get();
         settle();
     }
+}
+
+class ArrivalsInRealTime : public CallManagerTest {
+protected:
+    ArrivalsInRealTime() : CallManagerTest(1) {}
+};
+
+/// Each device takes calls over half a second after it was plugged in, and none waits for the others.
+TEST_F(ArrivalsInRealTime, DevicesArriveTogetherAndInOrder) {
+    constexpr int kDevices = 20;
+    const auto begin = std::chrono::steady_clock::now();
+    for (int number = 0; number < kDevices; ++number)
+        devices.plug(std::make_shared<FakeHeadset>(std::wstring(1, L'A' + number)));
+    waitForArrivals(kDevices);
+    const auto elapsed = std::chrono::steady_clock::now() - begin;
+    EXPECT_GE(elapsed, 500ms);
+    EXPECT_LT(elapsed, kDevices * 500ms / 2);
+    std::wstring order;
+    for (const CallStateEventArgs& event : listener.events())
+        order += event.devicePath;
+    EXPECT_EQ(order, L"ABCDEFGHIJKLMNOPQRST");
 }
 
 /// Its device may be asked by others while it is unplugged.

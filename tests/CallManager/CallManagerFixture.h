@@ -162,10 +162,23 @@ protected:
         headset->features = std::move(features);
         const int before = listener.count(DEVICE_ADDED);
         devices.plug(headset);
-        // The call manager goes on with it on a thread of its own.
-        if (manager->GetDeviceFromPath(path)) listener.waitFor(DEVICE_ADDED, before + 1);
-        manager->IsIdle();
+        if (manager->GetDeviceFromPath(path)) waitForArrivals(before + 1);
         return headset;
+    }
+    void plugAgain(const std::shared_ptr<FakeHeadset>& headset) {
+        const int before = listener.count(DEVICE_ADDED);
+        devices.plug(headset);
+        waitForArrivals(before + 1);
+    }
+    void switchCallControlOn(int devicesThere) {
+        const int before = listener.count(DEVICE_ADDED);
+        ASSERT_EQ(manager->setCallControl(true), CM_RESULT_SUCCESS);
+        waitForArrivals(before + devicesThere);
+    }
+    /// The call manager goes on with an arrived device half a second later.
+    void waitForArrivals(int count) {
+        ASSERT_TRUE(listener.waitFor(DEVICE_ADDED, count));
+        manager->IsIdle(); // takes the lock that the handler holds to its end
     }
     /// (active calls, calls) of the snapshot.
     std::pair<int, int> calls() {

@@ -251,8 +251,7 @@ void RandomCalls::stepOfDevice(const std::shared_ptr<FakeHeadset>& device) {
     const auto note = [&](const std::string& what) { steps.push_back(name + " " + what); };
     if (!isPlugged(*device)) {
         note("is plugged in");
-        devices.plug(device);
-        ASSERT_TRUE(listener.waitFor(DEVICE_ADDED));
+        plugAgain(device);
         return;
     }
     const bool isBase =

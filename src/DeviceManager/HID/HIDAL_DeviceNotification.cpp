@@ -146,11 +146,13 @@ void HIDAL_DeviceNotification::busEvent(HidBus::Event event, const Platform::Hid
     switch (event) {
     case HidBus::Event::Arrived: {
         if (!device.isAccessible) return;
-        // A loose plug can come and go faster than the arrival delay, and the other devices wait for each
-        // delay. So a device that has already left is skipped.
+        // A loose plug can come and go faster than the arrival delay. A device that has already left is
+        // skipped.
         if (const auto attachedBus = bus(); attachedBus && !has(*attachedBus, device)) return;
         std::unique_lock lock(m_mutex);
-        if (Platform::waitFor(m_stopChanged, lock, kArrivalDelay, [this] { return m_stopping; })) return;
+        // Devices that were plugged in together wait together.
+        const Platform::Duration remaining = device.since + kArrivalDelay - Platform::now();
+        if (Platform::waitFor(m_stopChanged, lock, remaining, [this] { return m_stopping; })) return;
         lock.unlock();
         notifyObservers(DeviceType::Hid, DeviceArrival, hidal_private_path_from_hid_device_info(device));
         return;

@@ -251,7 +251,7 @@ TEST_F(MultiInterfaceCalls, LineStaysClosedWhileACallOnlyRings) {
     manager->setActiveDevice(L"C");
     EXPECT_FALSE(second->isOpen());
     manager->setCallControl(false);
-    manager->setCallControl(true);
+    switchCallControlOn(4);
     settle();
     EXPECT_FALSE(second->isOpen());
     phone.report(&ICallManager::terminateCall, 1);
@@ -471,7 +471,7 @@ TEST_F(MultiInterfaceCalls, AdoptsTheCallsOfABaseThatComesLate) {
     const auto late = std::make_shared<FakeHeadset>(L"C", 0xAC20);
     late->lineActive[LINE_TYPE_PSTN] = true;
     late->lineHeld[LINE_TYPE_VOIP] = true;
-    devices.plug(late);
+    plugAgain(late);
     settle();
     EXPECT_EQ(calls(), "Ch Dc");
     devices.unplug(late);

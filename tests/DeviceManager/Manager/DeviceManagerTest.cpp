@@ -20,7 +20,9 @@ namespace {
 
 class DeviceManagerTest : public ::testing::Test {
 protected:
-    DeviceManagerTest() { devices.manager->registerCallback(&first); }
+    explicit DeviceManagerTest(int clockFactor = 20) : devices(clockFactor) {
+        devices.manager->registerCallback(&first);
+    }
     ~DeviceManagerTest() override { devices.manager->unregisterCallback(&first); }
 
     static VirtualDevice::Description unit(uint16_t productId, uint32_t location, const char* serial = "") {
@@ -262,6 +264,26 @@ TEST_F(DeviceManagerTest, EndsWhileDevicesComeAndGo) {
         thread.join();
     devices.start();
     devices.manager->registerCallback(&first);
+}
+
+class DevicesInRealTime : public DeviceManagerTest {
+protected:
+    DevicesInRealTime() : DeviceManagerTest(1) {}
+};
+
+TEST_F(DevicesInRealTime, ThosePluggedInTogetherSettleTogether) {
+    constexpr uint32_t kDevices = 20;
+    std::vector<std::unique_ptr<VirtualDevice>> units;
+    const auto begin = std::chrono::steady_clock::now();
+    for (uint32_t number = 0; number < kDevices; ++number) {
+        units.push_back(std::make_unique<VirtualDevice>(unit(0x0ABC, 0x100 + number)));
+        units.back()->plug();
+    }
+    const auto arrivals = first.arrivals(kDevices);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, kDevices * 800ms / 2);
+    ASSERT_EQ(arrivals.size(), kDevices);
+    for (size_t next = 1; next < kDevices; ++next)
+        EXPECT_LT(arrivals[next - 1].path, arrivals[next].path);
 }
 
 } // namespace
