@@ -2,6 +2,7 @@
 
 #include "Base/Trace.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 #include "Utility/Unzipper.h"
 
 #include <fcntl.h>
@@ -16,7 +17,6 @@
 #include <fstream>
 #include <limits>
 #include <optional>
-#include <sstream>
 #include <stdexcept>
 #include <utility>
 
@@ -248,14 +248,9 @@ std::vector<std::string> ArchiveUtils::getFilesInDirectory(const std::string& di
 
 std::string ArchiveUtils::getFileContents(const std::string& path) {
     FUNCLOG;
-    const std::ifstream file(path, std::ios::binary);
-    if (!file) {
-        LOG_WARN("Error opening file: " + path);
-        return {};
-    }
-    std::ostringstream contents;
-    contents << file.rdbuf();
-    return contents.str();
+    const std::optional<std::string> content = readStoredFile(path);
+    if (!content) LOG_WARN("Error opening file: " + path);
+    return content.value_or("");
 }
 
 std::string ArchiveUtils::compress_string_gzip(const std::string& text) {

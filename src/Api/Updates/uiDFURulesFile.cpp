@@ -15,7 +15,6 @@
 namespace {
 
 constexpr int32_t kFixedDuration = 40;
-constexpr size_t kLargestRules = 1 << 20;
 
 bool refuse(const char* reason) {
     LogWriter_warn(reason, "bool uiDecodeRulesFile(std::string, uiDFURulesFile&)", "uiDecodeRulesFile");
@@ -59,7 +58,7 @@ uiDFURulesFile uiDFURulesFile::deserialize(const std::string& text) {
 }
 
 bool uiDecodeRulesFile(const std::string& archivePath, uiDFURulesFile& rules) {
-    const std::optional<std::string> text = Corvex::readEntry(archivePath, "rules.json", kLargestRules);
+    const std::optional<std::string> text = Corvex::readEntry(archivePath, "rules.json");
     if (!text) return refuse("FW decoding failed: Could not retrieve rules.json file. Invalid archive?");
 
     constexpr char kInvalid[] = "FW decoding: Invalid pid. invalid rules.json formatting";

@@ -4,11 +4,10 @@
 #include "Updates/Common/VerifyArchive.h"
 #include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
+#include "Utility/Unzipper.h"
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <string>
 #include <vector>
 
@@ -34,9 +33,6 @@ public:
     bool extract(const std::string& name, const std::string& archive, std::string& path) const {
         return hasFolder() && ArchiveUtils::getUnzippedFile(name, archive, m_folder, path, "");
     }
-    bool extractText(const std::string& name, const std::string& archive, std::string& path) const {
-        return hasFolder() && ArchiveUtils::getUnzippedText(name, archive, m_folder, path);
-    }
 
 private:
     std::string m_folder;
@@ -61,9 +57,7 @@ void finish(const Replacement& replacement, bool rollBack) {
 } // namespace
 
 std::string read_rules_text(const std::string& archive) {
-    const Extraction extraction;
-    std::string path;
-    return extraction.extractText(Corvex::kRulesFileName, archive, path) ? read_file(path) : std::string();
+    return Corvex::readEntry(archive, Corvex::kRulesFileName).value_or("");
 }
 
 template <typename RulesT>
@@ -92,12 +86,6 @@ template std::tuple<bool, UpdateExecutionInfo, FirmwareRules> ParseRules<Firmwar
 template std::tuple<bool, UpdateExecutionInfo, PlainRules> ParseRules<PlainRules>(const std::string&);
 template bool has_component_files(const FirmwareRules&, const std::string&);
 template bool has_component_files(const PlainRules&, const std::string&);
-
-std::string read_file(const std::string& path) {
-    std::ostringstream content;
-    content << std::ifstream(path, std::ios::binary).rdbuf();
-    return content.str();
-}
 
 bool replace_dll_file(const std::string& target, const std::string& source) {
     FUNCLOG;

@@ -11,7 +11,7 @@
 /// `RulesT` is the `Rules::RulesFile` of `Rules::FWComponent` or of `Rules::Component`.
 namespace UpdateCoordinatorUtils {
 
-/// Returns the text of the archive's rules file, or an empty text when it cannot be extracted.
+/// Returns the text of the archive's rules file, or an empty text when it has none or that is damaged.
 std::string read_rules_text(const std::string& archive);
 
 /// Returns whether the rules could be read, a record that is empty or tells the failure, and the rules as far
@@ -23,9 +23,6 @@ std::tuple<bool, UpdateExecutionInfo, RulesT> ParseRules(const std::string& arch
 /// letter case.
 template <typename RulesT>
 bool has_component_files(const RulesT& rules, const std::string& archive);
-
-/// Returns the whole content, or an empty text when the file cannot be opened.
-std::string read_file(const std::string& path);
 
 /// Makes `target` a copy of `source`, and its folder if need be. On failure the old target may be gone.
 bool replace_dll_file(const std::string& target, const std::string& source);

@@ -4,7 +4,7 @@
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
-#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
+#include "Utility/ArchiveUtils.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
@@ -32,7 +32,8 @@ protected:
     }
 
     void offer(const UpdateArchive& archive, IUpdateHandler::DeployMode mode = dmAdvertise) {
-        const std::string url = server.serve("/a.zip", UpdateCoordinatorUtils::read_file(archive.write()));
+        const std::string url =
+            server.serve("/a.zip", Corvex::ArchiveUtils::getFileContents(archive.write()));
         coordinator.ReceiveFWUpdate(
             "a", {{.deployMode = mode, .version = "2", .url = url.c_str(), .displayName = L"Headset"},
                   kPid,

@@ -3,6 +3,7 @@
 #include "Api/Updates/uiDFURulesFile.h"
 #include "Updates/UpdateCoordinator/CommonJobExecution.h"
 #include "Updates/UpdateCoordinator/JobFactory.h"
+#include "Utility/ArchiveUtils.h"
 #include "Utility/PathUtils.h"
 #include "tests/Support/FirmwareUpdates.h"
 
@@ -109,7 +110,8 @@ TEST(UnzipReplaceTransact, ReplacesAllFilesOrNone) {
     const auto content = [&] {
         Files files;
         for (const auto& entry : fs::directory_iterator(folder))
-            if (entry.is_regular_file()) files[entry.path().filename()] = read_file(entry.path());
+            if (entry.is_regular_file())
+                files[entry.path().filename()] = Corvex::ArchiveUtils::getFileContents(entry.path());
         return files;
     };
     fs::create_directories(folder / "c/in the way");
@@ -146,7 +148,7 @@ TEST(UnzipReplaceTransact, KeepsTheBackupOfAFileThatItCannotRestore) {
     std::signal(SIGXFSZ, SIG_DFL);
 
     EXPECT_EQ(result, UNZIP_FAILED);
-    EXPECT_EQ(read_file(home.path() / "a.backup"), "old a");
+    EXPECT_EQ(Corvex::ArchiveUtils::getFileContents(home.path() / "a.backup"), "old a");
 }
 
 } // namespace

@@ -3,8 +3,8 @@
 
 #include "Portico/Clock.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
-#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/PathUtils.h"
+#include "Utility/StoredFile.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 
@@ -96,15 +96,14 @@ TEST_F(UpdateNotifierTest, TheScheduleSurvivesARestartAndAnotherProgramsRun) {
         const NotificationsSchedule unattended(&clock); // read first, and written last
         NotificationsSchedule(&clock).SetNotifyInterval("a", 2);
     }
-    EXPECT_EQ(UpdateCoordinatorUtils::read_file(file),
-              "{\n\t\"a\" : \n\t{\n\t\t\"notificationInterval\" : 2,\n"
-              "\t\t\"notificationTimestamp\" : 86400120\n\t}\n}\n");
+    EXPECT_EQ(Corvex::readStoredFile(file), "{\n\t\"a\" : \n\t{\n\t\t\"notificationInterval\" : 2,\n"
+                                            "\t\t\"notificationTimestamp\" : 86400120\n\t}\n}\n");
     NotificationsSchedule schedule(&clock);
     schedule.SetUpdates({update("a")});
     EXPECT_EQ(remindAfter(schedule, 119), "");
     EXPECT_EQ(remindAfter(schedule, 1), "a");
     schedule.ClearClientData();
-    EXPECT_EQ(UpdateCoordinatorUtils::read_file(file), "null\n");
+    EXPECT_EQ(Corvex::readStoredFile(file), "null\n");
     EXPECT_TRUE(schedule.LoadClientData());
     for (const char* nonsense : {"", "{\"a\":", "[1]", R"({"a": {"notificationInterval": -1}})"}) {
         store(nonsense);
