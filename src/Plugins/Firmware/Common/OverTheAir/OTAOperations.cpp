@@ -380,14 +380,15 @@ private:
         return m_isConnected;
     }
 
+    /// The product counts only for the first choice, because an update may change it.
     bool isOurs(const Present& headset) {
-        if (!mayBeFor(m_headset.productId, headset.child->getProductID())) return false;
         std::wstring serial;
         readSerialNumber(*headset.child, serial);
-        if (m_headset.address &&
-            (m_headset.serialNumber.empty() ? !m_headset.address->isEqual(headset.address.get())
-                                            : serial != m_headset.serialNumber))
-            return false;
+        const bool isSame = !m_headset.address ? mayBeFor(m_headset.productId, headset.child->getProductID())
+                            : m_headset.serialNumber.empty()
+                                ? m_headset.address->isEqual(headset.address.get())
+                                : serial == m_headset.serialNumber;
+        if (!isSame) return false;
         m_headset.serialNumber = serial;
         m_headset.address = headset.address;
         return true;
@@ -445,8 +446,7 @@ private:
 
     mutable std::mutex m_connectLock; ///< guards what follows
     std::condition_variable m_connectSignal;
-    std::vector<Present>
-        m_present; ///< the headsets of the family, and those that have not told their product
+    std::vector<Present> m_present; ///< without those that are known to be of another family
     bool m_hasNews = false;
     /// Only the caller's thread writes it, so that thread may read it without the lock.
     IConnectedDevice* m_child = nullptr;

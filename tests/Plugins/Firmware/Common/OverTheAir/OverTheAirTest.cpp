@@ -464,14 +464,16 @@ TEST_F(OTATest, JuniperGivesAHeadsetTimeToLeaveBeforeItLooksForIt) {
     EXPECT_THAT(Texts(waited, messages.end()), Contains("Searching for BT connected Glimra device"));
 }
 
-TEST_F(OTATest, AHeadsetMayAnswerLateAfterItsRestart) {
+TEST_F(OTATest, AHeadsetMayAnswerLateAndShowAnotherProductAfterItsRestart) {
     plug(kGlimra, OverTheAir);
     component.fileType = DFU_FILE_HEADSET_OTA;
     writeImage(100);
     device->wq().addHook([this](const Packet& request) -> std::optional<Packets> {
-        if (WqStorage::isStep(request) && WqStorage::describe(request).starts_with("restart"))
+        if (WqStorage::isStep(request) && WqStorage::describe(request).starts_with("restart")) {
+            device->wq().setValue(0x0A02, u16(0x0140), device->headset());
             device->wq().addFault(
                 {.effect = Fault::Silent, .id = 0x0A02, .address = device->headset(), .times = 2});
+        }
         constexpr uint16_t kPowerState = 0x0814;
         if (request.type != GetSetting || request.id() != kPowerState) return {};
         return Packets{WqResponder::success(request, join({request.arguments(), u16(300)}))}; // seconds
