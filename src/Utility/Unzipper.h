@@ -45,6 +45,6 @@ private:
 /// Reads the first entry of exactly this name, without touching the disk. Returns nothing when there is none,
 /// and an empty text when it is damaged or has more than `largestSize` bytes.
 std::optional<std::string> readEntry(const std::string& archive, std::string_view name,
-                                     size_t largestSize = 16 << 20);
+                                     size_t largestSize = 1 << 20);
 
 } // namespace Corvex
