@@ -82,7 +82,9 @@ DMResult DeviceMute::ask(const User& user) {
     bool muted = false;
     const DMResult result = DM_xcptnet([&] { return user.readMute(muted); });
     const std::lock_guard lock(m_mutex);
-    if (result == DM_RESULT_SUCCESS && !m_muted) m_told = m_muted = muted;
+    if (result != DM_RESULT_SUCCESS || m_muted) return result;
+    m_muted = muted;
+    tellSoon(); // the others have not asked
     return result;
 }
 
@@ -209,10 +211,10 @@ void DeviceMute::tell() {
     std::unique_lock lock(m_mutex);
     // While one thread tells, it also tells what others bring. A state that a wish is about to change again
     // is no news: it would contradict that wish.
-    while (!m_isTelling && m_told != m_muted && (!m_heldBack || m_heldBack->mute == m_muted)) {
+    while (!m_isTelling && m_muted.value_or(m_told) != m_told &&
+           (!m_heldBack || m_heldBack->mute == m_muted)) {
         m_isTelling = true;
-        m_told = m_muted;
-        const bool muted = *m_muted;
+        const bool muted = m_told = *m_muted;
         lock.unlock();
         m_users.fire_to_all(&User::muteChanged, muted);
         lock.lock();

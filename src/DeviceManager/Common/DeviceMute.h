@@ -98,7 +98,7 @@ private:
     mutable std::mutex m_mutex; ///< guards what follows, up to the empty line
     std::condition_variable m_heldBackChanged;
     std::optional<bool> m_muted;
-    std::optional<bool> m_told;
+    bool m_told = false; ///< as long as nobody is told, everybody takes the microphone for open
     std::optional<bool> m_link;
     bool m_isTelling = false;
     uint64_t m_lastReport = 0;    ///< the HID layer's number of the last report that counted

@@ -72,6 +72,7 @@ DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t le
         LOG_WARN("GetMaxUsageListLength() returned 0. Not able to parse input report");
         return DM_RESULT_FAIL;
     }
+    if (changes->made.empty() && changes->broken.empty()) muteStateRepeated(report, length);
     for (const USAGE usage : changes->made)
         if (usage != VendorUsage::kDockState || !changes->isFirst) ProcessMakeUsage(usage, report, length);
     for (const USAGE usage : changes->broken)

@@ -64,6 +64,9 @@ protected:
     void MuteButtonPressed();
     void MuteChanged(); ///< asks the device for its state, and fires nothing without an answer
     void MuteChanged(bool mute, bool updateAudioMix);
+    /// A report is the same as the one before it. Where it holds the mute state, the user has changed that
+    /// back after the computer.
+    void muteStateRepeated(const uint8_t* report, int32_t length);
     void BatteryPowerChanged();
     void ConferenceHeadsetChanged();
     void HeadsetStateChanged(HeadsetState state);

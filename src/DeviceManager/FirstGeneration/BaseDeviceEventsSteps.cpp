@@ -56,6 +56,11 @@ void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {
     m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
 }
 
+void BaseDeviceEvents::muteStateRepeated(const uint8_t* report, int32_t length) {
+    if (!IsConexantDevice() || findReport(VendorUsage::kMute) != report[0]) return;
+    if (const auto muted = readData(VendorUsage::kMute, report, length)) m_mute->reported(*muted != 0);
+}
+
 // ---- Headset
 
 void BaseDeviceEvents::BatteryPowerChanged() {

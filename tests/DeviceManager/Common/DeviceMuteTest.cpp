@@ -92,6 +92,7 @@ TEST_F(DeviceMuteTest, EveryObjectKnowsAndHearsTheSame) {
     EXPECT_EQ(mute->get(second, muted), DM_RESULT_SUCCESS);
     EXPECT_TRUE(muted);
     EXPECT_EQ(first.questions + second.questions, 1) << "a device that has told its state is not asked again";
+    EXPECT_EQ(heard(1), "muted") << "also who has not asked";
 
     EXPECT_EQ(mute->set(second, false), DM_RESULT_SUCCESS);
     EXPECT_EQ(heard(1), "open") << "though the device reports nothing";

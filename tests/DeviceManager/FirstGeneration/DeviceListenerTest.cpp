@@ -63,7 +63,7 @@ TEST(DeviceListenerTest, TalkArrivesOnce) {
     headset.unit.send({1, 1});
     headset.unit.send({1, 0});
     headset.unit.send({1, 2}); // mute, to know that the others have passed
-    EXPECT_EQ(heard.log.take(2), "state 6; button 5");
+    EXPECT_EQ(heard.log.take(1), "button 5");
     headset.listener().unregisterCallback(&heard);
 }
 

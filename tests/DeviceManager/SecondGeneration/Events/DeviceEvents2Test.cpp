@@ -192,7 +192,7 @@ TEST_F(DeviceEvents2Test, UsagesBecomeButtonsAndStates) {
         {0xD1, "base 17; base 18",     "atd 4; atd 5"},
         {0x21, "base 19; base 19",     "base state 10; base state 10"},
         {0x52, "base 12; base 12",     "base state 2; base state 2"},
-        {0x9C, "mute 0; mute 0",       "state 6"},
+        {0x9C, "mute 0; mute 0",       ""},
         {0xF9, "moc 1 128; moc 0 128", ""},
         {0x80, "battery 4; battery 4", ""},
     };
