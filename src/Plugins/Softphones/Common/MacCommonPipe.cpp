@@ -31,17 +31,16 @@ void MacCommonPipe::StopPipe() {
 
 void MacCommonPipe::Send(const Message& message) const {
     FUNCLOG;
-    const std::lock_guard lock(m_senderMutex);
+    std::unique_lock lock(m_senderMutex);
     const Platform::TimePoint deadline = Platform::now() + (m_sender ? kSendTimeout : kNoWait);
     const auto transfer = [deadline, remote = m_ports.remote, record = MakePipeArgs(message),
                            hurry = m_hurry.get_token()] {
         Platform::MessagePort::send(remote, {reinterpret_cast<const char*>(&record), sizeof record},
                                     deadline - Platform::now(), hurry);
     };
-    if (m_sender)
-        m_sender->post(transfer);
-    else
-        transfer();
+    if (m_sender && m_sender->post(transfer)) return;
+    lock.unlock();
+    transfer();
 }
 
 void MacCommonPipe::DecodeAndFire(std::string_view bytes) const {
