@@ -39,6 +39,7 @@ constexpr uint8_t kHostUsage = 0x3C;
 constexpr uint8_t kBatteryLevelUsage = 0x80;
 constexpr uint16_t kSecureConnection = 0x0421;
 constexpr uint16_t kReadyOverTheAir = 0x0818;
+constexpr uint16_t kSerialNumber = 0x0A1E;
 constexpr uint16_t kProductId = 0x0A02;
 constexpr uint16_t kBattery = 0x0A1A;
 
@@ -82,10 +83,12 @@ Model baseWith(PID_T headset, std::vector<Setting> settings = {}) {
     return model;
 }
 
-/// The headset that is to be updated is announced after another one.
-Model baseWithTwoHeadsets() {
-    Model model = baseWith(kOnlyByCable);
-    model.nodes[childOf(kRoot, portOf(kHeadsetAddress) + 1)] = baseWith(kOverTheAir).nodes[kHeadsetAddress];
+/// A base with another headset, which is announced before the one that is to be updated.
+Model baseWithAnother(PID_T other) {
+    Model model = baseWith(other);
+    Node& headset = model.nodes[childOf(kRoot, portOf(kHeadsetAddress) + 1)];
+    headset = baseWith(kOverTheAir).nodes[kHeadsetAddress];
+    std::ranges::find(headset.settings, kSerialNumber, &Setting::id)->value.back() ^= 1;
     return model;
 }
 
@@ -127,7 +130,8 @@ constexpr Case kCases[] = {
     {"HeadsetNotReady",     [] { return baseWith(kOverTheAir, {ready(false), battery(90)}); }, kUnit,          kOverTheAir,        DFU_START_LOW_BATTERY},
     {"HeadsetWithAnHour",   [] { return baseWith(kOverTheAir, {battery(60)}); },              kUnit,          kOverTheAir,        DFU_START_OK},
     {"HeadsetWithLess",     [] { return baseWith(kOverTheAir, {battery(59)}); },              kUnit,          kOverTheAir,        DFU_START_LOW_BATTERY},
-    {"SecondHeadset",       [] { return baseWithTwoHeadsets(); },                             kUnit,          kOverTheAir,        DFU_START_OK},
+    {"SecondHeadset",       [] { return baseWithAnother(kOnlyByCable); },                     kUnit,          kOverTheAir,        DFU_START_OK},
+    {"TwoHeadsetsOfAKind",  [] { return baseWithAnother(kOverTheAir); },                      kUnit,          kOverTheAir,        DFU_START_MORE_THAN_ONE_DEVICE},
     {"BaseIsAPeripheral",   [] { return asPeripheral(baseWith(kOverTheAir)); },               kUnit,          kOverTheAir,        DFU_START_PERIPHERAL_DEVICE},
     {"HeadsetNeedsACable",  [] { return baseWith(kOnlyByCable); },                            kUnit,          kOnlyByCable,       DFU_START_NO_SUCH_DEVICE},
 };

@@ -318,6 +318,18 @@ TEST_F(SecondGenerationUpdateTest, TheSecureConnectionOfADeviceThatHadLeftIsOnAg
     EXPECT_TRUE(isOn());
 }
 
+TEST_F(SecondGenerationUpdateTest, AnotherDeviceKeepsItsOwnSecureConnection) {
+    ASSERT_EQ(begin("Awe", 1), kUpdateStarted);
+    unit.unplug();
+    VirtualWqDevice another{VirtualWq::Model::bare(
+        {.settings = {{.id = kSecureConnection, .value = {0}, .command = kSecureConnection}}})};
+    another.device().description().serialNumber = "ANOTHER";
+    updates.plug(another.device(), kUnit);
+    stage.gate.Set();
+    EXPECT_EQ(recorder.takeRun().back(), "failed 0");
+    EXPECT_EQ(another.wq().value(kSecureConnection).at(0), 0);
+}
+
 /// The handlers of file transfers compare the versions themselves, and then leave nothing of the plan.
 TEST_F(SecondGenerationUpdateTest, AFileTransferIsUpToDateOnlyWithTheVersionThatRuns) {
     const auto ask = [&](const std::string& version) {

@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <set>
 #include <span>
 
 using namespace std::chrono_literals;
@@ -80,6 +81,19 @@ IConnectedDevice* childOf(IDevice& device, PID_T pid) {
     for (const BorrowedConnectedDevice& child : GetConnectedDevices(&device))
         if (child->getProductID() == pid) return child.get();
     return nullptr;
+}
+
+/// Returns the serial numbers of the product's headsets behind `device`; that of one that tells none is
+/// empty.
+std::set<std::wstring> headsetsBehind(IDevice& device, PID_T pid) {
+    std::set<std::wstring> serialNumbers;
+    for (const BorrowedConnectedDevice& child : GetConnectedDevices(&device)) {
+        if (child->getProductID() != pid) continue;
+        unsigned char bytes[16] = {};
+        const bool isTold = child->getSerialNumber(bytes, sizeof bytes) == DM_RESULT_SUCCESS;
+        serialNumbers.insert(isTold ? bcdtowstr(bytes, 2 * sizeof bytes) : L"");
+    }
+    return serialNumbers;
 }
 
 OwnedSettings settingsOf(IConnectedDevice& child) {
@@ -157,6 +171,7 @@ DFUStartStatus checkBehind(IDevice& parent, PID_T pid) {
     if (DeviceTest::isOTADfuEnabled(pid)) {
         IConnectedDevice* const headset = childOf(parent, pid);
         if (!headset) return DFU_START_NO_SUCH_DEVICE;
+        if (headsetsBehind(parent, pid).size() > 1) return DFU_START_MORE_THAN_ONE_DEVICE;
         return isReadyOverTheAir(*headset) ? checkPeripheralAndBattery(parent, pid) : DFU_START_LOW_BATTERY;
     }
     if (isIn(ProductSet::kKip, pid) && isIn(ProductSet::kNaiadra, parent.getProductID())) return DFU_START_OK;
@@ -351,16 +366,15 @@ std::optional<std::wstring> serialNumberOf(PID_T pid) {
     if (IDevice* const device = firstOf(devices, pid)) return DeviceDecorator(device).getSerialNumber();
     if (!DeviceTest::isOTADfuEnabled(pid)) return std::nullopt;
     for (const OwnedDevice& device : devices)
-        if (IConnectedDevice* const headset = childOf(*device, pid)) {
-            unsigned char bytes[16] = {};
-            const bool isTold = headset->getSerialNumber(bytes, sizeof bytes) == DM_RESULT_SUCCESS;
-            return isTold ? bcdtowstr(bytes, 2 * sizeof bytes) : L"";
-        }
+        if (const auto headsets = headsetsBehind(*device, pid); !headsets.empty()) return *headsets.begin();
     return std::nullopt;
 }
 
 bool isAttachedTwice(PID_T pid) {
-    const auto working = countOf(detail::GetUsbDevices(deviceManager()), pid);
+    const Devices devices = detail::GetUsbDevices(deviceManager());
+    IDevice* const parent = DeviceTest::isOTADfuEnabled(pid) ? parentAmong(devices, pid) : nullptr;
+    if (parent && headsetsBehind(*parent, pid).size() > 1) return true;
+    const auto working = countOf(devices, pid);
     const auto bootloaders =
         detail::GetNonopDevices(kMostNonopDevices).value_or(std::vector<NonOperDevice>());
     const auto isProduct = [pid](const NonOperDevice& device) { return mayBe(device, pid); };

@@ -46,7 +46,8 @@ DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery);
 /// bootloader.
 std::optional<std::wstring> serialNumberOf(PID_T pid);
 
-/// Returns whether more than one attached device may be the product, counting those in a bootloader.
+/// Returns whether more than one device may be the product, counting those in a bootloader and the headsets
+/// behind one base.
 bool isAttachedTwice(PID_T pid);
 
 enum SecureConnAction : int32_t {

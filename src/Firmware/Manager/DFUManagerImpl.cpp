@@ -294,7 +294,8 @@ void DFUManagerImpl::cleanUp() {
     m_relay.withdraw();
     releaseHandler();
     const bool isRestored = xcptnet(false, [this] {
-        return DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection);
+        return m_secureConnection && !isAnotherDevice() &&
+               DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection);
     });
     if (isRestored) m_secureConnection.reset();
     Corvex::System::EnableSleep();
