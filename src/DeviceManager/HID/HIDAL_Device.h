@@ -78,8 +78,8 @@ private:
     void askWhetherItAnswers();
 
     std::atomic<bool> m_wasSilent = false;
-    Corvex::Timer m_questions{
-        "HID_Questions"}; ///< runs from the first silence on, until the device is closed
+    /// Runs from the first silence on, until the device is closed.
+    Corvex::Timer m_questions{"HID_Questions"};
     /// Held for a whole request. Fair, so that a firmware update lets others' requests through.
     FairRecursiveMutex m_requestMutex;
     mutable std::mutex m_mutex;
