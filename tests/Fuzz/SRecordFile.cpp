@@ -29,7 +29,10 @@ void read(const std::string& text) {
         patch.add(record);
         return Status::Ok;
     });
-    if (status == Status::Ok) patchState().protect(patch.classify());
+    if (status == Status::Ok) {
+        const __S37_FILE file = patch.classify();
+        patchState().protect(file, file.SerialNumberStringLength);
+    }
 }
 
 } // namespace

@@ -224,21 +224,18 @@ Status CxAudioHidDev2070x::applyPatch(uint32_t options, const char* path, const 
     if (has(PropIsRevisionA) && file.FileType == kPatch2070x) CX_TRY(checkRevisionA(file, header));
 
     const uint8_t layoutVersion = header.LayoutSignature == 'S' ? header.LayoutVersion : 0;
-    bool protectsSerial = layoutVersion != 0 && canKeepSerialNumber(header, file);
-    if (protectsSerial && m_DeviceType == CXHID_DEVTYPE_CX2098x) {
-        uint8_t length = 0;
-        CX_TRY(readEeprom(header.SerialNumberStringAddress, length));
-        protectsSerial = length == file.SerialNumberStringLength;
-    }
+    std::vector<uint8_t> serialNumber;
+    if (layoutVersion != 0) CX_TRY(findSerialNumberToKeep(header, file, serialNumber));
     const bool writesFirmware = (options & kWrite) && file.FileType == kFirmware2070x;
     const bool clearsLayout = writesFirmware && layoutVersion != 0 && file.LayoutVersion == 0;
     LogNumber(kLevel, "EepromPatch::eepromLayoutVersion", layoutVersion);
-    LogNumber(kLevel, "EepromPatch::shouldProtectSerialNumber", protectsSerial);
+    LogNumber(kLevel, "EepromPatch::shouldProtectSerialNumber", !serialNumber.empty());
     LogNumber(kLevel, "EepromPatch::shouldInitializeLayoutSignature", clearsLayout);
 
     if (options & kWrite) CX_TRY(EepromPrepareForPatch());
     if (clearsLayout) CX_TRY(clearLayoutSignature());
-    if (protectsSerial || patchState().bShouldProtectTestMark) options |= kKeepProtected;
+    CX_TRY(keepSerialNumber(header, file, serialNumber, options & kWrite));
+    if (!serialNumber.empty() || patchState().bShouldProtectTestMark) options |= kKeepProtected;
     CX_TRY(MemoryPatch(CXHID_MEMTYPE_EEPROM, options, path, nullptr, 0, feedback));
     return writesFirmware ? invalidateOldPatch() : Status::Ok;
 }

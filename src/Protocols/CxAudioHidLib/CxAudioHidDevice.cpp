@@ -279,16 +279,8 @@ Status CxAudioHidDevice::checkPatchFile(uint32_t options, const char* path, __S3
 }
 
 Status CxAudioHidDevice::checkPatchFits(const __S37_FILE& file) {
-    const bool fits =
-        m_EepromSize != kUnknown && file.HighestAddress < std::min(m_EepromSize, eepromInfo().LimitAddress);
+    const bool fits = m_EepromSize != kUnknown && file.HighestAddress < eepromEnd();
     return fits ? Status::Ok : Status::PatchConflictsWithEepromSize;
-}
-
-bool CxAudioHidDevice::canKeepSerialNumber(const __CXHID_EEPROM_CUSTOM_INFO& header,
-                                           const __S37_FILE& file) const {
-    return header.SerialNumberStringAddress != 0 &&
-           Eeprom::isLayout(file.LayoutSignature, file.LayoutVersion) &&
-           file.VendorID == m_DevInfo[0].VendorID;
 }
 
 Status CxAudioHidDevice::clearLayoutSignature() {

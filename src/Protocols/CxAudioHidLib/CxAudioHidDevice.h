@@ -3,8 +3,11 @@
 #include "Protocols/CxAudioHidLib/ChipTables.h"
 #include "Protocols/CxAudioHidLib/ICxAudioHidDev.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
+#include <span>
+#include <vector>
 
 namespace CxAudio {
 
@@ -167,8 +170,14 @@ protected:
     /// Checks the file and fills in `file`. When `options` is 0, the summary is also copied to `feedback`.
     Status checkPatchFile(uint32_t options, const char* path, __S37_FILE& file, void* feedback);
     Status checkPatchFits(const __S37_FILE& file);
-    /// Whether the chip has a serial number, and the file has a layout and is from the chip's vendor.
-    bool canKeepSerialNumber(const __CXHID_EEPROM_CUSTOM_INFO& header, const __S37_FILE& file) const;
+    /// Reads the chip's serial number, which is a string descriptor. It is empty when the chip has none, and
+    /// when the file has no layout or is another vendor's. Fails when the file has no room for it.
+    Status findSerialNumberToKeep(const __CXHID_EEPROM_CUSTOM_INFO& header, const __S37_FILE& file,
+                                  std::vector<uint8_t>& serialNumber);
+    /// Protects the serial number from the patch. A patch that writes first brings it to the place where the
+    /// file's firmware looks for it.
+    Status keepSerialNumber(const __CXHID_EEPROM_CUSTOM_INFO& header, const __S37_FILE& file,
+                            std::span<const uint8_t> serialNumber, bool writes);
     Status clearLayoutSignature();
 
     struct ValiditySignature {
@@ -189,6 +198,9 @@ protected:
     void* m_CallbackContext = nullptr;
 
 private:
+    /// The first address behind the EEPROM.
+    uint32_t eepromEnd() { return std::min(m_EepromSize, eepromInfo().LimitAddress); }
+    Status writeAndCompare(uint32_t address, std::span<const uint8_t> data);
     Status probeBlankEeprom();
     void classifyEeprom();
     Status checkPayloadSize();

@@ -296,7 +296,7 @@ Status CxAudioHidDevice::EepromWriteSerialNumber(const void* serial, uint32_t le
         {!serial || length == 0, Status::InvalidSerial},
         {!has(PropEepromDetected) || !has(PropEepromValid), Status::EepromNotDetected},
         {!hasLayout, Status::SerialNotSupported},
-        {address == 0 || (file && address >= image.size()), Status::SerialTemplateUndefined},
+        {address == 0, Status::SerialTemplateUndefined},
     }));
 
     uint8_t templateLength = file ? image[address] : 0;
@@ -315,6 +315,48 @@ Status CxAudioHidDevice::EepromWriteSerialNumber(const void* serial, uint32_t le
     CX_TRY(EepromWrite(text, std::min<uint32_t>(capacity, length), serial, length, nullptr));
     m_EepromHeader.SerialNumberStringAddress = address;
     return setApplicationStatus(m_EepromHeader.ApplicationStatus | Eeprom::kSerialNumberIsSet);
+}
+
+Status CxAudioHidDevice::findSerialNumberToKeep(const __CXHID_EEPROM_CUSTOM_INFO& header,
+                                                const __S37_FILE& file, std::vector<uint8_t>& serialNumber) {
+    serialNumber.clear();
+    const uint32_t address = header.SerialNumberStringAddress;
+    if (address == 0 || address + sizeof(DescriptorHeader) > eepromEnd() ||
+        !Eeprom::isLayout(file.LayoutSignature, file.LayoutVersion) || file.VendorID != m_DevInfo[0].VendorID)
+        return Status::Ok;
+
+    // Without a string there, a first patch was interrupted after the pointer.
+    DescriptorHeader found;
+    CX_TRY(readEeprom(address, found));
+    if (found.type != DescriptorHeader::kString || found.length <= sizeof found ||
+        address + found.length > eepromEnd())
+        return Status::Ok;
+
+    const uint8_t room = file.SerialNumberStringLength;
+    if (room == 0 && file.SerialNumberStringAddress != address) return Status::SerialTemplateUndefined;
+    if (room != 0 && room < found.length) return Status::SerialTooLong;
+    serialNumber.resize(found.length);
+    return EepromRead(address, found.length, serialNumber.data(), found.length, nullptr);
+}
+
+Status CxAudioHidDevice::keepSerialNumber(const __CXHID_EEPROM_CUSTOM_INFO& header, const __S37_FILE& file,
+                                          std::span<const uint8_t> serialNumber, bool writes) {
+    patchState().protect(file, serialNumber.empty()
+                                   ? 0
+                                   : std::max<uint32_t>(serialNumber.size(), file.SerialNumberStringLength));
+    const uint16_t address = file.SerialNumberStringAddress;
+    if (!writes || serialNumber.empty() || address == header.SerialNumberStringAddress) return Status::Ok;
+    // The pointer follows the string, so that an interrupted patch still finds one of the two.
+    CX_TRY(writeAndCompare(address, serialNumber));
+    const uint8_t pointer[] = {static_cast<uint8_t>(address), static_cast<uint8_t>(address >> 8)};
+    return writeAndCompare(Eeprom::kSerialNumberPointer, pointer);
+}
+
+Status CxAudioHidDevice::writeAndCompare(uint32_t address, std::span<const uint8_t> data) {
+    _MEMOP_FEEDBACK feedback;
+    CX_TRY(MemoryWrite(CXHID_MEMTYPE_EEPROM, kReadBack, address, data.size(), data.data(), data.size(),
+                       &feedback));
+    return feedback.BytesFailed == 0 ? Status::Ok : Status::PatchVerificationFailed;
 }
 
 Status CxAudioHidDevice::EepromReadTestMarks(void* buffer, uint32_t count) {

@@ -99,20 +99,22 @@ Status CxAudioHidEarlyDevice::applyPatch(uint32_t options, const char* path, con
     const bool fileHasLayout = Eeprom::isLayout(file.LayoutSignature, file.LayoutVersion);
     const bool isSameProduct =
         (header.ApplicationStatus & Eeprom::kSerialNumberIsSet) && file.ProductID == m_DevInfo[0].ProductID;
-    const bool protectsSerial =
-        layoutVersion != 0 && canKeepSerialNumber(header, file) && (!is20562 || isSameProduct);
+    Bytes serialNumber;
+    if (layoutVersion != 0 && (!is20562 || isSameProduct))
+        CX_TRY(findSerialNumberToKeep(header, file, serialNumber));
     const bool clearsStatus = writes && layoutVersion == 0 && fileHasLayout;
     const bool clearsLayout = writes && layoutVersion != 0 && !fileHasLayout;
     LogNumber(LogLevel::kRecords, "EepromPatch::eepromLayoutVersion", layoutVersion);
-    LogNumber(LogLevel::kRecords, "EepromPatch::shouldProtectSerialNumber", protectsSerial);
+    LogNumber(LogLevel::kRecords, "EepromPatch::shouldProtectSerialNumber", !serialNumber.empty());
     LogNumber(LogLevel::kRecords, "EepromPatch::shouldInitializeApplicationStatus", clearsStatus);
     LogNumber(LogLevel::kRecords, "EepromPatch::shouldInitializeLayoutSignature", clearsLayout);
     LogNumber(LogLevel::kRecords, "EepromPatch::shouldMoveSerialNumber",
-              protectsSerial && file.SerialNumberStringAddress != header.SerialNumberStringAddress);
+              !serialNumber.empty() && file.SerialNumberStringAddress != header.SerialNumberStringAddress);
 
     if (writes) CX_TRY(writeEeprom(Eeprom::kMagicByte, 0xFF));
     if (clearsLayout) CX_TRY(clearLayoutSignature());
-    if (!protectsSerial) {
+    CX_TRY(keepSerialNumber(header, file, serialNumber, writes));
+    if (serialNumber.empty()) {
         // The file's own magic byte would mark the EEPROM valid before the rest has been written.
         patchState().s_IgnoreRanges.clear();
         if (writes) patchState().AddToIgnoreList(Eeprom::kMagicByte, 1);

@@ -160,7 +160,7 @@ Status runMemoryPatch(const PatchTarget& target, uint32_t options, const SRecord
 
     if (isCheck) {
         const __S37_FILE summary = file.classify();
-        if (status == Status::Ok) patchState().protect(summary);
+        if (status == Status::Ok) patchState().protect(summary, summary.SerialNumberStringLength);
         copyRecord(feedback, summary);
     } else {
         copyRecord(feedback, run.summary(file.payloadBytes()));

@@ -63,10 +63,6 @@ void classifyByImage(__S37_FILE& file) {
         setKind(file, CXHID_DEVTYPE_CX20562, kPatch20562, false, "CX20562 (Default)");
 }
 
-bool isInImage(uint16_t serialNumberAddress) {
-    return serialNumberAddress != 0 && serialNumberAddress < patchState().s_EepromShadow.size();
-}
-
 void readLayout(__S37_FILE& file) {
     const auto header = patchState().header();
     logField("LayoutSignature", file.LayoutSignature = header.LayoutSignature);
@@ -74,7 +70,7 @@ void readLayout(__S37_FILE& file) {
     logField("ProductID", file.ProductID = header.ProductID);
     logField("RevisionID", file.RevisionID = header.RevisionID);
     logField("SerialNumberStringAddress", file.SerialNumberStringAddress = header.SerialNumberStringAddress);
-    if (!isInImage(file.SerialNumberStringAddress)) return;
+    if (file.SerialNumberStringAddress == 0) return;
     file.SerialNumberStringLength = patchState().s_EepromShadow[file.SerialNumberStringAddress];
     logField("SerialNumberStringLength", file.SerialNumberStringLength);
 }
@@ -110,17 +106,17 @@ bool PatchState::ShouldPartOfRangeBeIgnored(uint32_t address, uint32_t size) con
     });
 }
 
-void PatchState::protect(const __S37_FILE& file) {
+void PatchState::protect(const __S37_FILE& file, uint32_t serialNumberSize) {
     const auto add = [this](const char* message, uint32_t first, uint32_t length) {
         LogMessage(kLevel, message);
         AddToIgnoreList(first, length);
     };
+    s_IgnoreRanges.clear();
     if (file.LayoutVersion == 0) return;
     add("ApplyPatch(Ignore Application status)", Eeprom::kApplicationStatus, 1);
-    if (isInImage(file.SerialNumberStringAddress)) {
+    if (serialNumberSize != 0) {
         add("ApplyPatch(Ignore serial number string pointer)", Eeprom::kSerialNumberPointer, 2);
-        add("ApplyPatch(Ignore serial number string)", file.SerialNumberStringAddress,
-            file.SerialNumberStringLength);
+        add("ApplyPatch(Ignore serial number string)", file.SerialNumberStringAddress, serialNumberSize);
     }
     add("ApplyPatch(Ignore boot bytes)", Eeprom::kMagicByte, 3);
     if (bShouldProtectTestMark) add("protect the Test Mark \n", Eeprom::kTestMarks, 2);

@@ -14,8 +14,8 @@ struct PatchState {
         uint64_t last;
     };
 
-    /// The data of the records read, as far as their addresses fit.
-    std::array<uint8_t, 0x2000> s_EepromShadow = {};
+    /// The data of the records read, as far as the layout's 16-bit pointers reach.
+    std::array<uint8_t, 0x10000> s_EepromShadow = {};
     /// The address ranges that a patch must leave unchanged in the chip. There are ten at most.
     std::vector<Range> s_IgnoreRanges;
     /// Lets every later check protect the test marks too. Nothing clears it.
@@ -24,8 +24,9 @@ struct PatchState {
     __CXHID_EEPROM_CUSTOM_INFO header() const;
     void AddToIgnoreList(uint32_t first, uint32_t length);
     bool ShouldPartOfRangeBeIgnored(uint32_t address, uint32_t size) const;
-    /// Adds the ranges that hold the serial number and the boot bytes of a file with a layout.
-    void protect(const __S37_FILE& file);
+    /// Protects the boot bytes of a file with a layout, and `serialNumberSize` bytes at the address where the
+    /// file has its serial number. With 0 the file's own are written. The former ranges are forgotten.
+    void protect(const __S37_FILE& file, uint32_t serialNumberSize);
 };
 
 PatchState& patchState();

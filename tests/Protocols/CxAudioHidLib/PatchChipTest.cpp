@@ -11,6 +11,7 @@
 #include <cstring>
 #include <fstream>
 #include <memory>
+#include <numeric>
 #include <random>
 #include <string>
 #include <string_view>
@@ -44,26 +45,28 @@ protected:
         return buffer;
     }
 
-    /// 1 KiB with the layout "S" 3 and a serial number's descriptor of 22 bytes.
-    static Bytes layout(uint8_t fill, uint16_t vendorId, uint16_t serialAddress = 0x300) {
+    /// 1 KiB with the layout "S" 3 and a serial number's descriptor.
+    static Bytes layout(uint8_t fill, uint16_t vendorId, uint16_t serialAddress = 0x300,
+                        uint8_t serialLength = 22) {
         Bytes bytes(0x400, fill);
         std::ranges::copy(Bytes{'S', 3}, &bytes[41]);
         std::memcpy(&bytes[44], &vendorId, 2);
         std::memcpy(&bytes[56], &serialAddress, 2);
-        std::ranges::copy(Bytes{22, 3}, &bytes[0x300]);
+        if (serialAddress < bytes.size()) std::ranges::copy(Bytes{serialLength, 3}, &bytes[serialAddress]);
         return bytes;
     }
-    void makeWithSerialNumber() {
-        make(5);
-        std::ranges::copy(layout(0x10, chip->vendorId), chip->eeprom.begin());
-        std::ranges::copy(Bytes{0x4C, 8}, chip->eeprom.begin());
+    void makeWithSerialNumber(int type = 5) {
+        make(type);
+        const Bytes bytes = layout(0x10, chip->vendorId);
+        std::copy(bytes.begin() + 2, bytes.end(), chip->eeprom.begin() + 2);
+        if (type == 3) chip->eeprom[41] = 's';
         connect();
     }
-    static std::string fileOf(const Bytes& bytes) {
+    static std::string fileOf(const Bytes& bytes, char signature = '8') {
         std::string file;
         for (uint32_t at = 0; at < bytes.size(); at += 32)
             file += Chip::record(at, {bytes.begin() + at, bytes.begin() + at + 32});
-        return file + Chip::record(0x400, {'C', 'X', '8'});
+        return file + Chip::record(0x400, {'C', 'X', static_cast<uint8_t>(signature)});
     }
 
     const TemporaryHome home;
@@ -223,6 +226,46 @@ TEST_F(PatchChipTest, TheSerialNumberOutlivesAPatchOfTheSameVendorOnly) {
     EXPECT_EQ(chip->eepromAt(0, 0x400), foreign);
 }
 
+TEST_F(PatchChipTest, TheSerialNumberMovesToWhereTheNewFirmwareKeepsIt) {
+    // clang-format off
+    const struct { uint16_t address; uint8_t length; Status status; } templates[] = {
+        {0x340,  22, Status::Ok},
+        {0x340,  26, Status::Ok},
+        {0x308,  22, Status::Ok},
+        {0x340,  20, Status::SerialTooLong},
+        {0x300,  20, Status::SerialTooLong},
+        {0xFFF0, 22, Status::SerialTemplateUndefined},
+    };
+    // clang-format on
+    for (const auto& [type, signature] : {std::pair(3, '5'), std::pair(5, '8'), std::pair(7, '9')}) {
+        for (const auto& [address, length, status] : templates) {
+            SCOPED_TRACE(testing::Message() << type << " " << address << " " << int{length});
+            makeWithSerialNumber(type);
+            std::iota(&chip->eeprom[0x302], &chip->eeprom[0x300 + 22], 'A');
+            const Bytes before = chip->eeprom, serial = chip->eepromAt(0x300, 22);
+            EXPECT_EQ(patch(fileOf(layout(0x22, chip->vendorId, address, length), signature)), status);
+            if (status != Status::Ok) {
+                EXPECT_EQ(chip->eeprom, before);
+                continue;
+            }
+            EXPECT_EQ(chip->eepromAt(address, 22), serial);
+            EXPECT_EQ(chip->eepromAt(56, 2), (Bytes{static_cast<uint8_t>(address), 3}));
+            EXPECT_EQ(chip->eeprom[0x300], 0x22);
+        }
+    }
+}
+
+TEST_F(PatchChipTest, AFirstPatchThatWasCutBeforeTheSerialNumbersTemplateIsRepeatedWhole) {
+    make(5);
+    connect();
+    const Bytes file = layout(0x22, chip->vendorId);
+    chip->badCell = 0x200;
+    EXPECT_EQ(patch(fileOf(file)), Status::PatchVerificationFailed);
+    chip->badCell.reset();
+    EXPECT_EQ(patch(fileOf(file)), Status::Ok);
+    EXPECT_EQ(chip->eepromAt(0, 0x400), file);
+}
+
 TEST_F(PatchChipTest, ASerialNumberMustFitItsTemplate) {
     makeWithSerialNumber();
     const char serial[26] = "0123456789ABCDEFGHIJ";
@@ -240,7 +283,7 @@ TEST_F(PatchChipTest, OddFilesAreWrittenWholeOrNotAtAll) {
     // clang-format off
     const std::pair<std::string, Status> files[] = {
         {first + "S30500000000FA\r\n" + good,        Status::Ok},
-        {fileOf(layout(0, 0x047F, 0xFFF0)) + good,   Status::Ok},
+        {fileOf(layout(0, 0x047F, 0xFFF0)) + good,   Status::SerialTemplateUndefined},
         {Chip::record(0xFFFFFFF0, Bytes(32)) + good, Status::PatchConflictsWithEepromSize},
         {good + "S30A000000200102030405C7\n",        Status::InvalidPatchFile},
         {good + "S304000000FB\n",                    Status::InvalidPatchFile},
