@@ -3,12 +3,14 @@
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/DevicePath.h"
 #include "Api/Devices/FirmwareProducts.h"
+#include "Api/Devices/HidAccessForModules.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/Usages.h"
 #include "Api/Firmware/FWUInfo.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "Platform/Usb.h"
 #include "Protocols/CxAudioHidLib/CxAudioHidDevFactory.h"
 #include "Protocols/CxAudioHidLib/Flash/FlashFacets.h"
 #include "Protocols/CxAudioHidLib/Flash/UpgradePlan.h"
@@ -80,9 +82,17 @@ Status get_total_bytes(ICxAudioHidDev& chip, const std::string& path, uint32_t& 
     return total == 0 ? Status::InvalidPatchFile : Status::Ok;
 }
 
+/// Opens the device at the path's port, which tells equal headsets apart.
+std::unique_ptr<Platform::UsbConnection> openAt(const std::wstring& path, HID_VIDPID ids) {
+    const auto device = Platform::usbDeviceAt(hidal_private_get_location_id(path));
+    const bool isThere = device && HID_VIDPID{device->vendorId, device->productId} == ids;
+    return isThere ? Platform::openUsbDevice(*device) : nullptr;
+}
+
 /// The library's connection. Destroying it gives the headset back to the system.
 struct Connection {
-    explicit Connection(HID_VIDPID ids) : chip(CxAudioHidDevConnectByPnpId(ids.vid, ids.pid, &status)) {}
+    explicit Connection(std::unique_ptr<Platform::UsbConnection> device)
+        : chip(CxAudioHidDevConnectByConnection(std::move(device), &status)) {}
     ~Connection() {
         chip.reset();
         CxAudioHidDevDisconnect();
@@ -177,7 +187,7 @@ uint32_t ConexantDFU::update_device(HID_VIDPID ids) {
         return 0;
     };
     const std::string path = Converter::ConvertAnyToUTF8String(m_fileName);
-    const Connection connection(ids);
+    const Connection connection(openAt(m_devicePath, ids));
     const auto update = [&](ICxAudioHidDev& chip) {
         CX_TRY(logged(validate_firmware_file(path), "Patch file check failed"));
         CX_TRY(logged(get_total_bytes(chip, path, m_totalBytes), "Unable to compute total bytes"));

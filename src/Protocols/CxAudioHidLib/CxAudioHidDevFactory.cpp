@@ -6,7 +6,6 @@
 #include "Protocols/CxAudioHidLib/Log.h"
 
 #include <algorithm>
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -172,11 +171,21 @@ public:
         return adopt(record, status);
     }
 
-    /// `open` opens the transport and fills in the ids.
-    ICxAudioHidDev* ConnectThrough(const std::function<bool(_HID_DEV_INFO&)>& open, Status* status) {
+    ICxAudioHidDev* Connect(std::unique_ptr<Platform::UsbConnection> connection, Status* status) {
         Disconnect();
         _HID_DEV_INFO record;
-        if (open(record)) record.Type = identify(record, CXHID_DEVTYPE_FIRST, "no define string 41\n");
+        if (CxAudioHidLibUSBAdoptDescribedDevice(record, std::move(connection)))
+            record.Type = identify(record, CXHID_DEVTYPE_FIRST, "String(41) is undefined");
+        return adopt(record, status);
+    }
+
+    ICxAudioHidDev* ConnectByFd(int file, Status* status) {
+        Disconnect();
+        _HID_DEV_INFO record;
+        if (CxAudioHidLibUSBConnetDevForAndroid(record, file))
+            record.Type = identify(record, CXHID_DEVTYPE_FIRST, "no define string 41\n");
+        else
+            LogMessage(LogLevel::kError, "CxAudioHidLibUSBConnetDevForAndroid failed \n");
         if (isKnown(record.Type)) DeviceInfo[record.Type].describe(record);
         return adopt(record, status);
     }
@@ -227,20 +236,12 @@ ICxAudioHidDev* CxAudioHidDevConnectByPnpId(uint16_t vendorId, uint16_t productI
 }
 
 ICxAudioHidDev* CxAudioHidDevConnectByFd(int file, Status* status) {
-    const auto open = [=](_HID_DEV_INFO& record) {
-        const bool isOpen = CxAudioHidLibUSBConnetDevForAndroid(record, file);
-        if (!isOpen) LogMessage(LogLevel::kError, "CxAudioHidLibUSBConnetDevForAndroid failed \n");
-        return isOpen;
-    };
-    return s_CxAudioHidDevFactory.ConnectThrough(open, status);
+    return s_CxAudioHidDevFactory.ConnectByFd(file, status);
 }
 
 ICxAudioHidDev* CxAudioHidDevConnectByConnection(std::unique_ptr<Platform::UsbConnection> connection,
                                                  Status* status) {
-    const auto open = [&](_HID_DEV_INFO& record) {
-        return CxAudioHidLibUSBAdoptDevice(record, std::move(connection));
-    };
-    return s_CxAudioHidDevFactory.ConnectThrough(open, status);
+    return s_CxAudioHidDevFactory.Connect(std::move(connection), status);
 }
 
 ICxAudioHidDev* CxAudioHidDevConnectByPatchFile(const char* path, Status* status) {

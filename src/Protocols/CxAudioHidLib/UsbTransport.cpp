@@ -106,10 +106,7 @@ bool openDeviceWithPidVid(_HID_DEV_INFO& record, uint16_t vendorId, uint16_t pro
         if (!connection && device.vendorId == vendorId && device.productId == productId)
             connection = Platform::openUsbDevice(device);
     if (!connection) LogMessage(LogLevel::kError, "Open HID device with pid vid failed \n");
-    if (CxAudioHidLibUSBAdoptDevice(record, std::move(connection)) && readReportDescriptor(record))
-        return true;
-    CxAudioHidLibUSBDisconnectDevice();
-    return false;
+    return CxAudioHidLibUSBAdoptDescribedDevice(record, std::move(connection));
 }
 
 bool searchByIdentification(const _CXHID_AUDIO_DEVINFO& family, _HID_DEV_INFO& record) {
@@ -173,6 +170,13 @@ bool CxAudioHidLibUSBAdoptDevice(_HID_DEV_INFO& record, std::unique_ptr<UsbConne
     if (!connection) return false;
     const auto interfaces = hidInterfacesOf(connection->info());
     return !interfaces.empty() && claim(std::move(connection), interfaces.back(), record);
+}
+
+bool CxAudioHidLibUSBAdoptDescribedDevice(_HID_DEV_INFO& record, std::unique_ptr<UsbConnection> connection) {
+    if (CxAudioHidLibUSBAdoptDevice(record, std::move(connection)) && readReportDescriptor(record))
+        return true;
+    CxAudioHidLibUSBDisconnectDevice();
+    return false;
 }
 
 bool CxAudioHidLibUSBOpenConenectDevice(uint16_t vendorId, uint16_t productId) {

@@ -23,6 +23,9 @@ bool CxAudioHidLibUSBFindConnectDevice(const _CXHID_AUDIO_DEVINFO* family, _HID_
 bool CxAudioHidLibUSBConnetDevForAndroid(_HID_DEV_INFO& record, int file);
 /// Takes over a device that is open already. The record gets only the ids.
 bool CxAudioHidLibUSBAdoptDevice(_HID_DEV_INFO& record, std::unique_ptr<Platform::UsbConnection> connection);
+/// The same, but usage and report lengths come from the device's report descriptor.
+bool CxAudioHidLibUSBAdoptDescribedDevice(_HID_DEV_INFO& record,
+                                          std::unique_ptr<Platform::UsbConnection> connection);
 bool CxAudioHidLibUSBOpenConenectDevice(uint16_t vendorId, uint16_t productId);
 /// Gives the interface back to the kernel and closes.
 void CxAudioHidLibUSBDisconnectDevice();

@@ -1,4 +1,5 @@
 #include "Firmware/Handlers/ConexantDFU.h"
+#include "Api/Devices/DevicePath.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "tests/Support/Eventually.h"
@@ -10,6 +11,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <future>
 #include <memory>
 
@@ -35,12 +37,12 @@ protected:
         return path;
     }
 
-    /// Runs a handler of its own, and returns its last message.
-    std::wstring run(const std::string& name, const std::string& content) {
+    /// Runs a handler of its own for the headset at the path, and returns its last message.
+    std::wstring run(const std::string& name, const std::string& content, const std::wstring& path) {
         const std::string file = std::filesystem::temp_directory_path() / name;
         std::ofstream(file) << content;
         auto* const handler =
-            new ConexantDFU(waitForHeadset(), std::filesystem::path(file).wstring(), updates.devices.manager);
+            new ConexantDFU(path, std::filesystem::path(file).wstring(), updates.devices.manager);
         m_end = {};
         handler->registerCallback(this);
         handler->Start();
@@ -48,6 +50,9 @@ protected:
         handler->Release();
         EXPECT_TRUE(chip->claimed().empty());
         return message;
+    }
+    std::wstring run(const std::string& name, const std::string& content) {
+        return run(name, content, waitForHeadset());
     }
 
     SimulatedUsbBus bus;
@@ -101,6 +106,28 @@ TEST_F(ConexantDFUTest, WritesAFlashImageOnlyIntoAChipWithAFlash) {
     EXPECT_EQ(flashChip->runningFirmware(), FlashImage::firmware(1));
     EXPECT_TRUE(flashChip->isProtected && flashChip->bufferSize == 0 && flashChip->claimed().empty());
     EXPECT_TRUE(eventually(isListed));
+}
+
+TEST_F(ConexantDFUTest, OfTwoHeadsetsOfOneProductItWritesTheOneAtItsPath) {
+    const std::wstring first = waitForHeadset();
+    const auto second = std::make_shared<Chip>(2);
+    second->productId = kProduct;
+    second->hidSocket = chip->hidSocket;
+    bus.plug(second, 3);
+    std::vector<std::wstring> paths;
+    const auto isSecond = [&](const std::wstring& path) {
+        IDevice* device = nullptr;
+        updates.devices.manager->getDevice(path.c_str(), &device);
+        return OwnedDevice(device) && path != first;
+    };
+    ASSERT_TRUE(eventually([&] {
+        paths = hidal_get_all_paths();
+        return std::erase_if(paths, std::not_fn(isSecond)), paths.size() == 1;
+    }));
+
+    EXPECT_EQ(run("good.ptc", Chip::samplePatch(2), paths.front()), L"Firmware update completed.");
+    EXPECT_EQ(second->eepromAt(0x200, 40), Chip::sampleBytes(2));
+    EXPECT_EQ(chip->eepromWrites, 0u);
 }
 
 TEST_F(ConexantDFUTest, NamesTheStatusOfAFailureAndSucceedsAfterwards) {
