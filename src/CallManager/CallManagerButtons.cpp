@@ -241,7 +241,8 @@ bool CallManager::talksWith(const ptCall& call, const ptCall& other) {
     if (!call || !call->m_callId->getInConference()) return false;
     if (call->m_callId->getConferenceID() != kOwnConference)
         return isSameSession(call->m_session.get(), other->m_session.get());
-    return other->m_callId->getInConference() && other->m_callId->getConferenceID() == kOwnConference;
+    return call->m_device == other->m_device && other->m_callId->getInConference() &&
+           other->m_callId->getConferenceID() == kOwnConference;
 }
 
 void CallManager::holdOthersThan(const ptCall& call) {

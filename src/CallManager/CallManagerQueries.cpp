@@ -170,7 +170,7 @@ void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) 
         call->m_callId->setInConference(true);
         call->m_callId->setConferenceID(kOwnConference);
     }
-    holdOthersThan(first);
+    holdOthersThan(first->m_device == device ? first : second);
     for (const ptCall& call : calls)
         if (call->m_state == INTERNAL_CALL_STATE_HOLD) resumeCall(call);
     // Collect the waiting calls now: a ringing call whose answer is refused below goes back to waiting, too.

@@ -347,7 +347,9 @@ std::string RandomCalls::faultsOf(const FakeHeadset& device) {
     // A base joins and holds the lines of its phones itself.
     if (std::ranges::any_of(phoneCalls, [&](const ptCall& call) { return call->m_device == record; }))
         return faults;
-    expect(device.lineHeld[LINE_TYPE_VOIP], holds && !talks, "held");
+    const bool isHeld = device.lineHeld[LINE_TYPE_VOIP];
+    // A base does not open its line to hold it while a phone has a call there.
+    if (isHeld || !withPhones) expect(isHeld, holds && !talks, "held");
     if (talks) expect(device.isOpen(), true, "open");
     if (!device.isOpen()) opened.erase(&device);
     if (calls.empty() && !opened.contains(&device)) expect(device.isOpen(), false, "open");

@@ -295,7 +295,10 @@ void MultiInterfaceCallHandler::BreakConference(const ptCall& call, bool holdMem
         call->RemoveConferenceCall(member);
         member->m_callId->setInConference(!member->GetConferenceCalls().empty());
         member->m_callId->setConferenceID(conferenceId);
-        if (holdMembers) m_manager->holdCall(member);
+        if (holdMembers)
+            m_manager->holdCall(member);
+        else if (member->m_state == INTERNAL_CALL_STATE_CONNECTED && member->m_audioRoute == ToHeadset)
+            SetActive(member->m_lineType); // The conference may have gone without its line.
     }
     id.setInConference(false);
 }

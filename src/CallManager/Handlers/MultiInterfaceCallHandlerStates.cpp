@@ -112,10 +112,9 @@ void MultiInterfaceCallHandler::EnterStateHold(ptCall call) {
     }
 }
 
-/// Whether the user talks on another line of this base, or not at all.
+/// Whether the user does not talk on this line.
 bool MultiInterfaceCallHandler::isLineFree(::LineType line) const {
-    const ptCall active = m_manager->TestAndGetActiveCall();
-    return !active || (isHere(active) && active->m_lineType != line);
+    return !isHere(m_manager->TestAndGetActiveCall(), line);
 }
 
 void MultiInterfaceCallHandler::EnableAudio() {
