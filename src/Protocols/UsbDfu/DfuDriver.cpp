@@ -163,10 +163,21 @@ DfuResult DfuDriver::enterDfuMode(uint32_t locationId) {
     return kDfuResultOk;
 }
 
+/// A device may go on for a while after the reset, as if nothing had happened.
 DfuResult DfuDriver::reEnumerate(uint32_t locationId, uint32_t timeoutMs) {
+    const auto isUnchanged = [locationId, address = m_device.service().address, before = m_configuration] {
+        UsbDevice device;
+        UsbDfuConfiguration shown;
+        return device.bindLocation(locationId) == kIOReturnSuccess && device.service().address == address &&
+               shown.load(device, kDefaultConfiguration) == kIOReturnSuccess &&
+               shown.isDfuMode() == before.isDfuMode() && shown.isRunMode() == before.isRunMode();
+    };
     sleepFor(kPause);
     deviceClose(true);
-    sleepFor(kPause);
+    const auto deadline = Platform::deadlineAfter(milliseconds(timeoutMs));
+    do
+        sleepFor(kPause);
+    while (isUnchanged() && !shouldAbort() && now() < deadline);
     RETURN_ON_FAILURE(deviceOpen(locationId, timeoutMs), "device failed re-appear after detach: %s");
     return kDfuResultOk;
 }

@@ -37,7 +37,8 @@ public:
     /// Brings the device into DFU mode. Only `verify` uses its `options` argument, for kDfuOptionCompare; all
     /// other options come from `setOptions`.
     DfuResult detach(uint32_t locationId, uint32_t options);
-    /// Resets the device and waits for its return, in whichever mode.
+    /// Resets the device and waits for its return, in whichever mode. When it shows no change until the
+    /// time-out, it counts as returned.
     DfuResult restart(uint32_t locationId, uint32_t options);
     DfuResult upload(DfuFirmware& firmware, uint32_t locationId, uint32_t options);
     DfuResult download(const DfuFirmware& firmware, uint32_t locationId, uint32_t options);

@@ -164,6 +164,30 @@ TEST_F(DfuEngine, DetachesAndRestarts) {
     EXPECT_EQ(engine.detach(), kDfuResultErrorProtocol);
 }
 
+TEST_F(DfuEngine, WaitsForADeviceThatChangesItsModeLongAfterTheReset) {
+    struct SlowModule : Module {
+        using Module::Module;
+        bool reset() override {
+            later.post([this] {
+                Platform::sleepFor(std::chrono::milliseconds(500));
+                const auto held = lock();
+                if (Module::reset()) replug();
+            });
+            return false;
+        }
+        Platform::SerialQueue later{"SlowModule"};
+    };
+    module->unplug();
+    const auto slow = bus.plug(std::make_shared<SlowModule>(Module::Mode::RunTime));
+    EXPECT_EQ(engine.detach(), kDfuResultOk);
+    EXPECT_EQ(engine.download(image), kDfuResultOk);
+    EXPECT_EQ(engine.restart(), kDfuResultOk);
+    xj::DfuEngine::DeviceInfo info;
+    EXPECT_EQ(engine.probe(info, 0), kDfuResultOk);
+    EXPECT_TRUE(info.runMode);
+    slow->later.stop();
+}
+
 TEST(DfuEngineOfTwoThreads, EveryOperationHasItsOwnStartAndEnd) {
     struct Engine : xj::DfuEngine {
         DfuResult performDetach() override { return kDfuResultOk; }
