@@ -40,9 +40,12 @@ void SimulatedBluetoothModule::powerOff() {
 }
 
 SimulatedUsbDevice::Description SimulatedBluetoothModule::describe() {
+    if (isFlashComplete && !flash.empty()) release = releaseOfImage.value_or(release);
     Description description = SimulatedDfuDevice::describe();
     if (!isInHidMode) return description;
     description.descriptors.resize(18);
+    description.descriptors[16] = 1;
+    description.strings = {{1, serialNumber}};
     for (const uint8_t byte : bytesOf("09 02 12 00 01 01 00 80 32 09 04 00 00 00 03 00 00 00"))
         description.descriptors.push_back(byte);
     description.drivers = {{0, "usbhid"}};
@@ -84,8 +87,8 @@ bool SimulatedBluetoothModule::joinHidBus() {
     try {
         m_hid = std::make_unique<HidSocketDevice>(
             socket,
-            HidSocketDevice::Description{vendorId, productId, release, locationId(), "Module", "Corvex", "M1",
-                                         reports.build()},
+            HidSocketDevice::Description{vendorId, productId, release, locationId(), "Module", "Corvex",
+                                         serialNumber, reports.build()},
             answer);
     } catch (const std::runtime_error&) {
         return false;

@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -31,6 +32,9 @@ public:
     /// The switch is the feature FFA0/0x08 and not the output FFA2/0x98.
     bool hasFirstSwitch = false;
     bool staysOffHidBus = false;
+    /// It tells the number in HID mode only.
+    std::string serialNumber = "M1";
+    std::optional<uint16_t> releaseOfImage; ///< what it shows once an image has been written
     Keys keys;
     Keys defaultKeys;
     std::set<uint16_t> unreadableKeys;

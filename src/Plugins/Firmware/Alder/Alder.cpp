@@ -2,9 +2,10 @@
 
 #include "Api/Devices/HidAccessForModules.h"
 #include "Api/Firmware/FWUInfo.h"
+#include "Base/Crypto.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Plugins/Firmware/Alder/KeyBackup.h"
+#include "Platform/Usb.h"
 #include "Plugins/Firmware/Alder/ModuleAccess.h"
 #include "Plugins/Firmware/Alder/ModuleSettings.h"
 #include "Portico/Clock.h"
@@ -42,6 +43,11 @@ std::string textIn(const char (&field)[Size]) {
 
 bool isWildcard(uint16_t productId) {
     return productId == 1 || productId == xj::DfuFirmware::kAnyId;
+}
+
+std::string serialNumberAt(uint32_t locationId) {
+    const auto device = Platform::usbDeviceAt(locationId);
+    return device ? device->serialNumber : "";
 }
 
 bool isInHidMode(const xj::DfuEngine::DeviceInfo& module) {
@@ -105,9 +111,11 @@ Alder::Alder(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager*
     IDevice* device = nullptr;
     if (deviceManager) deviceManager->getDevice(devicePath, &device);
     m_currentDevice.reset(device);
-    if (device)
-        BTSettingsUtils::LoadPstoreConfig(device->getProductID(), keyMapVersion(device->getVersionNumber()),
-                                          m_psmap, m_optionMap);
+    if (!device) return;
+    if (const std::string serialNumber = serialNumberAt(m_moduleLocation); !serialNumber.empty())
+        m_serialNumber = serialNumber;
+    BTSettingsUtils::LoadPstoreConfig(device->getProductID(), keyMapVersion(device->getVersionNumber()),
+                                      m_psmap, m_optionMap);
 }
 
 Alder::~Alder() {
@@ -162,17 +170,21 @@ Alder::Failure Alder::updateOnce() {
     LOG_DEBUG("DfuEngine:detach");
     if (detach() != kDfuResultOk)
         return m_isRefused ? kNotDownloaded : L"DfuEngine:detach failed: Device was not detached";
-    LOG_DEBUG("DfuEngine:download");
-    if (download(m_firmware) != kDfuResultOk) return kNotDownloaded;
+    if (!m_hasImage) {
+        LOG_DEBUG("DfuEngine:download");
+        if (download(m_firmware) != kDfuResultOk) return kNotDownloaded;
+    }
     for (const int percentage : {0, 100})
         OnProgress(makeFWUEventArgs(percentage, FWUInfo::Verifying, DFU_PHASE_VERIFYING));
 
     LOG_DEBUG("DfuEngine:restart");
     restart();
     DeviceInfo info;
-    if (probe(info, kProbeTimeoutMs) != kDfuResultOk || info.dfuMode)
+    if (findModule(info) != kDfuResultOk || info.dfuMode)
         return L"DfuEngine:restart failed: Device was not restarted";
-    return nullptr;
+    return m_hasTriedKeys || !backup().isOnlyCopy()
+               ? nullptr
+               : L"DfuEngine:restart failed: Device settings were not restored";
 }
 
 bool Alder::getNewFirmware() {
@@ -182,6 +194,7 @@ bool Alder::getNewFirmware() {
     // The engine would refuse an empty image only after the module has entered DFU mode.
     if (result == kDfuResultOk && m_firmware.size() == 0) result = kDfuResultErrorInvalidFile;
     if (result != kDfuResultOk) LOG_DEBUG("Alder::getNewFirmware failed with error = %d", result);
+    m_image = Crypto::sha512(m_firmware.data(), m_firmware.size());
     return result == kDfuResultOk;
 }
 
@@ -218,41 +231,53 @@ void Alder::report_error(Failure text) {
 // --- The engine's steps ------------------------------------------------------------------------------------
 
 DfuResult Alder::performDetach() {
-    m_mayWriteKeys = false;
+    m_hasImage = m_mayWriteKeys = m_hasTriedKeys = false;
     DeviceInfo info;
     if (const DfuResult failure = findModule(info)) return failure;
     m_isRefused = !isFirmwareForModule();
     if (m_isRefused) return kDfuResultErrorIncompatible;
     if (info.dfuMode) return kDfuResultOk;
     if (const DfuResult failure = enterHciMode(info)) return failure;
+    m_hasImage = m_mayWriteKeys = backup().image() == m_image;
+    if (m_hasImage) return kDfuResultOk;
     if (!readKeys()) return protocolError("Unable to access device for PSKEY update");
     return DfuEngine::performDetach();
 }
 
 DfuResult Alder::performDownload(const xj::DfuFirmware& firmware) {
-    if (m_hasKeys) {
-        // An earlier attempt may have restored the keys and removed their file.
-        if (std::exchange(m_hasWrittenKeys, false) && !KeyBackup::save(m_psmap)) return kDfuResultErrorIo;
-        KeyBackup::markAsOnlyCopy(m_module->productId, m_moduleLocation);
-    }
+    const KeyBackup keys = backup();
+    // An earlier attempt may have restored the keys and removed their file.
+    if (m_hasKeys && std::exchange(m_hasWrittenKeys, false) && !keys.save(m_psmap)) return kDfuResultErrorIo;
+    const bool hasBackup = m_hasKeys || keys.isOnlyCopy();
+    if (hasBackup && !keys.markAsOnlyCopy("")) return kDfuResultErrorIo;
     m_hasDownloaded = true;
     const DfuResult result = DfuEngine::performDownload(firmware);
     m_mayWriteKeys = result == kDfuResultOk;
+    if (hasBackup && m_mayWriteKeys) keys.markAsOnlyCopy(m_image);
     return result;
 }
 
 DfuResult Alder::performRestart() {
     DeviceInfo info;
-    if (const DfuResult failure = probe(info, kProbeTimeoutMs)) return failure;
+    if (const DfuResult failure = findModule(info)) return failure;
     if (info.dfuMode) {
         DfuEngine::performRestart();
-        if (probe(info, kProbeTimeoutMs) != kDfuResultOk || !info.runMode)
+        if (findModule(info) != kDfuResultOk || info.dfuMode)
             return protocolError("Failed to switch device back to run-mode");
     }
+    // After a recovery only HID mode tells which module this is, and whether the backup is its own.
+    if (info.runMode && m_mayWriteKeys && !m_serialNumber) {
+        DfuEngine::performRestart();
+        if (const DfuResult failure = findModule(info)) return failure;
+    }
+    // In HID mode is also a module that was plugged in again before it had its keys.
+    if (m_mayWriteKeys && backup().isOnlyCopy())
+        if (const DfuResult failure = enterHciMode(info)) return failure;
     if (!info.runMode) return kDfuResultOk;
     if (m_mayWriteKeys) {
         m_hasWrittenKeys = writeKeys();
         Platform::sleepFor(1s);
+        m_hasTriedKeys = m_hasWrittenKeys || (probe(info, 0) == kDfuResultOk && info.runMode);
     } else {
         LOG_ERROR("Target device may have corrupt firmware - not reenabling PSKEY bootmode/vm_disable");
     }
@@ -274,10 +299,15 @@ DfuResult Alder::findModule(DeviceInfo& info) {
     if (info.dfuMode) LOG_WARN("Warning: device was discovered in DFU-Update state");
     if (info.runMode) LOG_WARN("Warning: device was discovered in DFU-Run state");
     if (!m_module || m_module->dfuMode) m_module = info;
-    // A module may show other ids in other modes. Another product id in HID mode means another device.
-    m_isRefused = isInHidMode(info) && isInHidMode(*m_module) && info.productId != m_module->productId;
+    // A module may show other ids in other modes, so two devices are told apart in HID mode only.
+    m_isRefused = false;
+    if (!isInHidMode(info)) return kDfuResultOk;
+    const std::string serialNumber = serialNumberAt(m_moduleLocation);
+    if (!m_serialNumber) m_serialNumber = serialNumber;
+    m_isRefused =
+        serialNumber != *m_serialNumber || (isInHidMode(*m_module) && info.productId != m_module->productId);
     if (!m_isRefused) return kDfuResultOk;
-    LOG_ERROR("Product %04x has taken the place of the module", info.productId);
+    LOG_ERROR("Product %04x \"%s\" has taken the place of the module", info.productId, serialNumber.c_str());
     return kDfuResultErrorIncompatible;
 }
 
@@ -313,19 +343,20 @@ bool Alder::readFromChip() {
 /// one, because the chip then holds only the new firmware's defaults.
 bool Alder::readKeys() {
     if (m_hasDownloaded) return true;
-    m_hasKeys = (KeyBackup::isOnlyCopy(m_module->productId, m_moduleLocation) && KeyBackup::load(m_psmap)) ||
-                (readFromChip() && KeyBackup::save(m_psmap));
+    const KeyBackup keys = backup();
+    m_hasKeys = keys.isOnlyCopy() ? keys.load(m_psmap) : readFromChip() && keys.save(m_psmap);
     return m_hasKeys;
 }
 
 bool Alder::writeKeys() {
-    if (!KeyBackup::load(m_psmap)) return false;
+    const KeyBackup keys = backup();
+    if (!keys.load(m_psmap)) return false;
     m_hasKeys = true;
     if (BTSettingsUtils::WritePSKeyStore(m_psmap, this) != DM_RESULT_SUCCESS) {
         LOG_ERROR("BTSettingsUtils::WritePSKeyStore failed");
         return false;
     }
-    KeyBackup::remove();
+    keys.remove();
     return true;
 }
 
@@ -393,10 +424,11 @@ bool Alder::visitModule(const char* step, Failure failure, const std::function<b
 bool Alder::updateKeys(std::span<const HCISetting> settings) {
     if (!readFromChip()) return false;
     // Keys that an update could not restore go back to the chip with this write.
-    const bool isOnlyCopy = KeyBackup::isOnlyCopy(m_module->productId, m_moduleLocation);
-    if (BTSettingsUtils::Records saved; isOnlyCopy && KeyBackup::load(saved))
-        for (BTDeviceSettingParams& record : m_psmap)
-            if (const wchar_t* const value = valueIn(saved, record.psKeyName)) setValue(record, value);
+    const KeyBackup keys = backup();
+    BTSettingsUtils::Records saved;
+    if (keys.isOnlyCopy() && !keys.load(saved)) return false;
+    for (BTDeviceSettingParams& record : m_psmap)
+        if (const wchar_t* const value = valueIn(saved, record.psKeyName)) setValue(record, value);
 
     for (const HCISetting& setting : settings) {
         const std::string name = textIn(setting.name);
@@ -406,14 +438,16 @@ bool Alder::updateKeys(std::span<const HCISetting> settings) {
         setValue(*record,
                  Converter::ConvertUTF8ToWString(valueFromOption(m_optionMap, name, textIn(setting.value))));
     }
-    if (!KeyBackup::save(m_psmap)) return false;
-    if (isOnlyCopy) KeyBackup::markAsOnlyCopy(m_module->productId, m_moduleLocation);
-    return true;
+    return keys.save(m_psmap);
 }
 
 void Alder::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                     const std::vector<BTDeviceSettingParams>& settings) {
-    if (plan.empty()) return;
+    if (backup().isOnlyCopy())
+        for (DFUFileDescriptor& component : plan)
+            component.version.clear();
+    // Reading the module's language takes it out of HID mode for a while.
+    if (std::ranges::all_of(plan, [](const auto& component) { return component.languageId == 0; })) return;
     const wchar_t* const requested = DFUParam::find(settings, DFUParam::kLanguageId);
     const auto language =
         static_cast<int32_t>(BTSettingsUtils::numberOf(requested ? requested : languageOfModule()));
@@ -424,12 +458,9 @@ void Alder::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
 
 std::wstring Alder::languageOfModule() {
     // After an interrupted update the module will get the language of the backup, whatever its chip says now.
-    const std::optional<int32_t> productId = currentProductId();
-    if (!productId || KeyBackup::isOnlyCopy(static_cast<uint16_t>(*productId), m_moduleLocation)) {
-        BTSettingsUtils::Records saved;
-        KeyBackup::load(saved);
+    const KeyBackup keys = backup();
+    if (BTSettingsUtils::Records saved; keys.isOnlyCopy() && keys.load(saved))
         if (const wchar_t* const language = valueIn(saved, L"language")) return language;
-    }
 
     std::vector<HCISetting> settings(kMostSettings);
     unsigned count = kMostSettings;

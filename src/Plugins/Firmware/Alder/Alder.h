@@ -4,6 +4,7 @@
 #include "Api/Firmware/BaseDFU.h"
 #include "Api/Firmware/IHCISettings.h"
 #include "Plugins/Firmware/Alder/BTSettingsUtils.h"
+#include "Plugins/Firmware/Alder/KeyBackup.h"
 #include "Protocols/UsbDfu/DfuEngine.h"
 #include "Protocols/UsbDfu/DriverShield.h"
 
@@ -29,7 +30,7 @@ public:
     void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override;
     /// Keeps the components of one language and those without a language. That is the requested language, or
     /// else the module's, or else English. After an interrupted update the module's language is the one in
-    /// the backup.
+    /// the backup. While the module lacks its keys, no component counts as up to date.
     void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                  const std::vector<BTDeviceSettingParams>& settings) override;
 
@@ -70,10 +71,12 @@ private:
     void callbackFunc(const DfuNotification* notification);
     void report_error(Failure text);
 
+    /// Fails when another device has taken the module's place.
     DfuResult findModule(DeviceInfo& info);
     DfuResult enterHciMode(DeviceInfo& info);
     void leaveHciMode();
     bool readFromChip();
+    KeyBackup backup() const { return {m_serialNumber.value_or(""), m_moduleLocation}; }
     bool readKeys();
     bool writeKeys();
 
@@ -98,12 +101,16 @@ private:
     /// The result of the first probe outside DFU mode, where the module shows its own ids. Until there is
     /// one, it holds the latest probe.
     std::optional<DeviceInfo> m_module;
+    std::optional<std::string> m_serialNumber; ///< as the module tells it in HID mode
+    std::string m_image;                       ///< the digest of `m_firmware`
     bool m_isRefused = false;     ///< the firmware, or the device at the location, is another product's
     bool m_hasSwitched = false;   ///< the module was asked to leave HID mode
     bool m_hasKeys = false;       ///< `m_psmap` holds the values to restore
     bool m_hasDownloaded = false; ///< a download has begun, so the chip's keys are no longer the user's
+    bool m_hasImage = false;      ///< the module has got the firmware, and lacks at most its keys
     bool m_mayWriteKeys = false;  ///< the next restart writes the backup to the chip
     bool m_hasWrittenKeys = false;
+    bool m_hasTriedKeys = false; ///< the chip has been given each key, though it may have refused some
 
     std::mutex m_deviceMutex;
     OwnedDevice m_currentDevice; ///< while the module is in HID mode

@@ -2,18 +2,33 @@
 
 #include "Plugins/Firmware/Alder/BTSettingsUtils.h"
 
-/// The file "usersettings.xml", which holds a module's keys until they are written to it. There is one for
-/// all modules. Failures are logged.
-namespace KeyBackup {
+#include <cstdint>
+#include <filesystem>
+#include <string>
 
-bool save(const BTSettingsUtils::Records& keys);
-/// A failure leaves `keys` as they were.
-bool load(BTSettingsUtils::Records& keys);
-void remove();
+/// The file that holds one module's keys until they are written to it. Failures are logged.
+class KeyBackup {
+public:
+    /// The serial number finds the module's file. In its other modes a module may tell none; then the port
+    /// finds the file that is the only copy of its keys.
+    KeyBackup(const std::string& serialNumber, uint32_t locationId);
 
-/// Notes that a download is about to reset the keys of this module, so that the file is their only copy. The
-/// note holds until the next `save` or `remove`.
-void markAsOnlyCopy(uint16_t productId, uint32_t locationId);
-bool isOnlyCopy(uint16_t productId, uint32_t locationId);
+    bool save(const BTSettingsUtils::Records& keys) const;
+    /// A failure leaves `keys` as they were.
+    bool load(BTSettingsUtils::Records& keys) const;
+    void remove() const;
 
-} // namespace KeyBackup
+    /// Notes, until `remove`, that a download resets the module's keys, so that the file is their only copy.
+    /// `image` names the firmware that the module has got since. It is empty until the download is complete.
+    bool markAsOnlyCopy(const std::string& image) const;
+    bool isOnlyCopy() const { return m_isOnlyCopy; }
+    const std::string& image() const { return m_image; }
+
+private:
+    std::filesystem::path m_keysFile;
+    std::filesystem::path m_noteFile;
+    std::string m_serialNumber;
+    std::string m_port;
+    bool m_isOnlyCopy = false;
+    std::string m_image;
+};

@@ -75,7 +75,7 @@ protected:
 TEST_F(AlderTest, AnArchiveUpdatesTheModuleAndKeepsItsKeys) {
     std::atomic<bool> hadBackup = true;
     module->onStep = [&](const std::string& step) {
-        hadBackup = hadBackup && (step != "block" || hasKeyBackup());
+        hadBackup = hadBackup && (step != "block" || keyBackups().size() == 1);
     };
     const FirmwareUpdates::Request english{{DFUParam::make(DFUParam::kLanguageId, L"0x409")}};
     ASSERT_EQ(updates.request(kModuleId, moduleArchive().write(), english), kUpdateStarted);
@@ -83,7 +83,7 @@ TEST_F(AlderTest, AnArchiveUpdatesTheModuleAndKeepsItsKeys) {
     EXPECT_EQ(module.flash(), moduleImage());
     EXPECT_EQ(module.keys(), userKeys());
     EXPECT_TRUE(hadBackup);
-    EXPECT_FALSE(hasKeyBackup());
+    EXPECT_THAT(keyBackups(), IsEmpty());
     EXPECT_TRUE(module->isInHidMode);
 }
 
@@ -91,7 +91,7 @@ TEST_F(AlderTest, ALanguageComponentFollowsWithTheKeyMapOfTheNewRelease) {
     installKeyMap();
     module->onStep = [&](const std::string& step) {
         if (step != "block" || module.count("block") != 1) return;
-        module->release = 0x00A1; // it has no decimal digits, so its version is 0
+        module->releaseOfImage = 0x00A1; // it has no decimal digits, so its version is 0
         rename(recoveryFile("psmap_0106_0123.xml"), recoveryFile("psmap_0106_0000.xml"));
     };
     const UpdateArchive archive = UpdateArchive::of(
@@ -127,7 +127,7 @@ TEST_F(AlderTest, AModuleThatStaysInDfuModeFailsAfterThreeDownloads) {
     EXPECT_THAT(reports, Contains(StartsWith("Firmware update")).Times(1));
     EXPECT_EQ(reports.back(), "Firmware update failed: DfuEngine:restart failed: Device was not restarted");
     EXPECT_EQ(module.count("block"), 3 * 4);
-    EXPECT_TRUE(hasKeyBackup());
+    EXPECT_THAT(keyBackups(), SizeIs(1));
 }
 
 TEST_F(AlderTest, ARetryAfterTheKeysWereRestoredRestoresThemAgain) {
@@ -146,7 +146,7 @@ TEST_F(AlderTest, KeysThatFailDoNotCostTheOthers) {
     EXPECT_EQ(update().back(), "Firmware update completed.");
     EXPECT_EQ(module.count("write 2a") + module.count("write 2c"), 0);
     EXPECT_EQ(module.keys()[0x2E], userKeys()[0x2E]);
-    EXPECT_TRUE(hasKeyBackup());
+    EXPECT_THAT(keyBackups(), SizeIs(1));
 }
 
 TEST_F(AlderTest, AnAnswerToAnEarlierRequestCostsNoKey) {
@@ -161,7 +161,7 @@ TEST_F(AlderTest, KeysThatWereNotRestoredChooseTheLanguageAndReturnWithTheNextWr
     waitForModule();
     EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_FAIL);
     EXPECT_THAT(languagesKeptBy(*settingsHandler()), ElementsAre(0, 1031));
-    IFWUpdate* const recovery = new Alder(L"", nullptr, nullptr, nullptr, nullptr);
+    IFWUpdate* const recovery = new Alder(waitForModule().c_str(), nullptr, nullptr, nullptr, nullptr);
     EXPECT_THAT(languagesKeptBy(*recovery), ElementsAre(0, 1031));
     recovery->Release();
 
@@ -169,14 +169,66 @@ TEST_F(AlderTest, KeysThatWereNotRestoredChooseTheLanguageAndReturnWithTheNextWr
     EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_SUCCESS);
     EXPECT_EQ(module.keys()[0x2A], userKeys()[0x2A]);
     EXPECT_THAT(module.keys()[0x2B], ElementsAre(0x1111, 0x2252));
-    EXPECT_FALSE(hasKeyBackup());
+    EXPECT_THAT(keyBackups(), IsEmpty());
 }
 
 TEST_F(AlderTest, AModuleWhoseKeysCannotBeSavedReturnsToHidMode) {
-    create_directories(recoveryFile("usersettings.xml") / "in the way");
+    installKeyMap();
+    KeyBackup("M1", module->locationId()).save({});
+    for (const std::filesystem::path& file : keyBackups()) {
+        remove(file);
+        create_directories(file / "in the way");
+    }
     EXPECT_EQ(update().back(), "Firmware update failed: DfuEngine:detach failed: Device was not detached");
     EXPECT_EQ(module.count("block"), 0);
     EXPECT_TRUE(module->isInHidMode);
+}
+
+TEST_F(AlderTest, AModuleThatIsPluggedInAgainAfterTheLastBlockStillGetsItsKeys) {
+    module->onStep = [&](const std::string& step) {
+        if (step == "reset" && module.count("reset") == 2) module->powerOn();
+    };
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.count("block"), 4);
+    EXPECT_EQ(module.keys(), userKeys());
+    EXPECT_THAT(keyBackups(), IsEmpty());
+}
+
+TEST_F(AlderTest, EachModuleGetsItsOwnKeysThoughAnotherOneIsUpdatedAtItsPort) {
+    const auto exchange = [&](const char* serialNumber, const SimulatedBluetoothModule::Keys& keys) {
+        module->serialNumber = serialNumber;
+        module->keys = keys;
+        module->powerOn();
+    };
+    const std::wstring path = waitForModule();
+    const auto defaultKeys = module->defaultKeys;
+    auto otherKeys = userKeys();
+    otherKeys[0x2A] = {0x040C};
+    module->onStep = [&](const std::string& step) {
+        if (step == "reset" && module.count("reset") == 2) exchange("M2", otherKeys);
+    };
+    EXPECT_THAT(update().back(), StartsWith("Firmware update failed"));
+    EXPECT_EQ(module.count("block"), 4);
+    EXPECT_EQ(module.keys(), otherKeys);
+
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.keys(), otherKeys);
+    EXPECT_THAT(keyBackups(), SizeIs(1));
+
+    module->isFlashComplete = false;
+    exchange("M3", otherKeys);
+    IFWUpdate* const recovery =
+        new Alder(path.c_str(), firmwareFile(moduleFirmware()).c_str(), nullptr, nullptr, nullptr);
+    const BTDeviceSettingParams isRecovery = DFUParam::make(DFUParam::kRecovery, L"true");
+    recovery->setRestoreState(&isRecovery, 1, 0);
+    EXPECT_EQ(runHandler(recovery).back(), "Firmware update completed.");
+    EXPECT_EQ(module.keys(), defaultKeys);
+    EXPECT_THAT(keyBackups(), SizeIs(1));
+
+    exchange("M1", defaultKeys);
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.keys(), userKeys());
+    EXPECT_EQ(module.count("block"), 3 * 4);
 }
 
 TEST_F(AlderTest, AnotherProductThatTakesThePortGetsNoFirmware) {
@@ -241,6 +293,11 @@ TEST_F(AlderTest, ThePlanKeepsTheRequestedLanguageElseTheModulesElseEnglish) {
     installKeyMap();
     EXPECT_THAT(kept({DFUParam::make(DFUParam::kLanguageId, L"0x40c")}), ElementsAre(0, 1036));
     EXPECT_THAT(kept({}), ElementsAre(0, 1031));
+
+    const long switches = module.count("switch");
+    std::vector<DFUFileDescriptor> withoutLanguage(1);
+    settingsHandler()->DFUFileDescriptorFilter(withoutLanguage, {});
+    EXPECT_EQ(module.count("switch"), switches);
 }
 
 class ModuleSettingsApiTest : public LocalApiFixture {

@@ -21,18 +21,17 @@ struct Cut {
     long occurrence;
 };
 
-// The plan's language filter comes first: it switches the module, reads its keys and resets it once.
 // clang-format off
 constexpr Cut kCuts[] = {
-    {"Switch",        "switch",   2},
-    {"KeyRead",       "read 2c",  2},
+    {"Switch",        "switch",   1},
+    {"KeyRead",       "read 2c",  1},
     {"Detach",        "detach",   1},
     {"FirstBlock",    "block",    1},
     {"MiddleBlock",   "block",    2},
     {"LastBlock",     "block",    4},
-    {"FirstRestart",  "reset",    3},
+    {"FirstRestart",  "reset",    2},
     {"KeyWrite",      "write 2c", 1},
-    {"SecondRestart", "reset",    4},
+    {"SecondRestart", "reset",    3},
 };
 // clang-format on
 
@@ -70,12 +69,15 @@ TEST_P(InterruptedModuleUpdateTest, TheNextRunFinishesWithTheUsersKeys) {
     const auto& [cut, kills] = GetParam();
     EXPECT_EQ(run(&cut, kills), kills ? SIGKILL : 1) << output;
     const bool isInDfuMode = !module->isFlashComplete;
+    const bool hasImage = module.flash() == moduleImage() && !isInDfuMode;
+    const long blocks = module.count("block");
 
     EXPECT_EQ(run(nullptr), 0) << output;
     EXPECT_EQ(output.starts_with("recovering"), isInDfuMode);
     EXPECT_EQ(module.flash(), moduleImage());
     EXPECT_EQ(module.keys(), userKeys());
-    EXPECT_FALSE(hasKeyBackup());
+    EXPECT_EQ(module.count("block"), hasImage ? blocks : blocks + 4);
+    EXPECT_THAT(keyBackups(), testing::IsEmpty());
 }
 
 INSTANTIATE_TEST_SUITE_P(Alder, InterruptedModuleUpdateTest,

@@ -18,6 +18,7 @@ PluggedModule::PluggedModule() {
         m_module->defaultKeys[key] = {0};
     m_module->defaultKeys[0x2B] = {0x1111, 0x2202}; // the key map holds only four of its bits
     m_module->dfuModeProductId = 0xFFFF;
+    m_module->releaseOfImage = 0x9999;
     bus.plug(m_module);
 }
 
@@ -59,13 +60,20 @@ std::string keyMap() {
 }
 
 void installKeyMap(const std::string& text) {
-    const std::filesystem::path path = recoveryFile("psmap_0106_0123.xml");
-    create_directories(path.parent_path());
-    std::ofstream(path) << text;
+    for (const char* const name : {"psmap_0106_0123.xml", "psmap_0106_9999.xml"}) {
+        const std::filesystem::path path = recoveryFile(name);
+        create_directories(path.parent_path());
+        std::ofstream(path) << text;
+    }
 }
 
-bool hasKeyBackup() {
-    return exists(recoveryFile("usersettings.xml"));
+std::vector<std::filesystem::path> keyBackups() {
+    std::vector<std::filesystem::path> files;
+    for (const auto& entry : std::filesystem::directory_iterator(recoveryFile("").parent_path()))
+        if (const auto& file = entry.path();
+            file.filename().string().starts_with("usersettings") && file.extension() == ".xml")
+            files.push_back(file);
+    return files;
 }
 
 std::vector<uint8_t> moduleImage() {
@@ -87,7 +95,8 @@ std::string moduleFirmware(uint16_t productId) {
 UpdateArchive moduleArchive() {
     UpdateArchive archive = UpdateArchive::of(kModuleId, {{"usb", moduleFirmware()}});
     archive.files["map.xml"] = keyMap();
-    archive.files["rules.json"].insert(1, R"("pstoremap": [{"filename": "map.xml", "version": "123"}], )");
+    archive.files["rules.json"].insert(1, R"("pstoremap": [{"filename": "map.xml", "version": "123"},
+                                                       {"filename": "map.xml", "version": "9999"}], )");
     return archive;
 }
 

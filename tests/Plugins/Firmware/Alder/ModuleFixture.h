@@ -3,6 +3,7 @@
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/Usb/SimulatedBluetoothModule.h"
 
+#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -10,7 +11,8 @@
 
 constexpr PID_T kModuleId = 0x0106;
 
-/// The module with the user's keys and the version 0x0123, on a bus of its own. It is 047F:FFFF in DFU mode.
+/// The module with the user's keys, on a bus of its own. It has the version 0x0123, and 0x9999 with an image,
+/// as `moduleArchive` says. It is 047F:FFFF in DFU mode.
 class PluggedModule {
 public:
     PluggedModule();
@@ -38,8 +40,10 @@ private:
 
 SimulatedBluetoothModule::Keys userKeys();
 std::string keyMap();
+/// For both versions.
 void installKeyMap(const std::string& text = keyMap());
-bool hasKeyBackup();
+/// The files with the keys of modules.
+std::vector<std::filesystem::path> keyBackups();
 
 /// Three blocks, and the one of length 0.
 std::vector<uint8_t> moduleImage();
