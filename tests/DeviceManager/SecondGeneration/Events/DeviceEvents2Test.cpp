@@ -253,8 +253,11 @@ TEST_F(DeviceEvents2Test, ADockStateThatCannotBeReadIsNotUndocked) {
 
 TEST_F(DeviceEvents2Test, AHeadsetThatWasOutOfItsStandAllTheTimeIsNotUndockedByItsFirstReport) {
     plug(Model::base());
-    signOn();
+    device->attach(); // The device would answer a sign-on with its first report.
     unit->hid().setInput(0xD0, true);
+    unit->hid().press(0xDD);
+    // The decoder asks the device where the headset is, so that must not move before.
+    EXPECT_EQ(events->log.take(1), "button 33");
     unit->type("dock");
     EXPECT_EQ(events->log.take(1), "state 3");
     unit->type("undock");
