@@ -14,6 +14,7 @@
 #include <optional>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -21,7 +22,7 @@ namespace {
 constexpr char kFileName[] = "NotificationsSchedule.json";
 constexpr char J_NOTIFY_INTERVAL[] = "notificationInterval";
 constexpr char J_NOTIFY_TIMESTAMP[] = "notificationTimestamp";
-constexpr uint64_t kUsualInterval = 1440;
+constexpr char J_OFFERED_INTERVAL[] = "offeredInterval";
 
 /// A time that is too far away stays there, and does not wrap around into the past.
 uint64_t later(uint64_t timestamp, uint64_t minutes) {
@@ -61,8 +62,11 @@ bool NotificationsSchedule::read(ClientData& data) const {
         }
         data.clear();
         for (const std::string& id : root.getMemberNames())
-            if (const Json::Value& entry = root[id]; entry.isObject())
-                data[id] = {entry[J_NOTIFY_INTERVAL].asUInt64(), entry[J_NOTIFY_TIMESTAMP].asUInt64()};
+            if (const Json::Value& entry = std::as_const(root)[id]; entry.isObject()) {
+                data[id] = {entry[J_NOTIFY_INTERVAL].asUInt64(), entry[J_NOTIFY_TIMESTAMP].asUInt64(), {}};
+                if (entry.isMember(J_OFFERED_INTERVAL))
+                    data[id].offeredInterval = entry[J_OFFERED_INTERVAL].asUInt64();
+            }
         return true;
     } catch (const Json::Exception&) {
         LOG_ERROR("Extraction of JSON data failed.");
@@ -114,6 +118,7 @@ bool NotificationsSchedule::save(bool keepStored) try {
     for (const auto& [id, data] : merged) {
         root[id][J_NOTIFY_INTERVAL] = Json::UInt64(data.notificationInterval);
         root[id][J_NOTIFY_TIMESTAMP] = Json::UInt64(data.notificationTimestamp);
+        if (data.offeredInterval) root[id][J_OFFERED_INTERVAL] = Json::UInt64(*data.offeredInterval);
     }
     std::ostringstream text;
     Json::StyledStreamWriter("\t").write(text, root);
@@ -142,16 +147,14 @@ void NotificationsSchedule::SetUpdates(const std::vector<Info>& updates) {
     for (Info& update : m_updates) {
         m_touchedIds.insert(update.updateId);
         const auto [entry, isNew] = m_clientData.try_emplace(update.updateId);
-        uint64_t& interval = entry->second.notificationInterval;
-        if (isNew) {
-            LOG_DEBUG("Add new update data for updateID = " + update.updateId);
-        } else if (interval == 0 && update.notificationInterval == kUsualInterval) {
-            LOG_DEBUG("Keeping client notify interval (0) for updateid (" + update.updateId + ").");
-            update.notificationInterval = 0;
-        } else {
+        clientData_t& data = entry->second;
+        const uint64_t offered = update.notificationInterval;
+        if (isNew || data.offeredInterval.value_or(offered) != offered) {
             LOG_DEBUG("Change notification interval for updateID = " + update.updateId);
+            data.notificationInterval = offered;
         }
-        interval = update.notificationInterval;
+        data.offeredInterval = offered;
+        update.notificationInterval = data.notificationInterval;
     }
 }
 
@@ -161,7 +164,9 @@ void NotificationsSchedule::SetNotifyInterval(const std::string& updateId, uint6
     const uint64_t next = minutes == 0 ? 0 : later(m_clock->GetCurrentTimestamp(), minutes);
     const std::lock_guard lock(m_mutex);
     m_touchedIds.insert(updateId);
-    m_clientData[updateId] = {minutes, next};
+    clientData_t& data = m_clientData[updateId];
+    data.notificationInterval = minutes;
+    data.notificationTimestamp = next;
     if (const auto update = std::ranges::find(m_updates, updateId, &Info::updateId);
         update != m_updates.end())
         update->notificationInterval = minutes;

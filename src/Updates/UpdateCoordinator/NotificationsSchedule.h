@@ -4,6 +4,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -23,6 +24,8 @@ public:
     struct clientData_t {
         uint64_t notificationInterval = 0;  ///< minutes; 0 for no reminders
         uint64_t notificationTimestamp = 0; ///< of the next reminder, in seconds since 1970 UTC
+        /// What the offer itself last brought. An entry of an older file has none.
+        std::optional<uint64_t> offeredInterval;
     };
 
     explicit NotificationsSchedule(StandardClock* clock); ///< the clock outlives it
@@ -35,9 +38,8 @@ public:
     void ClearClientData();
 
     bool empty() const;
-    /// Replaces the list of updates. The reminder of an update that was never seen is due at once. An
-    /// update's interval replaces the one that the user has set, with one exception: the usual interval of a
-    /// day does not turn on reminders that the user has turned off.
+    /// Replaces the list of updates. The reminder of an update that was never seen is due at once. The
+    /// interval that the user has set holds until the offer brings another one than before.
     void SetUpdates(const std::vector<Info>& updates);
     std::vector<Info> GetUpdates() const;
     void SetNotifyInterval(const std::string& updateId, uint64_t minutes);

@@ -17,7 +17,7 @@ void UpdateNotifier::Init() {
     FUNCLOG;
     if (m_coordinator) m_coordinator->RegisterUpdateListener(shared_from_this());
     LOG_DEBUG("Starting periodic timer.");
-    m_timer.StartPeriodically([this] { onTick(); }, kTickMilliseconds);
+    m_timer.StartPeriodically([this] { NotifyListeners(); }, kTickMilliseconds);
 }
 
 void UpdateNotifier::Exit() {
@@ -71,18 +71,14 @@ void UpdateNotifier::RefreshUpdates() {
     const std::vector<IUpdateCoordinator::Info> updates = m_coordinator->GetUpdates();
     LOG_DEBUG("Set new updates.");
     m_schedule.SetUpdates(updates);
-    m_schedule.Reschedule(NotifyListeners());
+    NotifyListeners();
 }
 
-void UpdateNotifier::onTick() {
-    if (m_schedule.empty() || m_listenerCount <= 0) return;
-    m_schedule.Reschedule(NotifyListeners());
-}
-
-std::vector<IUpdateCoordinator::Info> UpdateNotifier::NotifyListeners() {
-    std::vector<IUpdateCoordinator::Info> due = m_schedule.GetPastNotifications();
-    if (due.empty()) return due;
+void UpdateNotifier::NotifyListeners() {
+    if (m_listenerCount <= 0) return;
+    const std::vector<IUpdateCoordinator::Info> due = m_schedule.GetPastNotifications();
+    if (due.empty()) return;
     m_listeners.fire_to_all(&IUpdateNotifierListener::ReceiveNotification,
                             due.size() == 1 ? due[0].description.c_str() : L"multiple");
-    return due;
+    m_schedule.Reschedule(due);
 }

@@ -35,9 +35,9 @@ public:
 private:
     void RefreshUpdates();
     void refreshOnOwnThread();
-    /// Reminds the listeners of the updates that are due, and returns these.
-    std::vector<IUpdateCoordinator::Info> NotifyListeners();
-    void onTick();
+    /// Reminds the listeners of the updates that are due. Without a listener these stay due: the tray has
+    /// none while a device is updated.
+    void NotifyListeners();
 
     Observable<IUpdateNotifierListener> m_listeners;
     std::atomic<int> m_listenerCount = 0;

@@ -80,6 +80,22 @@ TEST_F(UpdateNotifierTest, RemindersKeepTheirRhythmUnlessAWholeOneWasMissed) {
     EXPECT_EQ(remindAfter(schedule, 0), "a");
 }
 
+TEST_F(UpdateNotifierTest, TheUsersChoiceHoldsUntilTheOfferBringsAnotherInterval) {
+    store(R"({"old": {"notificationInterval": 0, "notificationTimestamp": 0}})");
+    {
+        NotificationsSchedule schedule(&clock);
+        schedule.SetUpdates({update("a", 60), update("old", 60)});
+        schedule.SetNotifyInterval("a", 0);
+    }
+    NotificationsSchedule schedule(&clock);
+    for (int refresh = 0; refresh < 2; ++refresh)
+        schedule.SetUpdates({update("a", 60), update("old", 60)});
+    EXPECT_EQ(remindAfter(schedule, 9 * kDay), "");
+    EXPECT_EQ(schedule.GetUpdates().at(0).notificationInterval, 0u);
+    schedule.SetUpdates({update("a", 1440), update("old", 60)});
+    EXPECT_EQ(remindAfter(schedule, 0), "a");
+}
+
 TEST_F(UpdateNotifierTest, AReminderThatFallsDueWhileAnotherIsShownIsNotLost) {
     NotificationsSchedule schedule(&clock);
     schedule.SetUpdates({update("a"), update("b")});
@@ -135,6 +151,25 @@ TEST_F(UpdateNotifierTest, RemindsOfANewOfferAtOnceAndOfDueOnesTogether) {
     EXPECT_THAT(witness.takeAfter(UpdateWitness::Reminders, "multiple"),
                 testing::MatchesRegex("(Headset )+multiple"));
     EXPECT_EQ(notifier->GetUpdates().size(), 3u);
+    notifier->Exit();
+}
+
+/// The tray listens to nothing while a device is updated.
+TEST_F(UpdateNotifierTest, AReminderThatFallsDueWithoutAListenerWaitsForOne) {
+    const Platform::FasterClock fast(600);
+    UpdateWitness witness;
+    UpdateCoordinator coordinator(nullptr, nullptr, nullptr);
+    const auto notifier = std::make_shared<UpdateNotifier>(&coordinator);
+    notifier->Init();
+    coordinator.ReceiveFWUpdate(
+        "a",
+        {{.deployMode = IUpdateHandler::dmAdvertise, .displayName = L"Headset", .notificationInterval = 1440},
+         1,
+         nullptr,
+         true});
+    EXPECT_EQ(notifier->GetUpdates().size(), 1u);
+    notifier->Subscribe(&witness);
+    EXPECT_EQ(witness.takeAfter(UpdateWitness::Reminders, "Headset"), "Headset");
     notifier->Exit();
 }
 
