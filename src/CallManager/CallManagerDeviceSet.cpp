@@ -110,6 +110,7 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     if (const IHostCommand* const command = record->hostCommand()) {
         audio = AUDIO_STATE_UNKNOWN;
         command->getAudioState(audio);
+        record->m_mayBeOpen = audio != AUDIO_STATE_MONOOFF && !command->isSupported(FEATURE_TYPE_CORDED);
     }
     record->m_audioOff = audio == AUDIO_STATE_MONOOFF;
     record->m_lastAudioSwitch = Platform::now();

@@ -54,6 +54,7 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
     case HS_STATE_CHANGE_MONO_ON:
     case HS_STATE_CHANGE_MONO_OFF:
         device->m_lastAudioChange = change;
+        device->m_mayBeOpen = change == HS_STATE_CHANGE_MONO_ON;
         break;
     case HS_STATE_CHANGE_MUTE_ON:
     case HS_STATE_CHANGE_MUTE_OFF:

@@ -287,10 +287,12 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     for (const auto& other : m_deviceSet) {
         if (other.get() == device) continue;
         // A headset that carries nothing may still be open, because its talk button was pressed between
-        // calls.
+        // calls. The others are left alone: a silent one would delay the answer.
         const bool hasLeft = isAnswered && other.get() == old;
+        const bool mayBeOpen =
+            other->m_mayBeOpen || other->m_isMultiInterface || other->m_isMarivo || other->m_isGorvath;
         const bool isFree = !carriedCall(other.get()) && !other->m_callHandler->CarriesPhoneCall();
-        if (hasLeft || isFree) showCarriedCall(other.get());
+        if (hasLeft || (mayBeOpen && isFree)) showCarriedCall(other.get());
     }
     const bool isAccepted = FireDeviceChangedEvent(call, device);
     if (old == device) return;

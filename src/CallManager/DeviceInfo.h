@@ -49,6 +49,7 @@ struct DeviceInfo {
     bool m_isHid2 = false;           ///< speaks the second protocol generation
     bool m_isMultiInterface = false; ///< several lines (desk phone, computer, mobile) on one base
     bool m_audioOff = false;
+    bool m_mayBeOpen = false;      ///< its audio was opened last, by a command or by the headset
     UndockingSettings m_undocking; ///< as they were when the headset was last undocked
     bool m_toldToRing = false;     ///< got `ring(true)` and no `ring(false)` since
     HeadsetStateChange m_lastAudioChange = HS_STATE_CHANGE_UNKNOWN; ///< the last MONO_ON or MONO_OFF reported

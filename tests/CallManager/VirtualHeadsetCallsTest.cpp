@@ -148,6 +148,19 @@ TEST_F(VirtualHeadsetCalls, SecondHeadset) {
     }
 }
 
+TEST_F(VirtualHeadsetCalls, ASecondOneThatFallsSilentDelaysNoAnswer) {
+    plug(v);
+    plug(w);
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    phone.incoming(1);
+    ASSERT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+    w.beBusyFor(6s);
+    const auto start = std::chrono::steady_clock::now();
+    v.talk();
+    EXPECT_TRUE(phone.waitFor(ACCEPT_CALL));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 4s) << "the silent one is given up after 5";
+}
+
 TEST_F(VirtualHeadsetCalls, OneThatDoesNotAnswerHoldsUpNoOther) {
     plug(v);
     Softphone phone(PluginName::Larkspur, 3600, manager);
