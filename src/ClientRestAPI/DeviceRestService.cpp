@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/ProductIds.h"
+#include "Api/Devices/ShownBattery.h"
 #include "Base/TypeConverter.h"
 #include "DevSettingCoordinator/HCISettingsCoordinator.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
@@ -21,7 +22,9 @@ bool hasModuleSettings(const DeviceFacts& device) {
     return !device.child && isIn(ProductSet::kBluetoothModuleSettings, device.productId);
 }
 
-Json::Value describeBattery(const BatteryWatcherData& battery) {
+Json::Value describeBattery(const BatteryWatcherData& battery, int productId) {
+    constexpr const char* kShownKinds[] = {"nothing", "unavailable", "percent", "word", "talkTime"};
+    const auto [shownKind, shownValue] = ShownBattery::of(battery, productId);
     // clang-format off
     return object({
         {"batteryStatus",        battery.batteryStatus},
@@ -34,6 +37,8 @@ Json::Value describeBattery(const BatteryWatcherData& battery) {
         {"batteryLevelSpecific", battery.batteryLevelSpecific},
         {"talkTimeH",            battery.talkTimeH},
         {"talkTimeMin",          battery.talkTimeMin},
+        {"shownAs",              kShownKinds[shownKind]},
+        {"shownValue",           shownValue},
     });
     // clang-format on
 }
@@ -56,7 +61,7 @@ Json::Value describe(const DeviceFacts& device) {
     // clang-format on
     for (const auto& [kind, version] : device.versions)
         described["versions"][kind] = version;
-    if (device.battery) described["battery"] = describeBattery(*device.battery);
+    if (device.battery) described["battery"] = describeBattery(*device.battery, device.productId);
     return described;
 }
 

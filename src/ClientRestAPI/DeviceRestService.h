@@ -79,7 +79,10 @@ private:
     void onSystemResuming() override {}
     void onFirmwareUpdateStarting() override;
     void onFirmwareUpdateEnded() override;
-    bool OnCallStateChanged(const CallStateEventArgs&) override { return true; }
+    bool OnCallStateChanged(const CallStateEventArgs&) override {
+        m_changes.add("calls");
+        return true;
+    }
     bool OnDeviceStateChanged(const DeviceStateEventArgs& args) override;
     void OnBatteryEvent() override { forEachDevice(&WatchedDevice::readBatteries); }
 

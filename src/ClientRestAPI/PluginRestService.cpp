@@ -1,8 +1,11 @@
 #include "ClientRestAPI/PluginRestService.h"
 
+#include "Api/Sessions/SoftphoneTable.h"
+#include "Utility/PathUtils.h"
 #include "Utility/TesselUtils.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <limits>
 #include <map>
 #include <string>
@@ -14,6 +17,13 @@ namespace {
 // Any program of the computer can register under any name. These bounds keep the list within one answer.
 constexpr size_t kMostPrograms = 24;
 constexpr size_t kLongestProgramName = 60;
+
+/// Whether the plug-in needs a library of the softphone's maker that is not installed.
+bool lacksLibrary(int32_t pluginId) {
+    std::error_code ignored;
+    return pluginId == PluginId::Zoom &&
+           !std::filesystem::exists(Corvex::PathUtils::getZoomSdkFilePath(), ignored);
+}
 
 Json::Value describeProgram(const ThirdPartyAppPluginEventArgs& program) {
     return object({{"id", program.pluginId},
@@ -45,6 +55,11 @@ Json::Value PluginRestService::execute(const std::string& command, const Fields&
 
 Json::Value PluginRestService::getSoftphoneList(const Fields&) {
     std::vector<ThirdPartyAppPluginEventArgs> programs = required(m_sessions).GetThirdPartyApps();
+    // A plug-in is among the plug-ins.
+    std::erase_if(programs, [this](const ThirdPartyAppPluginEventArgs& program) {
+        PluginMetadata ignored;
+        return m_sessions->GetPluginProperties(program.pluginId, ignored) == SM_RESULT_SUCCESS;
+    });
     programs.resize(std::min(programs.size(), kMostPrograms));
     const auto describePlugin = [this](const auto& entry) { return describe(entry.second); };
     return object({{"plugins", arrayOf(required(m_configuration).GetPluginConfig(), describePlugin)},
@@ -63,7 +78,9 @@ Json::Value PluginRestService::describe(const PluginInfo& plugin) {
         {"status",             plugin.status},
         {"type",               facts.type},
         {"loaded",             facts.loaded && facts.state != PLUGIN_STATE_UNLOADED},
+        {"running",            facts.active || facts.state == PLUGIN_STATE_ATTACHED},
         {"active",             facts.active},
+        {"lacksLibrary",       lacksLibrary(plugin.pluginId)},
         {"inCall",             facts.inCall},
         {"version",            facts.fileVersion},
         {"softphoneVersion",   utf8(facts.softphoneVersion)},

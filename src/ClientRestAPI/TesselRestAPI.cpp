@@ -56,7 +56,8 @@ struct TesselRestAPI::Services {
           configuration(api.m_configuration, changes),
           plugins(api.m_sessionsInternal, api.m_configuration, changes),
           cloud(api.m_configuration, withoutCloud ? nullptr : api.m_connectionInfo, connector, changes),
-          updates({api.m_updateCoordinator, api.m_updateNotifier, api.m_updateRequester, api.m_configuration},
+          updates({api.m_updateCoordinator, api.m_updateNotifier, api.m_updateRequester, api.m_configuration,
+                   api.m_sessionsInternal},
                   cloud, changes),
           system(api.m_configuration, cloud, changes) {
         if (connector) connector->SetConnectedDeviceProvider(&devices);

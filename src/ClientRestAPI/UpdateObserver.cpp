@@ -18,15 +18,31 @@ bool hasEnded(const UpdateExecutionInfo& progress) {
            progress.state == UpdateState::Partial;
 }
 
-/// Returns the reason of a failure for the user. The firmware handlers give none, so the coordinator's
-/// general text is replaced with advice.
-std::string reasonOf(const UpdateExecutionInfo& progress) {
-    if (progress.state != UpdateState::Failed) return {};
-    const std::wstring reason = GetUpdateFailReason(progress);
-    if (reason != GetUpdateFailReason({})) return utf8(reason);
-    return progress.updateType == utFirmware
-               ? "The device stopped answering. Plug it in again, and then try again."
-               : "The log says why.";
+struct Advice {
+    UpdFailReason reason;
+    const char* text;
+};
+
+// clang-format off
+/// What the user reads about a failure: what has happened, and what to do.
+constexpr Advice kAdvice[] = {
+    {UpdFailReason::TooManyDevices,    "Several devices of this kind are plugged in. Unplug all but the one to update, and then try again."},
+    {UpdFailReason::UnexpectedDevice,  "The device is not connected directly. Plug it into this computer with its cable, and then try again."},
+    {UpdFailReason::NoDevice,          "The device was not found. Plug it in, switch it on, and then try again."},
+    {UpdFailReason::FileSystem,        "The update could not be stored on this computer. Free some disk space, and then try again."},
+    {UpdFailReason::LowBattery,        "The battery is too low for an update. Charge the device, and then try again."},
+    {UpdFailReason::BadMetadata,       "The file of the update is damaged or incomplete. Get it anew, and then install that one."},
+    {UpdFailReason::ResourceBusy,      "Another update is running. Wait until it has ended, and then try again."},
+    {UpdFailReason::DownloadFailed,    "The update could not be downloaded. Check the network connection, and then try again."},
+    {UpdFailReason::ConnectError,      "The update could not be downloaded. Check the network connection, and then try again."},
+    {UpdFailReason::UpToDate,          "The device has this version already. There is nothing to do."},
+};
+// clang-format on
+
+/// Explains a failure of which the framework says no more than that it happened.
+const char* generalAdvice(UpdateType type) {
+    return type == utFirmware ? "The device stopped answering. Plug it in again, and then try again."
+                              : "The update could not be installed. The log says why; support can read it.";
 }
 
 } // namespace
@@ -36,6 +52,7 @@ void UpdateObserver::beginRun(const IUpdateCoordinator::Info& update) {
     if (m_run && !hasEnded(m_progress)) throw Refusal("Another update is running.");
     m_run = update;
     m_progress = {.state = UpdateState::Available};
+    m_isCancelled = false;
     m_changes.add("updateStatus");
 }
 
@@ -57,10 +74,19 @@ Json::Value UpdateObserver::describeRun() const {
         {"updateType",      GetUpdateTypeName(m_run->updateType)},
         {"state",           kStateNames[static_cast<size_t>(m_progress.state)]},
         {"progress",        m_progress.progress},
-        {"reason",          reasonOf(m_progress)},
+        {"reason",          reason()},
         {"replugRequested", m_receiver != nullptr},
     });
     // clang-format on
+}
+
+std::string UpdateObserver::reason() const {
+    if (m_progress.state != UpdateState::Failed) return {};
+    if (m_isCancelled)
+        return "You have cancelled it. The device needs this update to work again: plug it in, and then try "
+               "again.";
+    const auto* const advice = std::ranges::find(kAdvice, m_progress.failReason, &Advice::reason);
+    return advice == std::end(kAdvice) ? generalAdvice(m_run->updateType) : advice->text;
 }
 
 bool UpdateObserver::beginDownload(const std::string& themeName) {
@@ -75,8 +101,9 @@ bool UpdateObserver::isDownloading(const std::string& themeName) const {
     return std::ranges::count(m_downloads, themeName) > 0;
 }
 
-IDFU_UI_EventReceiver* UpdateObserver::takeQuestion() {
+IDFU_UI_EventReceiver* UpdateObserver::takeQuestion(bool isCancelled) {
     const std::lock_guard lock(m_mutex);
+    m_isCancelled = m_receiver && isCancelled;
     m_changes.add("updateStatus");
     return std::exchange(m_receiver, nullptr);
 }
@@ -93,7 +120,11 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
     if (hasEnded(info)) m_changes.add("updates");
     // The check of an earlier upgrade, which nobody has started here, reports too.
     if (!m_run || info.updateType != m_run->updateType) return;
+    const bool wasDownloading = m_progress.state == UpdateState::Downloading;
     m_progress = info;
+    // A download that fails is reported as a failed transfer, as is a device that stops answering.
+    if (wasDownloading && info.failReason == UpdFailReason::TransferFailed)
+        m_progress.failReason = UpdFailReason::DownloadFailed;
     // Once the archive is downloaded, the job may wait for a call to end, and reports nothing meanwhile.
     if (info.state == UpdateState::Downloading && info.progress == 100)
         m_progress.state = UpdateState::Available;

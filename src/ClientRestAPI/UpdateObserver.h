@@ -32,9 +32,9 @@ public:
     bool beginDownload(const std::string& themeName);
     bool isDownloading(const std::string& themeName) const;
 
-    /// Closes the open request to plug the device in again. Returns the receiver that waits for the answer,
-    /// or null when no request is open.
-    IDFU_UI_EventReceiver* takeQuestion();
+    /// Closes the open request to plug the device in again, which cancels the run or lets it go on. Returns
+    /// the receiver that waits for the answer, or null when no request is open.
+    IDFU_UI_EventReceiver* takeQuestion(bool isCancelled);
 
     void UpdateStatusChange(const UpdateExecutionInfo& info) override;
     void UpdateReceived(const IUpdateCoordinator::Info&) override { m_changes.add("updates"); }
@@ -42,12 +42,16 @@ public:
     void AskToRePlug(IDFU_UI_EventReceiver* receiver) override;
 
 private:
+    /// Says what has happened and what to do, when the run has failed.
+    std::string reason() const;
+
     ChangeQueue& m_changes;
 
     mutable std::mutex m_mutex; ///< guards the rest
     std::optional<IUpdateCoordinator::Info> m_run;
     UpdateExecutionInfo m_progress;
     IDFU_UI_EventReceiver* m_receiver = nullptr;
+    bool m_isCancelled = false;
     std::deque<std::string> m_downloads; ///< in the order in which the coordinator runs them
 };
 

@@ -7,6 +7,7 @@
 #include "Api/Updates/IUpdateNotifier.h"
 #include "Api/Updates/uiDFURulesFile.h"
 #include "Base/TypeConverter.h"
+#include "DeviceManager/HID/InstalledDevices.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Utility/PathUtils.h"
@@ -21,6 +22,8 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -54,12 +57,6 @@ bool allowsLocalArchives() {
 
 std::string recoveryIdOf(const IUpdateRequester::DeviceRecoveryData& record) {
     return "recovery-" + std::to_string(record.pid);
-}
-
-Json::Value describeInterrupted(const IUpdateRequester::DeviceRecoveryData& record) {
-    return object({{"pid", record.pid},
-                   {"name", utf8(record.productName)},
-                   {"id", *record.filePath ? recoveryIdOf(record) : ""}});
 }
 
 struct Theme {
@@ -103,6 +100,12 @@ std::optional<CachedDeviceInfo> cachedDevice(int productId) {
     return getDeviceCache(&cache) == 0 ? cache->GetCachedDevice(productId) : std::nullopt;
 }
 
+/// Names a product that need not be attached. The name is empty for one without an entry.
+std::string familyName(int productId) {
+    boost::shared_ptr<DeviceConfig> entry;
+    return GetDeviceHandler(productId, entry) == DM_RESULT_SUCCESS ? utf8(entry->Name) : "";
+}
+
 } // namespace
 
 UpdateRestService::UpdateRestService(const Framework& framework, CloudLink& cloud, ChangeQueue& changes)
@@ -144,8 +147,9 @@ Json::Value UpdateRestService::list(const Fields& fields) {
     // The notifier knows the reminders that the user has turned off, also before the last start.
     std::vector<Info> updates = required(m_framework.notifier).GetUpdates();
     addFailedUpdates(updates);
-    std::erase_if(updates, [](const Info& update) {
-        return update.updateType != utFirmware && update.updateType != utSoftware;
+    std::erase_if(updates, [this](const Info& update) {
+        const bool isForUser = update.updateType == utFirmware || update.updateType == utSoftware;
+        return !isForUser || hasRecovery(update.objId);
     });
     std::ranges::sort(updates, {}, &Info::updateId);
     if (!m_searchQueued.exchange(true)) m_worker.post([this] { findInterruptedUpdates(); });
@@ -162,18 +166,18 @@ Json::Value UpdateRestService::list(const Fields& fields) {
     });
     // clang-format on
     const std::lock_guard lock(m_mutex);
-    answer["interrupted"] = arrayOf(m_interrupted, describeInterrupted);
+    answer["interrupted"] = arrayOf(
+        m_interrupted, [&](const InterruptedDevice& device) { return describeInterrupted(device, updates); });
     return inPortions(answer, "updates", fields);
 }
 
-/// The coordinator does not count a failed update among its offers, although it can be tried again. One whose
-/// device sits in its bootloader is left out, because its recovery is offered.
+/// The coordinator does not count a failed update among its offers, although it can be tried again.
 void UpdateRestService::addFailedUpdates(std::vector<Info>& updates) {
     for (const std::string& id : m_failedUpdates) {
         const Info update = m_framework.coordinator->GetInfo(id.c_str());
         const bool isListed =
             update.updateId.empty() || std::ranges::count(updates, id, &Info::updateId) != 0;
-        if (!isListed && update.isUpdateValid && !isInterrupted(update.objId)) updates.push_back(update);
+        if (!isListed && update.isUpdateValid) updates.push_back(update);
     }
 }
 
@@ -195,6 +199,7 @@ Json::Value UpdateRestService::describe(const Info& update) const {
         {"isUpdateValid",        update.isUpdateValid},
         {"objId",                update.objId},
         {"maxDuration",          update.maxDuration},
+        {"deviceName",           update.updateType == utFirmware ? familyName(update.objId) : ""},
     });
     // clang-format on
     if (const auto local = m_languagesOfLocalArchives.find(update.updateId);
@@ -303,7 +308,9 @@ void UpdateRestService::run(const Info& update, IUpdateCoordinator::UpdateParamM
 }
 
 Json::Value UpdateRestService::status(const Fields&) {
-    return m_observer->describeRun();
+    Json::Value run = m_observer->describeRun();
+    run["inCall"] = m_framework.sessions && m_framework.sessions->isAnyCallActive();
+    return run;
 }
 
 Json::Value UpdateRestService::dismiss(const Fields&) {
@@ -318,9 +325,10 @@ Json::Value UpdateRestService::answerReplug(const Fields& fields) {
     const std::string& answer = fields.text("answer");
     if (answer != "replugged" && answer != "cancelled")
         throw Refusal("The answer must be replugged or cancelled.");
-    IDFU_UI_EventReceiver* const receiver = m_observer->takeQuestion();
+    const bool isCancelled = answer == "cancelled";
+    IDFU_UI_EventReceiver* const receiver = m_observer->takeQuestion(isCancelled);
     if (!receiver) throw Refusal("No update waits for the device to be plugged in again.");
-    answer == "replugged" ? receiver->RePlugged() : receiver->Cancelled();
+    isCancelled ? receiver->Cancelled() : receiver->RePlugged();
     return done();
 }
 
@@ -336,27 +344,52 @@ Json::Value UpdateRestService::clearReconnect(const Fields&) {
 void UpdateRestService::findInterruptedUpdates() {
     m_searchQueued = false;
     if (!m_framework.requester) return;
-    Recoveries found;
+    std::vector<InterruptedDevice> found;
     if (!m_framework.requester->IsAnyDFUongoing()) {
-        found.resize(kMostRecoveries);
-        uint32_t count = found.size();
-        const auto result = m_framework.requester->GetRecoveriesFromLocalStore(&count, found.data());
-        found.resize(result == IUpdateRequester::RecoveryFound ? count : 0);
+        std::vector<IUpdateRequester::DeviceRecoveryData> records(kMostRecoveries);
+        uint32_t count = records.size();
+        const auto result = m_framework.requester->GetRecoveriesFromLocalStore(&count, records.data());
+        records.resize(result == IUpdateRequester::RecoveryFound ? count : 0);
+        for (const auto& record : records)
+            found.push_back({record, {record.pid}, utf8(record.productName)});
         if (const auto devices = result == IUpdateRequester::NoRecoveryData
                                      ? DFUHelper::DFUDevice::detail::GetNonopDevices(1)
                                      : std::nullopt)
-            for (const auto& device : *devices)
-                found.push_back({.pid = device.productId});
+            for (const auto& device : *devices) {
+                const std::span products(device.candidateProductIds, device.candidateCount);
+                std::set<std::string> names;
+                std::ranges::transform(products, std::inserter(names, names.end()), familyName);
+                found.push_back({{.pid = device.productId},
+                                 {products.begin(), products.end()},
+                                 names.size() == 1 ? *names.begin() : ""});
+            }
     }
+    const auto describeAll = [](const std::vector<InterruptedDevice>& devices) {
+        return arrayOf(devices, [](const auto& device) { return describeInterrupted(device, {}); });
+    };
     const std::lock_guard lock(m_mutex);
-    if (arrayOf(found, describeInterrupted) != arrayOf(m_interrupted, describeInterrupted))
-        m_changes.add("updates");
+    if (describeAll(found) != describeAll(m_interrupted)) m_changes.add("updates");
     m_interrupted = std::move(found);
 }
 
-bool UpdateRestService::isInterrupted(int productId) {
+/// A device without a kept archive is recovered by an offer for one of the products that it may be.
+Json::Value UpdateRestService::describeInterrupted(const InterruptedDevice& device,
+                                                   const std::vector<Info>& updates) {
+    const auto offer = std::ranges::find_if(
+        updates, [&](const Info& update) { return std::ranges::count(device.products, update.objId) != 0; });
+    const std::string offerId = offer == updates.end() ? "" : offer->updateId;
+    return object({{"pid", device.record.pid},
+                   {"name", device.name},
+                   {"id", *device.record.filePath ? recoveryIdOf(device.record) : offerId}});
+}
+
+/// Whether the product waits in its bootloader and its archive is kept, so that its recovery is offered in
+/// place of any other update.
+bool UpdateRestService::hasRecovery(int productId) {
     const std::lock_guard lock(m_mutex);
-    return std::ranges::count(m_interrupted, productId, &IUpdateRequester::DeviceRecoveryData::pid) != 0;
+    return std::ranges::any_of(m_interrupted, [=](const InterruptedDevice& device) {
+        return device.record.pid == productId && *device.record.filePath;
+    });
 }
 
 /// Lists the kept archive of an interrupted update when `id` names one. It replaces the product's other
@@ -364,9 +397,10 @@ bool UpdateRestService::isInterrupted(int productId) {
 /// when that is not known.
 uint16_t UpdateRestService::listRecovery(const std::string& id) {
     std::unique_lock lock(m_mutex);
-    const auto found = std::ranges::find(m_interrupted, id, recoveryIdOf);
-    if (found == m_interrupted.end() || !*found->filePath) return 0;
-    const IUpdateRequester::DeviceRecoveryData record = *found;
+    const auto found = std::ranges::find(
+        m_interrupted, id, [](const InterruptedDevice& device) { return recoveryIdOf(device.record); });
+    if (found == m_interrupted.end() || !*found->record.filePath) return 0;
+    const IUpdateRequester::DeviceRecoveryData record = found->record;
     lock.unlock();
 
     IUpdateHandler::FWUpdate update;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Sessions/ISessionManagerInt.h"
 #include "Base/SerialQueue.h"
 #include "ClientRestAPI/CloudLink.h"
 #include "ClientRestAPI/UpdateObserver.h"
@@ -26,6 +27,7 @@ public:
         IUpdateNotifier* notifier;
         IUpdateRequester* requester;
         IConfigurationManager* configuration;
+        ISessionManagerInt* sessions;
     };
 
     UpdateRestService(const Framework& framework, CloudLink& cloud, ChangeQueue& changes);
@@ -35,7 +37,14 @@ public:
 
 private:
     using Info = IUpdateCoordinator::Info;
-    using Recoveries = std::vector<IUpdateRequester::DeviceRecoveryData>;
+
+    /// A device that an interrupted update has left in its bootloader. The record has no file when the
+    /// update's archive is not kept on this computer.
+    struct InterruptedDevice {
+        IUpdateRequester::DeviceRecoveryData record;
+        std::vector<int32_t> products; ///< the firmware of each of these may bring it back
+        std::string name;              ///< empty when the products have several names
+    };
 
     Json::Value list(const Fields& fields);
     Json::Value check(const Fields& fields);
@@ -54,7 +63,8 @@ private:
     Json::Value describe(const Info& update) const;
     Info listedUpdate(const std::string& id) const;
     bool allowsManualUpdates() const;
-    bool isInterrupted(int productId);
+    static Json::Value describeInterrupted(const InterruptedDevice& device, const std::vector<Info>& updates);
+    bool hasRecovery(int productId);
     uint16_t listRecovery(const std::string& id);
     void run(const Info& update, IUpdateCoordinator::UpdateParamMap parameters);
     void findInterruptedUpdates();
@@ -68,9 +78,8 @@ private:
     std::set<std::string> m_failedUpdates; ///< the ids of runs that the user has dismissed after a failure
 
     std::mutex m_mutex; ///< guards m_interrupted
-    /// The devices that an interrupted update has left in their bootloaders. A record has no file when the
-    /// update's archive is not kept on this computer.
-    Recoveries m_interrupted;
+    /// Has one entry for each product that the one device in a bootloader may be.
+    std::vector<InterruptedDevice> m_interrupted;
     std::atomic<bool> m_searchQueued{false};
     Platform::SerialQueue m_worker{"PageUpdates"};
 };

@@ -99,6 +99,15 @@ int PathUtils::getCommonAppDataDirectory(std::string& directory) {
     return 0;
 }
 
+std::string PathUtils::getZoomSdkFilePath() {
+    constexpr std::string_view kResources = "Resources";
+    std::string folder = commonDataFolder().string();
+    // Replace the last "Resources", because a folder above the program may have that name too.
+    if (const size_t at = folder.rfind(kResources); at != std::string::npos)
+        folder.replace(at, kResources.size(), "Versions/A/Frameworks");
+    return folder + "/ZoomClientSdk.framework/ZoomClientSdk";
+}
+
 std::wstring PathUtils::getInstalledDevicesFileName() {
     FUNCLOG;
     return wide(commonDataFolder() / "CorvexDevices.xml");

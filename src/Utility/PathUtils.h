@@ -20,6 +20,8 @@ public:
     // The program and its framework.
     static int getCommonAppDataDirectory(std::string& directory);
     static std::wstring getInstalledDevicesFileName();
+    /// Where the library that Zoom's maker gives out has to be. The product does not ship it.
+    static std::string getZoomSdkFilePath();
     static std::wstring getDefaultConfigFilePath();
     /// Ends with "/".
     static int getTesselPropFileDirectory(std::string& directory);

@@ -352,6 +352,23 @@ TEST(LocalApiAlone, OnlyItsOwnReportsChangeTheUsersRun) {
     EXPECT_EQ(observer.describeRun()["state"], "done");
 }
 
+TEST(LocalApiAlone, AFailureSaysWhatToDo) {
+    LocalApi::ChangeQueue changes;
+    LocalApi::UpdateObserver observer(changes);
+    const auto reasonAfter = [&](UpdateState state, UpdFailReason reason) {
+        observer.beginRun({.updateType = utFirmware});
+        observer.UpdateStatusChange({.state = state, .updateType = utFirmware});
+        observer.UpdateStatusChange(
+            {.state = UpdateState::Failed, .failReason = reason, .updateType = utFirmware});
+        return observer.describeRun()["reason"].asString();
+    };
+    using enum UpdFailReason;
+    EXPECT_THAT(reasonAfter(UpdateState::Preparing, TooManyDevices), HasSubstr("Unplug all but the one"));
+    EXPECT_THAT(reasonAfter(UpdateState::Downloading, TransferFailed),
+                HasSubstr("Check the network connection"));
+    EXPECT_THAT(reasonAfter(UpdateState::Executing, TransferFailed), HasSubstr("Plug it in again"));
+}
+
 /// Notes for which language an update is asked, and writes nothing.
 class LanguageWitness final : public BaseDFU {
 public:

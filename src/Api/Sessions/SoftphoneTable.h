@@ -24,6 +24,7 @@ inline constexpr int32_t BroadsoftUCOne            = 3500;
 inline constexpr int32_t Citrix                    = 4000;
 inline constexpr int32_t BroadsoftUCOneWeb         = 4100;
 inline constexpr int32_t SoundScape                = 4200;
+inline constexpr int32_t Zoom                      = 4300;
 // clang-format on
 } // namespace PluginId
 

@@ -31,7 +31,7 @@ class Engine : public LocalApiFixture, public IDesktopServices {
 protected:
     Engine() { fs::create_directories(folder); }
 
-    std::string chooseFile(bool, Filters) override {
+    std::string chooseFile(const FileQuestion&) override {
         EXPECT_FALSE(canQuit);
         return choice;
     }

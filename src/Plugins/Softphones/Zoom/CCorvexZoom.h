@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Sessions/SoftphoneTable.h"
 #include "Plugins/Softphones/Common/TesselPlugin.h"
 #include "Plugins/Softphones/Zoom/ZoomAPIConnector.h"
 
@@ -12,7 +13,7 @@ namespace Zoom {
 /// nor callers, so there is one call, always with the same id and without a contact.
 class CCorvexZoom final : private ZoomAPIConnectorListener, public TesselPlugin {
 public:
-    static constexpr int32_t kId = 4300;
+    static constexpr int32_t kId = PluginId::Zoom;
     CCorvexZoom();
 
 private:

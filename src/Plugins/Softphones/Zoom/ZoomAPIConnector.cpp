@@ -6,7 +6,6 @@
 #include "Utility/PathUtils.h"
 
 #include <filesystem>
-#include <string_view>
 
 namespace Zoom {
 namespace {
@@ -17,13 +16,7 @@ constexpr int32_t kResolveAtOnce = 2;
 
 /// Returns null when the SDK cannot be loaded.
 SharedLibrary* loadSdk() {
-    constexpr std::string_view kResources = "Resources";
-    std::string folder;
-    Corvex::PathUtils::getCommonAppDataDirectory(folder);
-    // Replace the last "Resources", because a folder above the program may have that name too.
-    if (const size_t at = folder.rfind(kResources); at != std::string::npos)
-        folder.replace(at, kResources.size(), "Versions/A/Frameworks");
-    const std::filesystem::path file = folder + "/ZoomClientSdk.framework/ZoomClientSdk";
+    const std::filesystem::path file = Corvex::PathUtils::getZoomSdkFilePath();
     std::error_code error;
     return exists(file, error) ? LoadSharedLibraryRaw(file, kResolveAtOnce) : nullptr;
 }

@@ -117,14 +117,15 @@ std::optional<std::string> CEngineHandler::ProcessRequest(const PageRequest& req
     return command->second ? (this->*command->second)(request) : kCanceled;
 }
 
-std::string CEngineHandler::ShowFileDialog(bool open, Filters filter) {
+std::string CEngineHandler::ShowFileDialog(FileQuestion question, const char* titleKey) {
+    question.title = Converter::ConvertAnyToUTF8String(m_menus.textIfKnown(titleKey));
     m_enableQuitMenuItem(false);
     const AtScopeEnd enable{[this] { m_enableQuitMenuItem(true); }};
-    return m_desktop.chooseFile(open, filter);
+    return m_desktop.chooseFile(question);
 }
 
 std::string CEngineHandler::BrowseLocal(const PageRequest&) {
-    const std::string file = ShowFileDialog(true, Filters::Zip);
+    const std::string file = ShowFileDialog({true, Filters::Zip}, "dialogSelectUpdateArchive");
     if (file.empty()) return kCanceled;
     uiDFURulesFile rules;
     const bool isRead = uiDecodeRulesFile(file, rules);
@@ -139,7 +140,7 @@ std::string CEngineHandler::BrowseLocal(const PageRequest&) {
 }
 
 std::string CEngineHandler::BrowseLocalPlayGreeting(const PageRequest&) {
-    const std::string file = ShowFileDialog(true, Filters::Wav);
+    const std::string file = ShowFileDialog({true, Filters::Wav}, "dialogSelectGreeting");
     return file.empty() ? kCanceled : R"({"status" :"success","path" :)" + jsonText(file) + "}";
 }
 
@@ -155,7 +156,7 @@ std::string CEngineHandler::saveCloudValidationResults(const PageRequest& reques
     }
     const fs::path folder = fs::canonical(report).parent_path();
     std::error_code ignored;
-    if (const std::string target = ShowFileDialog(false, Filters::Csv); target.empty())
+    if (const std::string target = ShowFileDialog({false, Filters::Csv}, "dialogSaveReport"); target.empty())
         fs::remove(report, ignored);
     else
         moveFile(report, target);
@@ -165,7 +166,8 @@ std::string CEngineHandler::saveCloudValidationResults(const PageRequest& reques
 
 std::string CEngineHandler::CollectLog(const PageRequest& request) {
     if (m_logMakerThRunning) return kFail;
-    const std::string path = ShowFileDialog(false, Filters::Zip);
+    const std::string path =
+        ShowFileDialog({.open = false, .proposedName = "Corvex Atrium support.zip"}, "dialogSaveLogFile");
     if (path.empty()) return kCanceled;
     try {
         return makeLogArchive(path, formField(request, L"full") == "true") ? kSuccess : kFail;

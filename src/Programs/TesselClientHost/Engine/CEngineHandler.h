@@ -36,7 +36,8 @@ private:
     std::string CopyToClipboard(const PageRequest& request);
     std::string UIIsReady(const PageRequest&);
 
-    std::string ShowFileDialog(bool open, Filters filter);
+    /// `titleKey` is that of a menu text.
+    std::string ShowFileDialog(FileQuestion question, const char* titleKey);
     bool makeLogArchive(const std::string& path, bool full);
 
     MenuHandler& m_menus;

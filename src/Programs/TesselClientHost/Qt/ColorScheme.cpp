@@ -26,6 +26,21 @@ constexpr char kScript[] = R"({
         .observe(document, {childList: true});
 })";
 
+/// The colours of the dark page, for the menu bar above it and for the dialogs.
+QPalette darkPalette() {
+    const QColor text(0xE9, 0xEB, 0xF1), quiet(0x7F, 0x87, 0x9A), page(0x16, 0x18, 0x1E),
+        card(0x20, 0x23, 0x2B);
+    const QColor accent(0x8A, 0xA5, 0xFF), onAccent(0x0F, 0x16, 0x30);
+    QPalette palette(text, card, card.lighter(), page.darker(), card.darker(), text, text, page, page);
+    palette.setColor(QPalette::Highlight, accent);
+    palette.setColor(QPalette::HighlightedText, onAccent);
+    palette.setColor(QPalette::Link, accent);
+    palette.setColor(QPalette::PlaceholderText, quiet);
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, quiet);
+    return palette;
+}
+
 bool isDark(const QPalette& palette) {
     return palette.color(QPalette::Window).lightness() < palette.color(QPalette::WindowText).lightness();
 }
@@ -60,6 +75,10 @@ void ColorScheme::onSettingChanged(const QString& group, const QString& key, con
     if (number.metaType() == QMetaType::fromType<QDBusVariant>())
         number = number.value<QDBusVariant>().variant();
     m_preference = static_cast<Preference>(number.toUInt());
+    // Without a colour of its own, the palette is the desktop's.
+    QApplication::setPalette({});
+    if (m_preference == Preference::Dark && !isDark(QApplication::palette()))
+        QApplication::setPalette(darkPalette());
     apply();
 }
 

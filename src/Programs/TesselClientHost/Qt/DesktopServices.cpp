@@ -11,21 +11,23 @@
 
 namespace ClientHost {
 
-std::string DesktopServices::chooseFile(bool open, Filters filter) {
+std::string DesktopServices::chooseFile(const FileQuestion& question) {
     QMetaObject::invokeMethod(
-        this, [=, this] { showDialog(open, filter); }, Qt::QueuedConnection);
+        this, [=, this] { showDialog(question); }, Qt::QueuedConnection);
     std::unique_lock lock(m_mutex);
     m_changed.wait(lock, [this] { return m_choice || m_hasEnded; });
     return std::exchange(m_choice, std::nullopt).value_or("");
 }
 
-void DesktopServices::showDialog(bool open, Filters filter) {
+void DesktopServices::showDialog(const FileQuestion& question) {
+    const auto& [open, filter, title, proposedName] = question;
     const QString suffix = filter == Filters::Zip ? "zip" : filter == Filters::Csv ? "csv" : "wav";
-    auto* const dialog =
-        new QFileDialog(&m_window, {}, QDir::homePath(), suffix.toUpper() + " (*." + suffix + ")");
+    auto* const dialog = new QFileDialog(&m_window, QString::fromStdString(title), QDir::homePath(),
+                                         suffix.toUpper() + " (*." + suffix + ")");
     dialog->setAcceptMode(open ? QFileDialog::AcceptOpen : QFileDialog::AcceptSave);
     dialog->setFileMode(open ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
     if (!open) dialog->setDefaultSuffix(suffix);
+    if (!proposedName.empty()) dialog->selectFile(QString::fromStdString(proposedName));
     connect(dialog, &QDialog::finished, this, [this, dialog](int result) {
         const QString file = result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString();
         dialog->deleteLater();

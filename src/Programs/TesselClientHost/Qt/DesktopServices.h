@@ -18,14 +18,14 @@ public:
     /// The dialogs belong to `window`, which outlives this object.
     explicit DesktopServices(QWidget& window) : m_window(window) {}
 
-    std::string chooseFile(bool open, Filters filter) override;
+    std::string chooseFile(const FileQuestion& question) override;
     void setClipboardText(const std::string& text) override;
 
     /// The event loop has ended: an open dialog and all later ones count as cancelled.
     void cancelDialogs();
 
 private:
-    void showDialog(bool open, Filters filter);
+    void showDialog(const FileQuestion& question);
 
     QWidget& m_window;
     std::mutex m_mutex; ///< guards what follows

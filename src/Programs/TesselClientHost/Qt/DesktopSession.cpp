@@ -8,12 +8,14 @@
 #include "Api/TesselRuntime.h"
 #include "Api/Updates/EnterpriseConnector.h"
 #include "Base/Trace.h"
+#include "Platform/MessagePort.h"
 #include "Programs/TesselClientHost/Engine/CEngineHandler.h"
 #include "Programs/TesselClientHost/Qt/DesktopServices.h"
 #include "Programs/TesselClientHost/Qt/MainWindow.h"
 #include "Programs/TesselClientHost/Qt/PageBridge.h"
 #include "Programs/TesselClientHost/Qt/SystemTray.h"
 #include "Programs/TesselClientHost/Service.h"
+#include "Programs/TesselClientHost/Startup/Roles.h"
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
 #include "Programs/TesselClientHost/Tray/SysTrayMenu.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
@@ -114,6 +116,8 @@ private:
     CEngineHandler m_engineCommands;
     PageBridge m_bridge{m_restCalls, m_engineCommands};
     Platform::SerialQueue m_starter{"MenuStart"};
+    std::unique_ptr<Platform::MessagePort> m_reopenPort = Platform::MessagePort::create(
+        kReopenPort, [this](std::string_view) { m_menuHandler.ShowMainWindow(); });
 };
 
 DesktopSession::DesktopSession(const CommandLine& commandLine)
@@ -129,6 +133,7 @@ DesktopSession::DesktopSession(const CommandLine& commandLine)
 
 DesktopSession::~DesktopSession() {
     LogWriter_debug("Tessel cleanup", "void TesselCleanup()", "<>");
+    m_reopenPort.reset(); // A copy that is started from now on becomes the running one.
     m_window.closeBrowsers();
     m_menuHandler.releaseWaiters();
     m_desktop.cancelDialogs();

@@ -81,6 +81,13 @@ void MainWindow::setMainMenu(const QString& about, const QString& quit, MenuHand
     menu->addAction(about, [&handler] { handler.ShowAboutAtriumPage(); });
     menu->addSeparator();
     menu->addAction(quit, QKeySequence("Ctrl+Q"), [&handler] { handler.OnQuit(); });
+    // While a firmware update runs, the handler ignores both.
+    const auto enable = [menu](bool isEnabled) {
+        for (QAction* const action : menu->actions())
+            action->setEnabled(isEnabled);
+    };
+    connect(menu, &QMenu::aboutToShow, [=, &handler] { enable(!handler.IsAnyDFUongoing()); });
+    connect(menu, &QMenu::aboutToHide, [=] { enable(true); }); // for the key, whose state nobody sees
     // The window grows by the height of the menu bar, so that the page keeps its size.
     if (!menuBar()->isNativeMenuBar()) setMinimumHeight(minimumHeight() + menuBar()->sizeHint().height());
 }

@@ -6,6 +6,7 @@
 #include "Api/Updates/EnterpriseConnector.h"
 #include "Api/Updates/ISilentUpdater.h"
 #include "Base/Trace.h"
+#include "Platform/MessagePort.h"
 #include "Platform/Processes.h"
 #include "Portico/Clock.h"
 #include "Programs/TesselClientHost/Startup/InstallerList.h"
@@ -30,6 +31,7 @@ namespace {
 
 constexpr std::chrono::seconds kLongestWaitForVirtualDevice{3};
 constexpr std::chrono::milliseconds kVirtualDevicesDelay{500};
+constexpr std::chrono::seconds kLongestWaitForReopening{1};
 
 /// An unattended run looks for devices at once, and a virtual one can connect only when the bus listens. This
 /// waits for the first one, and then a moment for the others.
@@ -51,6 +53,13 @@ bool hasDisplay() {
 int fail(const char* reason) {
     std::fprintf(stderr, "Corvex Atrium cannot start: %s\n", reason);
     return 1;
+}
+
+/// Another click on the program's icon starts another copy, which lets the running one show its window.
+/// Returns false when there is none, or when it has no window.
+bool reopenRunningCopy(const CommandLine& commandLine) {
+    return !commandLine.isUnattended() && hasDisplay() &&
+           Platform::MessagePort::send(kReopenPort, "show", kLongestWaitForReopening);
 }
 
 void refuseSecondCopy(const CommandLine& commandLine, const Desktop& desktop) {
@@ -113,9 +122,11 @@ int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
     const std::filesystem::path program = Platform::programOfProcess(getpid());
     if (commandLine.HasSwitch("archive")) CloseOrKillRunningAtrium(program.filename());
     MacPostCrashReporter::setupPostCrashReporter(Corvex::TesselFrameworkUtil::instance().programName());
+    if (reopenRunningCopy(commandLine)) return 0;
     const auto guard = Corvex::takeSingleInstanceGuard();
     if (!guard) {
-        refuseSecondCopy(commandLine, desktop);
+        // A copy that was starting may have its window by now.
+        if (!reopenRunningCopy(commandLine)) refuseSecondCopy(commandLine, desktop);
         return 0;
     }
     const sigset_t endSignals = Platform::blockEndSignals();

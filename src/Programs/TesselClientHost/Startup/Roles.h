@@ -18,9 +18,12 @@ struct Desktop {
     void (*runSession)(const CommandLine& commandLine, const sigset_t& endSignals);
 };
 
-/// Runs the roles that the command line chooses, and returns the exit code. That is 0 also for a second copy
-/// and after a failed update; it is 1 when the framework cannot start or the desktop session finds no
-/// display. Call it before any other thread exists.
+/// The port at which a running session takes any message as the wish to see its window.
+inline constexpr char kReopenPort[] = "desktop-window";
+
+/// Runs the roles that the command line chooses, and returns the exit code. That is 0 also for a second copy,
+/// which lets the first one show its window, and after a failed update; it is 1 when the framework cannot
+/// start or the desktop session finds no display. Call it before any other thread exists.
 int runRoles(const CommandLine& commandLine, const Desktop& desktop);
 
 /// Runs the update from the folder that "archive" names, with the separate log that "logdfu" asks for.

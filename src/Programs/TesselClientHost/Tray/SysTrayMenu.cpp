@@ -131,6 +131,7 @@ void SysTrayMenu::onFirmwareUpdateStarting() {
     m_worker.runAndWait([this] {
         m_isUpdating = true;
         Exit();
+        m_view.setUpdating(true);
     });
     // An arrival that was queued meanwhile still holds its device, so the queue is drained once more.
     m_worker.runAndWait([] {});
@@ -140,6 +141,7 @@ void SysTrayMenu::onFirmwareUpdateEnded() {
     LOG_INFO("Firmaware Update Ended");
     m_worker.post([this] {
         m_isUpdating = false;
+        m_view.setUpdating(false);
         Start();
     });
 }

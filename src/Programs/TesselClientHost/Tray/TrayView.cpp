@@ -1,12 +1,12 @@
 #include "Programs/TesselClientHost/Tray/TrayView.h"
 
 #include "Api/Devices/ProductIds.h"
+#include "Api/Devices/ShownBattery.h"
 #include "Base/Trace.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 
 #include <algorithm>
 #include <functional>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -42,14 +42,6 @@ TrayIcon getBatteryIcon(const BatteryWatcherData& data, int productId) {
     if (isIn(ProductSet::kBluetoothAdapters, productId)) return iconForPercent(data.batteryPercent);
     return pick({BatteryEmpty, BatteryLow, BatteryMedium, BatteryHigh, BatteryFull},
                 data.btFromInfo ? data.batteryStatus - BT_BATTERY_STATUS_CRITICAL : data.batteryLevel);
-}
-
-/// Returns the battery level in percent, rounded down to a multiple of 10, or nothing when the device has no
-/// scale.
-std::optional<int> percentOfSteps(const BatteryWatcherData& data) {
-    if (data.levelCount == data.levelIndex + 1) return 100;
-    if (data.levelCount < 2) return {};
-    return data.levelIndex * 100 / (data.levelCount - 1) / 10 * 10;
 }
 
 int primaryProduct(const TrayState& state) {
@@ -116,6 +108,11 @@ void TrayView::EnableQuitMenuItem(bool enable) {
     showMenu();
 }
 
+void TrayView::setUpdating(bool isUpdating) {
+    m_isUpdating = isUpdating;
+    showMenu();
+}
+
 void TrayView::showDisconnected() {
     m_tray.HideBalloon();
     m_tray.SetTrayIcon(Disconnected);
@@ -156,23 +153,23 @@ std::wstring TrayView::GetTooltipText(const TrayState& state) const {
 std::wstring TrayView::getBatteryString(const TrayState& state) const {
     const BatteryWatcherData& data = *state.battery;
     const std::wstring label = text("menuBattery");
-    const std::wstring unavailable = label + text("data-battery-talktime-Unavailable");
-    const auto inPercent = [&](int percent) { return label + std::to_wstring(percent) + L"%"; };
-    const unsigned level = data.batteryLevel;
     const int child = state.primary && state.primary->child ? state.primary->child->productId : 0;
-
-    if (isIn(ProductSet::kVt6, primaryProduct(state))) {
-        constexpr const char* kWords[] = {"low", "medium", "high"};
-        return level < std::size(kWords) ? label + text(kWords[level]) : L"";
+    const auto [kind, value] = ShownBattery::of(data, isIn(kBrannok, child) ? child : primaryProduct(state));
+    constexpr const char* kWords[] = {"low", "medium", "high"};
+    switch (kind) {
+    case ShownBattery::Percent:
+        return label + std::to_wstring(value) + L"%";
+    case ShownBattery::Word:
+        return label + text(kWords[value]);
+    case ShownBattery::TalkTime:
+        return text("datalabel-battery-talktime") + L": " + std::to_wstring(value / 60) + text("hourLabel") +
+               L" " + std::to_wstring(value % 60) + text("minuteLabel");
+    case ShownBattery::Unavailable:
+        return label + text("data-battery-talktime-Unavailable");
+    case ShownBattery::Nothing:
+        break;
     }
-    if (isIn(kBrannok, primaryProduct(state)) || isIn(kBrannok, child)) {
-        const std::optional<int> percent = percentOfSteps(data);
-        return percent ? inPercent(*percent) : unavailable;
-    }
-    if (!data.btFromInfo) return level <= BATTERY_LEVEL_FULL ? inPercent(25 * data.batteryLevel) : L"";
-    if (data.batteryStatus == BT_BATTERY_STATUS_UNKNOWN) return unavailable;
-    return text("datalabel-battery-talktime") + L": " + std::to_wstring(data.batteryLife / 60) +
-           text("hourLabel") + L" " + std::to_wstring(data.batteryLife % 60) + text("minuteLabel");
+    return {};
 }
 
 // --- The menu ---------------------------------------------------------------------------------------------
@@ -232,7 +229,7 @@ void TrayView::showMenu() {
     std::vector<MenuItem> items;
     for (const Entry& entry : m_entries) {
         items.push_back(entry.item);
-        if (entry.followsQuit) items.back().option = enabledIf(m_canQuit);
+        if (entry.followsQuit) items.back().option = enabledIf(m_canQuit && !m_isUpdating);
     }
     m_tray.SetPopupMenu(std::move(items));
 }

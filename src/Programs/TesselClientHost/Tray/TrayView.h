@@ -61,6 +61,8 @@ public:
     void DoUpdateSysTray(const TrayState& state);
     /// Greys Quit and the devices' names, or enables them. It needs no texts.
     void EnableQuitMenuItem(bool enable);
+    /// While a firmware update runs, the program cannot be quit.
+    void setUpdating(bool isUpdating);
     /// The primary device has gone. The next device that charges gets a balloon of its own.
     void showDisconnected();
 
@@ -86,6 +88,7 @@ private:
     const Actions m_actions;
     std::vector<Entry> m_entries;
     bool m_canQuit = true;
+    bool m_isUpdating = false;
     bool m_wasCharging = false;
 };
 

@@ -17,7 +17,7 @@ constexpr const char* kMenuKeys[] = {
     "menuOpenClient", "menuAbout", "menuQuit", "menuAboutApp", "menuQuitApp", "helpLink", "supportTitle",
     "menuMute", "menuUnMute", "menuBattery", "menuMUTEON", "menuMUTEOFF", "menuNoHeadset",
     "optionLow", "optionMedium", "optionHigh", "battery-Recharge", "hourLabel", "datalabel-battery",
-    "dialogSaveLogFile", "dialogSelectUpdateArchive", "minuteLabel", "datalabel-battery-talktime",
+    "dialogSaveLogFile", "dialogSelectUpdateArchive", "dialogSelectGreeting", "dialogSaveReport", "minuteLabel", "datalabel-battery-talktime",
     "screenLock", "howToPreventScreenLock", "locking", "muteison", "updatesAvailable", "updateAvailable",
     "product-name", "newHeadset", "subHeadset", "subscribed", "empty", "low", "medium", "high", "nowLocking",
     "soundscapePause", "soundscapePlay", "voiceNotesOn", "voiceNotesOff", "playPCAudioOn", "playPCAudioOff",
@@ -113,6 +113,11 @@ std::wstring MenuHandler::GetString(const std::string& key) {
     m_changed.wait(lock, [this] { return m_hasStrings; });
     const auto text = m_menuStrings.find(key);
     return text == m_menuStrings.end() ? std::wstring() : text->second;
+}
+
+std::wstring MenuHandler::textIfKnown(const std::string& key) const {
+    const std::lock_guard lock(m_mutex);
+    return m_hasStrings && m_menuStrings.contains(key) ? m_menuStrings.at(key) : std::wstring();
 }
 
 void MenuHandler::setMenuStrings(const Json::Value& texts) {

@@ -39,6 +39,8 @@ public:
     /// Waits until the page has handed in its texts or `releaseWaiters` was called, so never call it on the
     /// main thread before that. An unknown key gives an empty text.
     std::wstring GetString(const std::string& key);
+    /// Does not wait: the text is also empty before the page has handed it in.
+    std::wstring textIfKnown(const std::string& key) const;
     /// Takes the members of a JSON object as the texts. One that is missing, or is no text, becomes empty.
     void setMenuStrings(const Json::Value& texts);
     /// The program is quitting: from now on `GetString` gives the default texts if the page sent none.
@@ -48,7 +50,7 @@ private:
     IMainWindow& m_window;
     const std::function<bool()> m_isUpdating;
 
-    std::mutex m_mutex; ///< guards what follows
+    mutable std::mutex m_mutex; ///< guards what follows
     std::condition_variable m_changed;
     std::map<std::string, std::wstring> m_menuStrings;
     bool m_hasStrings = false;

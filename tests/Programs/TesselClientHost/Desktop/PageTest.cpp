@@ -93,10 +93,14 @@ protected:
         headset.plug();
     }
 
-    /// Plugs the device in, and picks the sample archive in the program's file dialog.
     void offerSampleArchiveTo(TavikDevice& device) {
         device.plug();
         EXPECT_TRUE(shows("Firmware"));
+        chooseSampleArchive();
+    }
+
+    /// Picks the sample archive in the program's file dialog.
+    void chooseSampleArchive() {
         click("show-updates");
         const std::string archive = program.home() / "sample archive.zip";
         const fs::path maker = fs::path(__FILE__).parent_path() / "../../../../tools/make-sample-archive";
@@ -104,9 +108,10 @@ protected:
         program.evaluate("fetch('/engineapi/copyToClipboard', {method: 'POST', body: JSON.stringify({data: " +
                          literal(archive) + "})})");
         click("chooseArchive");
-        EXPECT_TRUE(patiently([&] { return program.hasWindow("^Open$"); }));
-        program.press("^Open$", "ctrl+v");
-        program.press("^Open$", "Return");
+        const std::string dialog = "^Choose an update archive$";
+        EXPECT_TRUE(patiently([&] { return program.hasWindow(dialog); }));
+        program.press(dialog, "ctrl+v");
+        program.press(dialog, "Return");
     }
 
     DesktopProgram program{TESSEL_CLIENT_HOST};
@@ -220,8 +225,12 @@ TEST_F(Page, NamesALanguageThatCannotBeChanged) {
 
 TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(5));
-    offerSampleArchiveTo(device);
-    EXPECT_TRUE(shows("Local file"));
+    chooseSampleArchive();
+    EXPECT_TRUE(shows("It is for a Tavik, which is not plugged in."));
+    picture("updates-device-away");
+    device.plug();
+    EXPECT_TRUE(shows("Version 100 → 200"));
+    EXPECT_EQ(program.evaluate("document.querySelector('p.caution')"), "null");
     picture("updates");
 
     device.dropOutAt(device.reports().size() + 100);
@@ -229,7 +238,7 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     EXPECT_TRUE(shows("Plug the device in again"));
     picture("update-replug");
     click("cancelUpdate");
-    EXPECT_TRUE(shows("failed"));
+    EXPECT_TRUE(shows("You have cancelled it."));
     picture("update-failed");
 
     device.plug();
@@ -240,6 +249,12 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     EXPECT_TRUE(shows("Its update was cut off."));
     EXPECT_TRUE(program.pageComesTo("document.querySelector('.count')?.innerText == 1"));
     picture("update-interrupted");
+    for (const std::string view : {"settings", "headsets"}) {
+        click("show-" + view);
+        EXPECT_TRUE(shows("waits for its firmware"));
+        picture(view + "-interrupted");
+    }
+    click("showRecovery");
     click("recover");
     // The device can be held for only a moment, so a slow page may see nothing but the end.
     EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 40 || "

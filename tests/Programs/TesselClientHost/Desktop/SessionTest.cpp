@@ -1,5 +1,6 @@
 // The real program: its roles, its window and what its browser lets a page do.
 #include "Api/Updates/ScheduledUpdates.h"
+#include "Programs/TesselClientHost/Startup/Roles.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/DesktopProgram.h"
 #include "tests/Support/Eventually.h"
@@ -104,19 +105,29 @@ protected:
     DesktopProgram program{TESSEL_CLIENT_HOST};
 };
 
-TEST_F(Session, ASecondCopyIsRefusedUntilTheFirstIsGone) {
+TEST_F(Session, ASecondCopyLetsTheFirstShowItsWindow) {
+    program.startTray();
     program.start({"-min"});
-    EXPECT_TRUE(patiently([&] { return program.hasWindow("^Test page$"); })) << "there is no tray";
-    const auto second = program.startBeside({program.file()});
-    ASSERT_TRUE(patiently([&] { return program.hasWindow("^Corvex Atrium$"); }));
-    EXPECT_TRUE(patiently([&] { return !program.press("^Corvex Atrium$", "Return"); }));
-    EXPECT_EQ(exitCodeOf(*second), 0);
+    EXPECT_FALSE(program.hasWindow("^Test page$"));
+    EXPECT_EQ(exitCodeOf(*program.startBeside({program.file()})), 0);
+    EXPECT_TRUE(patiently([&] { return program.hasWindow("^Test page$"); }));
     EXPECT_EQ(runWithoutDisplay({"-scheduled", "-installevent"}), 0);
     EXPECT_THAT(program.log(), HasSubstr("Another instance of Corvex Atrium is already running"));
     EXPECT_EQ(program.evaluate("word"), "loaded");
 
     kill(program.process().pid(), SIGKILL);
     program.start();
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(Session, ASecondCopyIsRefusedBesideOneWithoutAWindow) {
+    program.start();
+    fs::remove(program.home() / "run/corvex" /
+               ClientHost::kReopenPort); // as for a copy that updates unattended
+    const auto second = program.startBeside({program.file()});
+    ASSERT_TRUE(patiently([&] { return program.hasWindow("^Corvex Atrium$"); }));
+    EXPECT_TRUE(patiently([&] { return !program.press("^Corvex Atrium$", "Return"); }));
+    EXPECT_EQ(exitCodeOf(*second), 0);
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -32,13 +32,23 @@ const COMMANDS = {
   logMakerEnded: () => showCollectingLogs(false),
 };
 
-/** The number of offered and of interrupted updates, beside their entry of the navigation. */
+/** The page looks for interrupted updates at this interval, because no change announces a device in its bootloader. */
+const LOOK_AGAIN_MS = 2000;
+
+/** The number of updates that wait, also interrupted ones, beside their entry of the navigation. */
 class UpdateCount extends View {
   follows = ['updates'];
 
+  connectedCallback() {
+    super.connectedCallback();
+    setInterval(() => document.hidden || this.refresh(), LOOK_AGAIN_MS);
+  }
+
   async read() {
-    const { count = 0, interrupted = [] } = await api('updates/list').catch(() => ({}));
-    return { count: count + interrupted.length };
+    const { count = 0, updates = [], interrupted = [] } = await api('updates/list').catch(() => ({}));
+    // One device is interrupted at most. Its recovery may be among the offers.
+    const [device] = interrupted;
+    return { count: count + (device && !updates.some(({ id }) => id === device.id) ? 1 : 0) };
   }
 
   draw({ count }) {

@@ -3,6 +3,7 @@ import {
   button, choice, confirmed, element, field, group, heading, notify, placeholder, row, spinner, toggle,
 } from '../js/dom.js';
 import { picture } from '../js/drawings.js';
+import { drawInterrupted, readInterrupted } from '../js/interrupted.js';
 import { GROUPS, languageOptions, TWINS } from '../js/settingsTable.js';
 import { lookUp, text } from '../js/texts.js';
 import { View } from '../js/View.js';
@@ -28,9 +29,15 @@ function drawControl(setting, common) {
   }
 }
 
+/** Equal devices are told apart by their serial numbers. */
+function distinctName({ path, name, serialNumber }, all) {
+  const hasTwin = all.some((other) => other.path !== path && other.name === name);
+  return hasTwin && serialNumber ? `${name} (${serialNumber})` : name;
+}
+
 /** The settings of one device, which the user picks when there are several. */
 export class DeviceSettingsView extends View {
-  follows = ['devices', 'settings'];
+  follows = ['devices', 'settings', 'updates'];
   path = null;
   /** The device that a request to its Bluetooth module has restarted. It is shown again when it is back. */
   #restarted = null;
@@ -40,14 +47,16 @@ export class DeviceSettingsView extends View {
     const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone');
     const at = (wanted) => all.find(({ path }) => path === wanted);
     const device = at(this.#restarted) ?? at(this.path) ?? all.find(({ active }) => active) ?? all[0];
-    if (!device) return { updating };
+    const interrupted = await readInterrupted();
+    if (!device) return { updating, interrupted };
     this.path = device.path;
     // The device may leave between the two questions; the change that tells of it brings another read.
     const gone = () => ({ state: 'reading', settings: [] });
     return {
+      interrupted,
       name: device.name,
       kind: device.kind,
-      options: all.map(({ path, name }) => [path, name]),
+      options: all.map((each) => [each.path, distinctName(each, all)]),
       ...await api('devices/getallsettings', { path: device.path }).catch(gone),
       module: device.hasModuleSettings && await api('devices/getmodulesettings', { path: device.path }).catch(gone),
     };
@@ -61,17 +70,18 @@ export class DeviceSettingsView extends View {
     this.redraw();
   }
 
-  draw({ updating, name, kind, options, state, settings, module }) {
+  draw({ updating, interrupted, name, kind, options, state, settings, module }) {
     if (!options) {
-      return [heading('settings'),
-        updating ? placeholder(picture('plug'), 'busyUpdating') : placeholder(picture('headset'), 'noHeadset')];
+      const isWaiting = !updating && interrupted.length > 0;
+      return [heading('settings'), isWaiting ? drawInterrupted(interrupted)
+        : updating ? placeholder(picture('plug'), 'busyUpdating') : placeholder(picture('headset'), 'noHeadset')];
     }
     const picker = options.length === 1 ? element('span.subject', {}, name) : [
       element('label.unseen', { for: 'device' }, text('device')),
       choice({ id: 'device', value: this.path, options, onInput: (path) => this.#pick(path) })];
     const progress = state === 'reading' && settings.length > 0 &&
       [spinner(), element('span.unseen', { role: 'status' }, text('readingSettings'))];
-    return [heading('settings', progress, picker),
+    return [heading('settings', progress, picker), drawInterrupted(interrupted),
       settings.length ? this.#drawSettings(settings, name) :
         state === 'reading' ? placeholder(spinner(), 'readingSettings') : placeholder(picture(kind), 'noSettings'),
       module && this.#drawModule(module)];

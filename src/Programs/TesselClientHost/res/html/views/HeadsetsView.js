@@ -1,20 +1,24 @@
 import { api, apiList, engineWithJson } from '../js/api.js';
 import { badge, button, element, heading, notify, placeholder } from '../js/dom.js';
 import { batteryGauge, icon, picture } from '../js/drawings.js';
-import { text } from '../js/texts.js';
+import { drawInterrupted, readInterrupted } from '../js/interrupted.js';
+import { lookUp, text } from '../js/texts.js';
 import { navigate, View } from '../js/View.js';
 
-const UNKNOWN_TALK_TIME = 0xFFFF;
+// The battery as text and as the percentage that its gauge shows, by `shownAs`.
+const BATTERY_TEXTS = {
+  percent: ({ shownValue }) => [text('percent', { percent: shownValue }), shownValue],
+  word: ({ shownValue }) => [lookUp('symbols', ['low', 'medium', 'high'][shownValue]), 50 * shownValue],
+  talkTime: ({ shownValue, batteryPercent }) =>
+    [text('talkTime', { hours: Math.floor(shownValue / 60), minutes: shownValue % 60 }), batteryPercent],
+  unavailable: () => [text('batteryUnavailable'), 0],
+  nothing: () => ['', 0],
+};
 
 function drawBattery(battery) {
-  const { isCharging, fromInfo, batteryLife, talkTimeH, talkTimeMin } = battery;
-  // A device without battery information reports only one of five levels.
-  const batteryPercent = fromInfo ? battery.batteryPercent : battery.batteryPercent || battery.batteryLevelSpecific;
-  const hasTalkTime = batteryLife > 0 && batteryLife !== UNKNOWN_TALK_TIME;
-  return element('p.battery', {}, batteryGauge(batteryPercent),
-    element('strong', {}, text('percent', { percent: batteryPercent })),
-    hasTalkTime && element('span', {}, text('talkTime', { hours: talkTimeH, minutes: talkTimeMin })),
-    isCharging && badge(text('charging'), 'good', 'charging'));
+  const [label, percent] = BATTERY_TEXTS[battery.shownAs](battery);
+  return element('p.battery', {}, batteryGauge(percent), element('strong', {}, label),
+    battery.isCharging && badge(text('charging'), 'good', 'charging'));
 }
 
 async function copy(value) {
@@ -38,22 +42,22 @@ function drawVersions(device) {
 
 /** Every attached device, with the devices behind it. */
 export class HeadsetsView extends View {
-  follows = ['devices'];
+  follows = ['devices', 'updates'];
   highlightedPid = 0;
 
-  read() {
-    return apiList('devices/list', 'devices');
+  async read() {
+    return { ...await apiList('devices/list', 'devices'), interrupted: await readInterrupted() };
   }
 
-  draw({ devices, updating }) {
+  draw({ devices, updating, interrupted }) {
     if (updating) {
       return [heading('headsets'),
         placeholder(picture('plug'), 'busyUpdating', button('showProgress', () => navigate('updates')))];
     }
-    if (!devices.length) return [heading('headsets'), placeholder(picture('headset'), 'noHeadset')];
+    if (!devices.length && !interrupted.length) return [heading('headsets'), placeholder(picture('headset'), 'noHeadset')];
     const isAsked = (device) => [device, ...device.children].some(({ pid }) => pid && pid === this.highlightedPid);
     const askedFirst = [...devices].sort((one, other) => isAsked(other) - isAsked(one));
-    return [heading('headsets'), askedFirst.map((device) =>
+    return [heading('headsets'), drawInterrupted(interrupted), askedFirst.map((device) =>
       element('article.card', {}, this.#drawDevice(device),
         device.children.map((child) => this.#drawDevice(child, device))))];
   }

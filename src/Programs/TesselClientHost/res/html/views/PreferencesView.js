@@ -1,5 +1,5 @@
 import { api, apiList, engine } from '../js/api.js';
-import { button, choice, field, group, heading, notify, row, spinner, toggle } from '../js/dom.js';
+import { button, choice, element, field, group, heading, notify, row, spinner, toggle } from '../js/dom.js';
 import { lookUp, text } from '../js/texts.js';
 import { View } from '../js/View.js';
 
@@ -51,10 +51,12 @@ export class PreferencesView extends View {
   #drawPreference({ name, parent, editor = 'switch', symbols }, { preferences, themes }) {
     const { value, locked } = preferences[name];
     const id = `preference-${name}`;
-    const dimmed = parent !== undefined && !preferences[parent].value;
+    const lacksTheme = name === 'enableSoundscaping' && !themes.length;
+    const dimmed = (parent !== undefined && !preferences[parent].value) || (lacksTheme && !value);
     const onInput = (chosen) => this.after(api('configuration/setpreference', { name, value: chosen }));
     const common = { id, value, disabled: locked || dimmed, onInput };
-    const [label, help] = lookUp('preferences', name);
+    const [label, usualHelp] = lookUp('preferences', name);
+    const help = lacksTheme ? text('noThemes') : usualHelp;
     const editors = {
       switch: () => toggle(common),
       number: () => field({ ...common, min: 0 }),
@@ -72,12 +74,13 @@ export class PreferencesView extends View {
   }
 
   #drawTheme(common, themes) {
+    if (!themes.length) return element('span.value', {}, text('none'));
     const theme = themes.find(({ fileName }) => fileName === common.value);
     const download = () => this.after(api('updates/downloadtheme', { name: theme.name }));
     return [
       theme?.downloading && spinner(),
       theme && !theme.downloaded && !theme.downloading && button('download', download, { disabled: common.disabled }),
-      choice({ ...common, options: themes.map(({ fileName, name }) => [fileName, name]) }),
+      choice({ ...common, labelOf: () => text('none'), options: themes.map(({ fileName, name }) => [fileName, name]) }),
     ];
   }
 }

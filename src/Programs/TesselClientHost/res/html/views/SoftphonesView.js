@@ -3,16 +3,17 @@ import { badge, choice, group, heading, row, toggle } from '../js/dom.js';
 import { text } from '../js/texts.js';
 import { View } from '../js/View.js';
 
-function drawState({ enabled, loaded, active, inCall }) {
+function drawState({ enabled, loaded, running, active, inCall }) {
   if (!enabled) return badge(text('switchedOff'));
   if (!loaded) return badge(text('notLoaded'), 'bad');
   if (inCall) return badge(text('inCall'), 'accent');
-  return active ? badge(text('connected'), 'good', 'check') : badge(text('notRunning'));
+  if (active) return badge(text('connected'), 'good', 'check');
+  return badge(text(running ? 'notConnected' : 'notRunning'));
 }
 
 /** The softphone plug-ins, the one that dials, and the other programs that have registered. */
 export class SoftphonesView extends View {
-  follows = ['plugins', 'preferences'];
+  follows = ['calls', 'plugins', 'preferences'];
 
   async read() {
     const { preferences } = await api('configuration/getpreferences');
@@ -44,7 +45,8 @@ export class SoftphonesView extends View {
 
   #drawPlugin(plugin) {
     const id = `plugin-${plugin.id}`;
-    const help = plugin.softphoneVersion && text('versionIs', { version: plugin.softphoneVersion });
+    const help = plugin.enabled && plugin.running && plugin.lacksLibrary ? text('lacksLibrary', plugin)
+      : plugin.softphoneVersion && text('versionIs', { version: plugin.softphoneVersion });
     return row({ id, label: plugin.name, help, locked: plugin.locked }, drawState(plugin),
       toggle({
         id, value: plugin.enabled, disabled: plugin.locked,

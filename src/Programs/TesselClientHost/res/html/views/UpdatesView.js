@@ -1,55 +1,47 @@
 import { api, apiList, engine, openInBrowser } from '../js/api.js';
 import { badge, button, choice, element, group, heading, notify, placeholder, row, spinner } from '../js/dom.js';
 import { icon, picture } from '../js/drawings.js';
+import { nameOf } from '../js/interrupted.js';
 import { languageOptions } from '../js/settingsTable.js';
 import { text } from '../js/texts.js';
 import { View } from '../js/View.js';
 
 const REMINDER_MINUTES = { inAnHour: 60, tomorrow: 24 * 60, nextWeek: 7 * 24 * 60, never: 0 };
-/** The view also reads at this interval, because no change announces a device in its bootloader. */
-const LOOK_AGAIN_MS = 2000;
 
 /** The language that the user picked for each update. It outlives the view, so that a retry keeps it. */
 const pickedLanguages = new Map();
 
 const doNotUnplug = () => badge(text('doNotUnplug'), 'caution', 'warning');
 
-function describe({ currentVersion, updateVersion, maxDuration }) {
-  const isKnown = currentVersion && currentVersion !== '-';
+/** `device` is the attached device that the update is for, if there is one. */
+function describe({ currentVersion, updateVersion, maxDuration }, device) {
+  const { usb, base, headset } = device?.versions ?? {};
+  const from = usb ?? base ?? headset ?? currentVersion;
   return [
-    text(isKnown ? 'fromVersionTo' : 'versionIs', { from: currentVersion, version: updateVersion }),
+    text(from ? 'fromVersionTo' : 'versionIs', { from, version: updateVersion }),
     maxDuration > 0 && text('takesMinutes', { minutes: maxDuration }),
   ].filter(Boolean).join(' · ');
 }
 
 /** What is offered, and the update that runs or has just ended. */
 export class UpdatesView extends View {
-  follows = ['updates', 'updateStatus', 'devices'];
-  #timer = null;
-
-  connectedCallback() {
-    super.connectedCallback();
-    this.#timer = setInterval(() => document.hidden || this.refresh(), LOOK_AGAIN_MS);
-  }
-
-  disconnectedCallback() {
-    super.disconnectedCallback();
-    clearInterval(this.#timer);
-  }
+  follows = ['updates', 'updateStatus', 'devices', 'calls'];
 
   async read() {
     const run = await api('updates/status');
     if (run.state !== 'none') return { run };
     // An update that an administrator has sent silently reports no progress.
-    const { updating } = await api('devices/list');
-    return updating ? { isSilent: true } : apiList('updates/list', 'updates');
+    const { updating, devices } = await apiList('devices/list', 'devices');
+    if (updating) return { isSilent: true };
+    const attached = devices.flatMap((device) => [device, ...device.children]).map(({ pid, versions }) => ({ pid, versions }));
+    return { attached, ...await apiList('updates/list', 'updates') };
   }
 
   changed({ kind, succeeded }) {
     if (kind === 'checked') notify(text(succeeded ? 'checked' : 'checkFailed'), succeeded ? 'good' : 'bad');
   }
 
-  draw({ run, isSilent, updates, interrupted, localdfu, manual, managed, checking, reconnectRequired }) {
+  draw({ run, isSilent, attached, updates, interrupted, localdfu, manual, managed, checking, reconnectRequired }) {
     if (run) return [heading('updates'), this.#drawRun(run)];
     if (isSilent) return [heading('updates'), placeholder(picture('headset'), 'busyUpdating', doNotUnplug())];
     const check = () => this.after(api('updates/check'));
@@ -61,9 +53,12 @@ export class UpdatesView extends View {
       reconnectRequired && element('div.card.attention', {},
         row({ label: text('reconnect'), help: text('reconnectHelp') },
           button('reconnected', () => this.after(api('updates/clearreconnect'))))),
-      group(text('interrupted'), interrupted.map((device) => this.#drawInterrupted(device, localdfu))),
-      updates.map((update) => this.#drawOffer(update, manual)),
-      !updates.length && !interrupted.length && placeholder(picture('done'), managed ? 'noUpdates' : 'noSource'),
+      group(text('interrupted'), interrupted.filter(({ id }) => !updates.some((update) => update.id === id))
+        .map((device) => this.#drawInterrupted(device, localdfu && manual, managed && manual))),
+      updates.map((update) => this.#drawOffer(update, manual, attached.find(({ pid }) => pid === update.objId),
+        interrupted.some(({ id }) => id === update.id))),
+      !updates.length && !interrupted.length && (managed ? placeholder(picture('done'), 'noUpdates')
+        : placeholder(picture('headset'), localdfu && manual ? 'noSource' : 'noWay')),
     ];
   }
 
@@ -79,22 +74,28 @@ export class UpdatesView extends View {
     if (status === 'success') await this.after(api('updates/local', { id, path: decodeURIComponent(path) }));
   }
 
-  #drawInterrupted({ pid, name, id }, localdfu) {
-    return row({ label: name || text('deviceWithId', { id: pid.toString(16) }), help: text(id ? 'recoverHelp' : 'recoverNeedsArchive') },
+  #drawInterrupted(device, canChoose, canCheck) {
+    const { pid, id } = device;
+    const wayOut = canChoose ? (canCheck ? 'CheckOrChoose' : 'Choose') : (canCheck ? 'Check' : 'AskAdministrator');
+    return row({ label: nameOf(device), help: text(id ? 'recoverHelp' : `recover${wayOut}`) },
       id ? button('recover', () => this.#start(id, true), { style: 'primary' })
-        : localdfu && button('chooseArchive', () => this.#chooseArchive(), { id: `archive-${pid}` }));
+        : canChoose && button('chooseArchive', () => this.#chooseArchive(), { id: `archive-${pid}` }));
   }
 
-  #drawOffer(update, manual) {
-    const { id, notesPath } = update;
+  #drawOffer(update, manual, device, isRecovery) {
+    const { id, notesPath, deviceName } = update;
     const isLocal = update.mode === 'dmLocal';
+    const isDeviceAway = isLocal && !device && !isRecovery;
     return element('article.card', {},
       element('div.device', {},
         element('div.portrait', {}, update.updateType === 'utFirmware' ? picture('headset') : icon('updates')),
         element('div.details', {},
           element('div.title', {}, element('h2', {}, update.productName),
             isLocal && badge(text('localFile')), update.mode === 'dmForced' && badge(text('required'), 'accent')),
-          element('p.help', {}, describe(update)),
+          element('p.help', {}, describe(update, device)),
+          isRecovery && element('p.help', {}, text('recoversDevice')),
+          isDeviceAway && element('p.caution', {},
+            text(deviceName ? 'plugInNamed' : 'plugInProduct', { name: deviceName, id: update.objId.toString(16).toUpperCase() })),
           update.instructions && element('p.notes', { id: `instructions-${id}`, tabindex: 0 }, update.instructions),
           /^https?:\/\//.test(notesPath) &&
             button('releaseNotes', () => openInBrowser(notesPath), { style: 'link', id: `notes-${id}` })),
@@ -128,7 +129,7 @@ export class UpdatesView extends View {
       }));
   }
 
-  #drawRun({ id, productName, updateType, state, progress, reason, replugRequested }) {
+  #drawRun({ id, productName, updateType, state, progress, reason, replugRequested, inCall }) {
     const close = (key, style) => button(key, () => this.after(api('updates/dismiss')), { style });
     const answer = (reply) => () => this.after(api('updates/answerreplug', { answer: reply }));
     const outcome = (drawing, title, sentence, ...actions) => element('div.placeholder', { id: `update-${state}` },
@@ -149,7 +150,7 @@ export class UpdatesView extends View {
       picture(updateType === 'utFirmware' ? 'headset' : 'plug'),
       element('h2', { id: 'progress-title' }, text('updating', { name: productName })),
       element('progress', { max: 100, value: isMeasured && progress, 'aria-labelledby': 'progress-title' }),
-      element('p', {}, isMeasured ? text('percent', { percent: progress }) : text(`state.${state}`)),
+      element('p', {}, isMeasured ? text('percent', { percent: progress }) : text(state === 'available' && !inCall ? 'state.preparing' : `state.${state}`)),
       updateType === 'utFirmware' && doNotUnplug());
   }
 }
