@@ -2,6 +2,7 @@
 #include "Firmware/Handlers/MarivoBC5DFU.h"
 #include "Firmware/Handlers/MirrowDFU.h"
 #include "Firmware/Handlers/PnxDFU.h"
+#include "Firmware/Handlers/TavikUsbDFU.h"
 #include "Firmware/Handlers/TuningDFU.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/RecoveryStore.h"
@@ -11,6 +12,7 @@
 #include "tools/virtual-headset/BC5Device.h"
 #include "tools/virtual-headset/MirrowDevice.h"
 #include "tools/virtual-headset/PnxDevice.h"
+#include "tools/virtual-headset/TavikDevice.h"
 #include "tools/virtual-headset/TuningDevice.h"
 #include "tools/virtual-headset/UpdatableWqDevice.h"
 #include "tools/virtual-headset/WqWire.h"
@@ -61,6 +63,23 @@ protected:
     std::vector<std::string> run(const std::string& file) {
         return runHandler(
             new Handler(DFUHelper::DFUDevice::GetDevPath(kPid), firmwareFile(file), updates.devices.manager));
+    }
+
+    /// Another device of the product, whose update was cut, shows up in its loader while this one changes
+    /// into its own at the report `switchReport`.
+    void updateBesideALoader(const std::string& file, size_t switchReport) {
+        Device neighbour(onTheVirtualBus(kPid));
+        neighbour.setLocation(0x01500000);
+        neighbour.dropOutAt(switchReport + 1);
+        updates.plug(neighbour, kPid);
+        run(file);
+        ASSERT_EQ(neighbour.mode(), UpdatableDevice::Mode::Loader);
+
+        plug().setRestartTime(2s);
+        device->atReport(switchReport, [&] { neighbour.plug(); });
+        run(file);
+        EXPECT_EQ(neighbour.reports().size(), switchReport + 1);
+        EXPECT_FALSE(device->image().empty());
     }
 
     std::string archive(const std::string& type, const std::string& file, const std::string& moreKeys = {}) {
@@ -382,6 +401,16 @@ TEST_F(MirrowDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNeitherAnObstacleNorTh
     plug().atReport(4, [&] { neighbour.plug(); });
     EXPECT_EQ(run(record("Dab") + record("E")).back(), "Firmware update completed.");
 }
+
+// --- A second device ---------------------------------------------------------------------------------------
+
+using TavikDFUTest = HandlerTest<TavikUsbDFU, TavikDevice, 0xAD03>;
+
+// clang-format off
+TEST_F(PnxDFUTest,    LeavesTheLoaderAtAnotherPortAlone) { updateBesideALoader("image", 1); }
+TEST_F(MirrowDFUTest, LeavesTheLoaderAtAnotherPortAlone) { updateBesideALoader(record("Dab") + record("E"), 3); }
+TEST_F(TavikDFUTest,  LeavesTheLoaderAtAnotherPortAlone) { updateBesideALoader(":020010000102EB\n", 1); }
+// clang-format on
 
 TEST(MirrowFramesTest, EscapesAndChecks) {
     EXPECT_EQ(Mirrow::calculate_crc(fromHex("31 32 33 34 35 36 37 38 39")), 0x31C3);

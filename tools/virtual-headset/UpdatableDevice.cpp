@@ -10,8 +10,6 @@
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t kLocation = 0x01600000;
-
 UpdatableDevice::UpdatableDevice(PlayOptions options)
     : m_options(std::move(options)), m_restarter([this] { runRestarts(); }),
       m_worker([this] { runSteps(); }) {}
@@ -162,7 +160,7 @@ bool UpdatableDevice::install(const Bytes& image) {
 HidSocketDevice::Description UpdatableDevice::describeFirmware(Bytes descriptor) const {
     return {.productId = m_options.productId,
             .versionNumber = m_version,
-            .locationId = kLocation,
+            .locationId = m_location,
             .product = "Corvex Updatable Headset",
             .serialNumber = m_serialNumber,
             .descriptor = std::move(descriptor)};
@@ -171,7 +169,7 @@ HidSocketDevice::Description UpdatableDevice::describeFirmware(Bytes descriptor)
 HidSocketDevice::Description UpdatableDevice::describeLoader(uint16_t productId, Bytes descriptor) const {
     return {.productId = productId,
             .versionNumber = 0x0001,
-            .locationId = kLocation,
+            .locationId = m_location,
             .product = "Corvex Loader",
             .serialNumber = "",
             .descriptor = std::move(descriptor)};
@@ -218,6 +216,11 @@ void UpdatableDevice::atReport(size_t number, std::function<void()> action) {
 void UpdatableDevice::setSerialNumber(std::string number) {
     const std::lock_guard lock(m_mutex);
     m_serialNumber = std::move(number);
+}
+
+void UpdatableDevice::setLocation(uint32_t location) {
+    const std::lock_guard lock(m_mutex);
+    m_location = location;
 }
 
 void UpdatableDevice::setRestartTime(std::chrono::milliseconds time) {

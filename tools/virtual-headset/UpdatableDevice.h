@@ -38,6 +38,7 @@ public:
     /// These take effect at its next connection and at its next restart.
     void setSerialNumber(std::string number);
     void setRestartTime(std::chrono::milliseconds time);
+    void setLocation(uint32_t location);
 
 protected:
     using Status = HidSocketDevice::Status;
@@ -100,6 +101,7 @@ private:
     bool m_isLastObeyed = false;
     std::string m_serialNumber = "UPD0001";
     std::chrono::milliseconds m_restartTime{50};
+    uint32_t m_location = 0x01600000;
     size_t m_actionAt = 0;
     std::function<void()> m_action;
     std::deque<Step> m_steps;

@@ -116,9 +116,13 @@ void CommonDFU::detach_device() {
     replaceHeld({});
 }
 
-void CommonDFU::hold_device(OwnedDevice device) {
-    std::wstring path = DeviceDecorator(device.get()).getDevicePath();
-    replaceHeld({std::move(device), std::move(path)});
+bool CommonDFU::hold_loader(eVendorID vendorId, eProductID productId) {
+    OwnedDevice loader =
+        DFUHelper::DFUDevice::detail::findAtPort(m_deviceManager, vendorId, productId, false, m_devicePath);
+    if (!loader) return false;
+    std::wstring path = DeviceDecorator(loader.get()).getDevicePath();
+    replaceHeld({std::move(loader), std::move(path)});
+    return true;
 }
 
 void CommonDFU::replaceHeld(Held held) {
@@ -144,10 +148,6 @@ std::shared_ptr<IDeviceSettings> CommonDFU::deviceSettings() const {
     const std::lock_guard lock(m_stateMutex);
     if (m_held.isGone || !m_held.settings) return nullptr;
     return {m_held.device, m_held.settings};
-}
-
-std::vector<OwnedDevice> CommonDFU::findUnfiltered(eVendorID vendorId, eProductID productId) const {
-    return DFUHelper::DFUDevice::detail::findDevices(m_deviceManager, vendorId, productId, false);
 }
 
 bool CommonDFU::corrupt_device() {

@@ -59,14 +59,13 @@ protected:
     /// Waits until a running `onDFUEventReceived` has returned, so never call it while holding a lock that
     /// the callback takes.
     virtual void detach_device();
-    /// Holds a device that the handler has found itself, such as a bootloader, without attaching it.
-    void hold_device(OwnedDevice device);
+    /// Holds the loader with these ids at the device's port, without attaching it. When the path of the
+    /// device is not known, there must be only one such loader. Returns false when it is not there.
+    bool hold_loader(eVendorID vendorId, eProductID productId);
     /// Returns the held device, or null when none is held or it has gone.
     Device device() const;
     /// Returns the device's settings. The pointer keeps the device alive.
     std::shared_ptr<IDeviceSettings> deviceSettings() const;
-    /// Returns the devices with these ids, whether the device manager serves them or not.
-    std::vector<OwnedDevice> findUnfiltered(eVendorID vendorId, eProductID productId) const;
 
     /// Makes the device leave its firmware and come back as its bootloader.
     virtual bool corrupt_device();

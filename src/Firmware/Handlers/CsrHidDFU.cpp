@@ -93,6 +93,15 @@ bool isAnyDeviceBricked() {
     return !paths.empty();
 }
 
+bool isAnotherInLoader(int vid, const std::wstring& devicePath) {
+    const uint32_t port = hidal_private_get_location_id(devicePath);
+    return std::ranges::any_of(hidal_get_all_paths(), [=](const std::wstring& path) {
+        const HID_VIDPID ids = idsInPath(path);
+        return ids.vid == vid && ids.pid == ProductId::kHidCsrBootloader &&
+               hidal_private_get_location_id(path) != port;
+    });
+}
+
 /// Measures a wait in whole seconds, and tells when its time limit has passed.
 class DeviceWait {
 public:
@@ -301,6 +310,8 @@ bool CsrHidDFU::reset_device(IDevice* device) {
 bool CsrHidDFU::perform_update(int vid, int pid, int& progress) {
     const auto fail = [this](const wchar_t* text) { return report_error(text), false; };
     const auto explain = [&](const wchar_t* text) { return m_library->logLastError(), fail(text); };
+    // The library would connect to the first loader that it finds.
+    if (isAnotherInLoader(vid, m_devicePath)) return fail(L"Another device is in DFU mode.");
     m_library->disconnect();
     do_scalable_sleep(100);
     if (m_library->connect(static_cast<uint16_t>(vid), static_cast<uint16_t>(pid), 0, 0) != 0)

@@ -98,7 +98,7 @@ bool MirrowDFU::corrupt_device() {
 
 bool MirrowDFU::find_corrupt_device() {
     return tryEveryFiveSeconds(kBootloaderAttempts, [this] {
-        Loader bootloader(m_deviceManager, kCorvexVendorId, ProductId::kMirrowBootloader, false);
+        Loader bootloader(m_deviceManager, ProductId::kMirrowBootloader, false, m_devicePath);
         for (int greeting = 0; greeting < kGreetings && isOpen(bootloader); ++greeting)
             if (bootloader.CheckForDeviceReady() && bootloader.SendHostReady()) return true;
         return false;
@@ -106,7 +106,7 @@ bool MirrowDFU::find_corrupt_device() {
 }
 
 bool MirrowDFU::update_device(const std::vector<ByteView>& records, size_t totalBytes) {
-    Loader bootloader(m_deviceManager, kCorvexVendorId, ProductId::kMirrowBootloader, false);
+    Loader bootloader(m_deviceManager, ProductId::kMirrowBootloader, false, m_devicePath);
     if (!isOpen(bootloader)) return false;
     size_t done = 0;
     for (const ByteView record : records) {
@@ -136,7 +136,7 @@ bool MirrowDFU::find_updated_device() {
 Loader MirrowDFU::openUpdated() const {
     const bool knowsPath = idsInPath(m_devicePath).pid == ProductId::kMirrow;
     return knowsPath ? Loader(m_deviceManager, m_devicePath)
-                     : Loader(m_deviceManager, kCorvexVendorId, ProductId::kMirrow, true);
+                     : Loader(m_deviceManager, ProductId::kMirrow, true, m_devicePath);
 }
 
 void MirrowDFU::report_progress(size_t done, size_t total) {

@@ -59,15 +59,6 @@ constexpr const char* kUpdateTexts[] = {
 };
 // clang-format on
 
-OwnedDevice findOnly(IDeviceManager* manager, eVendorID vendorId, eProductID productId, bool filter) {
-    std::vector<OwnedDevice> found =
-        DFUHelper::DFUDevice::detail::findDevices(manager, vendorId, productId, filter);
-    LOG_INFO("Device count: %zu", found.size());
-    if (found.size() == 1) return std::move(found.front());
-    LOG_INFO("Requested Mirrow device not found: %x, %x", vendorId, productId);
-    return nullptr;
-}
-
 OwnedDevice findAt(IDeviceManager* manager, const std::wstring& path) {
     IDevice* device = nullptr;
     if (path.empty())
@@ -203,8 +194,8 @@ bool UsbHid::Write(uint8_t reportId, ByteView data) {
 
 // --- Loader ------------------------------------------------------------------------------------------------
 
-Loader::Loader(IDeviceManager* manager, eVendorID vendorId, eProductID productId, bool filter)
-    : m_hid(findOnly(manager, vendorId, productId, filter)) {}
+Loader::Loader(IDeviceManager* manager, eProductID productId, bool filter, const std::wstring& portOf)
+    : m_hid(DFUHelper::DFUDevice::detail::findAtPort(manager, kCorvexVendorId, productId, filter, portOf)) {}
 
 Loader::Loader(IDeviceManager* manager, const std::wstring& path) : m_hid(findAt(manager, path)) {}
 

@@ -70,9 +70,9 @@ private:
 /// One conversation with a device, in its firmware or in its bootloader. Only one thread may use it.
 class Loader {
 public:
-    /// Opens the product when exactly one is attached. `filter` says whether the device manager applies its
-    /// filter to this look-up.
-    Loader(IDeviceManager* manager, eVendorID vendorId, eProductID productId, bool filter);
+    /// Opens the product at the port of the path `portOf`. `filter` says whether the device manager applies
+    /// its filter to this look-up.
+    Loader(IDeviceManager* manager, eProductID productId, bool filter, const std::wstring& portOf);
     Loader(IDeviceManager* manager, const std::wstring& path);
 
     bool IsOkay() const { return m_hid.IsOpen(); }

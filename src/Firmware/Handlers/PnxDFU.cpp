@@ -98,10 +98,7 @@ bool PnxDFU::attach_device_wait() {
 }
 
 bool PnxDFU::find_vendor_device() {
-    IDevice* loader = nullptr;
-    m_deviceManager->getDevice(kPnxVendorId, &loader);
-    if (loader) hold_device(OwnedDevice(loader));
-    return loader != nullptr;
+    return hold_loader(kPnxVendorId, ProductId::kPnxBootloader);
 }
 
 bool PnxDFU::find_vendor_device_wait() {

@@ -130,10 +130,7 @@ bool TavikUsbDFU::findHostKVA6xx() {
 }
 
 bool TavikUsbDFU::find_vendor_device() {
-    std::vector<OwnedDevice> found = findUnfiltered(kCorvexVendorId, ProductId::kTavikBootloader);
-    if (found.size() != 1) return false;
-    hold_device(std::move(found.front()));
-    return true;
+    return hold_loader(kCorvexVendorId, ProductId::kTavikBootloader);
 }
 
 bool TavikUsbDFU::find_vendor_device_wait() {

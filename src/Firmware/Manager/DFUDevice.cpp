@@ -11,6 +11,7 @@
 #include "Api/Devices/IPeripheralDevice.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/TypeConverter.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "Portico/Clock.h"
 
 #include <algorithm>
@@ -258,6 +259,18 @@ std::vector<OwnedDevice> detail::findDevices(IDeviceManager* manager, eVendorID 
     IDeviceGroup* group = nullptr;
     manager->getDevices(vendorId, productId, &group);
     return takeDevices(group);
+}
+
+OwnedDevice detail::findAtPort(IDeviceManager* manager, eVendorID vendorId, eProductID productId, bool filter,
+                               const std::wstring& devicePath) {
+    Devices devices = findDevices(manager, vendorId, productId, filter);
+    const uint32_t port = hidal_private_get_location_id(devicePath);
+    const auto found = std::ranges::find_if(devices, [&](const OwnedDevice& each) {
+        return devicePath.empty()
+                   ? devices.size() == 1
+                   : hidal_private_get_location_id(DeviceDecorator(each.get()).getDevicePath()) == port;
+    });
+    return found == devices.end() ? nullptr : std::move(*found);
 }
 
 std::optional<PID_T> detail::GetParent(PID_T pid) {

@@ -68,6 +68,10 @@ std::vector<OwnedDevice> GetUsbDevices(IDeviceManager* manager);
 /// Returns the devices with these ids. The manager's filter is set to `filter` for the time of the look-up.
 std::vector<OwnedDevice> findDevices(IDeviceManager* manager, eVendorID vendorId, eProductID productId,
                                      bool filter);
+/// Returns the device with these ids at the port of `devicePath`, as it is after a restart, or null. An empty
+/// path stands for no port in particular, and then there must be only one.
+OwnedDevice findAtPort(IDeviceManager* manager, eVendorID vendorId, eProductID productId, bool filter,
+                       const std::wstring& devicePath);
 /// Takes all devices out of the group, which may be null, and releases it.
 std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
 /// Returns the product behind which this one sits, or nothing when it is attached directly or is not found.

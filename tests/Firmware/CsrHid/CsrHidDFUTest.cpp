@@ -11,6 +11,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 #include <optional>
 #include <vector>
 
@@ -91,6 +92,20 @@ TEST_F(CsrHidDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNotAskedForTheCopy) {
     plug(Copy::Needed).atReport(4, [&] { neighbour.plug(); });
     EXPECT_EQ(run().back(), kSucceeded);
     EXPECT_THAT(device->reports(), testing::Contains(Bytes{0x10, 2}));
+}
+
+/// The library connects to the first loader that it finds.
+TEST_F(CsrHidDFUTest, BesideTheLoaderOfAnotherDeviceNeitherIsWritten) {
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    CsrHidDevice neighbour(onTheVirtualBus(kPid), Copy::Needed);
+    neighbour.setLocation(0x01500000);
+    neighbour.dropOutAt(2); // it stays in its loader
+    updates.plug(neighbour, kPid);
+    run();
+    plug(Copy::Needed).setRestartTime(std::chrono::seconds(1));
+    device->atReport(1, [&] { neighbour.plug(); });
+    EXPECT_EQ(run().back(), failure("Another device is in DFU mode."));
+    EXPECT_EQ(neighbour.reports().size(), 2u);
 }
 
 TEST_F(CsrHidDFUTest, ADownloadThatStandsStillFails) {
