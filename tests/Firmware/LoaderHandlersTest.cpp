@@ -318,6 +318,13 @@ TEST_F(TuningDFUTest, AWrongReadBackLeavesTheVersionAlone) {
     EXPECT_TRUE(device->hasItsAudioSettings());
 }
 
+TEST_F(TuningDFUTest, AReadBackThatComesLateDoesNotCountForTheNextBytes) {
+    // Half a second and six seconds of the product's clock.
+    plug(TuningDevice::Quirks{.workTime = 100ms, .slowRead = 2, .slowTime = 1200ms});
+    EXPECT_EQ(run(kTuningFile).back(), kTuned);
+    EXPECT_EQ(device->image(), fromHex("01 FF 7C 07 01"));
+}
+
 TEST_F(TuningDFUTest, NothingIsDoneWithoutAHeadsetOrABase) {
     plug(TuningDevice::Quirks{.headsetType = 0});
     EXPECT_THAT(run(kTuningFile), ElementsAre("started", failure("Headset not found")));

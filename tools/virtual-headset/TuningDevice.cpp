@@ -62,7 +62,9 @@ void TuningDevice::pipe(Bytes message) {
         if (command == Write && address + index != m_quirks.badAddress) cell = message[5 + index];
         message[5 + index] = cell;
     }
-    if (command == Read) return sendInput(message);
+    if (command == Read)
+        return work(++m_reads == m_quirks.slowRead ? m_quirks.slowTime : m_quirks.workTime,
+                    [this, message] { sendInput(message); });
     m_image.clear();
     if (address != kVersionAddress) return;
     for (const auto& cell : m_eeprom)

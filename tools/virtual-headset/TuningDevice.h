@@ -2,6 +2,7 @@
 
 #include "tools/virtual-headset/UpdatableDevice.h"
 
+#include <chrono>
 #include <map>
 
 /// A base whose headset takes tuning bytes through the data pipe (report 3) while the audio link is up. Its
@@ -9,9 +10,12 @@
 class TuningDevice final : public UpdatableDevice {
 public:
     struct Quirks {
-        uint16_t usagePage = 0xFFA0; ///< of the top-level collection
-        uint8_t headsetType = 1;     ///< 0 without a headset
-        int badAddress = -1;         ///< this cell keeps no value
+        uint16_t usagePage = 0xFFA0;          ///< of the top-level collection
+        uint8_t headsetType = 1;              ///< 0 without a headset
+        int badAddress = -1;                  ///< this cell keeps no value
+        std::chrono::milliseconds workTime{}; ///< for each answer
+        size_t slowRead = 0;                  ///< counted from 1; its answer takes `slowTime`
+        std::chrono::milliseconds slowTime{};
     };
 
     explicit TuningDevice(PlayOptions options) : TuningDevice(std::move(options), Quirks()) {}
@@ -31,6 +35,7 @@ private:
 
     const Quirks m_quirks;
     bool m_isLinkUp = false;
+    size_t m_reads = 0;
     uint8_t m_sensing = 1;
     uint8_t m_bandwidth = 0x04; ///< wide band for VoIP
     std::map<int, uint8_t> m_eeprom;

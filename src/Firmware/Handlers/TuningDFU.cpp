@@ -163,15 +163,25 @@ bool TuningDFU::write_and_verify_line(const Message& message) {
     Platform::sleepFor(500ms);
     Message expected = message;
     expected.front() = ReadBack;
-    const uint8_t request[] = {ReadBack, message[1], message[2], message[3], 0};
+    const Message request = {ReadBack, message[1], message[2], message[3], 0};
     for (int attempt = 0; attempt < kReadBackAttempts; ++attempt) {
-        forgetAnswers();
-        if (const auto answer = send(CUSTOM_DATA_HID_PIPE, request) ? awaitAnswer(1s) : std::nullopt) {
-            const Message report = answer->getReport(); // it begins with its id
-            return report.size() > expected.size() &&
-                   std::equal(expected.begin(), expected.end(), &report[1]);
-        }
+        if (const std::optional<Message> answer = readBack(request))
+            return answer->size() >= expected.size() &&
+                   std::equal(expected.begin(), expected.end(), answer->begin());
         LOG_WARN("Tuning file wait for headset EEPROM data timed out.");
     }
     return false;
+}
+
+std::optional<TuningDFU::Message> TuningDFU::readBack(const Message& request) {
+    forgetAnswers();
+    if (!send(CUSTOM_DATA_HID_PIPE, request)) return {};
+    const Platform::TimePoint deadline = Platform::deadlineAfter(1s);
+    while (const auto answer =
+               awaitAnswer(std::chrono::floor<std::chrono::milliseconds>(deadline - Platform::now()))) {
+        const Message report = answer->getReport(); // it begins with its id
+        if (report.size() > kHeadBytes && std::equal(&request[0], &request[kHeadBytes], &report[1]))
+            return Message(report.begin() + 1, report.end());
+    }
+    return {};
 }

@@ -3,6 +3,7 @@
 #include "Firmware/Handlers/PipeDFU.h"
 #include "Firmware/Handlers/TuningFile.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,9 @@ private:
     bool write_tuning_file(const TuningFile& file, size_t longestRun);
     bool write_and_verify_line_with_retries(const Message& message);
     bool write_and_verify_line(const Message& message);
+    /// Returns what the headset holds at the addresses that the request names, or nothing when it does not
+    /// answer. An answer about other addresses is one that comes late, and is skipped.
+    std::optional<Message> readBack(const Message& request);
 
     std::wstring m_productName;
 };
