@@ -155,6 +155,20 @@ TEST_F(FitForUpdateTest, TheSecureConnectionIsSwitchedBehindABase) {
     EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{1});
 }
 
+TEST_F(FitForUpdateTest, TheSecureConnectionOfAnotherHeadsetIsNotTakenForThatOfTheUpdatedOne) {
+    const auto headset = [](uint8_t value) {
+        return baseWith(kOverTheAir, {{kSecureConnection, {value}, kSecureConnection}});
+    };
+    const WqResponder& wq = plug(headset(1)).wq();
+    VirtualWqDevice another(headset(0), kOnlyByCable);
+    updates.plug(another.device(), kOnlyByCable);
+    std::optional<bool> wasOn;
+    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::PreserveAndTurnOff, wasOn);
+    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::Restore, wasOn);
+    EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{1});
+    EXPECT_EQ(another.wq().value(kSecureConnection, kHeadsetAddress), Bytes{0});
+}
+
 TEST_F(FitForUpdateTest, AHeadsetIsReachedThroughItsOwnBase) {
     plug(baseWith(kOnlyByCable));
     VirtualWqDevice another(baseWith(kOverTheAir), kUnit);

@@ -414,16 +414,15 @@ bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optio
     }
 
     LOG_INFO("USB device not found, checking BT connected devices with pid:%d", pid);
-    bool isSwitched = false;
+    // Another headset of the product, or another way to this one, would overwrite `value`.
     for (const OwnedDevice& device : detail::GetUsbDevices(manager)) {
         IConnectedDevice* const headset = childOf(*device, pid);
         if (!headset)
             LOG_INFO("BT connected device not found with pid: %d", pid);
         else if (const OwnedSettings settings = settingsOf(*headset))
-            isSwitched |=
-                switchSecureConnection(*settings, action, value, "Secure Connection restored to value: ");
+            return switchSecureConnection(*settings, action, value, "Secure Connection restored to value: ");
     }
-    return isSwitched;
+    return false;
 }
 
 } // namespace DFUHelper::DFUDevice
