@@ -33,6 +33,7 @@ constexpr size_t kHeaderSize = 72;
 constexpr size_t kMajorVersionAt = 12;
 constexpr size_t kMinorVersionAt = 16;
 constexpr int kSearches = 12;
+constexpr int kVersionQuestions = 4;
 
 // clang-format off
 /// The kinds of component whose version a device can be asked for.
@@ -139,16 +140,24 @@ bool Birch::verify_image_header() const {
 }
 
 bool Birch::checkComponentVersion() const {
-    const OwnedDevice device = lookUp(m_devicePath);
+    const OwnedDevice device = lookUp(m_returnedPath);
     if (!device) LOG_ERROR("Failed to get device when checking version.");
     const IDeviceExtendedInfo* const info = device ? extendedInfoOf(*device) : nullptr;
     const auto* const known =
         std::ranges::find_if(kComponentNumbers, [this](const auto& row) { return isKind(row.first); });
     if (!info || known == std::end(kComponentNumbers)) return true;
 
-    uint8_t component = known->second;
-    uint16_t version = 0, second = 0;
-    if (info->getComponentVersion(component, version, second) != DM_RESULT_SUCCESS) return true;
+    uint16_t version = 0;
+    // A device that has just come back may not answer yet.
+    const auto tellsVersion = [&] {
+        uint8_t component = known->second;
+        uint16_t second = 0;
+        return info->getComponentVersion(component, version, second) == DM_RESULT_SUCCESS;
+    };
+    for (int question = 1; !tellsVersion(); ++question) {
+        if (question == kVersionQuestions) return true;
+        Platform::sleepFor(1s);
+    }
     // The device's digits are packed decimals: 0x0215 is the version 215.
     return std::strtol(longtostr(version, 16).c_str(), nullptr, 10) ==
            std::wcstol(m_component.version, nullptr, 10);
@@ -201,6 +210,7 @@ bool Birch::find_and_attach_to_expected_device() {
         if (!attach_device(path)) continue;
         const std::wstring serial = DeviceDecorator(m_device.get()).getSerialNumber();
         if (!serial.empty() && !m_serialNumber.empty() && serial != m_serialNumber) continue;
+        m_returnedPath = path;
         if (!DeviceTest::isChimehallOrThalor(m_component.pid) || IsValidDevice()) return true;
         detach_device();
         return false;

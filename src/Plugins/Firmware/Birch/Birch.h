@@ -52,4 +52,5 @@ private:
     std::wstring m_serialNumber; ///< by which the device is known after its restart, if it has one
     /// The paths of the other HID devices at the restart. None of them is the one that returns.
     std::vector<std::wstring> m_bystanders;
+    std::wstring m_returnedPath; ///< after its restart
 };

@@ -66,6 +66,15 @@ TEST_F(BirchTest, WritesAnOddImageInEvenBlocksAndComparesTheVersion) {
     EXPECT_EQ(update(imageOf(72), L"216").back(), "Firmware update failed: Version check failed");
 }
 
+TEST_F(BirchTest, ADeviceThatIsSlowToTellItsVersionOrReturnsElsewhereIsStillCompared) {
+    const char* const failed = "Firmware update failed: Version check failed";
+    plug();
+    device->wq().addFault({.effect = Fault::Refuse, .id = 0x0A27, .times = 1});
+    EXPECT_EQ(update(imageOf(72), L"216").back(), failed);
+    device->atReport(device->reports().size() + 6, [this] { device->setLocation(0x01700000); });
+    EXPECT_EQ(update(imageOf(72), L"216").back(), failed);
+}
+
 TEST_F(BirchTest, ABootloaderGetsAMinuteToRestart) {
     plug();
     const Platform::TimePoint start = Platform::now();
