@@ -115,8 +115,9 @@ void DeviceRestService::watch(std::shared_ptr<IDevice> device) {
     const std::lock_guard lock(m_mutex);
     if (m_isPaused || m_devices.contains(path)) return;
     m_devices[path] = std::make_shared<WatchedDevice>(
-        device, WatchedDevice::Surroundings{m_framework.deviceManager, m_framework.coordinator,
-                                            m_framework.batteries, &m_changes, childArrived});
+        device,
+        WatchedDevice::Surroundings{m_framework.deviceManager, m_framework.coordinator, m_framework.batteries,
+                                    m_framework.configuration, &m_changes, childArrived});
     m_changes.add("devices");
 }
 
@@ -295,6 +296,8 @@ Json::Value DeviceRestService::setActive(const Fields& fields) {
         if (device.child)
             throw Refusal("Choose the base or the adapter through which this device is connected.");
         if (!device.callControl) throw Refusal("This device cannot be used for calls.");
+        if (m_framework.configuration && !m_framework.configuration->GetCallControl())
+            throw Refusal("Call control is off. Switch it on in the preferences first.");
         m_commands.post([&sessions = required(m_framework.sessionsInternal), path = device.path] {
             sessions.SetActiveDevice(Converter::ConvertToWString(path));
         });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/INotificationManager.h"
 #include "Api/Sessions/ISessionManagerInt.h"
@@ -32,6 +33,7 @@ public:
         DeviceSettingsCoordinator* coordinator;
         INotificationManagerInt* notifications;
         IBatteryWatcher* batteries;
+        IConfigurationManager* configuration;
     };
 
     DeviceRestService(const Framework& framework, ChangeQueue& changes);

@@ -51,7 +51,7 @@ struct TesselRestAPI::Services {
     Services(const TesselRestAPI& api, bool withoutCloud)
         : connector(withoutCloud ? nullptr : api.m_connector),
           devices({api.m_deviceManager, api.m_sessions, api.m_sessionsInternal, api.m_settingsCoordinator,
-                   api.m_notifications, batteryWatcher()},
+                   api.m_notifications, batteryWatcher(), api.m_configuration},
                   changes),
           configuration(api.m_configuration, changes),
           plugins(api.m_sessionsInternal, api.m_configuration, changes),

@@ -1,5 +1,6 @@
 #include "ClientRestAPI/WatchedDevice.h"
 
+#include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Devices/ConnectedDeviceDecorator.h"
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
@@ -8,6 +9,7 @@
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/ProductIds.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
@@ -192,6 +194,7 @@ void WatchedDevice::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
         post([this, isMuted] {
             change(m_path, "devices", [&](DeviceFacts& known) { known.muted = isMuted; });
         });
+    if (args.headsetStateChange == HS_STATE_CHANGE_BATTERY_LEVEL) readBatteries();
     if (args.headsetStateChange != HS_STATE_CHANGE_IN_RANGE) return;
     postOnce(m_muteQueued, &WatchedDevice::askMute);
     // It may be another headset than the last one.
@@ -206,16 +209,37 @@ void WatchedDevice::readBatteries() {
 void WatchedDevice::askBatteries() {
     for (const DeviceFacts& device : facts()) {
         std::optional<BatteryWatcherData> battery;
-        if (BatteryWatcherData data; !device.child) {
-            IBatteryWatcher* const watcher = m_surroundings.batteries;
-            if (watcher &&
-                watcher->GetDeviceWatcherData(m_widePath.c_str(), data, nullptr) == BATTERY_WATCHER_OK)
-                battery = data;
+        if (!device.child) {
+            battery = askOwnBattery();
         } else if (!device.child->IsMobilePhone() && hasBatteryToShow(device.productId)) {
             battery = askChildBattery(*device.child);
         }
         change(device.path, "devices", [&](DeviceFacts& known) { known.battery = battery; });
     }
+}
+
+/// The battery watcher rests while call control is off, so the device itself is asked then.
+std::optional<BatteryWatcherData> WatchedDevice::askOwnBattery() const {
+    const auto& [manager, coordinator, watcher, configuration, changes, childArrived] = m_surroundings;
+    BatteryWatcherData data;
+    if (!configuration || configuration->GetCallControl()) {
+        const bool isKnown =
+            watcher && watcher->GetDeviceWatcherData(m_widePath.c_str(), data, nullptr) == BATTERY_WATCHER_OK;
+        return isKnown ? std::optional(data) : std::nullopt;
+    }
+    const DeviceDecorator device(m_device.get());
+    const int productId = m_device->getProductID();
+    const auto* const command = dynamic_cast<IHostCommandExt*>(device.getHostCommand());
+    if (!command || !hasBatteryToShow(productId) ||
+        !device.getHostCommand()->isSupported(FEATURE_TYPE_BATTERY_LEVEL) ||
+        command->getBatteryLevel(data.batteryLevel) != DM_RESULT_SUCCESS)
+        return {};
+    BatteryLevel ignored{};
+    device.getBatteryInfo(data.batteryStatus, data.batteryLife, data.chargingStatus, &ignored,
+                          &data.levelIndex, &data.levelCount);
+    data.isCharging = isChargingStatus(data.chargingStatus);
+    getBatteryCorrectedData(data, productId);
+    return data;
 }
 
 // --- Children

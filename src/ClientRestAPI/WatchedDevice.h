@@ -25,6 +25,8 @@ class IDevice;
 class IDeviceExt;
 class IDeviceManager;
 
+class IConfigurationManager;
+
 namespace LocalApi {
 
 /// What is known of an attached device, or of a child behind it.
@@ -50,11 +52,13 @@ struct DeviceFacts {
 /// wait for the device; the destructor waits for the question that is being asked.
 class WatchedDevice : private IDeviceListenerCallback, private IConnectedDeviceCallback {
 public:
-    /// They outlive every watched device. The coordinator and the battery watcher may be null.
+    /// They outlive every watched device. The coordinator, the battery watcher and the configuration may be
+    /// null.
     struct Surroundings {
         IDeviceManager* deviceManager;
         DeviceSettingsCoordinator* coordinator;
         IBatteryWatcher* batteries;
+        IConfigurationManager* configuration;
         ChangeQueue* changes;
         /// Runs on the device's thread, once a child can be found.
         std::function<void(int productId, int originProductId)> childArrived;
@@ -92,6 +96,7 @@ private:
     void askIdentity();
     void askMute();
     void askBatteries();
+    std::optional<BatteryWatcherData> askOwnBattery() const;
     void askSettings();
     bool askSettingsOf(const DeviceFacts& device);
     std::vector<uint16_t> askLanguagesOf(const DeviceFacts& device) const;

@@ -623,6 +623,23 @@ TEST_F(LocalApiTest, ADeviceThatIsSlowToCloseDelaysNoArrival) {
     obstacle.isLifted.notify_all();
 }
 
+TEST_F(LocalApiTest, WithoutCallControlABatteryStaysAndTheChoiceOfADeviceIsRefused) {
+    constexpr int kSpeakerphone = 0x0C16;
+    start();
+    VirtualWqDevice speakerphone(VirtualWq::Model::display(), kSpeakerphone);
+    speakerphone.plug();
+    const auto comesToShow = [&](int percent) {
+        return eventually([&] { return listed(kSpeakerphone)["battery"]["shownValue"] == percent; });
+    };
+    speakerphone.type("battery 3");
+    EXPECT_TRUE(comesToShow(75));
+    api("configuration/setpreference?name=callControl&value=false");
+    EXPECT_THAT(api("devices/setactive?path=" + listed(kSpeakerphone)["path"].asString())["error"].asString(),
+                HasSubstr("Call control is off"));
+    speakerphone.type("battery 2");
+    EXPECT_TRUE(comesToShow(50));
+}
+
 TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     constexpr int kBase = 0x0C18;
     constexpr int kChild = 0x0C19;

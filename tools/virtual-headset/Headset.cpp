@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr uint16_t kPlainProduct = 0x0C10;
+
 enum ReportId : uint8_t { Input = 1, Output = 2, Switches = 3, Battery = 4, Wearing = 10 };
 
 // Bits of the input report, in the order of the descriptor.
@@ -131,6 +133,7 @@ void Headset::charge(uint8_t level) {
         m_input ^= kBatteryChanged;
     }
     sendInput();
+    if (m_productId == kPlainProduct) m_say("the product shows no battery of this kind; base2 has one");
 }
 
 void Headset::wear(bool isWorn) {
