@@ -162,7 +162,7 @@ void play(const Kind& kind, unsigned seed) {
     Side sides[] = {Side(*attached.device), Side(*other)};
     std::mt19937 random(seed);
     std::string steps;
-    bool isMuted = false; // as decided last
+    bool isMuted = false; // what the last press or wish made it
     const auto allAgree = [&] {
         return headset->isMuted() == isMuted && sides[0].knows(isMuted) && sides[1].knows(isMuted);
     };
