@@ -174,7 +174,8 @@ Json::Value UpdateRestService::list(const Fields& fields) {
 /// The coordinator does not count a failed update among its offers, although it can be tried again.
 void UpdateRestService::addFailedUpdates(std::vector<Info>& updates) {
     for (const std::string& id : m_failedUpdates) {
-        const Info update = m_framework.coordinator->GetInfo(id.c_str());
+        Info update = m_framework.coordinator->GetInfo(id.c_str());
+        update.allowDecline = false; // nobody is reminded of it
         const bool isListed =
             update.updateId.empty() || std::ranges::count(updates, id, &Info::updateId) != 0;
         if (!isListed && update.isUpdateValid) updates.push_back(update);

@@ -343,6 +343,25 @@ TEST_F(LocalApiTest, ManyOffersComeInPortions) {
     EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 90);
 }
 
+TEST_F(LocalApiTest, NobodyIsRemindedOfAFailedUpdate) {
+    start();
+    IUpdateHandler* coordinator = nullptr;
+    getUpdateCoordinator(&coordinator);
+    const std::string archive = UpdateArchive::of(0xAD03, {{"usb", ":020000000102FB\n"}}).write();
+    IUpdateHandler::FWUpdate update;
+    update.deployMode = IUpdateHandler::dmAdvertise;
+    update.pid = 0xAD03;
+    update.url = archive.c_str();
+    update.allowDecline = update.isUpdateValid = true;
+    coordinator->ReceiveFWUpdate("a", update);
+    EXPECT_EQ(api("updates/list")["updates"][0]["allowDecline"], true);
+    api("updates/start?id=a");
+    EXPECT_TRUE(eventually([&] { return api("updates/status")["state"] == "failed"; })); // there is no device
+    api("updates/dismiss");
+    EXPECT_EQ(api("updates/list")["updates"][0]["id"], "a");
+    EXPECT_EQ(api("updates/list")["updates"][0]["allowDecline"], false);
+}
+
 TEST(LocalApiAlone, OnlyItsOwnReportsChangeTheUsersRun) {
     LocalApi::ChangeQueue changes;
     LocalApi::UpdateObserver observer(changes);
