@@ -227,7 +227,6 @@ void CvxOneXPlugin::ResumeCall(const CvxOneXCall& call) {
     SaveOrInsertCall(call);
     Corvex::CallID id(call.callId);
     m_callCommand->resumeCall(&id);
-    m_callCommand->muteCall(m_muted);
 }
 
 void CvxOneXPlugin::HoldCall(const CvxOneXCall& call) {

@@ -97,7 +97,7 @@ protected:
     void startInCall() {
         start();
         oneX.emplace(VIRTUAL_ONE_X, std::vector<std::string>{"--in-call", "5"});
-        ASSERT_TRUE(reports.goesOn("state 1, state 2, insert 5 /Ann, resume 5, unmute"));
+        ASSERT_TRUE(reports.goesOn("state 1, state 2, insert 5 /Ann, resume 5"));
     }
     void command(eCallState state, int32_t id = 5) {
         EXPECT_TRUE(plugin.OnCallStateChanged({.callState = state, .callId = id}));
@@ -111,14 +111,16 @@ protected:
     std::optional<StandIn> oneX;
 };
 
+/// A mute is reported only when it changes. An older one, repeated with the call, would undo what the user
+/// has done on the headset since.
 TEST_F(OneXCalls, AreReportedAsOneXTellsThem) {
     ASSERT_NO_FATAL_FAILURE(startInCall());
     // clang-format off
     const std::pair<const char*, const char*> steps[] = {
         {"mute\nmute",                                          "mute"},
         {"ring Änne 1\nsignal kASCIncomingCallSession 6\nhold", "incoming 6 Änne/Änne, hold 5"},
-        {"answer",                                              "resume 6, mute"},
-        {"end\nresume",                                         "terminate 6, resume 5, mute"},
+        {"answer",                                              "resume 6"},
+        {"end\nresume",                                         "terminate 6, resume 5"},
         {"end",                                                 "terminate 5"},
         {"signal kASCCallEnded\nsignal kASCCallUpdated 9\nsignal kASCOther 9\ndial 42", "outgoing 7 42/42"},
         {"signal kASCCallHeldEvent 8",                          "insert 8 /Avaya Call, hold 8"},
@@ -146,7 +148,7 @@ TEST_F(OneXCalls, ObeyTheFramework) {
     EXPECT_GE(Platform::now() - asked, 500ms);
     EXPECT_EQ(oneX->count("answerCall") + oneX->count("resumeCall") + oneX->count("endCall"), 0);
     command(RESUME_CALL);
-    ASSERT_TRUE(reports.goesOn("resume 5, unmute"));
+    ASSERT_TRUE(reports.goesOn("resume 5"));
 
     for (const auto& [key, code] : {std::pair{"7", "7"}, {"*", "10"}, {"#", "11"}}) {
         CallStateEventArgs args{.callState = DTMF_KEY, .optionCount = 1, .callId = 5};
