@@ -440,7 +440,8 @@ private:
     struct SoftphoneMute {
         bool isMuted = false;
         bool wantsMute = false;             ///< It said "muted" while the user talked on another softphone.
-        Platform::TimePoint answersUntil{}; ///< Until then its "open" is an answer to an earlier state.
+        bool toldMute = false;              ///< what it was told last
+        Platform::TimePoint answersUntil{}; ///< Until then it may still answer to what it was told.
     };
     /// Tells the listeners and, unless it knows already, the softphone.
     void tellMute(const ptCall& call, bool muted, bool softphoneKnows);

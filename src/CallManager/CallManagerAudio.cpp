@@ -60,6 +60,8 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
         SoftphoneMute& softphone = m_softphoneMutes[dynamic_cast<Session&>(*session).getGuid()];
         softphone.isMuted = mute;
+        const bool mayBeAnswer = Platform::now() < softphone.answersUntil;
+        const bool isRepeated = mayBeAnswer && mute == softphone.toldMute;
         softphone.wantsMute = false;
 
         ptCall call = TestAndGetActiveCall();
@@ -67,7 +69,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             const std::set<ptCall> partners = call->GetConferenceCalls();
             const auto own = std::ranges::find_if(partners, isOwn);
             if (own == partners.end()) {
-                softphone.wantsMute = mute;
+                softphone.wantsMute = mute && !isRepeated;
                 return CM_RESULT_SUCCESS;
             }
             call = *own;
@@ -77,7 +79,8 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             const auto own = std::ranges::find_if(held, isOwn);
             if (own != held.end()) call = *own;
         }
-        if (!mute && Platform::now() < softphone.answersUntil) {
+        if (!call && isRepeated) return CM_RESULT_SUCCESS; // The call that it means is over.
+        if (!mute && mayBeAnswer && softphone.toldMute) {
             LOG_INFO("The softphone answers to an earlier state, so the headset stays muted");
             if (call) FireCallStateChangedEvent(call, MUTEON);
             softphone.isMuted = true;
@@ -118,8 +121,10 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
 void CallManager::tellMute(const ptCall& call, bool muted, bool softphoneKnows) {
     SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
     if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) softphone.isMuted = muted;
-    if (!softphoneKnows)
-        softphone.answersUntil = muted ? Platform::now() + kLateAnswers : Platform::TimePoint{};
+    if (!softphoneKnows) {
+        softphone.toldMute = muted;
+        softphone.answersUntil = Platform::now() + kLateAnswers;
+    }
     FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF, softphoneKnows);
 }
 

@@ -89,6 +89,41 @@ TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
     EXPECT_FALSE(v->muted);
 }
 
+/// The softphone repeats what it was told, when its call on another headset is over already.
+TEST_F(CallAudio, LateAnswerAfterTheCallOpensNoIdleHeadset) {
+    Softphone jabber(PluginName::CiscoJabber, 3100, manager);
+    jabber.outgoing(1);
+    press(*w, HEADSET_BUTTON_TALK);
+    ASSERT_EQ(activeCall()->m_devicePath, L"W");
+    for (const bool muted : {true, false}) {
+        w->mute(muted);
+        settle();
+    }
+    v->mute(true);
+    settle();
+    jabber.report(&ICallManager::terminateCall, 1);
+    manager->muteCall(&jabber.session, false);
+    EXPECT_TRUE(v->muted);
+    Platform::sleepFor(1s);
+    manager->muteCall(&jabber.session, false);
+    EXPECT_FALSE(v->muted) << "now it is a wish";
+}
+
+/// The softphone whose call is held repeats that the headset is muted.
+TEST_F(CallAudio, LateAnswerIsNoWishForTheNextCall) {
+    Softphone web(L"Web client", 9300, manager);
+    web.outgoing(1);
+    phone.outgoing(2);
+    v->mute(true);
+    settle();
+    manager->muteCall(&web.session, true);
+    web.report(&ICallManager::terminateCall, 1);
+    v->mute(false);
+    settle();
+    web.outgoing(3);
+    EXPECT_FALSE(v->muted);
+}
+
 TEST_F(CallAudio, RouteAndAudioOutsideACall) {
     Corvex::CallID id(1);
     EXPECT_EQ(manager->setAudioRoute(&phone.session, nullptr, ToHeadset), CM_RESULT_INVALID_ARGUMENT);
