@@ -6,18 +6,23 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Firmware/Common/ByCable/HostCommandOf.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 #include <sstream>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr int kLeastBatteryMinutes = 120;
 constexpr uint16_t kLastPartition = 7;
+constexpr int kPartitionReads = 3;
 
 struct Obstacle : std::runtime_error {
     using runtime_error::runtime_error;
@@ -53,13 +58,27 @@ void requireBattery(const IHostCommandExt& command) {
     if (life < kLeastBatteryMinutes) giveUp("Battery life not sufficient for DFU.");
 }
 
-bool holdsOlder(const IDeviceSettingsExt& settings, unsigned languageId, uint16_t version) {
-    for (uint16_t index = 1; index <= kLastPartition; ++index) {
-        uint16_t partition = index, language = 0, heldVersion = 0, other = 0;
-        if (settings.getPartitionInfo(partition, language, heldVersion, other) != DM_RESULT_SUCCESS)
-            giveUp("Could not read partition info.");
-        if (language == languageId) return version > heldVersion;
+struct Partition {
+    uint16_t language = 0;
+    uint16_t version = 0;
+};
+
+/// A device that is busy is asked again, because a pack that cannot be compared is left out of the update.
+Partition readPartition(const IDeviceSettingsExt& settings, uint16_t index) {
+    for (int read = 1; read <= kPartitionReads; ++read) {
+        Partition held;
+        uint16_t partition = index, other = 0;
+        if (settings.getPartitionInfo(partition, held.language, held.version, other) == DM_RESULT_SUCCESS)
+            return held;
+        Platform::sleepFor(1s);
     }
+    giveUp("Could not read partition info.");
+}
+
+bool holdsOlder(const IDeviceSettingsExt& settings, unsigned languageId, uint16_t version) {
+    for (uint16_t index = 1; index <= kLastPartition; ++index)
+        if (const Partition held = readPartition(settings, index); held.language == languageId)
+            return version > held.version;
     return false;
 }
 

@@ -140,6 +140,8 @@ TEST_F(CsrFamilyTest, VireosFilterKeepsWhatTheDeviceHoldsInAnOlderVersion) {
     EXPECT_EQ(filter<VireoDFU>(nullptr).size(), 4u);
     plug(kVireo);
     EXPECT_THAT(filter<VireoDFU>(nullptr), ElementsAre(0, 0x409, 0x40C));
+    wq->addFault({.effect = Fault::Refuse, .id = kPartition, .times = 1});
+    EXPECT_THAT(filter<VireoDFU>(nullptr), ElementsAre(0, 0x409, 0x40C)) << "refused once";
     charge(119);
     EXPECT_THAT(filter<VireoDFU>(nullptr), ElementsAre(0));
 }
