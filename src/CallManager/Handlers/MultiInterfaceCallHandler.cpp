@@ -159,6 +159,12 @@ ptCall MultiInterfaceCallHandler::heldCall(::LineType line) const {
     return m_manager->GetHeldCall(line, m_deviceInfo);
 }
 
+ptCall MultiInterfaceCallHandler::connectedCall(::LineType line) const {
+    for (const ptCall& call : m_manager->GetCallsFromSource(line, m_deviceInfo))
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) return call;
+    return nullptr;
+}
+
 ptCall MultiInterfaceCallHandler::GetCall(::LineType line) const {
     // Only the computer's calls can come here from another device.
     const auto canBeHere = [&](const ptCall& call) {

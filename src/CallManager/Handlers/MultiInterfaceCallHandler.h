@@ -98,9 +98,10 @@ private:
     /// `ringingCall`, `waitingCall` and `heldCall` leave the call in its queue. The ringing call may be on
     /// any device.
     ptCall ringingCall(::LineType line) const;
-    ptCall waitingCall(::LineType line) const; ///< on any device
-    ptCall heldCall(::LineType line) const;    ///< the newest on this device
-    ptCall GetCall(::LineType line) const;     ///< the one that the line's key acts on
+    ptCall waitingCall(::LineType line) const;   ///< on any device
+    ptCall heldCall(::LineType line) const;      ///< the newest on this device
+    ptCall connectedCall(::LineType line) const; ///< on this device
+    ptCall GetCall(::LineType line) const;       ///< the one that the line's key acts on
     std::vector<ptCall> placeholdersOn(::LineType line) const;
     bool isHere(const ptCall& call) const { return call && call->m_device == m_deviceInfo; }
     bool isHere(const ptCall& call, ::LineType line) const {

@@ -8,14 +8,9 @@
 #include "CallManager/UserPreference.h"
 
 #include <algorithm>
-#include <chrono>
 #include <set>
 
-using namespace std::chrono_literals;
-
 namespace Corvex {
-
-namespace {} // namespace
 
 // --- Conferences -------------------------------------------------------------------------------------------
 
@@ -26,10 +21,13 @@ void MultiInterfaceCallHandler::ProcessConferencing(::LineType first, ::LineType
     for (const ::LineType line : {first, second})
         if (!GetCall(line)) createOutgoingCall(line, true);
     if (isHere(active, other)) m_manager->holdCall(active);
-    const ptCall legs[] = {
-        isHere(active, first) ? active : GetCall(first),
-        isHere(active, second) ? active : GetCall(second),
+    // A call that rings beside a connected one does not take its place.
+    const auto legOn = [&](::LineType line) {
+        if (isHere(active, line)) return active;
+        const ptCall connected = connectedCall(line);
+        return connected ? connected : GetCall(line);
     };
+    const ptCall legs[] = {legOn(first), legOn(second)};
     if (!legs[0] || !legs[1]) return;
 
     m_manager->ConferenceIn(legs[0], legs[1], m_deviceInfo);

@@ -327,6 +327,20 @@ TEST_F(MultiInterfaceCalls, ConferenceOfTwoLines) {
     EXPECT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "") << "nobody was on the computer's line";
 }
 
+TEST_F(MultiInterfaceCalls, ConferenceKeysDoNotAnswerACallThatRingsBeside) {
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Dc Mc");
+    after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    ASSERT_TRUE(callsBecome("Dc Dr Mc"));
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Dc Dr Mc");
+    after(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
+    EXPECT_EQ(after(HEADSET_BUTTON_TALK), "");
+
+    phone.outgoing(1);
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK_AND_MOBILE_TALK_HELD), "Cc Mc");
+    ring(2);
+    EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK_AND_MOBILE_TALK_HELD), "Cc Cr Mc");
+}
+
 TEST_F(MultiInterfaceCalls, AnsweredCallHoldsAWholeConference) {
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Dc Mc");
     ring(1);
