@@ -305,7 +305,7 @@ eBatteryWatcherStatus BatteryWatcher::readDeviceData(const std::wstring& path, B
     BatteryWatcherDeviceEventsExtCallback& device = *watched->second;
     const DMResult result = device.pull().value_or(DM_RESULT_SUCCESS);
     out = device.record.data();
-    if (!device.record.isValid() || (result != DM_RESULT_SUCCESS && out.btFromInfo) ||
+    if (device.isAway() || !device.record.isValid() || (result != DM_RESULT_SUCCESS && out.btFromInfo) ||
         !hasBatteryToShow(device.productId))
         return BATTERY_WATCHER_NO_DATA;
     getBatteryCorrectedData(out, device.productId);
@@ -319,7 +319,8 @@ eBatteryWatcherStatus BatteryWatcher::readChildData(const std::wstring& path, Ba
     if (!adapter.child()) ScanForConnectedDevices();
     adapter.pull();
     out = adapter.record.data();
-    const int productId = adapter.child() ? adapter.child()->getProductID() : 0;
+    if (!adapter.child()) return BATTERY_WATCHER_NO_DATA;
+    const int productId = adapter.child()->getProductID();
     if (!hasBatteryToShow(productId)) return BATTERY_WATCHER_NO_DATA;
     getBatteryCorrectedData(out, productId);
     return BATTERY_WATCHER_OK;

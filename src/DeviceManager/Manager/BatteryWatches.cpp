@@ -117,6 +117,14 @@ void AttachedWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
         record.adjust([=](BatteryWatcherData& data) { setCharging(data, status); });
     };
     switch (args.state) {
+    case HEADSET_STATE_OUT_OF_RANGE:
+        m_isAway = true;
+        break;
+    case HEADSET_STATE_IN_RANGE:
+    case HEADSET_STATE_PRODUCT_NAME:
+        // It may be another headset than the last one.
+        if (m_isAway.exchange(false)) record.reset(checkPids(productId));
+        break;
     case HEADSET_STATE_DOCKED:
         charging(BT_CHARGING_STATUS_CONNECTED_NOT_CHARGING);
         break;
@@ -139,7 +147,7 @@ void AttachedWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
 }
 
 std::optional<DMResult> AttachedWatch::pull() {
-    if (!record.isDue()) return {};
+    if (m_isAway || !record.isDue()) return {};
     return DM_xcptnet([this] {
         const DeviceDecorator device(m_device.get());
         LOG_DEBUG("dev " + Converter::ConvertToUTF8String(device.getDevicePath()));

@@ -8,6 +8,7 @@
 #include "DeviceManager/Manager/BatteryWatcher.h"
 #include "Portico/Clock.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -58,6 +59,8 @@ public:
 
     /// Asks the device when its data is too old, and returns the result. Returns nothing when it did not ask.
     std::optional<DMResult> pull();
+    /// Whether its headset is switched off or out of range. Nobody knows the battery then.
+    bool isAway() const { return m_isAway; }
 
     const int productId;
     const std::wstring serialNumber;
@@ -67,6 +70,7 @@ private:
     BatteryWatcher& m_owner;
     const OwnedDevice m_device;
     IDeviceEventsExt* m_events = nullptr;
+    std::atomic<bool> m_isAway = false;
 };
 
 /// A Bluetooth adapter with the headset that it reaches, whose battery is recorded.

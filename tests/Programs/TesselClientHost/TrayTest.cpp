@@ -1,6 +1,7 @@
 // labels: threads
 // The tray menu over the whole framework and virtual headsets. Texts are the default ones, which are their
 // keys.
+#include "Api/Devices/IDevice.h"
 #include "Api/ICorvexAtriumAPI.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/SoftphoneTable.h"
@@ -37,7 +38,7 @@ class RecordingTray : public ISystemTray {
 public:
     void ShowTray() override {}
     void HideTray() override {}
-    void HideBalloon() override {}
+    void HideBalloon() override { ++m_hidden; }
     void SetTrayIcon(TrayIcon icon) override { set(m_icon, icon); }
     void SetTooltip(std::wstring text) override { set(m_tooltip, text); }
     void SetPopupMenu(std::vector<MenuItem> items) override { set(m_items, items); }
@@ -48,6 +49,7 @@ public:
     }
 
     std::vector<std::string> balloons() const { return get(m_balloons); }
+    int hiddenBalloons() const { return m_hidden; }
     std::wstring tooltip() const { return get(m_tooltip); }
     std::string shown() const {
         constexpr const char* kIcons[] = {"none", "connected", "empty",    "low", "medium",
@@ -101,12 +103,28 @@ private:
     std::wstring m_tooltip;
     std::vector<MenuItem> m_items;
     std::vector<std::string> m_balloons;
+    std::atomic<int> m_hidden = 0;
 };
 
 constexpr char kNoHeadset[] = "none: (menuNoHeadset)|-|menuOpenClient|-|menuQuitApp";
 constexpr char kOneHeadset[] = "connected: Virtual headset|menuMute|-|menuQuitApp";
 constexpr uint16_t kMuteAlert = 0x040A;
 constexpr uint16_t kVoiceDetected = 0x0816;
+
+TEST(TrayView, TellsOfChargingFromAnEmptyBattery) {
+    RecordingWindow window;
+    MenuHandler menus(window, [] { return false; });
+    menus.releaseWaiters();
+    RecordingTray tray;
+    TrayView view(tray, menus, {});
+    for (const BTChargingStatus charging :
+         {BT_CHARGING_STATUS_CONNECTED_AND_FAST_CHARGING, BT_CHARGING_STATUS_NOT_CONNECTED,
+          BT_CHARGING_STATUS_CONNECTED_AND_FAST_CHARGING, BT_CHARGING_STATUS_CONNECTED_AND_FAST_CHARGING})
+        view.DoUpdateSysTray(
+            {.devices = {{L"A", 0x0C10}},
+             .battery = BatteryWatcherData{.chargingStatus = charging, .batteryLevel = BATTERY_LEVEL_EMPTY}});
+    EXPECT_THAT(tray.balloons(), ElementsAre("A: Charging", "A: Charging"));
+}
 
 TEST(TrayView, ShowsTheBatteryAsEachFamilyCountsIt) {
     struct Case {
@@ -231,6 +249,25 @@ TEST_F(Tray, FollowsPluggingMuteAndUpdates) {
                                               "Corvex: updatesAvailable"));
 }
 
+/// The headset itself reports no mute that comes from the computer.
+TEST_F(Tray, FollowsTheMuteOfASoftphone) {
+    show();
+    plug(headset);
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+    IDeviceGroup* found = nullptr;
+    service(getDeviceManager)->getDevices(&found);
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
+    const OwnedDevice softphones(group->getDevice());
+    IDeviceListener* listener = nullptr;
+    softphones->getDeviceListener(&listener);
+    for (int call = 0; call < 2; ++call) {
+        listener->setMute(true);
+        ASSERT_TRUE(tray->comesTo("mute: Virtual headset|menuUnMute|"));
+        listener->setMute(false);
+        ASSERT_TRUE(tray->comesTo(kOneHeadset));
+    }
+}
+
 TEST_F(Tray, FollowsTheBatteryAndMutes) {
     show();
     VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
@@ -287,6 +324,42 @@ TEST_F(Tray, FollowsAHeadsetBehindAnAdapter) {
     ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].size() == 2; }));
     adapter.unplug();
     ASSERT_TRUE(tray->comesTo(": " + Model::corded().product + "|"));
+}
+
+TEST_F(Tray, ShowsTheBatteryOfAHeadsetBehindABase) {
+    using namespace VirtualWq;
+    show();
+    VirtualWqDevice base(Model::base(), 0x0C18);
+    base.wq().setValue(0x0A02, {0x01, 0x5C}, kHeadsetAddress); // its product id
+    base.plug();
+    ASSERT_TRUE(tray->comesTo("full: "));
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"][0]["children"].size() != 0; }));
+    for (const char* level : {"1", "2", "3"}) {
+        base.type(std::string("battery ") + level);
+        EXPECT_TRUE(tray->comesTo("|(menuBattery" + std::to_string(25 * (level[0] - '0')) + "%)|"));
+    }
+}
+
+TEST_F(Tray, TellsOfChargingOnceForEachChange) {
+    using namespace VirtualWq;
+    show();
+    VirtualWqDevice adapter(Model::base(), 0x02EE);
+    adapter.wq().setValue(0x0A02, {0x01, 0x5C}, kHeadsetAddress); // its product id
+    adapter.plug();
+    ASSERT_TRUE(tray->comesTo("full: Virtual wireless headset|"));
+    adapter.type("dock");
+    ASSERT_TRUE(tray->comesTo("charging: "));
+    const int hidden = tray->hiddenBalloons();
+    VirtualBus::power('S');
+    VirtualBus::power('W');
+    ASSERT_TRUE(eventually([&] { return tray->hiddenBalloons() > hidden; })) << "the devices are let go";
+    ASSERT_TRUE(tray->comesTo("charging: "));
+    adapter.type("undock");
+    ASSERT_TRUE(tray->comesTo("full: Virtual wireless headset|"));
+    const std::string told = "Virtual wireless headset: Charging";
+    EXPECT_THAT(tray->balloons(), ElementsAre(told));
+    adapter.type("dock");
+    EXPECT_TRUE(tray->pops({told, told}));
 }
 
 TEST_F(Tray, TakesUpAHeadsetOnItsCableWhenItLeavesTheAdapter) {
@@ -350,12 +423,22 @@ TEST_F(Tray, OffersNothingForAHeadsetOutOfRange) {
     show();
     VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
     base.plug();
-    ASSERT_TRUE(tray->comesTo("|menuMute|"));
-    base.hid().setInput(VirtualWq::Usage::kInRange, true);
+    const auto hasBattery = [&] { return api("devices/list")["devices"][0].isMember("battery"); };
+    ASSERT_TRUE(tray->comesTo("full: Virtual base|(menuBattery100%)|menuMute|"));
+    ASSERT_TRUE(eventually(hasBattery));
     base.type("headset off");
     ASSERT_TRUE(tray->comesTo("connected: Virtual base|menuQuitApp"));
+    EXPECT_TRUE(eventually([&] { return !hasBattery(); }));
+
+    // Everybody attaches it anew, and nothing is reported meanwhile.
+    INotificationManagerInt* const notifications = service(getNotificationManager);
+    notifications->firmwareUpdateStarting();
+    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    notifications->firmwareUpdateEnded();
+    EXPECT_TRUE(tray->comesTo("connected: Virtual base|menuQuitApp"));
     base.type("headset on");
-    EXPECT_TRUE(tray->comesTo("|menuMute|"));
+    EXPECT_TRUE(tray->comesTo("full: Virtual base|(menuBattery100%)|menuMute|"));
+    EXPECT_TRUE(eventually(hasBattery));
 }
 
 TEST_F(Tray, OffersTheSoundscapeWhileItRunsAndIsWanted) {

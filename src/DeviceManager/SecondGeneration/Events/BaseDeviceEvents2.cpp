@@ -43,8 +43,9 @@ BaseDeviceEvents2::BaseDeviceEvents2(IDevice* device)
       m_dfuReport(findReport(SecondGenerationUsage::kDFUReport)),
       m_hidPipeReport(findReport(SecondGenerationUsage::kCommandReport)),
       m_mocReport(findReport(SecondGenerationUsage::kMOCReport)),
-      m_wqReport(findReport(SecondGenerationUsage::kWQData)), m_audioMixer(device),
-      m_mute(sharedByDevice<DeviceMute>(device)) {
+      m_wqReport(findReport(SecondGenerationUsage::kWQData)),
+      m_rangeReport(findReport(SecondGenerationUsage::kInRange)), m_audioMixer(device),
+      m_mute(sharedByDevice<DeviceMute>(device)), m_range(sharedByDevice<HeadsetRange>(device)) {
     m_mute->join(*this);
 }
 
@@ -190,6 +191,17 @@ void BaseDeviceEvents2::setVolumeLevel(float level) {
 }
 
 // ---- Listeners
+
+DMResult BaseDeviceEvents2::regCbDeviceEventsExt(IDeviceEventsExtCallback* callback) {
+    const DMResult result = ReportDecoder::regCbDeviceEventsExt(callback);
+    if (!m_range->isAway()) return result;
+    m_worker.Enqueue([this] {
+        fireHeadsetState(HEADSET_STATE_OUT_OF_RANGE);
+        // It may have come back meanwhile, and that may have been told before.
+        if (!m_range->isAway()) fireHeadsetState(HEADSET_STATE_IN_RANGE);
+    });
+    return result;
+}
 
 DMResult BaseDeviceEvents2::regCbMOCEventsExt(IMOCEventsExtCallback* callback) {
     return m_hidPipeReport ? ReportDecoder::regCbMOCEventsExt(callback) : DM_RESULT_FAIL;

@@ -5,6 +5,7 @@
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/ReportDecoder.h"
 #include "DeviceManager/Common/UsageChanges.h"
+#include "DeviceManager/SecondGeneration/Events/HeadsetRange.h"
 #include "DeviceManager/SecondGeneration/Events/WQFragments.h"
 
 #include <optional>
@@ -16,8 +17,9 @@ class BaseHostCommand2;
 /// packets to the session of its host command. A report or a packet that is too short for its fields is
 /// ignored.
 ///
-/// Reports and events run on the device's report thread, so the state needs no lock. The exceptions are
-/// `onBatteryLevelChanged` and the battery events of the devices behind it, which come from a worker.
+/// Reports and events run on the device's report thread, so the state needs no lock. The exceptions come from
+/// a worker: `onBatteryLevelChanged`, the battery events of the devices behind it, and what a new listener is
+/// told.
 class BaseDeviceEvents2 : public ReportDecoder,
                           public IAudioIntelligenceEvents,
                           public ILinkQualityEvents,
@@ -30,6 +32,8 @@ public:
     void Release() override;
     DMResult setInputReport(const uint8_t* report, int32_t length) override;
 
+    /// When the headset is away, that is told soon afterwards.
+    DMResult regCbDeviceEventsExt(IDeviceEventsExtCallback* callback) override;
     /// These two return DM_RESULT_FAIL for a device without a HID pipe.
     DMResult regCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
     DMResult unregCbMOCEventsExt(IMOCEventsExtCallback* callback) override;
@@ -71,6 +75,7 @@ private:
     const std::optional<uint8_t> m_hidPipeReport;
     const std::optional<uint8_t> m_mocReport;
     const std::optional<uint8_t> m_wqReport;
+    const std::optional<uint8_t> m_rangeReport; ///< the one that tells whether the headset is in range
 
     WQFragments m_fragments;
     ActiveUsages m_activeUsages{kSecondGenerationPage};
@@ -78,5 +83,6 @@ private:
     DMEvent<ILinkQualityEventsCallback> m_linkQuality;
     HeadsetMixer m_audioMixer;
     const std::shared_ptr<DeviceMute> m_mute;
+    const std::shared_ptr<HeadsetRange> m_range;
     ActiveObjExt m_worker; ///< declared last, so that its job ends before the members that it uses
 };

@@ -105,6 +105,12 @@ private:
         m_events.fireHeadsetState(docked ? HEADSET_STATE_DOCKED : HEADSET_STATE_UNDOCKED);
     }
 
+    template <bool IsAway>
+    void rangeChanged() {
+        m_events.m_range->reported(IsAway);
+        m_events.fireHeadsetState(IsAway ? HEADSET_STATE_OUT_OF_RANGE : HEADSET_STATE_IN_RANGE);
+    }
+
     void RFLinkChanged() {
         AudioLinkState state{};
         m_host.getAudioLinkState(state);
@@ -211,7 +217,7 @@ const BaseDeviceEvents2::UsageEvents::Row BaseDeviceEvents2::UsageEvents::kRows[
     {kHeadsetPlugged,              " Headset Connector",                &UsageEvents::HeadsetQDStateChanged,     Same{}},
     {kBatteryLevel,                " Battery Level",                    &UsageEvents::BatteryPowerChanged,       Same{}},
     {kHeadsetsInConference,        " Headsets In Conference",           &UsageEvents::ConferenceHeadsetChanged,  Same{}},
-    {kInRange,                     " Headset Range",                    HEADSET_STATE_IN_RANGE,                  HEADSET_STATE_OUT_OF_RANGE},
+    {kInRange,                     " Headset Range",                    &UsageEvents::rangeChanged<false>,       &UsageEvents::rangeChanged<true>},
     {kMOCStateChanged,             " MOC state changed",                {},                                      {}, " MOC State Changed"},
     {kMOCHookChanged,              " MOC hook changed",                 {},                                      {}, " MOC Hook Changed"},
     {kMOCReport,                   " MOC reflection",                   {}},
@@ -279,5 +285,9 @@ DMResult BaseDeviceEvents2::usageReportReceived(const uint8_t* report, int32_t l
         usages.changed(usage, true);
     for (const USAGE usage : changes->broken)
         usages.changed(usage, false);
+    // This object may have missed the report that the headset is there.
+    if (changes->isFirst && m_rangeReport == report[0] && m_range->isKnown() &&
+        std::ranges::count(changes->made, kInRange) == 0)
+        usages.changed(kInRange, false);
     return DM_RESULT_SUCCESS;
 }

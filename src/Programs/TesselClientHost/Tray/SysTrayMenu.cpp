@@ -223,6 +223,7 @@ void SysTrayMenu::onDeviceRemoved(const wchar_t* path) {
         }
         // Unplugging the agent audio processor ends its call and its voice notes.
         if (device.path() == m_agentPath) m_agent = {};
+        if (!m_isSuspended) m_view.forgetCharging(device.path());
         internalDeviceRemoved(device.path());
     });
 }
@@ -527,7 +528,7 @@ void SysTrayMenu::refresh() {
         state.primary = primaryState();
         m_soundscape.isAvailable = isSoundscapeAvailable();
     }
-    state.battery = QueryBatteryInfo();
+    QueryBatteryInfo(state);
     state.soundscape = m_soundscape;
     state.agent = m_agent;
     state.agent.isAttached = !m_agentPath.empty();
@@ -537,23 +538,27 @@ void SysTrayMenu::refresh() {
 TrayState::Primary SysTrayMenu::primaryState() const {
     TrayState::Primary primary{
         {m_primaryName, m_primary->productId()}, {}, m_isMuted, m_primary->isOutOfRange};
-    if (m_primary->child) primary.child = m_primary->child->identity;
+    if (m_primary->child && m_primary->isAdapter()) primary.child = m_primary->child->identity;
     return primary;
 }
 
-/// Returns the primary device's battery or, when there is no primary device, that of the first device that
-/// has one.
-std::optional<BatteryWatcherData> SysTrayMenu::QueryBatteryInfo() {
-    if (!m_services.batteries) return {};
+/// Stores the primary device's battery or, when there is no primary device, that of the first device that has
+/// one.
+void SysTrayMenu::QueryBatteryInfo(TrayState& state) {
+    if (!m_services.batteries) return;
     if (m_primary && m_primary->isAdapter() && !m_primary->child) ScanForConnectedDevices();
     for (const auto& [path, device] : m_devices) {
         if (m_primary && m_primary != device.get()) continue;
         BatteryWatcherData data;
-        IConnectedDeviceAddress* const child = device->child ? device->child->address.get() : nullptr;
-        if (m_services.batteries->GetDeviceWatcherData(path.c_str(), data, child) == BATTERY_WATCHER_OK)
-            return data;
+        // A base reports the battery of its headset as its own.
+        const bool isChilds = device->child && device->isAdapter();
+        IConnectedDeviceAddress* const child = isChilds ? device->child->address.get() : nullptr;
+        if (m_services.batteries->GetDeviceWatcherData(path.c_str(), data, child) != BATTERY_WATCHER_OK)
+            continue;
+        state.battery = data;
+        state.batteryPath = isChilds ? path + L"#" : path;
+        return;
     }
-    return {};
 }
 
 } // namespace ClientHost

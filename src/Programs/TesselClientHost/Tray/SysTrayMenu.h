@@ -135,7 +135,7 @@ private:
     void refresh();
     void refreshLater();
     TrayState::Primary primaryState() const;
-    std::optional<BatteryWatcherData> QueryBatteryInfo();
+    void QueryBatteryInfo(TrayState& state);
     bool isSoundscapeAvailable() const;
 
     const std::shared_ptr<ISystemTray> m_tray;

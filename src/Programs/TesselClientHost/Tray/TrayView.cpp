@@ -116,7 +116,6 @@ void TrayView::setUpdating(bool isUpdating) {
 void TrayView::showDisconnected() {
     m_tray.HideBalloon();
     m_tray.SetTrayIcon(Disconnected);
-    m_wasCharging = false;
 }
 
 // --- Icon and tool tip ------------------------------------------------------------------------------------
@@ -136,10 +135,10 @@ void TrayView::showStatus(const TrayState& state) {
         icon = isCharging ? Charging : getBatteryIcon(*state.battery, primaryProduct(state));
         tooltip =
             isCharging ? title + L"\n" + text("battery-Charging") : tooltip + L"\n" + getBatteryString(state);
-        if (isCharging && !m_wasCharging)
-            m_tray.PopupBalloon(text("battery-Charging"), title, {}, BalloonIcon::Charging, 2000);
-        m_wasCharging = isCharging;
     }
+    if (state.battery && !isCharging) m_charging.erase(state.batteryPath);
+    if (isCharging && m_charging.insert(state.batteryPath).second)
+        m_tray.PopupBalloon(text("battery-Charging"), title, {}, BalloonIcon::Charging, 2000);
     if (isMuted) icon = Mute;
     m_tray.SetTrayIcon(icon);
     m_tray.SetTooltip(tooltip);

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,8 @@ struct TrayState {
     std::vector<Device> devices; ///< in the order of their paths, the primary one included
     std::optional<Primary> primary;
     std::optional<BatteryWatcherData> battery;
+    /// The path of the device whose battery it is. For the headset behind an adapter, something follows it.
+    std::wstring batteryPath;
     Soundscape soundscape;
     AgentAudio agent;
 };
@@ -63,8 +66,11 @@ public:
     void EnableQuitMenuItem(bool enable);
     /// While a firmware update runs, the program cannot be quit.
     void setUpdating(bool isUpdating);
-    /// The primary device has gone. The next device that charges gets a balloon of its own.
-    void showDisconnected();
+    void showDisconnected(); ///< the primary device has gone
+    /// When the device comes back charging, that is a change.
+    void forgetCharging(const std::wstring& path) {
+        std::erase_if(m_charging, [&](const std::wstring& known) { return known.starts_with(path); });
+    }
 
 private:
     struct Entry {
@@ -89,7 +95,7 @@ private:
     std::vector<Entry> m_entries;
     bool m_canQuit = true;
     bool m_isUpdating = false;
-    bool m_wasCharging = false;
+    std::set<std::wstring> m_charging; ///< the paths of the devices whose balloon has been shown
 };
 
 /// Returns whether the product is an adapter that stays attached without its headset. Such an adapter counts
