@@ -1,10 +1,31 @@
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDeviceManager.h"
 
 #include <memory>
 #include <string>
 #include <vector>
+
+namespace {
+
+/// Returns an empty text when there is no such device.
+std::wstring attachedPath(PID_T productId, const std::wstring& serialNumber) {
+    IDeviceManager* manager = nullptr;
+    IDeviceGroup* found = nullptr;
+    if (getDeviceManager(&manager) == DM_RESULT_SUCCESS) manager->getDevices(&found);
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
+    while (const OwnedDevice device{group ? group->getDevice() : nullptr}) {
+        const DeviceDecorator decorator(device.get());
+        if (device->getProductID() == static_cast<int>(productId) &&
+            decorator.getSerialNumber() == serialNumber)
+            return decorator.getDevicePath();
+    }
+    return {};
+}
+
+} // namespace
 
 DeviceSettingsCoordinator::DeviceSettingsCoordinator(std::function<bool()> isInDfuMode)
     : m_isInDfuMode(std::move(isInDfuMode)) {
@@ -78,9 +99,14 @@ DeviceSettingsCoordinator::StartConnectedDeviceSettings(PID_T productId,
     return device ? start(productId, device) : DeviceSettingSetter();
 }
 
-DeviceSettingSetter DeviceSettingsCoordinator::StartDeviceOrConnectedDeviceSettings(PID_T productId) {
+DeviceSettingSetter
+DeviceSettingsCoordinator::StartDeviceOrConnectedDeviceSettings(PID_T productId,
+                                                                const std::wstring& serialNumber) {
     FUNCLOG;
-    return start(productId, findChild(productId));
+    if (serialNumber.empty()) return start(productId, findChild(productId));
+    const std::wstring path = attachedPath(productId, serialNumber);
+    return path.empty() ? StartConnectedDeviceSettings(productId, findChild(productId))
+                        : StartDeviceSettings(path);
 }
 
 DeviceSettingSetter DeviceSettingsCoordinator::start(PID_T productId,

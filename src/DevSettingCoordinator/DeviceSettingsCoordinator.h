@@ -53,11 +53,13 @@ public:
     void RegisterConnectedDeviceProvider(IConnectedDeviceProvider* provider);
 
     /// These return an unusable setter when the device cannot be bound.
-    /// `StartDeviceOrConnectedDeviceSettings` prefers a child that the provider knows.
     DeviceSettingSetter StartDeviceSettings(PID_T productId);
     DeviceSettingSetter StartConnectedDeviceSettings(PID_T productId,
                                                      const std::shared_ptr<IConnectedDevice>& device);
-    DeviceSettingSetter StartDeviceOrConnectedDeviceSettings(PID_T productId);
+    /// Takes the attached device with this serial number, or else a child that the provider knows. Without a
+    /// serial number it prefers the child, and takes any attached device of the product.
+    DeviceSettingSetter StartDeviceOrConnectedDeviceSettings(PID_T productId,
+                                                             const std::wstring& serialNumber);
 
     /// Names an attached device by its path, which tells two of the same product apart.
     DeviceSettingSetter StartDeviceSettings(const std::wstring& devicePath);

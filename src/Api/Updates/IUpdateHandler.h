@@ -66,6 +66,8 @@ public:
         const char* newPassword = nullptr; ///< is set first, unless it is empty
         uint32_t settingsCount = 0;
         const DevSettingDataLockable* settings = nullptr; ///< in the order in which they are written
+        /// Tells which device of the product is meant. Empty for any.
+        std::wstring serialNumber = {};
     };
 
     struct SwSettUpdate {

@@ -52,6 +52,7 @@ public:
         std::map<std::string, std::string> details = {};
         /// Whether a run of this update has begun to change a device, the program or its settings.
         bool hasWritten = false;
+        std::wstring serialNumber = {}; ///< empty when the update is for any device of the product
     };
 
     virtual void SetProgress(UpdateStatusInfo status) = 0;

@@ -76,7 +76,8 @@ IUpdateStatus::UpdateStatusInfo statusOf(const UpdateJob& job, Phase phase) {
             .objId = job.objId,
             .deployMode = job.getDeployMode(),
             .phase = phase,
-            .hasWritten = job.hasWritten};
+            .hasWritten = job.hasWritten,
+            .serialNumber = job.serialNumber};
 }
 
 ErrorID ToCumUpErr(UpdFailReason reason) {

@@ -45,7 +45,9 @@ DevSettUpdateJob::DevSettUpdateJob(UpdateID id, const IUpdateHandler::DevSettUpd
     : UpdateJob(id, update.pid, update.url, update.notesPath, utDeviceSettings, 0, false, nullptr),
       m_coordinator(coordinator), m_newPassword(textOrEmpty(update.newPassword)),
       m_settings(update.settings, update.settings + (update.settings ? update.settingsCount : 0)),
-      m_productId(update.pid), m_deployMode(update.deployMode) {}
+      m_productId(update.pid), m_deployMode(update.deployMode) {
+    serialNumber = update.serialNumber;
+}
 
 int DevSettUpdateJob::execute(const std::string&, Progress) {
     FUNCLOG;
@@ -74,7 +76,8 @@ int DevSettUpdateJob::execute(const std::string&, Progress) {
 bool DevSettUpdateJob::writeSettings() {
     if (!m_coordinator) return false;
     LOG_INFO("Creating Start Device Settings for PID%d", m_productId);
-    DeviceSettingSetter setter = m_coordinator->StartDeviceOrConnectedDeviceSettings(m_productId);
+    DeviceSettingSetter setter =
+        m_coordinator->StartDeviceOrConnectedDeviceSettings(m_productId, serialNumber);
     LOG_INFO("Start Device Settings created for PID%d", m_productId);
     if (!m_newPassword.empty()) {
         LOG_INFO("New password is not empty. Setting new password...");

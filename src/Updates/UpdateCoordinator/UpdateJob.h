@@ -76,7 +76,8 @@ public:
     int64_t packageSize = 0; ///< as offered; 0 when it is unknown
     std::string notesPath;
     UpdateType updateType;
-    int32_t objId; ///< the product id, for the update of a device
+    int32_t objId;             ///< the product id, for the update of a device
+    std::wstring serialNumber; ///< empty when the update is for any device of the product
     uint64_t notificationInterval;
     bool allowDecline;
     std::wstring instructions;

@@ -84,6 +84,23 @@ TEST_F(CloudConnectorTest, AReportOutlastsAStopAndAnExpiredToken) {
     EXPECT_EQ(cloud->updateEvents().size(), 3u);
 }
 
+TEST_F(CloudConnectorTest, AReportOutlastsAHiccupButNotARefusal) {
+    install();
+    connect();
+    cloud->setFault("/events/update", {.status = 503});
+    report("unlucky");
+    ASSERT_TRUE(eventually([&] { return cloud->requests("/events/update").size() == 1; }));
+    cloud->setFault("/events/update", {.status = 400});
+    report("refused");
+    ASSERT_TRUE(eventually([&] { return cloud->requests("/events/update").size() == 2; }));
+    cloud->clearFaults();
+    cloud->expireAccessTokens();
+    report("last");
+    reported("last", "failed");
+    reported("unlucky", "failed");
+    EXPECT_EQ(cloud->updateEvents().size(), 2u);
+}
+
 TEST_F(CloudConnectorTest, ReportsOutlastAuthenticationsThatFail) {
     install();
     cloud->setFault("/oauth/token", {.status = 500});

@@ -21,6 +21,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <fstream>
+#include <set>
 #include <string>
 
 using namespace std::string_literals;
@@ -280,6 +281,34 @@ TEST_P(UpdateSourcesTest, DeviceSettingsAreWrittenWithoutTheUnusableOnes) {
     connect();
     EXPECT_TRUE(device.waitForFeature({3, 0xE9}));
     if (source == Source::Cloud) reported("set", "completed");
+}
+
+TEST_P(UpdateSourcesTest, EachOfTwoHeadsetsOfAKindGetsItsSettings) {
+    offer("set", R"("type": "deviceSettings", "productId": "ABC",
+        "settings": [{"name": "ringToneVoip", "value": "sound3", "locked": true}])");
+    install();
+    VirtualDevice::Description description = VirtualDevice::standard();
+    VirtualDevice first(description);
+    description.serialNumber = "SECOND";
+    description.locationId += 1;
+    VirtualDevice second(description);
+    for (VirtualDevice* const device : {&first, &second}) {
+        device->setFeature({3, 0xE5});
+        device->setFeature({4, 0xAA, 0x02});
+        device->plug();
+    }
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].size() == 2; }));
+    connect();
+    EXPECT_TRUE(first.waitForFeature({3, 0xE9}));
+    EXPECT_TRUE(second.waitForFeature({3, 0xE9}));
+    if (source == Source::Share) return;
+    EXPECT_TRUE(eventually([&] {
+        std::set<std::string> serialNumbers;
+        for (const std::string& text : cloud->updateEvents())
+            if (const Json::Value event = Cloud::parseObject(text); event["name"] == "completed")
+                serialNumbers.insert(event["deviceId"].asString());
+        return serialNumbers.size() == 2;
+    }));
 }
 
 TEST_P(UpdateSourcesTest, SettingsOfAHeadsetThatHasLeftAreWrittenWhenItReturns) {

@@ -14,8 +14,6 @@
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
 
-#include <curl/curl.h>
-
 #include <functional>
 #include <map>
 #include <memory>
@@ -56,6 +54,15 @@ private:
     std::function<void()> m_sendAgain;
 };
 
+/// Whether the cloud has not looked at the report. Before the first authentication there is not even an
+/// address to send it to.
+bool isHiccup(const ServerResponse& response) {
+    constexpr int64_t kTooManyRequests = 429, kServerError = 500;
+    return response.status == RESPONSE_FAILED &&
+           (response.httpCode == 0 || response.httpCode == kTooManyRequests ||
+            response.httpCode >= kServerError);
+}
+
 template <typename Record>
 std::string bodyOf(const std::vector<Record>& records) {
     JsonSerializer body;
@@ -64,15 +71,16 @@ std::string bodyOf(const std::vector<Record>& records) {
 }
 
 /// The cache answers without asking the device.
-std::wstring cachedSerialNumber(int32_t productId) {
+std::wstring serialNumberOf(const IUpdateStatus::UpdateStatusInfo& status) {
     IDeviceCache* cache = nullptr;
-    if (getDeviceCache(&cache) != 0) return {};
+    if (getDeviceCache(&cache) != 0) return status.serialNumber;
     for (const CachedDeviceInfo& device : cache->GetCachedDevicesInfo()) {
-        if (device.productId == productId) return device.serialNumber;
+        if (device.productId == status.objId)
+            return status.serialNumber.empty() ? device.serialNumber : status.serialNumber;
         for (const auto& [address, child] : device.connectedDevices)
-            if (child.productId == productId) return child.serialNumber;
+            if (child.productId == status.objId) return child.serialNumber;
     }
-    return {};
+    return status.serialNumber;
 }
 
 /// All versions are empty when the product is not attached directly.
@@ -131,7 +139,7 @@ void CloudUpdateStatusHandler::report(const UpdateStatusInfo& status, const std:
     if (status.updateType == utFirmware && status.phase == Phase::Completed)
         event.record.fwVersion = versionsOf(status.objId);
     if (status.updateType == utFirmware || status.updateType == utDeviceSettings)
-        event.record.deviceId = Converter::ConvertAnyToUTF8String(cachedSerialNumber(status.objId));
+        event.record.deviceId = Converter::ConvertAnyToUTF8String(serialNumberOf(status));
     post(bodyOf(std::vector{event}));
 }
 
@@ -149,8 +157,7 @@ void CloudUpdateStatusHandler::post(const std::string& body) {
     const auto pending = std::make_shared<PendingReport>(*m_repeater, [this, body] { post(body); });
     const std::string token = m_configuration->GetAuthInfo().authToken;
     const auto onAnswer = [this, pending, token](const ServerResponse& response) {
-        // Before the first authentication there is no address to send it to.
-        if (response.returnType == RETURN_AUTH_ERROR || response.curlCode == CURLE_URL_MALFORMAT) {
+        if (response.returnType == RETURN_AUTH_ERROR || isHiccup(response)) {
             pending->repeatLater();
             // The refresh begins before this callback, and may be over already.
             if (token != m_configuration->GetAuthInfo().authToken) m_repeater->RepeatRequests();

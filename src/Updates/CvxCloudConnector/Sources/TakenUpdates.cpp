@@ -36,11 +36,13 @@ void TakenUpdates::noteEnd(const IUpdateStatus::UpdateStatusInfo& status, State 
     const UpdateType type = status.updateType == utScheduled ? utFirmware : status.updateType;
     const bool namesProduct = status.updateType == utFirmware || status.updateType == utDeviceSettings;
     const std::lock_guard lock(m_mutex);
-    // Two devices of a product may get the same update. The first job that ends is that of the first entry.
+    // Two devices of a product may get the same update. When the status names none of them, the first job
+    // that ends is that of the first entry.
     Entry* ended = nullptr;
     for (Entry& entry : m_entries) {
         const auto& [ofType, id, productId, serialNumber] = entry.update;
         if (ofType != type || id != status.updateId || (namesProduct && productId != status.objId)) continue;
+        if (!status.serialNumber.empty() && serialNumber != status.serialNumber) continue;
         if (!ended || entry.state < ended->state) ended = &entry;
     }
     if (ended && ended->state != State::Settled) ended->state = state;

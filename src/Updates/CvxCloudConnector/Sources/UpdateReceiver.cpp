@@ -319,7 +319,8 @@ void UpdateReceiver::receiveDeviceSettings(const Json::Value& answer, const Upda
                                                     .pid = static_cast<uint16_t>(device.productId),
                                                     .newPassword = password.c_str(),
                                                     .settingsCount = static_cast<uint32_t>(settings.size()),
-                                                    .settings = settings.data()});
+                                                    .settings = settings.data(),
+                                                    .serialNumber = device.serialNumber});
     announce(id);
 }
 
