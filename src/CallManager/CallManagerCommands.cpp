@@ -266,6 +266,7 @@ bool CallManager::terminateRingingCall(ISession* session, ICall* call) {
     const ptCall known = findCall(session, call);
     if (!known || known->m_state > INTERNAL_CALL_STATE_RINGING) return false;
     call_Terminate(known);
+    ProcessDisplayDevice(known);
     return true;
 }
 

@@ -71,6 +71,16 @@ TEST_F(DisplayCalls, ShowsCallsInOrder) {
     EXPECT_EQ(shown(*display).back(), "calls 1 1") << "their softphone is gone";
 }
 
+TEST_F(DisplayCalls, ForgetsADeskPhonesCallThatNobodyAnswered) {
+    const auto display = plug(L"D", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
+    const auto base = plug(L"B", 0xAC20);
+    base->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+    ASSERT_TRUE(eventually([&] { return bool(manager->incomingCall()); }));
+    EXPECT_EQ(shown(*display).back(), "calls 2");
+    base->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
+    EXPECT_TRUE(eventually([&] { return shown(*display).back() == "calls 1"; }));
+}
+
 TEST_F(DisplayCalls, ShowsWhatTheCradleDoes) {
     const auto display = plug(L"D", 0x0C10, {FEATURE_TYPE_DISPLAY_DEVICE});
     Softphone phone(PluginName::Larkspur, 3600, manager);
