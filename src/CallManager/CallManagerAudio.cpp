@@ -80,10 +80,12 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             if (own != held.end()) call = *own;
         }
         if (!call && isRepeated) return CM_RESULT_SUCCESS; // The call that it means is over.
-        if (!mute && mayBeAnswer && softphone.toldMute) {
+        // The mute that the softphone has not been told yet may still wait on the device-event thread.
+        const bool isMutedSince = call && call->m_device && call->m_device->isMuted();
+        if (!mute && mayBeAnswer && (softphone.toldMute || isMutedSince)) {
             LOG_INFO("The softphone answers to an earlier state, so the headset stays muted");
             if (call) FireCallStateChangedEvent(call, MUTEON);
-            softphone.isMuted = true;
+            softphone.isMuted = softphone.toldMute = true;
             return CM_RESULT_SUCCESS;
         }
 

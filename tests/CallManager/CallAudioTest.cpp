@@ -89,6 +89,21 @@ TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
     EXPECT_FALSE(v->muted);
 }
 
+/// The second press is known to the headset, but has not reached the softphone when that answers to the
+/// first.
+TEST_F(CallAudio, AnswerToAnEarlierPressOpensNoHeadset) {
+    phone.outgoing(1);
+    for (const bool muted : {true, false}) {
+        v->mute(muted);
+        settle();
+    }
+    phone.forget();
+    v->muted = true;
+    manager->muteCall(&phone.session, false);
+    EXPECT_TRUE(v->muted);
+    EXPECT_EQ(phone.count(MUTEON), 1);
+}
+
 /// The softphone repeats what it was told, when its call on another headset is over already.
 TEST_F(CallAudio, LateAnswerAfterTheCallOpensNoIdleHeadset) {
     Softphone jabber(PluginName::CiscoJabber, 3100, manager);

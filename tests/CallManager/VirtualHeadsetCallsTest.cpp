@@ -110,6 +110,13 @@ TEST_F(VirtualHeadsetCalls, ABusyHeadsetGetsWhatIsTrueOnceItAnswersAgain) {
     ASSERT_TRUE(phone.waitFor(CALL_IN_PROGRESS));
     EXPECT_TRUE(eventually([&] { return v.has(Headset::InCall) && !v.has(Headset::Ring) && v.audioIsOn(); }));
 
+    manager->muteCall(&phone.session, true);
+    v.beBusyFor(kSpell);
+    v.setFeature({4, 0}); // Its mute button was pressed, and nobody could read the new state.
+    phone.incoming(2);
+    EXPECT_TRUE(phone.waitFor(MUTEOFF));
+    phone.report(&ICallManager::terminateCall, 2);
+
     v.beBusyFor(kSpell);
     phone.report(&ICallManager::terminateCall, 1);
     EXPECT_TRUE(eventually([&] { return !v.has(Headset::InCall) && !v.audioIsOn(); }));
