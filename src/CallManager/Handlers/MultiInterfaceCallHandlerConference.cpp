@@ -102,7 +102,12 @@ void MultiInterfaceCallHandler::TransferCallToDevice(ptCall call) {
 /// The calls of the two phones stay, so a conference with them ends.
 void MultiInterfaceCallHandler::TransferCallFromDevice(ptCall call) {
     FUNCLOG;
-    if (IsTransferrable(call)) BreakConference(call, true, kOwnConference);
+    if (!IsTransferrable(call)) return;
+    BreakConference(call, true, kOwnConference);
+    // An earlier call may have left the line open for one that rings.
+    if (isUnanswered(call->m_state) && !m_manager->carriedCall(m_deviceInfo) &&
+        GetLineState(LINE_TYPE_VOIP) == LineState::Active)
+        m_deviceInfo->closeLine(LINE_TYPE_VOIP);
 }
 
 void MultiInterfaceCallHandler::ShowCarriedCall(const ptCall& call) {

@@ -258,6 +258,17 @@ TEST_F(MultiInterfaceCalls, LineStaysClosedWhileACallOnlyRings) {
     EXPECT_FALSE(second->isOpen());
 }
 
+TEST_F(MultiInterfaceCalls, LineClosesWhenItsLastCallRingsElsewhere) {
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    phone.outgoing(1);
+    ring(2);
+    phone.report(&ICallManager::terminateCall, 1);
+    ASSERT_EQ(calls(), "Cr Dh");
+    manager->setActiveDevice(L"V");
+    settle();
+    EXPECT_FALSE(b->lineActive[LINE_TYPE_VOIP]);
+}
+
 TEST_F(MultiInterfaceCalls, Undocking) {
     b->defaultLine = LINE_TYPE_PSTN;
     EXPECT_EQ(after(HS_STATE_CHANGE_UNDOCKED), "Dc");
