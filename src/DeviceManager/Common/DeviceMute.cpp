@@ -116,6 +116,16 @@ void DeviceMute::pressed() {
     tell();
 }
 
+void DeviceMute::keyPressed() {
+    const std::lock_guard lock(m_mutex);
+    m_keyReport = std::max(m_keyReport, hidal_current_report_number());
+}
+
+void DeviceMute::repeating(bool isDone) {
+    const std::lock_guard lock(m_mutex);
+    m_reportAtRepeat = isDone ? hidal_last_report_number() : std::numeric_limits<uint64_t>::max();
+}
+
 void DeviceMute::take(std::optional<bool> muted) {
     const uint64_t report = hidal_current_report_number(); // 0 when no report is being decoded
     const std::lock_guard lock(m_mutex);
@@ -124,7 +134,12 @@ void DeviceMute::take(std::optional<bool> muted) {
     // It has crossed the last command, so nobody knows which of the two the device means.
     if (report != 0 && report <= m_reportAtWrite) askAgain();
     if (!muted) muted = !m_muted.value_or(false);
-    if (m_muted == muted) return;
+    if (m_muted == muted) {
+        // The press has muted the device, and an output report that it has crossed has opened it again.
+        const bool isUndone = report != 0 && report == m_keyReport && report <= m_reportAtRepeat;
+        if (isUndone && !*muted && !m_joined.empty()) holdBack({m_joined.front(), true, kTries});
+        return;
+    }
     m_muted = muted;
     ++m_reports;
     m_heldBack.reset(); // the user has decided since

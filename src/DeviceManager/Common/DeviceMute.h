@@ -67,11 +67,16 @@ public:
     /// The device has reported only a press of its mute button, and cannot be asked: it has the other state
     /// now.
     void pressed();
+    /// The report that is being decoded tells of a press of the mute button. The new state is read after it.
+    void keyPressed();
 
     /// The number of changes that the device has reported. `written` gets the one from before the write.
     uint64_t reports() const;
     /// The device has taken this state. A change that it has reported since is newer, and stays.
     void written(bool muted, uint64_t reports);
+    /// An output report that was sent for another reason is about to repeat the known state, or has done so.
+    /// When the user mutes meanwhile, and the device is open afterwards, it is muted again.
+    void repeating(bool isDone);
 
     std::optional<bool> link() const; ///< whether it is open; nothing until that is reported or written
     void linkChanged(bool open);
@@ -101,8 +106,10 @@ private:
     bool m_told = false; ///< as long as nobody is told, everybody takes the microphone for open
     std::optional<bool> m_link;
     bool m_isTelling = false;
-    uint64_t m_lastReport = 0;    ///< the HID layer's number of the last report that counted
-    uint64_t m_reportAtWrite = 0; ///< the last number at the end of the last write; the highest during one
+    uint64_t m_lastReport = 0;     ///< the HID layer's number of the last report that counted
+    uint64_t m_reportAtWrite = 0;  ///< the last number at the end of the last write; the highest during one
+    uint64_t m_reportAtRepeat = 0; ///< the same for an output report that repeated the state
+    uint64_t m_keyReport = 0;      ///< the number of the last report with a press of the mute button
     uint64_t m_reports = 0;
     std::optional<Wish> m_heldBack;
     bool m_isWaiting = false; ///< a task waits to send what is held back

@@ -20,6 +20,7 @@ public:
         m_exists = report.GetReportID(kVendorPage, usage, its) == DM_RESULT_SUCCESS && its == id;
     }
 
+    bool exists() const { return m_exists; }
     void set(std::optional<bool> on) {
         if (m_exists && on) m_report.SetOutputUsage(kVendorPage, m_usage, *on);
     }
@@ -58,7 +59,8 @@ DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const
     StateBit mute(report, id, VendorUsage::kMute);
     StateBit link(report, id, VendorUsage::kAudioLink);
     const uint64_t reportsBefore = m_mute->reports();
-    mute.set(m_mute->known());
+    const std::optional<bool> known = m_mute->known();
+    mute.set(known);
     link.set(m_mute->link());
     const Bytes present(buffer.begin(), buffer.end());
     if (const DMResult result = change()) return result;
@@ -73,12 +75,23 @@ DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const
         send();
         std::ranges::copy(changed, bytes);
     }
+    const bool repeatsMute = mute.exists() && !isChanged(mute);
+    if (repeatsMute) m_mute->repeating(false);
     const DMResult result = send();
+    if (repeatsMute) m_mute->repeating(true);
     last.sent = changed;
     last.kept = keep ? changed : present;
     if (result != DM_RESULT_SUCCESS) return result;
     if (isChanged(mute)) m_mute->written(mute.isSetIn(changed), reportsBefore);
     if (isChanged(link)) m_mute->linkChanged(link.isSetIn(changed));
+    if (const uint64_t reports = m_mute->reports(); repeatsMute && reports != reportsBefore) {
+        // The user has changed the mute meanwhile, and this report may have undone that. Where the device has
+        // reported both states, the microphone is muted.
+        const bool muted = known == false || m_mute->known().value_or(true);
+        mute.set(muted);
+        last.sent.assign(buffer.begin(), buffer.end());
+        if (send() == DM_RESULT_SUCCESS) m_mute->written(muted, reports);
+    }
     return result;
 }
 

@@ -73,6 +73,7 @@ DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t le
         return DM_RESULT_FAIL;
     }
     if (changes->made.empty() && changes->broken.empty()) muteStateRepeated(report, length);
+    if (std::ranges::count(changes->made, VendorUsage::kMute) > 0) m_mute->keyPressed();
     for (const USAGE usage : changes->made)
         if (usage != VendorUsage::kDockState || !changes->isFirst) ProcessMakeUsage(usage, report, length);
     for (const USAGE usage : changes->broken)

@@ -16,6 +16,7 @@
 #include <optional>
 #include <random>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -82,10 +83,16 @@ public:
         set(!m_muted);
         tell(kKey);
     }
+    /// The user presses the key just before the headset takes the next report.
+    void pressKeyAtNextWrite() { m_isKeyDue = true; }
     void stop() { m_echoes.stop(); } ///< call it while the virtual device still exists
 
 private:
     void written(const VirtualDevice::Report& report) {
+        if (m_isKeyDue.exchange(false)) {
+            pressKey();
+            std::this_thread::sleep_for(50ms); // the headset is slow
+        }
         const uint8_t data = report.at(1);
         std::optional<bool> command;
         if (m_kind.output == Kind::Value) {
@@ -117,6 +124,7 @@ private:
     const Kind& m_kind;
     VirtualDevice& m_unit;
     std::atomic<bool> m_muted = false;
+    std::atomic<bool> m_isKeyDue = false;
     bool m_lastBit = false;
     std::mutex m_tellMutex;
     Platform::SerialQueue m_echoes{"Echoes"};
@@ -202,6 +210,27 @@ TEST_P(MuteSequences, EndInAgreement) {
         play<BaseHostCommand2, BaseDeviceEvents2, BaseDeviceListener2>(kind, seed);
     else
         play<BaseHostCommand, BaseDeviceEvents, BaseDeviceListener>(kind, seed);
+}
+
+TEST_P(MuteSequences, AReportForAnotherReasonLeavesTheUsersMute) {
+    const Kind& kind = GetParam();
+    if (kind.output == Kind::Value) return; // its mute is a report of its own
+    std::optional<Headset> headset;
+    AttachedDevice<> attached(describe(kind), [&](VirtualDevice& unit) { headset.emplace(kind, unit); });
+    const std::shared_ptr<void> end(nullptr, [&](void*) { headset->stop(); });
+    const auto other = attached.openAgain();
+    const Side sides[] = {Side(*attached.device), Side(*other)};
+    bool muted = true;
+    attached.listener().getMute(muted);
+    ASSERT_FALSE(muted);
+    attached.command().setRing(true);
+    headset->pressKeyAtNextWrite();
+    attached.command().setRing(false);
+    std::this_thread::sleep_for(1500ms); // late echoes and the second between two commands
+    EXPECT_TRUE(eventually([&] {
+        return headset->isMuted() && sides[0].knows(true) && sides[1].knows(true);
+    })) << "the headset is "
+        << (headset->isMuted() ? "muted" : "open");
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, MuteSequences, testing::ValuesIn(kKinds));
