@@ -54,13 +54,14 @@ CMResult guarded(const char* command, const std::function<CMResult()>& work) {
 
 CMResult CallManager::muteCall(ISession* session, bool mute) {
     FUNCLOG;
+    const auto arrival = Platform::now(); // the lock may be held for seconds
     return guarded("muteCall", [&] {
         const std::lock_guard lock(m_mutex);
         LOG_INFO("MuteCall  mute:%s", mute ? "true" : "false");
         const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
         SoftphoneMute& softphone = m_softphoneMutes[dynamic_cast<Session&>(*session).getGuid()];
         softphone.isMuted = mute;
-        const bool mayBeAnswer = Platform::now() < softphone.answersUntil;
+        const bool mayBeAnswer = arrival < softphone.answersUntil;
         const bool isRepeated = mayBeAnswer && mute == softphone.toldMute;
         softphone.wantsMute = false;
 

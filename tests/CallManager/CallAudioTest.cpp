@@ -69,6 +69,7 @@ TEST_F(CallAudio, MuteStaysThroughCallsAndMovesAlong) {
 
 /// The user has muted, opened and muted the headset while the softphone was still busy with the first press.
 TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
+    fast.reset(); // an answer counts as late for a second only
     struct Late : Softphone {
         using Softphone::Softphone;
         Corvex::CallManager* manager = nullptr;
@@ -92,6 +93,7 @@ TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
 /// The second press is known to the headset, but has not reached the softphone when that answers to the
 /// first.
 TEST_F(CallAudio, AnswerToAnEarlierPressOpensNoHeadset) {
+    fast.reset(); // an answer counts as late for a second only
     phone.outgoing(1);
     for (const bool muted : {true, false}) {
         v->mute(muted);
@@ -110,6 +112,8 @@ TEST_F(CallAudio, LateAnswerAfterTheCallOpensNoIdleHeadset) {
     jabber.outgoing(1);
     press(*w, HEADSET_BUTTON_TALK);
     ASSERT_EQ(activeCall()->m_devicePath, L"W");
+    Platform::sleepFor(5s); // the end of a short call waits until the headset's audio may be switched again
+    fast.reset();           // an answer counts as late for a second only
     for (const bool muted : {true, false}) {
         w->mute(muted);
         settle();
@@ -126,6 +130,7 @@ TEST_F(CallAudio, LateAnswerAfterTheCallOpensNoIdleHeadset) {
 
 /// The softphone whose call is held repeats that the headset is muted.
 TEST_F(CallAudio, LateAnswerIsNoWishForTheNextCall) {
+    fast.reset(); // an answer counts as late for a second only
     Softphone web(L"Web client", 9300, manager);
     web.outgoing(1);
     phone.outgoing(2);

@@ -23,6 +23,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <ranges>
 #include <set>
 #include <stdexcept>
@@ -148,7 +149,7 @@ private:
 /// A running call manager with fake headsets; its waits are shorter by the factor.
 class CallManagerTest : public ::testing::Test {
 protected:
-    explicit CallManagerTest(int clockFactor = 50) : fast(clockFactor) {
+    explicit CallManagerTest(int clockFactor = 50) : fast(std::in_place, clockFactor) {
         manager->registerCallback(&listener);
         manager->Init(nullptr);
     }
@@ -193,7 +194,7 @@ protected:
         return result;
     }
 
-    Platform::FasterClock fast;
+    std::optional<Platform::FasterClock> fast; ///< `reset` makes it a usual clock
     FakeDeviceManager devices;
     NotificationManager updates;
     FakeSessionManager sessions;

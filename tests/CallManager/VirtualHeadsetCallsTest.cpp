@@ -33,11 +33,12 @@ protected:
         if (manager) manager->Exit();
     }
 
-    /// Plugs it and waits until the call manager has it.
+    /// Plugs it and waits until the call manager has it, and has told of it half a second later.
     void plug(Headset& headset) {
+        const int before = listener.count(DEVICE_ADDED);
         headset.plug();
-        ASSERT_TRUE(eventually([&] { return isKnown(headset); }));
-        manager->IsIdle(); // waits for the lock under which the device is known first, then made active
+        ASSERT_TRUE(listener.waitFor(DEVICE_ADDED, before + 1));
+        manager->IsIdle(); // waits for the lock that the handler holds to its end
     }
     void unplug(Headset& headset) {
         headset.unplug();

@@ -107,6 +107,7 @@ private:
 };
 
 constexpr char kNoHeadset[] = "none: (menuNoHeadset)|-|menuOpenClient|-|menuQuitApp";
+constexpr char kUpdating[] = "none: (menuNoHeadset)|-|menuOpenClient|-|(menuQuitApp)";
 constexpr char kOneHeadset[] = "connected: Virtual headset|menuMute|-|menuQuitApp";
 constexpr uint16_t kMuteAlert = 0x040A;
 constexpr uint16_t kVoiceDetected = 0x0816;
@@ -433,7 +434,7 @@ TEST_F(Tray, OffersNothingForAHeadsetOutOfRange) {
     // Everybody attaches it anew, and nothing is reported meanwhile.
     INotificationManagerInt* const notifications = service(getNotificationManager);
     notifications->firmwareUpdateStarting();
-    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    ASSERT_TRUE(tray->comesTo(kUpdating));
     notifications->firmwareUpdateEnded();
     EXPECT_TRUE(tray->comesTo("connected: Virtual base|menuQuitApp"));
     base.type("headset on");
@@ -479,7 +480,7 @@ TEST_F(Tray, LetsGoOfTheDevicesForAnUpdateAndWithoutCallControl) {
 
     notifications->firmwareUpdateStarting();
     EXPECT_EQ(updateListener, nullptr);
-    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    ASSERT_TRUE(tray->comesTo(kUpdating));
     notifications->firmwareUpdateEnded();
     ASSERT_TRUE(tray->comesTo(kOneHeadset));
 
