@@ -8,8 +8,10 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 if(NOT CMAKE_BUILD_TYPE)
     set(CMAKE_BUILD_TYPE Release)
 endif()
-# As Debian builds its packages. With -O3, g++ 12 sees overflows in correct uses of the standard library's strings.
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+# As Debian builds and hardens its packages. With -O3, g++ 12 sees overflows in correct uses of the standard library's
+# strings.
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -fstack-protector-strong -D_FORTIFY_SOURCE=2")
+add_link_options($<$<CONFIG:Release>:-Wl,-z,relro,-z,now>)
 set(TESSEL_SANITIZE "" CACHE STRING "address or thread: build with that sanitizer")
 
 # Position-independent objects go into libraries and programs alike.
