@@ -8,6 +8,8 @@ int main(int argc, char** argv) {
     // The browser's sandbox cannot start for root. The environment may be changed only before there are
     // threads.
     if (geteuid() == 0) setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", true);
+    // Otherwise a screen reader finds an empty window.
+    setenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1", false);
     using namespace ClientHost;
     return runRoles(CommandLine(argc, argv), {showAlert, runDesktopSession});
 }
