@@ -19,15 +19,28 @@ foreach(module IN LISTS modules)
     install(FILES $<TARGET_FILE:${module}> DESTINATION ${bundle}/${folder})
 endforeach()
 
+install(CODE "
+    set(installed \"\$ENV{DESTDIR}${bundle}\")
+    file(GLOB_RECURSE binaries \"\${installed}/*.so\" \"\${installed}/MacOS/*\")
+    execute_process(COMMAND ${CMAKE_STRIP} --strip-unneeded \${binaries}
+                            \"\${installed}/Frameworks/Tesselkit.framework/Tesselkit\" COMMAND_ERROR_IS_FATAL ANY)")
+
 install(PROGRAMS ${packaging}/corvex-atrium DESTINATION /usr/bin)
 install(FILES ${packaging}/corvex-atrium.desktop DESTINATION /usr/share/applications)
 install(FILES ${packaging}/corvex-atrium-vigilo.desktop DESTINATION /etc/xdg/autostart)
 install(FILES ${CMAKE_SOURCE_DIR}/src/Programs/TesselClientHost/res/images/icon-launcher.svg
         DESTINATION /usr/share/icons/hicolor/scalable/apps RENAME corvex-atrium.svg)
+install(FILES ${packaging}/copyright DESTINATION /usr/share/doc/corvex-atrium)
+add_custom_command(OUTPUT changelog.gz DEPENDS ${packaging}/changelog
+                   COMMAND gzip --best --no-name --stdout ${packaging}/changelog > changelog.gz)
+add_custom_target(changelog DEPENDS changelog.gz)
+add_dependencies(product changelog)
+install(FILES ${CMAKE_BINARY_DIR}/changelog.gz DESTINATION /usr/share/doc/corvex-atrium)
 install(FILES ${CMAKE_SOURCE_DIR}/Resources/70-corvex-atrium.rules DESTINATION /lib/udev/rules.d)
 
 set(CPACK_GENERATOR DEB)
 set(CPACK_SET_DESTDIR ON)
+set(CPACK_INSTALL_PREFIX /usr) # the package would bring an empty /usr/local otherwise
 set(CPACK_PACKAGE_NAME corvex-atrium)
 set(CPACK_PACKAGE_VERSION ${PROJECT_VERSION})
 set(CPACK_PACKAGE_CONTACT "The Corvex Atrium developers")
