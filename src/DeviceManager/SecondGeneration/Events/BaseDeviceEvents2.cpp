@@ -194,7 +194,10 @@ void BaseDeviceEvents2::setVolumeLevel(float level) {
 
 DMResult BaseDeviceEvents2::regCbDeviceEventsExt(IDeviceEventsExtCallback* callback) {
     const DMResult result = ReportDecoder::regCbDeviceEventsExt(callback);
-    if (!m_range->isAway()) return result;
+    // The device's own listener comes first, from its constructor, and must not be called before that ends.
+    IDeviceListener* listener = nullptr;
+    m_device->getDeviceListener(&listener);
+    if (!listener || !m_range->isAway()) return result;
     m_worker.Enqueue([this] {
         fireHeadsetState(HEADSET_STATE_OUT_OF_RANGE);
         // It may have come back meanwhile, and that may have been told before.
