@@ -28,7 +28,6 @@ namespace Cloud {
 namespace {
 
 constexpr std::string_view kPackagePrefix = "cvxpem";
-constexpr size_t kLargestDescription = 1 << 20;
 /// How long the directory's answer about a membership, or its failure to answer, is cached.
 constexpr std::chrono::minutes kMembershipLifetime{60};
 
@@ -72,7 +71,7 @@ private:
 
 /// Returns nothing when there is no such entry, and a null value when the entry holds no JSON object.
 std::optional<Json::Value> readObject(const fs::path& archive, std::string_view name) {
-    const std::optional<std::string> text = Corvex::readEntry(archive, name, kLargestDescription);
+    const std::optional<std::string> text = Corvex::readEntry(archive, name);
     return text ? std::optional(parseObject(*text)) : std::nullopt;
 }
 
