@@ -97,13 +97,12 @@ void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_
         if (!isHeldByACaller) return;
         reader = device->reportReader;
     }
-    hidal::dump("hidal:hid_input_report_callback: We have got this input report <- ", report.data(),
-                report.size());
-    if (!isOnUsagePage(*device, report[0])) {
-        hidal::dump("hidal:hid_input_report_callback: Report is ignored as from unknown usage page: ",
-                    report.data(), report.size());
-        return;
-    }
+    // This is the only line for a report: each object of the device decodes it again.
+    const bool isOurs = isOnUsagePage(*device, report[0]);
+    hidal::dump(isOurs ? "hidal:hid_input_report_callback: We have got this input report <- "
+                       : "hidal:hid_input_report_callback: Report is ignored as from unknown usage page: ",
+                report.data(), report.size());
+    if (!isOurs) return;
     device->keepReport(report);
     if (reader) reader->OnDataReceived(report);
 }

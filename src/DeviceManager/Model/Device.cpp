@@ -211,7 +211,6 @@ void Device::OnReportDataReceived(const ReportDataEventArgs& args) {
     deliver([&] {
         const ReportDataEventArgs copy = args;
         const uint32_t length = std::min<uint32_t>(copy.length, sizeof copy.data);
-        LOG_INFO("Rcv(<-): " + hidal_report_text(copy.data, length) + ".");
         if (m_events) m_events->setInputReport(copy.data, static_cast<int32_t>(length));
         m_rawListeners.fire(&IDeviceCallback::onDataReceived, copy);
     });

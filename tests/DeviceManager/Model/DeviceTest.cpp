@@ -173,7 +173,7 @@ TEST_F(DeviceTest, DeliversReportsWhileAttached) {
     ASSERT_TRUE(journal.waitFor("raw 1 2"));
     EXPECT_EQ(journal.entries(),
               (std::vector<std::string>{"decode 1 1", "raw 1 1", "decode 1 2", "raw 1 2"}));
-    EXPECT_EQ(log.count("Rcv(<-): 01 01 ."), 1);
+    EXPECT_EQ(log.count("hidal:hid_input_report_callback: We have got this input report <- 01 01 ."), 1);
     device->Release();
 }
 

@@ -189,22 +189,16 @@ DMResult WQSession::setData(CustomData kind, const wq_deque& bytes) const {
 
 void WQSession::receive(wq_deque bytes) const {
     WQPacket packet;
-    const bool isRead = packet.deserialize(bytes) == WQPacket::kRead;
-    LOG_INFO("WQPacket received. " + packet.WQStringForDebugging());
-    if (!isRead || packet.getMessageType() > kLastMessageType) return;
+    if (packet.deserialize(bytes) != WQPacket::kRead || packet.getMessageType() > kLastMessageType) return;
     if (const auto controller = m_controller.lock())
         controller->heard(m_devicePath, routeOf(packet.getAddress()));
 
-    if (packet.getMessageType() == WQ_METADATA && packet.getPacketType() != WQ_PACKET_FILE_TRANSFER) {
+    if (packet.getMessageType() == WQ_METADATA && packet.getPacketType() != WQ_PACKET_FILE_TRANSFER)
         populateMetadata(packet);
-        if (m_channel->store(packet)) responseIsReceived();
-        return;
-    }
-    if (packet.getMessageType() == WQ_EVENT) LOG_INFO("Event received");
-    LOG_INFO("WQ Data received in setWQData.");
+    // The sessions of all objects of a device receive each packet; only the one that asked logs the answer.
     if (!m_channel->store(packet)) return;
+    LOG_INFO("WQPacket received. " + packet.WQStringForDebugging());
     responseIsReceived();
-    LOG_INFO("WQ Data Notified mutex.");
 }
 
 bool WQSession::DeviceWaitingforWQResponse() const {

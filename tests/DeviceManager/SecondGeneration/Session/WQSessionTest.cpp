@@ -8,6 +8,8 @@
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/VirtualWqDevice.h"
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <gtest/gtest.h>
@@ -42,11 +44,15 @@ public:
         return result == DM_RESULT_SUCCESS ? WQConvert::getUint8Value(packet.getPayloadElement(1)) : -result;
     }
 
+    std::atomic<int> events = 0;
+
 private:
     void onDataReceived(const ReportDataEventArgs& report) override {
         const ReportScope scope;
         if (report.data[0] == WqResponder::kReportId)
             setWQData(CUSTOM_DATA_WQ_RECEIVED, report.data + 3, static_cast<int32_t>(report.length) - 3);
+        constexpr size_t kMessageType = 8;
+        if (report.data[kMessageType] == WQ_EVENT) ++events;
     }
 };
 
@@ -173,7 +179,6 @@ TEST_F(WQSessionTest, OnlyAFreshAnswerOfTheTargetWithTheSameIdCounts) {
 }
 
 TEST_F(WQSessionTest, ALateAnswerDoesNotServeTheNextRead) {
-    const LogCapture log(LogLevelInfo);
     session->device()->attach();
     ASSERT_EQ(session->InitDevice(), DM_RESULT_SUCCESS);
     unit.wq().addFault({.effect = Fault::Hold, .times = 1});
@@ -186,9 +191,26 @@ TEST_F(WQSessionTest, ALateAnswerDoesNotServeTheNextRead) {
     ASSERT_TRUE(unit.waitForPacket(kReadRing));
     unit.wq().release();
     unit.sendPacket("10 07 00 00 00 0A 0C 00 02");
-    ASSERT_TRUE(eventually([&] { return log.count("Event received") == 1; }));
+    ASSERT_TRUE(eventually([&] { return session->events == 1; }));
     unit.wq().setValue(kRing, {2});
     EXPECT_EQ(session->readRing(), 2);
+}
+
+TEST_F(WQSessionTest, AReportIsLoggedOnceForAllObjects) {
+    Client& other = open(unit);
+    session->device()->attach();
+    other.device()->attach();
+    ASSERT_EQ(session->InitDevice(), DM_RESULT_SUCCESS);
+    const LogCapture log(LogLevelInfo);
+    ASSERT_EQ(session->readRing(), 1);
+    unit.sendPacket("10 07 00 00 00 0A 0C 00 02");
+    ASSERT_TRUE(eventually([&] { return session->events == 1 && other.events == 1; }));
+    const Texts lines = log.messages();
+    for (const char* const report : {"03 0f 16 01 ", "0a 0c 00 02 "}) {
+        const auto shows = [report](const std::string& line) { return line.find(report) != line.npos; };
+        EXPECT_EQ(std::ranges::count_if(lines, shows), 1) << testing::PrintToString(lines);
+    }
+    EXPECT_EQ(log.count("WQPacket received. D->H: Setting success. ID = 3862"), 1);
 }
 
 TEST_F(WQSessionTest, ADeviceThatTakesItsTimeHoldsUpNoOther) {
