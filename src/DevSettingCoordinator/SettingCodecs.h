@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Api/Settings/DeviceSettingDefs.h"
+#include "Api/Settings/SettingSymbols.h"
 #include "Base/Tokenizer.h"
-#include "DevSettingCoordinator/SettingSymbols.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -11,6 +11,7 @@
 #include <limits>
 #include <optional>
 #include <string>
+#include <type_traits>
 
 /// A codec converts between the value that a device operation takes and the neutral value of a setting.
 /// `toNeutral` cannot fail. `toDevice` returns nothing when the value is to be written. If it returns a
@@ -86,6 +87,11 @@ struct Mode {
         return {};
     }
 };
+
+/// The codec of a plain setting whose value has this type.
+template <typename Value>
+using CodecOf = std::conditional_t<std::is_same_v<Value, bool>, Bool,
+                                   std::conditional_t<std::is_enum_v<Value>, Symbol, Number<Value>>>;
 
 /// Gain and duration as one text, such as "-10,300". `toDevice` throws when one of them is not a number.
 struct Threshold {

@@ -13,8 +13,9 @@
 #include "Base/Trace.h"
 #include "DevSettingCoordinator/SettingCodecs.h"
 
+#include <algorithm>
+#include <array>
 #include <functional>
-#include <iterator>
 
 namespace {
 
@@ -73,7 +74,7 @@ constexpr Adapters<Device> kAdapters{readThrough<Device, Codec, Signature<declty
 constexpr uint16_t kNoUsage = 0;
 
 struct Row {
-    NDevSettingId id;
+    NDevSettingId id = SETTING_NONE;
     Adapters<IHostCommand> attached;
     Adapters<IConnectedDeviceSettings> child;
     uint16_t usage = kNoUsage; ///< carries the setting on a first-generation device
@@ -87,7 +88,7 @@ struct Row {
 #define BOTH(Codec, Interface, ...)      ATTACHED(Codec, Interface, __VA_ARGS__), CHILD(Codec, __VA_ARGS__)
 #define NO_CHILD(...)                    ATTACHED(__VA_ARGS__), {}
 
-/// The index is the setting's id.
+/// The settings with rules of their own.
 constexpr Row kRows[] = {
     {SETTING_RING_TONE_VOLUME_PSTN,           NO_CHILD(Symbol,    IDeviceSettings,     PSTNRingVolume),           kVolumes},
     {SETTING_RING_TONE_VOLUME_VOIP,           BOTH    (Symbol,    IDeviceSettings,     VOIPRingVolume),           kVolumes},
@@ -161,34 +162,12 @@ constexpr Row kRows[] = {
     {SETTING_ANC_TIMER_DURATION,              BOTH    (Symbol,    IDeviceSettingsExt,  ANCTimeout)},
     {SETTING_INCOMING_CALL_VIBRATION,         BOTH    (Bool,      IDeviceSettingsExt,  VibrateOnRing)},
     {SETTING_CHARGER_PLUGIN_VIBRATION,        BOTH    (Bool,      IDeviceSettingsExt,  VibrateOnCharge)},
-    {SETTING_NOTIFICATION_TONES_MODE,         BOTH    (Bool,      IAdvanceSettingsExt, NotificationTonesMode)},
     {SETTING_NOISE_BLOCK,                     NO_CHILD(Bool,      IAdvanceSettingsExt, NoiseBlock)},
     {SETTING_RINGTONE_MODE_VOIP,              BOTH    (Bool,      IDeviceSettingsExt,  RingtoneModeVoip)},
     {SETTING_RINGTONE_MODE_MOBILE,            BOTH    (Bool,      IDeviceSettingsExt,  RingtoneModeMobile)},
-    {SETTING_CALL_ANNOUNCEMENT,               BOTH    (Bool,      IAdvanceSettingsExt, CallAnnouncementPromptMode)},
-    {SETTING_VOLUME_CHANGE_PROMPT_MODE,       BOTH    (Symbol,    IAdvanceSettingsExt, VolumeChangePromptMode)},
-    {SETTING_INDEPENDENT_VOLUME_CONTROL,      BOTH    (Bool,      IAdvanceSettingsExt, IndependentVolumeControlEnabled)},
-    {SETTING_BATTERY_LEVEL_PROMPT,            BOTH    (Bool,      IAdvanceSettingsExt, BatteryInfoPrompt)},
-    {SETTING_BT_CONNECTION_INDICATOR,         BOTH    (Symbol,    IAdvanceSettingsExt, BTConnectionIndicationPrompt)},
-    {SETTING_CONFIG_SMART_BUTTON,             BOTH    (Symbol,    IAdvanceSettingsExt, SmartButtonBehavior)},
-    {SETTING_DAISY_CHAIN_AUDIO,               BOTH    (Symbol,    IAdvanceSettingsExt, DaisyChainAudio)},
     {SETTING_MUTE_TONE_BEHAVIOR,              BOTH    (Symbol,    IAdvanceSettingsExt, MuteToneBehavior)},
-    {SETTING_MUTE_TONE_ENABLED,               BOTH    (Bool,      IAdvanceSettingsExt, MuteToneNewOnOff)},
-    {SETTING_MUTE_REMINDER_SPEAKER_PHONE,     BOTH    (Symbol,    IAdvanceSettingsExt, SpkphMuteReminderMode)},
-    {SETTING_SPEAKER_TRACKING,                BOTH    (Bool,      IAdvanceSettingsExt, SpeakerTracking)},
-    {SETTING_SPEAKER_TRACKING_MODE,           BOTH    (Symbol,    IAdvanceSettingsExt, SpeakerTrackingMode)},
-    {SETTING_BLUETOOTH_PERMISSIONS,           BOTH    (Bool,      IAdvanceSettingsExt, BTPermission)},
-    {SETTING_BLUETOOTH_PERMISSION_MODE,       BOTH    (Bool,      IAdvanceSettingsExt, BTPermissionMode)},
-    {SETTING_SECURE_BLUETOOTH,                BOTH    (Bool,      IAdvanceSettingsExt, BTSecureConnection)},
-    {SETTING_CLEAR_TRUSTED_DEVICE_LIST,       BOTH    (Bool,      IAdvanceSettingsExt, ClearTrustedDeviceList)},
     {SETTING_ENABLE_PAIRING,                  NO_CHILD(Bool,      IDeviceSettingsExt,  PairingMode)},
-    {SETTING_EQ,                              BOTH    (Symbol,    IAdvanceSettingsExt, Equalizer)},
-    {SETTING_TX_AUDIO_LEVEL_METER,            BOTH    (Bool,      IAdvanceSettingsExt, TxAudioLevelMeter)},
     {SETTING_BASE_RINGER_VOLUME,              NO_CHILD(Symbol,    IAdvanceSettingsExt, BaseRingerVolume)},
-    {SETTING_RECONNECT_DISTANCE,              BOTH    (Symbol,    IAdvanceSettingsExt, ReconnectDistance)},
-    {SETTING_STANDBY_DISCONNECT_BLUETOOTH,    BOTH    (Bool,      IAdvanceSettingsExt, StandbyDisconnectBluetooth)},
-    {SETTING_AUTO_RECONNECT_DAISY_CHAIN,      BOTH    (Bool,      IAdvanceSettingsExt, AutoReconnectDaisyChain)},
-    {SETTING_ALL_CALL_ANNOUNCEMENT,           BOTH    (Bool,      IAdvanceSettingsExt, AllCallAnnouncement)},
     {SETTING_CALL_ON_HOLD,                    BOTH    (Bool,      IDeviceSettingsExt,  CallOnHold)},
     {SETTING_AUDIO_PERSISTENCE_MODE,          BOTH    (Bool,      IDeviceSettingsExt,  AudioPersistenceMode)},
 };
@@ -206,16 +185,24 @@ constexpr struct {
 };
 // clang-format on
 
-constexpr bool eachRowStandsAtItsId() {
-    for (size_t i = 0; i < std::size(kRows); ++i)
-        if (static_cast<size_t>(kRows[i].id) != i) return false;
-    return std::size(kRows) == SETTING_NONE;
-}
-static_assert(eachRowStandsAtItsId());
+/// The index is the setting's id.
+constexpr auto kAllRows = [] {
+    std::array<Row, SETTING_NONE> all;
+    // clang-format off
+#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) \
+    all[id] = {SETTING_##ID, BOTH(CodecOf<Type>, IAdvanceSettingsExt, Operation), usage};
+#include "Api/Settings/DeviceSettingList.inc"
+    // clang-format on
+    for (const Row& row : kRows)
+        all[row.id] = row;
+    return all;
+}();
+static_assert(std::ranges::all_of(kAllRows, [](const Row& row) { return row.id != SETTING_NONE; }),
+              "a setting that is not plain needs a row in kRows");
 
 const Row& rowOf(NDevSettingId id) {
-    static constexpr Row kUnknown{SETTING_NONE, {}, {}};
-    return id >= 0 && id < SETTING_NONE ? kRows[id] : kUnknown;
+    static constexpr Row kUnknown;
+    return id >= 0 && id < SETTING_NONE ? kAllRows[id] : kUnknown;
 }
 
 template <typename Device>

@@ -89,7 +89,7 @@ TEST(DeviceDecoratorTest, OneEventAnswersAllWhoAsked) {
     attached.unit.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Failed);
     EXPECT_EQ(device.GetPassword().get(), "");
     EXPECT_EQ(device.HID1_GetFeatureLock().get(), 0u);
-    EXPECT_EQ(device.HID2_GetFeatureLock().get(), Ids{100});
+    EXPECT_EQ(device.HID2_GetFeatureLock().get(), Ids{SETTING_NONE});
 }
 
 TEST(DeviceDecoratorTest, FindsItsDeviceByProductOrPath) {
@@ -154,7 +154,7 @@ TEST(ConnectedDeviceDecoratorTest, ReadsTextsAndFeatureLock) {
     device.serialNumberResult = DM_RESULT_NOT_SUPPORTED;
     EXPECT_EQ(decorator.getSerialNumber(), L"");
 
-    EXPECT_EQ(decorator.GetFeatureLock().get(), Ids{100});
+    EXPECT_EQ(decorator.GetFeatureLock().get(), Ids{SETTING_NONE});
     EXPECT_EQ(decorator.SetFeatureLock({1}), DM_RESULT_NOT_SUPPORTED);
 
     device.settings = &settings;

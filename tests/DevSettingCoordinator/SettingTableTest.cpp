@@ -1,6 +1,6 @@
 #include "DevSettingCoordinator/SettingTable.h"
 
-#include "DevSettingCoordinator/SettingSymbols.h"
+#include "Api/Settings/SettingSymbols.h"
 #include "tests/DevSettingCoordinator/SettingRecords.h"
 #include "tests/DevSettingCoordinator/StoringDevices.h"
 
@@ -131,7 +131,7 @@ TEST_F(SettingTable, WhatTheDeviceIsSent) {
         { 0, "Off",            {}, DM_RESULT_NOT_SUPPORTED},
         {49, "Off",            {}, DM_RESULT_FAIL},
         { 0, nullptr,          {}, DM_RESULT_FAIL},
-        {100, "1",             {}, DM_RESULT_FAIL},
+        {SETTING_NONE, "1",    {}, DM_RESULT_FAIL},
         {-1, "1",              {}, DM_RESULT_FAIL},
     };
     // clang-format on

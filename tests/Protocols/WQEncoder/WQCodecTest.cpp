@@ -218,7 +218,8 @@ TEST(WQIdTables, TheKnownIdsAndTheLayoutsAgree) {
     EXPECT_EQ(withoutLayout(WQevents_in, WQevents_out), std::set{kWQHeadsetCallStatus});
     EXPECT_EQ(withoutLayout(WQcommands_in, WQcommands_out),
               (std::set<uint16_t>{0x0814, 0x0A4C, 0x0E24, 0x0E26}));
-    EXPECT_EQ(WQsettings_in.size(), 170U);
-    EXPECT_EQ(WQcommands_in.size(), 171U);
-    EXPECT_EQ(WQevents_in.size(), 102U);
+    // No id is known twice.
+    EXPECT_EQ(WQsettings_in.size(), WQsettings_out.size() + 1);
+    EXPECT_EQ(WQcommands_in.size(), WQcommands_out.size() + 4);
+    EXPECT_EQ(WQevents_in.size(), WQevents_out.size() + 1);
 }

@@ -6,8 +6,8 @@
 #include <stdexcept>
 #include <string_view>
 
-/// The texts by which the values of the settings' enumerations travel outside the device layers. They are
-/// constants, so any thread may convert.
+/// The texts by which the values of the settings' enumerations travel outside the device layers, in the order
+/// in which the user chooses among them. They are constants, so any thread may convert.
 namespace DeviceSettings {
 
 enum Direction { BothWays, ToTextOnly, FromTextOnly };
@@ -32,8 +32,8 @@ SYMBOLS(MBEX, "no",
     {MBEX_NO, "no"}, {MBEX_MODERATE, "moderate"}, {MBEX_AGGRESSIVE, "aggressive"});
 SYMBOLS(DECTDensity, "overrideMode",
     {DECT_DENSITY_ENTERPRISE_MODE, "enterpriseMode"}, {DECT_DENSITY_HOME_MODE, "homeMode"},
-    {DECT_DENSITY_MONO, "mono"}, {DECT_DENSITY_NARROW_BAND, "narrowBand"},
-    {DECT_DENSITY_OVERRIDE_MODE, "overrideMode"});
+    {DECT_DENSITY_OVERRIDE_MODE, "overrideMode"}, {DECT_DENSITY_MONO, "mono"},
+    {DECT_DENSITY_NARROW_BAND, "narrowBand"});
 SYMBOLS(ActiveCallAudio, "doNothing",
     {ACTIVE_CALL_AUDIO_DO_NOTHING, "doNothing"}, {ACTIVE_CALL_AUDIO_TRANSFER_TO_MOBILE, "transferAudioToMobile"},
     {ACTIVE_CALL_AUDIO_MUTE_MIC, "muteMic"});
@@ -72,18 +72,18 @@ SYMBOLS(SensorControl, "off",
     {SENSOR_CONTROL_HEADSET_NOT_CONNECTED, "not_connected", ToTextOnly},
     {SENSOR_CONTROL_UNDEFINED, "undefined", ToTextOnly});
 SYMBOLS(HTopSelectorType, "legacy",
-    {HTOP_SELECTOR_NEW, "new"}, {HTOP_SELECTOR_LEGACY, "legacy"});
+    {HTOP_SELECTOR_LEGACY, "legacy"}, {HTOP_SELECTOR_NEW, "new"});
 SYMBOLS(MuteAlertValues, "off",
     {MUTE_ALERT_OFF, "off"}, {MUTE_ALERT_TIMED, "timed"}, {MUTE_ALERT_VOICE_VISIBLE, "voiceVisible"},
     {MUTE_ALERT_VOICE_AUDIBLE, "voiceAudible"}, {MUTE_ALERT_VOICE_VISIBLE_AND_AUDIBLE, "voiceVisibleAndAudible"});
 SYMBOLS(MuteAlertMode, "off",
-    {MUTE_ALERT_MODE_OFF, "off"}, {MUTE_ALERT_MODE_TIMED, "timed"}, {MUTE_ALERT_MODE_VOICE_ACTIVATED, "voiceActivated"});
+    {MUTE_ALERT_MODE_TIMED, "timed"}, {MUTE_ALERT_MODE_VOICE_ACTIVATED, "voiceActivated"}, {MUTE_ALERT_MODE_OFF, "off"});
 SYMBOLS(MuteTone, "voice",
-    {MUTE_TONE_VOICE, "voice"}, {MUTE_TONE_DOUBLE, "doubleTone"}, {MUTE_TONE_SINGLE, "singleTone"});
+    {MUTE_TONE_VOICE, "voice"}, {MUTE_TONE_SINGLE, "singleTone"}, {MUTE_TONE_DOUBLE, "doubleTone"});
 SYMBOLS(VolumeTone, "atEveryLevel",
     {VOLUME_TONE_AT_EVERY_LEVEL, "atEveryLevel"}, {VOLUME_TONE_MIN_MAX_ONLY, "minMaxOnly"});
 SYMBOLS(MuteReminder, "off",
-    {MUTE_REMINDER_OFF, "off"}, {MUTE_REMINDER_VOICE_ACTIVATED, "voiceActivated"}, {MUTE_REMINDER_TIMED, "timed"});
+    {MUTE_REMINDER_TIMED, "timed"}, {MUTE_REMINDER_VOICE_ACTIVATED, "voiceActivated"}, {MUTE_REMINDER_OFF, "off"});
 SYMBOLS(VoiceMuteReminder, "off",
     {VOICE_MUTE_REMINDER_VISIBLE, "voiceVisible"}, {VOICE_MUTE_REMINDER_AUDIBLE, "voiceAudible"},
     {VOICE_MUTE_REMINDER_VISIBLE_AND_AUDIBLE, "voiceVisibleAndAudible"});
@@ -96,9 +96,9 @@ SYMBOLS(VolumeChangeModeType, "unknown",
 SYMBOLS(BTConnIndicationType, "unknown",
     {BT_CONN_INDICATION_UNKNOWN, "unknown"}, {BT_CONN_INDICATION_VOICE, "voice"}, {BT_CONN_INDICATION_TONE, "tone"});
 SYMBOLS(SmartButtonBehaviorType, "unknown",
-    {SMART_BUTTON_BEHAVIOR_PLAY_PAUSE, "playPause"}, {SMART_BUTTON_BEHAVIOR_REDIAL, "redial"},
-    {SMART_BUTTON_BEHAVIOR_VPA, "vpa"}, {SMART_BUTTON_BEHAVIOR_CLEAR_TRUSTED, "clearTrusted"},
-    {SMART_BUTTON_BEHAVIOR_STATUS_CHECK, "statusCheck"}, {SMART_BUTTON_BEHAVIOR_HOLD_RESUME, "holdResume"});
+    {SMART_BUTTON_BEHAVIOR_STATUS_CHECK, "statusCheck"}, {SMART_BUTTON_BEHAVIOR_PLAY_PAUSE, "playPause"},
+    {SMART_BUTTON_BEHAVIOR_REDIAL, "redial"}, {SMART_BUTTON_BEHAVIOR_CLEAR_TRUSTED, "clearTrusted"},
+    {SMART_BUTTON_BEHAVIOR_VPA, "vpa"}, {SMART_BUTTON_BEHAVIOR_HOLD_RESUME, "holdResume"});
 SYMBOLS(DaisyChainAudioType, "unknown",
     {DAISY_CHAIN_AUDIO_PARTY, "party"}, {DAISY_CHAIN_AUDIO_STEREO, "stereo"});
 SYMBOLS(MuteToneBehaviorType, "unknown",
