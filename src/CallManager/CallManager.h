@@ -67,8 +67,6 @@ class CallManager : public ICallManager,
                     public IDeviceCallback,
                     public IDeviceSource {
 public:
-    using CallKey = CallIdMap::Key; ///< session GUID and local call id
-
     /// None of the three is owned; each may be null.
     CallManager(IDeviceManager* deviceManager, ISessionManager* sessionManager,
                 INotificationManagerInt* notificationManager);
@@ -102,6 +100,109 @@ public:
     void setOption(eSessionMgrOption option, int32_t value) override;
     void Init(ISessionManager* sessionManager) override;
 
+    // IDeviceSource
+    std::shared_ptr<IDevice> shareDevice(const std::wstring& path) override;
+
+    // What the handlers of device families use
+
+    bool devicePresent();
+    bool IsIdle(); ///< there is no call at all
+    bool IsSingleCallLeft();
+    /// Whether the line has no call left on the device, or on any device when `device` is null. It is asked
+    /// after a call has ended.
+    bool IsLastCall(::LineType line, DeviceInfo* device = nullptr);
+    bool isSameSession(ISession* first, ISession* second);
+    DeviceInfo* GetDeviceFromPath(const std::wstring& path);
+    int32_t GetSoftphoneCallId(ISession* session, int32_t localId);
+
+    // A search returns null when it finds no call.
+    ptCall TestAndGetActiveCall();
+    bool incomingCall(); ///< whether a call rings
+    ptCall GetRingingCall();
+    ptCall GetRingingCall(::LineType line); ///< also null when the call is on another line
+    /// Clears the ringing call and returns it, so that the next waiting call may ring.
+    ptCall TakeRingingCall();
+    /// Returns the newest call of the line that waits to ring, and leaves it in its queue.
+    ptCall GetWaitRinging(::LineType line);
+    ptCall PeekHeldCall(); ///< Returns the oldest held call without taking it out of the queue.
+    /// Returns the newest held call of the line on the device, and leaves it in the hold queue.
+    ptCall GetHeldCall(::LineType line, DeviceInfo* device);
+    ptCall GetCallFromSource(::LineType line, DeviceInfo* device);
+    /// Returns the line's calls on the device, or on all devices when `device` is null.
+    std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device);
+    /// Returns the softphones' call that the device carries: a connected one, else a held one, else null.
+    ptCall carriedCall(const DeviceInfo* device);
+
+    /// These two report a call that begins on a line of a device. `dummy` marks a placeholder.
+    void incomingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device);
+    void outgoingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device,
+                      bool dummy);
+    /// These return false when the softphone refuses. Holding and resuming include the conference partners.
+    bool answerCall(ptCall call);
+    bool holdCall(ptCall call);
+    bool resumeCall(ptCall call);
+    bool tearDown(ptCall call);
+    void answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging);
+    void call_Terminate(ptCall call);
+    /// Ends the call when it is Idle, WaitRinging or Ringing. Returns false in any other state.
+    bool terminateRingingCall(ISession* session, ICall* call);
+    /// Drops a placeholder call without any event or handler call.
+    void removeSpecialCall(ptCall call);
+    bool SetActiveCall(ptCall call); ///< Returns false when there is an active call already.
+    /// Holds every connected call but `call` and those in a conference with it, because the user talks on one
+    /// call at a time. Answering and resuming do this first. A null `call` holds all.
+    void holdOthersThan(const ptCall& call);
+    void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device);
+    /// Moves the call to the device, with its mute. The call has no device afterwards when `device` is null
+    /// or the softphone refuses.
+    void UpdateDeviceInfo(ptCall call, DeviceInfo* device);
+    void HandleIdleTalkPressed(DeviceInfo* device);
+    void ProcessDocked(DeviceInfo* device);
+    void MonoOnOff(DeviceInfo* device, bool on);
+    void DeviceMonoOn(DeviceInfo* device) { MonoOnOff(device, true); }
+    void DeviceMonoOff(DeviceInfo* device) { MonoOnOff(device, false); }
+
+    /// Passes the event to the handler, then the session, then the listeners. Returns true when it was
+    /// delivered or the handler consumed it. Returns false when the session refused it, in which case the
+    /// listeners do not get it, or when the session's plug-in name cannot be read.
+    bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false);
+    void FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key);
+    /// Fires an event that belongs to no call.
+    void FireSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
+    void FireMobileSMCallStateChangedEventWithCallerId(eCallState state, const std::string& callerId,
+                                                       const std::wstring& devicePath);
+    void FirePSTNSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
+    void FirePSTNSMCallStateChangedEvent(eCallState state, ICall* call, const std::wstring& devicePath,
+                                         ISession* session);
+
+    // What DMCallbackReceiver reports: CallManagerDevices.cpp
+
+    void onDeviceAdded(IDevice* device, const wchar_t* path); ///< takes ownership of `device`
+    void onDeviceRemoved(const wchar_t* path);
+    void onSystemSuspending();
+    void onSystemResuming();
+    void onFirmwareUpdateStarting();
+    void onFirmwareUpdateEnded();
+
+    // What the session manager and the user's preferences report
+
+    void pluginActive(int32_t pluginId, bool active);
+    void UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId);
+
+    // Further queries
+
+    int32_t HoldQueueCount();
+    bool HasCallWithState(eInternalCallState state, ::LineType line);
+    bool isActiveDevice(const wchar_t* path);
+    bool IsMultiDeviceAllowed(const wchar_t* path);
+    /// Takes the oldest held call out of the queue and returns it, or null when there is none.
+    ptCall TakeHeldCall();
+    static bool isMarivoDevice(IDevice* device);
+    static bool isMultiInterfaceDevice(IDevice* device);
+
+private:
+    using CallKey = CallIdMap::Key; ///< session GUID and local call id
+
     // IConnectedDeviceCallback: devices behind a base
     void onConnected(IConnectedDeviceAddress* const& address) override;
     void onDisconnected(IConnectedDeviceAddress* const& address) override;
@@ -121,30 +222,9 @@ public:
     void onDataReceived(const ReportDataEventArgs&) override {}
     void onAnswersAgain(const std::wstring& path) override;
 
-    /// Drops a placeholder call without any event or handler call.
-    void removeSpecialCall(ptCall call);
-    /// Ends the call when it is Idle, WaitRinging or Ringing. Returns false in any other state.
-    bool terminateRingingCall(ISession* session, ICall* call);
-
-    // IDeviceSource
-    std::shared_ptr<IDevice> shareDevice(const std::wstring& path) override;
-
     // Telling the world about a change: CallManagerEvents.cpp
 
-    bool devicePresent();
-    /// Passes the event to the handler, then the session, then the listeners. Returns true when it was
-    /// delivered or the handler consumed it. Returns false when the session refused it, in which case the
-    /// listeners do not get it, or when the session's plug-in name cannot be read.
-    bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false);
-    void FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key);
     bool FireDeviceChangedEvent(ptCall call, DeviceInfo* device);
-    /// Fires an event that belongs to no call.
-    void FireSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
-    void FireMobileSMCallStateChangedEventWithCallerId(eCallState state, const std::string& callerId,
-                                                       const std::wstring& devicePath);
-    void FirePSTNSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
-    void FirePSTNSMCallStateChangedEvent(eCallState state, ICall* call, const std::wstring& devicePath,
-                                         ISession* session);
     void FireCallNotificationOnSessionRemoved(ptCall call, eCallState state);
 
     // What softphones report, and what it does to a call: CallManagerCommands.cpp
@@ -153,18 +233,8 @@ public:
     ptCall CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route, bool incoming);
     void processIncomingCall(ptCall call);
     void processOutgoingCall(ptCall call);
-    /// These two report a call that begins on a line of a device. The multi-interface handlers use them.
-    /// `dummy` marks a placeholder.
-    void incomingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device);
-    void outgoingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device,
-                      bool dummy);
-    void call_Terminate(ptCall call);
     bool call_Answered(ptCall call);
     void call_Resume(ptCall call);
-    /// These hold and resume the call with its conference partners. They return false when the softphone
-    /// refuses.
-    bool holdCall(ptCall call);
-    bool resumeCall(ptCall call);
     bool resumeBesideOthers(const ptCall& call); ///< leaves the other calls connected
     bool rollbackState(ptCall call);
     /// Returns the active device. If there is none, the oldest device becomes active. Returns null when the
@@ -172,7 +242,6 @@ public:
     DeviceInfo* GetADeviceFromDeviceSet();
     /// Whether the session belongs to Skype for Business (also under Citrix) or to Teams.
     bool IsOCSession(ISession* session);
-    bool isSameSession(ISession* first, ISession* second);
 
     // The state machine: CallManagerStates.cpp
 
@@ -180,60 +249,18 @@ public:
     /// false when the softphone refuses.
     bool Fire_ExitActions(ptCall call);
     bool Fire_EnterActions(ptCall call);
-    bool answerCall(ptCall call);
     bool processWaitRinging(ptCall call);
-    bool tearDown(ptCall call);
     void RingDevices(ptCall call, bool on);
     void RingAllNonAttachedAudioDevices(int32_t vendorId, int32_t productId);
-    int32_t HoldQueueCount();
     bool LastActiveOrHeldCall();
     /// Returns the connected call with the highest key on the device, or on any device when `device` is null.
     ptCall GetNextConnectedCall(DeviceInfo* device = nullptr);
     bool IsCIPCSession(ISession* session);
     bool IsNECSession(ISession* session);
 
-    // The two threads and the call that rings now: CallManagerThreads.cpp
-
-    void setWaitRinging(ptCall call);
-    void notifyWaitRinging(ptCall call); ///< lets the ringing thread go on, if it waits for this call
-    void blockWaitRinging();
-    bool incomingCall(); ///< whether a call rings
-    /// The four functions that get or take the ringing call return null when no call rings.
-    ptCall GetRingingCall();
-    ptCall GetRingingCall(::LineType line); ///< also null when the call is on another line
-    /// Clears the ringing call and returns it, so that the next waiting call may ring.
-    ptCall TakeRingingCall();
-    /// Takes the ringing call on the device-event thread. The next call may ring when the event has been
-    /// handled.
-    ptCall takeRingingCallForEvent();
-
-    // What the handlers ask: CallManagerQueries.cpp. A search returns null when it finds no call.
-
-    ptCall TestAndGetActiveCall();
-    /// Returns the newest held call of the line on the device, and leaves it in the hold queue.
-    ptCall GetHeldCall(::LineType line, DeviceInfo* device);
-    /// Returns the newest call of the line that waits to ring, and leaves it in its queue.
-    ptCall GetWaitRinging(::LineType line);
-    ptCall GetCallFromSource(::LineType line, DeviceInfo* device);
-    /// Returns the line's calls on the device, or on all devices when `device` is null.
-    std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device);
-    int32_t GetSoftphoneCallId(ISession* session, int32_t localId);
-    bool HasCallWithState(eInternalCallState state, ::LineType line);
-    /// Whether the line has no call left on the device, or on any device when `device` is null. It is asked
-    /// after a call has ended.
-    bool IsLastCall(::LineType line, DeviceInfo* device = nullptr);
-    bool SetActiveCall(ptCall call); ///< Returns false when there is an active call already.
-    void answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging);
-    void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device);
-    void MonoOnOff(DeviceInfo* device, bool on);
-
     // Audio and sessions: CallManagerAudio.cpp
 
     bool MakeCallOnDefaultSoftPhone(IContact* contact);
-    void pluginActive(int32_t pluginId, bool active);
-    void DeviceMonoOn(DeviceInfo* device) { MonoOnOff(device, true); }
-    void DeviceMonoOff(DeviceInfo* device) { MonoOnOff(device, false); }
-    bool IsIdle(); ///< there is no call at all
 
     // The device set and the choice of handlers: CallManagerDeviceSet.cpp
     //
@@ -248,7 +275,6 @@ public:
     DeviceInfo* AddDeviceToSet(const std::shared_ptr<IDevice>& device);
     bool RegisterAndAttachToDevice(IDevice* device);
     bool UnregisterAndDetachDevice(IDevice* device);
-    DeviceInfo* GetDeviceFromPath(const std::wstring& path);
     bool RemoveDeviceFromSet(DeviceInfo* device, bool unregister);
     bool RemoveDeviceFromSet(const std::wstring& path);
     bool StepUpDevice(DeviceInfo* device);
@@ -270,61 +296,37 @@ public:
     static bool isOstrelDevice(IDevice* device);
     static bool isVt6Device(IDevice* device);
     static bool isOrrinDevice(IDevice* device);
-    static bool isMarivoDevice(IDevice* device);
     static bool isHID2Device(IDevice* device);
-    static bool isMultiInterfaceDevice(IDevice* device);
-    static bool isHeadset(IDevice* device); ///< a headset without call control
+    static bool takesNoPartInCalls(IDevice* device);
 
-    // Devices come, go and take calls over: CallManagerDevices.cpp. DMCallbackReceiver calls the `on…`
-    // functions.
+    // Devices come, go and take calls over: CallManagerDevices.cpp
 
-    void onDeviceAdded(IDevice* device, const wchar_t* path); ///< takes ownership of `device`
-    void onDeviceRemoved(const wchar_t* path);
-    void onSystemSuspending();
-    void onSystemResuming();
-    void onFirmwareUpdateStarting();
-    void onFirmwareUpdateEnded();
     bool TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, const std::wstring& newPath);
-    /// Moves the call to the device, with its mute. The call has no device afterwards when `device` is null
-    /// or the softphone refuses.
-    void UpdateDeviceInfo(ptCall call, DeviceInfo* device);
-    /// Returns the softphones' call that the device carries: a connected one, else a held one, else null.
-    ptCall carriedCall(const DeviceInfo* device);
     void DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddress* address,
                                                   bool connect); ///< takes ownership of `address`
 
-    // Which device's buttons count: CallManagerListener.cpp
+    // Whose softphone's calls may be on several devices: CallManagerListener.cpp
 
-    bool isActiveDevice(const wchar_t* path);
-    bool IsMultiDeviceAllowed(const wchar_t* path);
     bool IsMultiDeviceSupportingSoftphoneCall(ptCall call);
     static bool IsSessionPluginSame(ISession* session, const std::wstring& name);
-    bool IsSingleCallLeft();
-    ptCall PeekHeldCall(); ///< Returns the oldest held call without taking it out of the queue, or null.
 
     // Buttons: CallManagerButtons.cpp
 
     bool HandleMakeCall(DeviceInfo* device);
     void HandleNormalTalkPressed(ptCall call, DeviceInfo* device);
-    void HandleIdleTalkPressed(DeviceInfo* device);
     void performFlash(DeviceInfo* device);
     void rejectCall(ptCall call, const std::wstring& devicePath);
     /// Returns the call that a talk press on the device acts on, and takes it out of its queue. If the only
     /// candidate is on another device, it is moved to this one and null is returned.
     ptCall TakeNextCall(DeviceInfo* device);
-    /// Both take the oldest held call out of the queue and return it, or null when there is none.
-    ptCall TakeHeldCall();
-    ptCall TakeHeldCall(DeviceInfo* device); ///< considers only the calls on this device
+    /// Takes the oldest held call on the device out of the queue and returns it, or null when there is none.
+    ptCall TakeHeldCall(DeviceInfo* device);
     void AddHeldCall(ptCall call);
     bool TransferToHeadset(ptCall call);
-    /// Holds every connected call but `call` and those in a conference with it, because the user talks on one
-    /// call at a time. Answering and resuming do this first. A null `call` holds all.
-    void holdOthersThan(const ptCall& call);
 
     // Headset, base and mobile-phone states: CallManagerDeviceStates.cpp
 
     void HeadSetStateChangedMute(bool muted, DeviceInfo* device);
-    void ProcessDocked(DeviceInfo* device);
     void ProcessUndocked(DeviceInfo* device);
     void ProcessMOCMuteClear(DeviceInfo* device);
     void performQDConnectDisconnect(bool connected, DeviceInfo* device);
@@ -335,7 +337,6 @@ public:
     bool IsDisplayDevice(IDevice* device);
     std::vector<DeviceInfo*> getAvailableDisplayDevices(ptCall call);
     void SetDevicePresence(int32_t pluginId, bool active);
-    void UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId);
     void InitDisplayDevice(IDevice* device);
     /// Sends the whole list of calls to the device or, when that is null, to all screens that `call`
     /// concerns.
@@ -343,8 +344,14 @@ public:
     /// Shows the call as changing for half a second, then in its real state.
     void UpdateDisplayDevice(ptCall call);
 
-private:
-    // CallManagerThreads.cpp
+    // The two threads and the call that rings now: CallManagerThreads.cpp
+
+    void setWaitRinging(ptCall call);
+    void notifyWaitRinging(ptCall call); ///< lets the ringing thread go on, if it waits for this call
+    void blockWaitRinging();
+    /// Takes the ringing call on the device-event thread. The next call may ring when the event has been
+    /// handled.
+    ptCall takeRingingCallForEvent();
     void RingingQueueListenerStart(BlockingQueue<ptCall>& queue);
     void DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue);
     void ringWhenPossible(const ptCall& call); ///< waits, without limit, for a device

@@ -334,7 +334,7 @@ std::vector<std::shared_ptr<IDevice>> CallManager::GetAllConnectedDevices() {
         return devices;
     while (IDevice* const next = group->getDevice()) {
         std::shared_ptr<IDevice> device(next, IDisposableDeleter());
-        if (!isHeadset(next)) devices.push_back(std::move(device));
+        if (!takesNoPartInCalls(next)) devices.push_back(std::move(device));
     }
     group->Release();
     return devices;
@@ -428,7 +428,7 @@ bool CallManager::isMultiInterfaceDevice(IDevice* device) {
     return supports(device, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
 }
 
-bool CallManager::isHeadset(IDevice* device) {
+bool CallManager::takesNoPartInCalls(IDevice* device) {
     return supports(device, FEATURE_TYPE_BT_HEADSET) || supports(device, FEATURE_TYPE_NO_CALL_CONTROL);
 }
 

@@ -58,7 +58,7 @@ void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
     }
     if (m_updatingFirmware) return; // attached at the end of the update
 
-    const bool joins = !isHeadset(device) && signOnToNewDevice(device);
+    const bool joins = !takesNoPartInCalls(device) && signOnToNewDevice(device);
     std::wstring former;
     {
         const std::lock_guard lock(m_mutex);
@@ -253,7 +253,7 @@ std::shared_ptr<IDevice> CallManager::findCallControlDevice(const wchar_t* path)
         return nullptr;
     }
     std::shared_ptr<IDevice> found = owned(device);
-    if (!isHeadset(device)) return found;
+    if (!takesNoPartInCalls(device)) return found;
     LOG_ERROR("Device is BT headset, skipping active device detach");
     return nullptr;
 }
