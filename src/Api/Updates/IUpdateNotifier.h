@@ -9,6 +9,8 @@ public:
     /// Runs on a thread of the notifier, or inside `GetUpdates`. `text` names the one update whose reminder
     /// is due; it is "multiple" when several are.
     virtual void ReceiveNotification(const wchar_t* const& text) = 0;
+    /// Tells all updates that are waiting, whenever the list may have changed. It runs on the same threads.
+    virtual void UpdatesListed(const std::vector<IUpdateCoordinator::Info>& updates) = 0;
 
 protected:
     ~IUpdateNotifierListener() = default;

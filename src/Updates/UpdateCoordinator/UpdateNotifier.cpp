@@ -71,6 +71,7 @@ void UpdateNotifier::RefreshUpdates() {
     const std::vector<IUpdateCoordinator::Info> updates = m_coordinator->GetUpdates();
     LOG_DEBUG("Set new updates.");
     m_schedule.SetUpdates(updates);
+    m_listeners.fire_to_all(&IUpdateNotifierListener::UpdatesListed, updates);
     NotifyListeners();
 }
 

@@ -24,6 +24,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -33,7 +34,8 @@ using testing::HasSubstr;
 
 namespace {
 
-/// Describes the tray as "icon: item|(greyed item)|-", and a balloon as "title: text".
+/// Describes the tray as "icon: item|(greyed item)|-", and a balloon as "title: text". Among the balloons,
+/// "kept: title" says that all other reminders were taken back.
 class RecordingTray : public ISystemTray {
 public:
     void ShowTray() override {}
@@ -46,6 +48,14 @@ public:
                       std::optional<BalloonIcon>, unsigned long) override {
         const std::lock_guard lock(m_mutex);
         m_balloons.push_back(Converter::ConvertToUTF8String(title + L": " + text));
+    }
+
+    void KeepReminders(const std::set<std::wstring>& titles) override {
+        std::string kept = "kept:";
+        for (const std::wstring& title : titles)
+            kept += " " + Converter::ConvertToUTF8String(title);
+        const std::lock_guard lock(m_mutex);
+        m_balloons.push_back(kept);
     }
 
     std::vector<std::string> balloons() const { return get(m_balloons); }
@@ -244,10 +254,13 @@ TEST_F(Tray, FollowsPluggingMuteAndUpdates) {
 
     updateListener.load()->ReceiveNotification(L"Vessa 2.0");
     updateListener.load()->ReceiveNotification(L"multiple");
+    updateListener.load()->UpdatesListed({{.description = L"Brevo"}, {.description = L"Vessa 2.0"}});
+    updateListener.load()->UpdatesListed({{.description = L"Brevo"}});
     headset.unplug();
     ASSERT_TRUE(tray->comesTo(kNoHeadset));
-    EXPECT_THAT(tray->balloons(), ElementsAre("Virtual headset: menuMUTEON", "Vessa 2.0: updateAvailable",
-                                              "Corvex: updatesAvailable"));
+    EXPECT_THAT(tray->balloons(),
+                ElementsAre("Virtual headset: menuMUTEON", "Vessa 2.0: updateAvailable", "kept: Corvex",
+                            "Corvex: updatesAvailable", "kept: Brevo Corvex Vessa 2.0", "kept: Brevo"));
 }
 
 /// The headset itself reports no mute that comes from the computer.

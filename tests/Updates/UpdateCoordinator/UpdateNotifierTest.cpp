@@ -151,6 +151,9 @@ TEST_F(UpdateNotifierTest, RemindsOfANewOfferAtOnceAndOfDueOnesTogether) {
     EXPECT_THAT(witness.takeAfter(UpdateWitness::Reminders, "multiple"),
                 testing::MatchesRegex("(Headset )+multiple"));
     EXPECT_EQ(notifier->GetUpdates().size(), 3u);
+    witness.take(UpdateWitness::Lists);
+    coordinator.RemoveUpdate("a");
+    EXPECT_EQ(witness.take(UpdateWitness::Lists), "bc");
     notifier->Exit();
 }
 

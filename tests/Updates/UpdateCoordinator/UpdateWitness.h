@@ -10,8 +10,11 @@
 
 #include <map>
 #include <mutex>
+#include <numeric>
+#include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 /// Writes down, in one line for each role, all that a coordinator and a notifier tell.
 class UpdateWitness final : public UpdateCoordinatorListener,
@@ -24,6 +27,7 @@ public:
         Offers,    ///< the ids; "-" for a change of the list
         Reports,   ///< "id:started id:failed/noDeviceFoundForArchive"
         Reminders, ///< their texts
+        Lists,     ///< the ids of all that wait, sorted and joined
         Pauses,    ///< "starting ended"
     };
 
@@ -59,6 +63,12 @@ public:
     }
     void ReceiveNotification(const wchar_t* const& text) override {
         note(Reminders, Converter::ConvertToString(text));
+    }
+    void UpdatesListed(const std::vector<IUpdateCoordinator::Info>& updates) override {
+        std::set<std::string> ids;
+        for (const IUpdateCoordinator::Info& update : updates)
+            ids.insert(update.updateId);
+        note(Lists, std::accumulate(ids.begin(), ids.end(), std::string()));
     }
     void firmwareUpdateStarting() override { note(Pauses, "starting"); }
     void firmwareUpdateEnded() override { note(Pauses, "ended"); }

@@ -8,11 +8,13 @@
 #include <QApplication>
 #include <QDBusConnection>
 #include <QDBusPendingReply>
+#include <QDBusServiceWatcher>
 #include <QPainter>
 #include <QSvgRenderer>
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -57,6 +59,10 @@ QDBusPendingCall callService(const QString& method, const QVariantList& argument
     return QDBusConnection::sessionBus().asyncCall(call);
 }
 
+void closeNotification(uint id) {
+    if (id != 0) callService("CloseNotification", {id});
+}
+
 } // namespace
 
 QIcon programIcon() {
@@ -71,6 +77,15 @@ SystemTray::SystemTray(std::function<void()> clicked) : m_item(programIcon()) {
     QDBusConnection bus = QDBusConnection::sessionBus();
     bus.connect(kService, kObject, kService, "ActionInvoked", this, SLOT(onBalloonClicked(uint)));
     bus.connect(kService, kObject, kService, "NotificationClosed", this, SLOT(onBalloonClosed(uint)));
+    // A restarted service counts anew, so an old id may belong to another program's notification.
+    const auto forgetIds = [this](const QString&, const QString& earlierOwner) {
+        if (earlierOwner.isEmpty()) return;
+        m_plainBalloon = 0;
+        for (auto& [title, reminder] : m_reminders)
+            reminder.id = 0;
+    };
+    connect(new QDBusServiceWatcher(kService, bus, QDBusServiceWatcher::WatchForOwnerChange, this),
+            &QDBusServiceWatcher::serviceOwnerChanged, this, forgetIds);
 }
 
 void SystemTray::post(std::function<void()> work) {
@@ -111,40 +126,58 @@ void SystemTray::PopupBalloon(const std::wstring& text, const std::wstring& titl
                               std::function<void()> action, std::optional<BalloonIcon> icon,
                               unsigned long timeoutMs) {
     post([=, this] {
-        // A balloon without an action, which is about the headset's state, replaces the previous one and is
-        // transient. The desktop keeps a reminder, which has an action.
+        // A balloon about the headset's state is transient. The desktop keeps a reminder.
+        if (action) m_reminders[title].action = action;
+        const uint replaced = action ? m_reminders[title].id : m_plainBalloon;
         const QStringList actions = action ? QStringList{"default", ""} : QStringList();
         const QVariantMap hints{{"desktop-entry", QApplication::desktopFileName()}, {"transient", !action}};
         const QString image = imageFile(icon ? static_cast<int>(*icon) : kProgramImage);
         auto* const call = new QDBusPendingCallWatcher(
-            callService("Notify", {QApplication::applicationName(), action ? 0u : m_plainBalloon, image,
-                                   qtText(title), qtText(text), actions, hints, static_cast<int>(timeoutMs)}),
+            callService("Notify", {QApplication::applicationName(), replaced, image, qtText(title),
+                                   qtText(text), actions, hints, static_cast<int>(timeoutMs)}),
             this);
-        connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, action] {
+        connect(call, &QDBusPendingCallWatcher::finished, this, [=, this] {
             call->deleteLater();
             const QDBusPendingReply<uint> id = *call;
             if (id.isError())
                 LOG_WARN("A balloon could not be shown: " + id.error().message().toStdString());
-            else if (action)
-                m_balloonActions[id] = action;
-            else
+            else if (!action)
                 m_plainBalloon = id;
+            else
+                keepReminder(title, id);
         });
     });
 }
 
+void SystemTray::keepReminder(const std::wstring& title, uint id) {
+    const auto reminder = m_reminders.find(title);
+    if (reminder == m_reminders.end()) return closeNotification(id); // it was taken back meanwhile
+    // A second reminder may have gone out before the first one's id was known.
+    if (const uint earlier = std::exchange(reminder->second.id, id); earlier != id)
+        closeNotification(earlier);
+}
+
 void SystemTray::HideBalloon() {
-    post([this] {
-        if (m_plainBalloon != 0) callService("CloseNotification", {std::exchange(m_plainBalloon, 0)});
+    post([this] { closeNotification(std::exchange(m_plainBalloon, 0)); });
+}
+
+void SystemTray::KeepReminders(const std::set<std::wstring>& titles) {
+    post([this, titles] {
+        std::erase_if(m_reminders, [&](const auto& entry) {
+            const bool isOver = !titles.contains(entry.first);
+            if (isOver) closeNotification(entry.second.id);
+            return isOver;
+        });
     });
 }
 
 void SystemTray::onBalloonClicked(uint id) {
-    if (const auto entry = m_balloonActions.find(id); entry != m_balloonActions.end()) entry->second();
+    for (const auto& [title, reminder] : m_reminders)
+        if (reminder.id == id) return reminder.action();
 }
 
 void SystemTray::onBalloonClosed(uint id) {
-    m_balloonActions.erase(id);
+    std::erase_if(m_reminders, [id](const auto& entry) { return entry.second.id == id; });
     if (id == m_plainBalloon) m_plainBalloon = 0;
 }
 

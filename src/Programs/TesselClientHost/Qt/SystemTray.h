@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,7 @@ public:
     void PopupBalloon(const std::wstring& text, const std::wstring& title, std::function<void()> action,
                       std::optional<BalloonIcon> icon, unsigned long timeoutMs) override;
     void HideBalloon() override;
+    void KeepReminders(const std::set<std::wstring>& titles) override;
     void SetTooltip(std::wstring text) override;
     void SetPopupMenu(std::vector<MenuItem> items) override;
 
@@ -39,13 +41,19 @@ private Q_SLOTS:
     void onBalloonClosed(uint id);
 
 private:
+    struct Reminder {
+        uint id = 0; ///< of its notification; 0 until the service has answered
+        std::function<void()> action;
+    };
+
     void post(std::function<void()> work);
+    void keepReminder(const std::wstring& title, uint id);
 
     QMenu m_menu;
     QSystemTrayIcon m_item;
     std::optional<TrayIcon> m_icon;
-    uint m_plainBalloon = 0; ///< the last one without an action, while it is shown
-    std::map<uint, std::function<void()>> m_balloonActions;
+    uint m_plainBalloon = 0;                      ///< the last one without an action, while it is shown
+    std::map<std::wstring, Reminder> m_reminders; ///< those that are shown, by title
 };
 
 } // namespace ClientHost

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -39,12 +40,15 @@ public:
     virtual void HideTray() = 0;
     /// An unknown value shows the program's icon.
     virtual void SetTrayIcon(TrayIcon icon) = 0;
-    /// `action` runs when the user clicks the balloon.
+    /// `action` runs when the user clicks the balloon. One with an action is a reminder, which stays with the
+    /// desktop; it replaces the reminder that has the same title.
     virtual void PopupBalloon(const std::wstring& text, const std::wstring& title,
                               std::function<void()> action, std::optional<BalloonIcon> icon,
                               unsigned long timeoutMs) = 0;
     /// Takes back the last balloon that has no action.
     virtual void HideBalloon() = 0;
+    /// Takes back the reminders with other titles.
+    virtual void KeepReminders(const std::set<std::wstring>& titles) = 0;
     virtual void SetTooltip(std::wstring text) = 0;
     /// Replaces the whole menu.
     virtual void SetPopupMenu(std::vector<MenuItem> items) = 0;

@@ -15,6 +15,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -26,6 +27,8 @@ namespace {
 constexpr int32_t kPlay = 0, kPause = 1;
 constexpr int32_t kMenuBusy = -1, kMenuStopped = 0, kMenuPlaying = 1;
 constexpr int32_t kDownloadStarted = 0, kDownloadFailed = 2;
+
+constexpr wchar_t kTitleOfSeveral[] = L"Corvex"; ///< of the reminder of several updates
 
 std::shared_ptr<IDevice> owned(IDevice* device) {
     return {device, IDisposableDeleter()};
@@ -106,7 +109,10 @@ void SysTrayMenu::Start() {
     if (sessionsInt) sessionsInt->regCbPluginEvents(this);
     if (sessionsInt) sessionsInt->regSoundscapeEvents(this);
     if (batteries) batteries->RegisterListener(this);
-    if (updates) updates->Subscribe(this);
+    if (updates) {
+        updates->Subscribe(this);
+        updates->GetUpdates(); // so that `UpdatesListed` tells what has been installed meanwhile
+    }
     if (configuration) configuration->RegisterListener(this);
     m_hasCallControl = !configuration || configuration->GetCallControl();
     m_isSuspended = false;
@@ -498,10 +504,20 @@ void SysTrayMenu::ReceiveNotification(const wchar_t* const& name) {
     post([this, name = std::wstring(name ? name : L"")] {
         const bool areSeveral = name == L"multiple";
         LOG_DEBUG("Show Popup Balloon");
+        if (areSeveral) m_tray->KeepReminders({kTitleOfSeveral});
         m_tray->PopupBalloon(
             m_menus.GetString(areSeveral ? "updatesAvailable" : "updateAvailable"),
-            areSeveral ? L"Corvex" : name, [this] { m_menus.ShowUpdatePage(); }, BalloonIcon::Notice, 10000);
+            areSeveral ? kTitleOfSeveral : name, [this] { m_menus.ShowUpdatePage(); }, BalloonIcon::Notice,
+            10000);
     });
+}
+
+void SysTrayMenu::UpdatesListed(const std::vector<IUpdateCoordinator::Info>& updates) {
+    std::set<std::wstring> titles;
+    for (const IUpdateCoordinator::Info& update : updates)
+        titles.insert(update.description);
+    if (updates.size() > 1) titles.insert(kTitleOfSeveral);
+    post([this, titles] { m_tray->KeepReminders(titles); });
 }
 
 // --- The refresh ------------------------------------------------------------------------------------------

@@ -91,6 +91,7 @@ private:
     void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) override;
     void OnUserPreferencesChanged(const UserPreferenceConfig& preferences) override;
     void ReceiveNotification(const wchar_t* const& name) override;
+    void UpdatesListed(const std::vector<IUpdateCoordinator::Info>& updates) override;
     void OnBatteryEvent() override;
     void onMute(const std::wstring& path, bool isMuted) override;
     void onHeadsetState(const std::wstring& path, const HeadsetStateEventArgs& args) override;
