@@ -75,18 +75,17 @@ uint8_t DectDevice::reportId() const {
 }
 
 HidSocketDevice::Description DectDevice::describe(Mode mode) const {
-    const bool isLoader = mode == Mode::Loader;
-    return {.vendorId = isLoader ? uint16_t{0x0D9A} : uint16_t{0x047F},
-            .productId = isLoader ? uint16_t{0x005D} : m_options.productId,
-            .versionNumber = m_version,
-            .locationId = 0x01700000,
-            .product = "Corvex DECT Base",
-            .serialNumber = "DECT0001",
-            .descriptor = DescriptorBuilder(0xFFA0, 3)
-                              .value(DescriptorBuilder::Input, reportId(), 0x30, 8, kReportBytes - 1)
-                              .value(DescriptorBuilder::Output, reportId(), 0x30, 8, kReportBytes - 1)
-                              .value(DescriptorBuilder::Input, kAcknowledgeReport, 0x88, 8)
-                              .build()};
+    HidSocketDevice::Description description =
+        describeFirmware(DescriptorBuilder(0xFFA0, 3)
+                             .value(DescriptorBuilder::Input, reportId(), 0x30, 8, kReportBytes - 1)
+                             .value(DescriptorBuilder::Output, reportId(), 0x30, 8, kReportBytes - 1)
+                             .value(DescriptorBuilder::Input, kAcknowledgeReport, 0x88, 8)
+                             .build());
+    if (mode == Mode::Loader) {
+        description.vendorId = 0x0D9A;
+        description.productId = 0x005D;
+    }
+    return description;
 }
 
 DectDevice::Status DectDevice::handle(Request request, Bytes& report) {
@@ -142,9 +141,9 @@ void DectDevice::forgetTransfer() {
     m_isSilent = false;
 }
 
-void DectDevice::giveUp() {
+void DectDevice::restartAs(Mode mode) {
     const std::lock_guard lock(m_mutex);
-    restartIn(Mode::Firmware);
+    restartIn(mode);
 }
 
 // --- Mails -------------------------------------------------------------------------------------------------
@@ -153,7 +152,7 @@ void DectDevice::takeMail(const Bytes& mail) {
     // clang-format off
     switch (numberAt(mail, 0, 2)) {
     case 0x4F00: return enable(numberAt(mail, 2, 1) == 1);
-    case 0x4F03: return numberAt(mail, 3, 1) == 1 ? askForUpdate() : void();
+    case 0x4F03: return numberAt(mail, 2, 2) == 0x0100 ? askForUpdate() : void();
     case 0x4F06: return takeRanges(mail);
     case 0x4F08: return takeBlock(mail);
     case 0x4F0A: return takeChecksum(mail);

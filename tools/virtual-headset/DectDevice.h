@@ -33,8 +33,8 @@ public:
     /// From now on a byte of its flash keeps no value. The product's checksums never match, so it begins
     /// again, or restarts with its old date when it is a Venlo.
     void breakFlash();
-    /// Leaves its loader, whatever it has got.
-    void giveUp();
+    /// Restarts, whatever it has got.
+    void restartAs(Mode mode);
 
     static uint16_t checksumOf(const Bytes& data);
     /// Appends a little-endian number.

@@ -80,6 +80,10 @@ inline constexpr ProductRange kVenloBaseDfu[]      = {{0xCA01}};
 inline constexpr ProductRange kVenloUpdatedInBootloader[] = {{0xCA00, 0xCA01}};
 inline constexpr ProductRange kVenloUpdatedInPlace[]      = {{0xCA03}};
 
+/// DECT devices that come in two variants, each with an image file of its own.
+inline constexpr ProductRange kDectUC[] = {{0xAB01, 0xAB02}, {0xAC01}, {0xCA01}};
+inline constexpr ProductRange kDectOC[] = {{0xAB11, 0xAB12}, {0xAC11}, {0xCA00}};
+
 /// These products report which adapter they are connected through, and may be updated through it.
 inline constexpr ProductRange kHostReporting[] = {{0xAF00, 0xAF02}, {0xAF0E}};
 

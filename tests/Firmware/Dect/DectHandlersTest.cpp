@@ -38,6 +38,20 @@ std::unique_ptr<IFWUpdate, IDisposableDeleter> make(IDeviceManager* manager = nu
         new Handler(manager ? DFUHelper::DFUDevice::GetDevPath(pid) : L"", L"", manager));
 }
 
+const Bytes kOldDate{0x20, 1, 1, 0, 0};
+const Bytes kImageDate{0x24, 0x12, 0x31, 0x23, 0x59};
+
+/// Appends what a device tells of itself.
+Bytes withIdentity(Bytes mail, const Bytes& date, uint32_t id = DectDevice::kDeviceId) {
+    DectDevice::append(mail, id, 4);
+    DectDevice::append(mail, 0, 4);
+    mail.push_back(AFM_MAIN);
+    mail.insert(mail.end(), date.begin(), date.end());
+    DectDevice::append(mail, DectDevice::kFlashStart, 4);
+    DectDevice::append(mail, DectDevice::kFlashSize, 4);
+    return mail;
+}
+
 class DectHandlersTest : public testing::Test {
 protected:
     explicit DectHandlersTest(int clockFactor = 10) : updates(clockFactor) {}
@@ -55,6 +69,15 @@ protected:
     }
 
     std::string endOfRun() { return updates.recorder.takeRun().back(); }
+
+    /// Waits until the product has sent a mail that begins like this.
+    bool awaitMail(const Bytes& head) {
+        return eventually([&] {
+            return std::ranges::any_of(base->reports(), [&](const Bytes& report) {
+                return std::equal(head.begin(), head.end(), report.begin() + 3);
+            });
+        });
+    }
 
     FirmwareUpdates updates;
     std::optional<DectDevice> base;
@@ -151,22 +174,60 @@ TEST_F(DectHandlersTest, TheRunGoesOnWhileAnotherDeviceFetchesItsImage) {
             DectDevice::append(head, number, 4);
         return head;
     };
-    Bytes update = mail({0x05, 0x4F, 1}, {DectDevice::kDeviceId, 0});
-    update.insert(update.end(), {AFM_MAIN, 0x20, 1, 1, 0, 0});
-    update = mail(update, {DectDevice::kFlashStart, DectDevice::kFlashSize});
-    plug(0xAC01).atReport(5, [&] { base->sendMail(update); });
+    plug(0xAC01).atReport(5, [&] { base->sendMail(withIdentity({0x05, 0x4F, 1}, kOldDate)); });
     start(file);
     ASSERT_TRUE(eventually(
         [&] { return log.count("DeviceNr: 0 Status: DCS_UP_TO_DATE Mode: AFM_UNSPECIFIED") != 0; }));
 
     constexpr uint32_t kTransfer = 2;
     base->sendMail(mail({0x07, 0x4F, 1}, {kTransfer, DectDevice::kFlashStart, 8}));
-    EXPECT_TRUE(eventually([&] {
-        return std::ranges::any_of(base->reports(), [](const Bytes& report) {
-            return report[3] == 0x08 && report[4] == 0x4F && report[5] == 1;
-        });
-    }));
+    EXPECT_TRUE(awaitMail({0x08, 0x4F, 1}));
     base->sendMail(mail({0x0B, 0x4F}, {kTransfer}));
+    EXPECT_EQ(endOfRun(), "done");
+}
+
+TEST_F(DectHandlersTest, AStatusBeforeTheImageHasArrivedDoesNotCompleteTheRun) {
+    for (const auto& [productId, kind] : {std::pair(0xAC01, Kind::Base), {0xCA03, Kind::VenloInPlace}})
+        for (const uint8_t status : {0, 30}) { // success, no capability
+            plug(static_cast<PID_T>(productId), kind).atReport(1, [&] {
+                base->sendMail({0x0C, 0x4F, 0, 1, status});
+            });
+            start(file);
+            EXPECT_EQ(endOfRun(), "done");
+            EXPECT_EQ(base->image(), image);
+        }
+}
+
+TEST_F(DectHandlersTest, AnOutdatedDeviceThatDoesNotAnswerDoesNotCutTheUpdateOfAnother) {
+    plug(0xAC01).atReport(5, [&] {
+        base->sendMail(withIdentity({0x02, 0x4F, 1, 1}, kOldDate));
+        base->sendMail({0x0C, 0x4F, 0, 2, 18, 12}); // busy, not ready
+    });
+    start(file);
+    EXPECT_THAT(endOfRun(), StartsWith("failed")) << "one of the two is still outdated";
+    EXPECT_EQ(base->image(), image);
+}
+
+/// The clock leaves the test time to announce a second headset.
+class DectHeadsetsTest : public DectHandlersTest {
+protected:
+    DectHeadsetsTest() : DectHandlersTest(2) {}
+};
+
+TEST_F(DectHeadsetsTest, TheRunGoesOnWithAHeadsetThatIsAnnouncedAfterACurrentOne) {
+    constexpr uint32_t kHeadset = 77;
+    const LogCapture log(LogLevelInfo);
+    plug(0xAC01);
+    start(DectImages::firmware({{0x1000, image}}, kHeadset));
+    ASSERT_TRUE(awaitMail({0x03, 0x4F, 0, AFM_UNSPECIFIED}));
+    base->sendMail(withIdentity({0x02, 0x4F, 1, 1}, kImageDate, kHeadset));
+    ASSERT_TRUE(
+        eventually([&] { return log.count("DeviceNr: 1 Status: DCS_UP_TO_DATE Mode: AFM_MAIN") != 0; }));
+    base->sendMail(withIdentity({0x02, 0x4F, 1, 2}, kOldDate, kHeadset));
+    ASSERT_TRUE(awaitMail({0x03, 0x4F, 2, AFM_MAIN}));
+    base->sendMail(withIdentity({0x05, 0x4F, 2}, kOldDate, kHeadset));
+    ASSERT_TRUE(awaitMail({0x06, 0x4F, 2}));
+    base->sendMail({0x0B, 0x4F, 1, 0, 0, 0});
     EXPECT_EQ(endOfRun(), "done");
 }
 
@@ -181,7 +242,7 @@ TEST_F(DectHandlersTest, AVerificationDoesNotCountForWhatIsWrittenAfterIt) {
     });
     start(file);
     ASSERT_TRUE(eventually([&] { return base->reports().size() >= 15; }));
-    base->giveUp();
+    base->restartAs(DectDevice::Mode::Firmware);
     EXPECT_THAT(endOfRun(), StartsWith("failed"));
 }
 
@@ -197,7 +258,7 @@ TEST_F(DectHandlersTest, AVenloIsDoneWhenItReturnsWithItsImage) {
 TEST_F(DectHandlersTest, AVenloThatReturnsWithoutItsImageHasFailed) {
     plug(0xCA01, Kind::Venlo).atReport(10, [&] {
         base->fallSilent();
-        base->giveUp();
+        base->restartAs(DectDevice::Mode::Firmware);
     });
     start(file);
     EXPECT_THAT(endOfRun(), StartsWith("failed"));
@@ -211,6 +272,31 @@ TEST_F(DectHandlersTest, AVenloThatReturnsWithItsOldDateHasFailed) {
         EXPECT_THAT(endOfRun(), StartsWith("failed"));
         EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
     }
+}
+
+TEST_F(DectHandlersTest, AVenloIsWrittenAndAwaitedAtItsOwnPort) {
+    const auto run = [&] {
+        const std::wstring path = DFUHelper::DFUDevice::GetDevPath(pid);
+        return runHandler(new VenloDFU(path, firmwareFile(file), updates.devices.manager)).back();
+    };
+    DectDevice neighbour(onTheVirtualBus(0xCA01), Kind::Venlo);
+    neighbour.setLocation(0x01500000);
+    neighbour.restartAs(DectDevice::Mode::Loader);
+    plug(0xCA01, Kind::Venlo).atReport(3, [&] { neighbour.plug(); }); // the grant
+    EXPECT_EQ(run(), "Firmware update completed.");
+    EXPECT_THAT(neighbour.reports(), testing::IsEmpty());
+    base.reset();
+    ASSERT_TRUE(eventually(
+        [&] { return DFUHelper::DFUDevice::GetDevPath(pid) == DFUHelper::DFUDevice::GetNonopDevPath(pid); }));
+
+    // The neighbour gets the image. Then it is there when another one returns without it.
+    EXPECT_EQ(run(), "Firmware update completed.");
+    neighbour.unplug();
+    base.emplace(onTheVirtualBus(0xCA01), Kind::Venlo).breakFlash();
+    base->restartAs(DectDevice::Mode::Loader);
+    updates.plug(*base, pid);
+    base->atReport(5, [&] { neighbour.plug(); });
+    EXPECT_THAT(run(), StartsWith("Firmware update failed"));
 }
 
 TEST_F(DectHandlersTest, AVenloRefusesTheImageOfAnotherDevice) {
@@ -236,6 +322,19 @@ TEST_F(DectLimitTest, ABaseThatNeverSaysThatItHasItsImageHasFailed) {
     EXPECT_GT(base->reports().size(), 2 * kLastChecksum) << "it began again";
 
     plug(0xAC01).atReport(kLastChecksum, [&] { base->fallSilent(); });
+    start(file);
+    EXPECT_THAT(endOfRun(), StartsWith("failed"));
+}
+
+TEST_F(DectLimitTest, ABaseThatReturnsWithItsOldDateAndFallsSilentHasFailed) {
+    plug(0xAC01).atReport(13, [&] { // the last checksum
+        base->fallSilent();
+        for (const Bytes& mail : {Bytes{0x0B, 0x4F, 1, 0, 0, 0}, // it has the whole image
+                                  {0x01, 0x40, 0},               // it has restarted
+                                  {0x01, 0x4F, 0},
+                                  withIdentity({0x02, 0x4F, 1, 0}, kOldDate)})
+            base->sendMail(mail);
+    });
     start(file);
     EXPECT_THAT(endOfRun(), StartsWith("failed"));
 }

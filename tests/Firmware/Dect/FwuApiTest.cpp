@@ -20,6 +20,8 @@ using VirtualWq::fromHex;
 
 const std::string kOldBase = "EE FF C0 00 00 00 00 00 01 20 01 01 00 00 00 10 00 00 00 00 08 00";
 const std::string kCurrentBase = "EE FF C0 00 00 00 00 00 01 24 12 31 23 59 00 10 00 00 00 00 08 00";
+const std::string kStreamInfo =
+    "85 4F " + VirtualWq::toHex(Bytes(16, DectDevice::kGuidByte)) + " 00 00 00 00";
 const std::string kTwoBlocks = DectImages::firmware({{0x1000, pattern(0x100)}, {0x2000, pattern(0x1000)}});
 
 class FwuApiTest : public testing::Test, FwuEvents {
@@ -187,13 +189,25 @@ TEST_F(FwuApiTest, ABaseThatReportsItsProgressIsNotDisabled) {
     EXPECT_THAT(expire(timer), ElementsAre("00 4F 00 07"));
 }
 
+TEST_F(FwuApiTest, ABaseThatIdlesBeforeItHasCheckedItsStreamIsNotUpToDate) {
+    std::ofstream(home.path() / "image.fws") << DectImages::stream(pattern(150));
+    start(kTwoBlocks);
+    receive("81 4F 00 F8 00"); // chunks of 248 bytes
+    receive(kStreamInfo);
+    EXPECT_THAT(receive("84 4F 00"), ElementsAre(StartsWith("88 4F 00 00 00 00"))) << "the only chunk";
+    receive("84 4F 00");
+    EXPECT_THAT(statuses, ElementsAre(DCS_UPDATE_PENDING));
+    receive("84 4F 04");
+    receive("84 4F 00");
+    EXPECT_THAT(statuses, ElementsAre(DCS_UPDATE_PENDING, DCS_UPDATE_IN_PROGRESS, DCS_UP_TO_DATE));
+}
+
 TEST_F(FwuApiTest, RandomAndCutMailsCrashNothing) {
     std::ofstream(home.path() / "image.fws") << DectImages::stream(pattern(300));
     start(kTwoBlocks, 16);
-    const std::string stream = "85 4F " + VirtualWq::toHex(Bytes(16, DectDevice::kGuidByte)) + " 00 00 00 00";
     // clang-format off
     const std::string mails[] = {
-        "01 4F 00", "81 4F 00 FF FF", "02 4F 01 00 " + kOldBase, "05 4F 00 " + kOldBase, stream, "84 4F 01", "89 4F 00",
+        "01 4F 00", "81 4F 00 FF FF", "02 4F 01 00 " + kOldBase, "05 4F 00 " + kOldBase, kStreamInfo, "84 4F 01", "89 4F 00",
         "07 4F 00 01 00 00 00 00 20 00 00 40 00 00 00", "09 4F 00 01 00 00 00 00 20 00 00 40 00 00 00",
         "14 4F 00 01 00 00 00 00 10 00 00 02 80 00 80 00", "16 4F 00 02 01 00 00 00 00 20 00 00", "0C 4F FF FF 11 12",
         "7F 04 00 00 01 00 00 00 73 00 00 00 01 00 00 00 02 00 00 00", "13 4F 00 01 00 00 00 01 00 00 80 02",

@@ -61,10 +61,7 @@ std::optional<int32_t> voicePromptLanguageOf(IHostCommand& command) {
 
 bool OrrinBaseDFU::ValidateSKU(int pid, const wchar_t* fileName) {
     LOG_DEBUG("Enter ValidateSKU %dfile: %s", pid, narrow(fileName ? fileName : L"").c_str());
-    // clang-format off
-    constexpr SkuTag kTags[] = {{0xAB01, L"_UC_"}, {0xAB02, L"_UC_"}, {0xAB11, L"_OC_"}, {0xAB12, L"_OC_"}};
-    // clang-format on
-    return hasSkuTag(pid, fileName, kTags);
+    return hasSkuTag(pid, fileName);
 }
 
 void OrrinBaseDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>&) {
@@ -75,10 +72,7 @@ void OrrinBaseDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDevic
 }
 
 bool MarivoBaseDFU::ValidateSKU(int pid, const wchar_t* fileName) {
-    // clang-format off
-    constexpr SkuTag kTags[] = {{0xAC01, L"_UC_"}, {0xAC11, L"_OC_"}};
-    // clang-format on
-    return pid == 0 || hasSkuTag(pid, fileName, kTags);
+    return pid == 0 || hasSkuTag(pid, fileName);
 }
 
 void MarivoBaseDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>& settings) {

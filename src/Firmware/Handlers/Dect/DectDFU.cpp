@@ -1,5 +1,6 @@
 #include "Firmware/Handlers/Dect/DectDFU.h"
 
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Base/Trace.h"
@@ -12,12 +13,29 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 
 namespace Dect {
 
 namespace {
+
+/// The devices behind a base announce themselves one after another.
+constexpr auto kAnnouncementTime = std::chrono::seconds(5);
+
+/// What the name of a product's image file must hold.
+struct SkuTag {
+    std::span<const ProductRange> products;
+    std::wstring_view tag;
+};
+
+constexpr SkuTag kSkuTags[] = {
+    {ProductSet::kDectUC, L"_UC_"},
+    {ProductSet::kDectOC, L"_OC_"},
+    {ProductSet::kVenloUpdatedInPlace, L""},
+};
 
 void SetFwuApiLogPath() {
     std::string appData;
@@ -77,8 +95,8 @@ void DectDFU::serve(const Session& session) {
         onTick();
         CheckFwuTimer();
         const std::lock_guard engineLock(m_engineMutex);
-        if (m_completedDevice && !m_engine->isServingAnother(*m_completedDevice))
-            finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+        if (m_completedAt && Platform::now() - *m_completedAt >= kAnnouncementTime && !m_engine->isServing())
+            m_engine->isAnyOutdated() ? onTimeLimit() : finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
         if (Platform::now() >= end) onTimeLimit();
     }
     const std::lock_guard lock(m_engineMutex);
@@ -100,9 +118,8 @@ void DectDFU::finish(FWUpdateStatus status, const std::wstring& text) {
     wakeWorker();
 }
 
-void DectDFU::complete(unsigned deviceNr) {
-    m_completedDevice = deviceNr;
-    wakeWorker();
+void DectDFU::complete() {
+    m_completedAt = Platform::now();
 }
 
 void DectDFU::wakeWorker() {
@@ -114,10 +131,6 @@ void DectDFU::wakeWorker() {
 bool DectDFU::mayEndRun(unsigned deviceNr, DeviceStatusType status) {
     if (status == DCS_UPDATE_PENDING || status == DCS_UPDATE_IN_PROGRESS) m_updatedDevices.insert(deviceNr);
     return m_updatedDevices.empty() || m_updatedDevices.contains(deviceNr);
-}
-
-bool DectDFU::isCompletion(DeviceStatusType status) {
-    return status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED;
 }
 
 void DectDFU::setTimer(unsigned id, std::chrono::milliseconds duration) {
@@ -143,12 +156,14 @@ bool DectDFU::writeReport(ByteView report) {
                                          static_cast<int32_t>(report.size())) == DM_RESULT_SUCCESS;
 }
 
-bool DectDFU::hasSkuTag(int pid, const wchar_t* fileName, std::span<const SkuTag> tags, const char* prefix) {
+bool DectDFU::hasSkuTag(int pid, const wchar_t* fileName, const char* prefix) {
     if (!getEnableSKUValidation()) return true;
     const std::wstring name = fileName ? fileName : L"";
     const bool hasProductId = BaseDFU::ValidateSKU(pid, fileName);
-    const auto row = std::ranges::find(tags, pid, &SkuTag::productId);
-    if (hasProductId && row != tags.end() && name.find(row->tag) != std::wstring::npos) return true;
+    const auto hasTag = [&](const SkuTag& row) {
+        return isIn(row.products, pid) && name.find(row.tag) != std::wstring::npos;
+    };
+    if (hasProductId && std::ranges::any_of(kSkuTags, hasTag)) return true;
     LOG_ERROR("%s%s validation failed, filename: %s pid: %x", prefix, hasProductId ? "Filename" : "Base",
               Converter::ConvertAnyToUTF8String(name).c_str(), pid);
     return false;

@@ -13,7 +13,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <string_view>
 
 namespace Dect {
 
@@ -24,12 +23,6 @@ namespace Dect {
 /// Only the worker attaches and detaches.
 class DectDFU : public CommonDFU, protected FwuEvents {
 protected:
-    /// The tag that the name of a product's file must hold; empty when any name will do.
-    struct SkuTag {
-        eProductID productId;
-        std::wstring_view tag;
-    };
-
     struct Session {
         uint8_t reportId;
         unsigned reportSize;
@@ -47,20 +40,20 @@ protected:
     void runEngine(const Session& session);
     /// Is called on the worker without `m_engineMutex`, after each tick and at once after `wakeWorker`.
     virtual void onTick() = 0;
-    /// Is called under `m_engineMutex` when the watchdog expires or the run has lasted too long, and must
-    /// call `finish`.
+    /// Is called under `m_engineMutex` when the watchdog expires, the run has lasted too long or an outdated
+    /// device does not fetch its image, and must call `finish`.
     virtual void onTimeLimit() = 0;
     /// Ends the run with this status. Only the first call counts.
     void finish(FWUpdateStatus status, const std::wstring& text);
-    /// This device is up to date. The run ends as completed when no other device is fetching its image.
-    void complete(unsigned deviceNr);
+    /// A device is up to date. The run ends as completed once the others had time to announce themselves, and
+    /// none of them is outdated.
+    void complete();
     void wakeWorker();
 
     /// Returns whether the run may end with this status, well or badly. Once a device's update has been
     /// pending or in progress, only the status of such a device can end it: a headset that does not answer
     /// must not cut the update of its base. Call this for every status, under `m_engineMutex`.
     bool mayEndRun(unsigned deviceNr, DeviceStatusType status);
-    static bool isCompletion(DeviceStatusType status);
 
     /// Replaces the engine's timer. The caller holds `m_engineMutex`.
     void setTimer(unsigned id, std::chrono::milliseconds duration);
@@ -70,7 +63,7 @@ protected:
 
     /// Returns whether the file name holds both the product id and the product's tag; always true while SKU
     /// validation is off. `prefix` begins the line that is logged for a failure.
-    bool hasSkuTag(int pid, const wchar_t* fileName, std::span<const SkuTag> tags, const char* prefix = "");
+    bool hasSkuTag(int pid, const wchar_t* fileName, const char* prefix = "");
 
     std::recursive_mutex m_engineMutex;
     std::optional<FwuApi> m_engine; ///< only during `runEngine`
@@ -88,7 +81,7 @@ private:
     FWUpdateStatus m_endStatus = FWU_STATUS_UNKNOWN;
     std::wstring m_endText;
     std::set<unsigned> m_updatedDevices; ///< those whose update has been pending or in progress
-    std::optional<unsigned> m_completedDevice;
+    std::optional<Platform::TimePoint> m_completedAt;
 
     std::mutex m_wakeMutex;
     std::condition_variable m_woken;

@@ -97,6 +97,10 @@ const char* ModeToString(ApiFwuModeIdType mode) {
     return "";
 }
 
+bool isCompletion(DeviceStatusType status) {
+    return status == DCS_UP_TO_DATE || status == DCS_NO_CAPABILITY || status == DCS_UPDATE_COMPLETED;
+}
+
 FwuApi::~FwuApi() {
     stopTimer();
     logPrintf(kDetailLog, "FwuApi v4.20 exit.\n");
@@ -266,9 +270,13 @@ void FwuApi::RxMessage(ByteView bytes) {
 void FwuApi::onStatus(Fields mail) {
     if (m_isCheckingResult) return;
     for (uint8_t device = 0; device < std::min(mail.u8(3), kDevices) && 4U + device < mail.bytes.size();
-         ++device)
+         ++device) {
+        const auto update = m_updates.find(device);
+        const bool hasItsImage = update != m_updates.end() && update->second.isComplete;
         for (const auto& [code, status] : kStatusOfCode)
-            if (code == mail.u8(4 + device)) reportStatusOfBase(device, status);
+            if (code == mail.u8(4 + device) && (hasItsImage || !isCompletion(status)))
+                reportStatusOfBase(device, status);
+    }
     if (mail.u8(2) == 0xFF && !activeStream()) m_events.Progress(0, AFM_UNSPECIFIED, DPS_IDLE, 0);
 }
 

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <list>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -51,6 +52,8 @@ enum DeviceProgressType {
 const char* StatusToString(DeviceStatusType status);
 const char* ProgressToString(DeviceProgressType progress);
 const char* ModeToString(ApiFwuModeIdType mode);
+/// Whether the device needs no update, or no other one.
+bool isCompletion(DeviceStatusType status);
 
 /// What the engine needs of its owner. Every call comes from inside a call into the engine. Device 0 is the
 /// base; the stream images have the numbers from 16 on.
@@ -105,10 +108,14 @@ public:
     /// Ignores every id but that of the latest timer.
     void Timeout(unsigned id);
 
-    /// Whether the latest image that was granted has arrived whole, as the device says.
-    bool hasSeenCompletion() const { return m_hasSeenCompletion; }
-    /// Whether another device than this one has been asking for its image a moment ago.
-    bool isServingAnother(unsigned deviceNr) const;
+    /// Whether a device has been found outdated or has fetched an image, and has not said since then that its
+    /// image is complete.
+    bool isAnyOutdated() const;
+    /// Whether devices have been updated, and each has said that its image is complete.
+    bool isUpdateComplete() const { return !m_updates.empty() && !isAnyOutdated(); }
+    /// Whether an outdated device, other than `except`, has asked for its image a moment ago or may do so
+    /// now.
+    bool isServing(std::optional<unsigned> except = {}) const;
     /// Asks a base that has returned from its update to announce itself again. From now on the only statuses
     /// are those of the announcements, which compare dates, and no update is granted.
     void checkResult();
@@ -129,18 +136,24 @@ private:
         DeviceStatusType& statusOf(ApiFwuModeIdType which);
     };
 
+    /// The update of a device that was found outdated or was granted an image.
+    struct Update {
+        bool isComplete = false; ///< as the device says
+        Platform::TimePoint lastSign = Platform::now();
+    };
+
     /// An image on its way to one device.
     struct Transfer {
         uint32_t id = 0; ///< "Ctx" in the mails
         uint8_t deviceNr = 0;
         bool isStream = false;
+        bool isChecked = false; ///< of a stream: the device has checked the whole of it
         FwuContext image = {};
         FwuAreaInfoType area = {};
         DeviceProgressType kind = DPS_IDLE;
         uint32_t position = 0;
         uint32_t total = 0;
         std::optional<unsigned> lastPercent = {};
-        Platform::TimePoint lastRequest = Platform::now();
 
         void enter(DeviceProgressType next);
         void restart(DeviceProgressType next, uint32_t at);
@@ -178,6 +191,7 @@ private:
     void onMakerMessage(Fields mail);
     bool onMakerProgress(uint32_t id, bool isValidating, uint32_t position, uint32_t total);
     void onComplete(Fields mail);
+    void completeUpdate(uint8_t deviceNr);
 
     // FwuApiImages.cpp: stream images
     Transfer* activeStream();
@@ -190,10 +204,10 @@ private:
     FwuEvents& m_events;
     State m_state = Off;
     bool m_isEnabling = false; ///< what the last API_FWU_ENABLE_REQ said
-    bool m_hasSeenCompletion = false;
     bool m_isCheckingResult = false;
     unsigned m_timer = 0;
     std::array<DeviceDataType, kDevices> m_devices;
+    std::map<uint8_t, Update> m_updates; ///< by device number
     std::list<Transfer> m_transfers;
     uint32_t m_nextTransferId = 1;
     size_t m_chunkLimit = kDefaultChunk;

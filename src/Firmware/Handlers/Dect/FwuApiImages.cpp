@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <optional>
 #include <utility>
 
 namespace Dect {
@@ -9,6 +10,7 @@ namespace Dect {
 namespace {
 
 constexpr unsigned kRequestTime = 30000; // milliseconds
+constexpr auto kLongestPause = std::chrono::seconds(60);
 constexpr uint32_t kLongestBlock = 4096;
 constexpr uint32_t kLongestChecked = 16384;
 constexpr size_t kLongestAuxiliaryName = 13;
@@ -84,15 +86,27 @@ void FwuApi::Transfer::restart(DeviceProgressType next, uint32_t at) {
 FwuApi::Transfer* FwuApi::findTransfer(uint32_t id) {
     const auto found = std::ranges::find(m_transfers, id, &Transfer::id);
     if (found == m_transfers.end()) return nullptr;
-    found->lastRequest = Platform::now();
+    m_updates[found->deviceNr].lastSign = Platform::now();
     return &*found;
 }
 
-bool FwuApi::isServingAnother(unsigned deviceNr) const {
-    const auto oldest = Platform::now() - std::chrono::milliseconds(kRequestTime);
-    return std::ranges::any_of(m_transfers, [=](const Transfer& transfer) {
-        return transfer.deviceNr != deviceNr && transfer.lastRequest > oldest;
+bool FwuApi::isAnyOutdated() const {
+    return std::ranges::any_of(m_updates, [](const auto& each) { return !each.second.isComplete; });
+}
+
+bool FwuApi::isServing(std::optional<unsigned> except) const {
+    const auto oldest = Platform::now() - kLongestPause;
+    return std::ranges::any_of(m_updates, [=](const auto& each) {
+        return except != each.first && !each.second.isComplete && each.second.lastSign > oldest;
     });
+}
+
+/// Now it may be another device's turn.
+void FwuApi::completeUpdate(uint8_t deviceNr) {
+    for (auto& [number, update] : m_updates) {
+        update.isComplete |= number == deviceNr;
+        update.lastSign = Platform::now();
+    }
 }
 
 FwuApi::Transfer* FwuApi::findImage(uint32_t id) {
@@ -150,6 +164,8 @@ void FwuApi::onDeviceNotify(Fields mail) {
     if (Transfer probe{.deviceNr = deviceNr}; findFile(probe, target))
         status =
             mode != AFM_FWU && probe.area.linkDate == target.linkDate ? DCS_UP_TO_DATE : DCS_UPDATE_PENDING;
+    if (status == DCS_UPDATE_PENDING) m_updates[deviceNr] = {};
+    if (status == DCS_UP_TO_DATE) completeUpdate(deviceNr);
     reportStatus(deviceNr, mode, status);
     const bool isGranted = status == DCS_UPDATE_PENDING && !m_isCheckingResult;
     DeliverMail(Mail(API_FWU_UPDATE_REQ).u8(deviceNr).u8(isGranted ? AFM_MAIN : AFM_UNSPECIFIED));
@@ -171,7 +187,7 @@ void FwuApi::onUpdate(Fields mail) {
         transfer.total += block.length;
     }
     m_transfers.push_back(std::move(transfer));
-    m_hasSeenCompletion = false;
+    m_updates[deviceNr] = {};
     DeliverMail(answer);
 }
 
@@ -280,7 +296,7 @@ void FwuApi::onComplete(Fields mail) {
     const uint32_t id = mail.u32(2);
     const Transfer* const transfer = findTransfer(id);
     if (!transfer) return;
-    m_hasSeenCompletion = true;
+    completeUpdate(transfer->deviceNr);
     const bool isRunning = m_state == Updating || m_state == Verified;
     if (isRunning && transfer->deviceNr == 0) {
         enterState(Restarting, kRequestTime);
@@ -321,18 +337,24 @@ void FwuApi::onStreamInfo(Fields mail) {
         ApiFwuModeIdType(number == 0 ? AFM_MAIN : AFM_MAIN | AFM_AUX);
     Transfer stream{.id = m_nextTransferId++, .deviceNr = deviceNr, .isStream = true};
     const DeviceStatusType status = findStreamFile(stream, mail);
-    if (status == DCS_UPDATE_PENDING) m_transfers.push_back(std::move(stream));
+    if (status == DCS_UPDATE_PENDING) {
+        m_updates[deviceNr] = {};
+        m_transfers.push_back(std::move(stream));
+    }
     reportStatus(deviceNr, mode, status);
 }
 
 void FwuApi::onStreamStatus(Fields mail) {
     Transfer* const stream = m_state == Updating ? activeStream() : nullptr;
     if (!stream) return;
-    const auto report = [&](DeviceStatusType status) { reportStatusOfBase(stream->deviceNr, status); };
+    const auto report = [&](DeviceStatusType status) {
+        if (status == DCS_UP_TO_DATE) completeUpdate(stream->deviceNr);
+        reportStatusOfBase(stream->deviceNr, status);
+    };
     switch (const auto state = StreamState{mail.u8(2)}) {
     case StreamState::Idle:
-        // A base that idles before it has the stream waits for it, and is not up to date.
-        if (stream->position >= stream->total) report(DCS_UP_TO_DATE);
+        // A base that idles before it has checked the stream waits for it, and is not up to date.
+        if (stream->isChecked) report(DCS_UP_TO_DATE);
         return sendChunk(*stream);
     case StreamState::Resume:
         report(DCS_UPDATE_IN_PROGRESS);
@@ -342,6 +364,7 @@ void FwuApi::onStreamStatus(Fields mail) {
     case StreamState::Checking:
         report(DCS_UPDATE_IN_PROGRESS);
         stream->enter(state == StreamState::Writing ? DPS_WRITING : DPS_CHECKING);
+        stream->isChecked = state == StreamState::Checking && stream->position >= stream->total;
         return reportProgress(*stream);
     case StreamState::Booting:
         return report(DCS_UPDATE_IN_PROGRESS);

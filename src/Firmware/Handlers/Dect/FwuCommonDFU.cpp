@@ -96,7 +96,7 @@ void FwuCommonDFU::onTick() {
 }
 
 void FwuCommonDFU::onTimeLimit() {
-    if (!m_engine->hasSeenCompletion()) return finish(FWU_STATUS_RETRY, FWUInfo::Retry);
+    if (!m_engine->isUpdateComplete()) return finish(FWU_STATUS_RETRY, FWUInfo::Retry);
     finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
 }
 
@@ -128,8 +128,9 @@ unsigned FwuCommonDFU::StartTimer(unsigned milliseconds) {
 void FwuCommonDFU::Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatusType status) {
     LOG_INFO("DeviceNr: %u Status: %s Mode: %s", deviceNr, StatusToString(status), ModeToString(mode));
     if (!mayEndRun(deviceNr, status)) return;
-    if (isCompletion(status)) complete(deviceNr);
-    if (status == DCS_NO_RESPONSE) finish(FWU_STATUS_COMMUNICATION_LOST, FWUInfo::CommunicationLost);
+    if (isCompletion(status)) complete();
+    if (status == DCS_NO_RESPONSE && !m_engine->isServing(deviceNr))
+        finish(FWU_STATUS_COMMUNICATION_LOST, FWUInfo::CommunicationLost);
 }
 
 void FwuCommonDFU::Progress(unsigned deviceNr, ApiFwuModeIdType mode, DeviceProgressType kind,

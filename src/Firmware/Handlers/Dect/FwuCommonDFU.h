@@ -7,10 +7,10 @@
 
 namespace Dect {
 
-/// Updates a DECT base, or its headset through it. The base may leave and come back at the same port. The run
-/// ends when the base says that the updated device is up to date, and no other one is fetching its image, or
-/// that the device does not respond. It also ends when the base falls silent or begins again too often: with
-/// FWU_STATUS_COMPLETED if the base has said that the image is complete, and otherwise with FWU_STATUS_RETRY.
+/// Updates a DECT base, or its headsets through it. The base may leave and come back at the same port. The
+/// run ends when the base says that the updated devices are up to date, or that one does not respond. It also
+/// ends when the base falls silent or begins again too often: with FWU_STATUS_COMPLETED if each updated
+/// device has said that its image is complete, and otherwise with FWU_STATUS_RETRY.
 class FwuCommonDFU : public DectDFU {
 public:
     void onDeviceAdded(IDevice* device, const wchar_t* path) override;

@@ -1,21 +1,19 @@
 #include "Firmware/Handlers/Dect/VenloDFU.h"
 
 #include "Api/Devices/DeviceDecorator.h"
-#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Portico/Clock.h"
 
-#include <algorithm>
 #include <chrono>
 #include <mutex>
 #include <optional>
 #include <span>
 #include <string>
-#include <vector>
 
 using namespace std::chrono_literals;
 
@@ -28,32 +26,11 @@ constexpr auto kTick = 1s;
 constexpr auto kLongestAbsence = 60s;
 constexpr auto kAnnouncementTime = 150s;
 
-/// Returns the attached devices that have exactly this vendor id.
-std::vector<OwnedDevice> devicesOf(IDeviceManager* manager, eVendorID vendorId) {
-    IDeviceGroup* group = nullptr;
-    if (manager) manager->getDevices(vendorId, &group);
-    std::vector<OwnedDevice> devices = DFUHelper::DFUDevice::detail::takeDevices(group);
-    std::erase_if(devices, [&](const OwnedDevice& device) { return device->getVendorID() != vendorId; });
-    return devices;
-}
-
-/// Returns the path of the bootloader's vendor interface, or an empty path when there is none.
-std::wstring find_vendor_device(IDeviceManager* manager) {
-    for (const OwnedDevice& device : devicesOf(manager, kVenloBootloaderVendorId))
-        if (const auto caps = capsOf(device.get()); caps && caps->UsagePage == kVendorPage)
-            return DeviceDecorator(device.get()).getDevicePath();
-    LOG_INFO("VenloDFU: We are not able to find Vendor device with usage page 0xffa0");
-    return {};
-}
-
 } // namespace
 
 bool VenloDFU::ValidateSKU(int pid, const wchar_t* fileName) {
     LOG_DEBUG("VenloDFU: Enter ValidateSKU: %d %s", pid, narrow(fileName ? fileName : L"").c_str());
-    // clang-format off
-    constexpr SkuTag kTags[] = {{0xCA00, L"_OC_"}, {0xCA01, L"_UC_"}, {0xCA03, L""}};
-    // clang-format on
-    return pid == 0 || hasSkuTag(pid, fileName, kTags, "VenloDFU: ");
+    return pid == 0 || hasSkuTag(pid, fileName, "VenloDFU: ");
 }
 
 void VenloDFU::RunUpdate() {
@@ -83,9 +60,27 @@ void VenloDFU::FirmwareUpdate() {
     runEngine({kReportId, caps->InputReportByteLength, kTick});
 }
 
+template <typename IsWanted>
+bool VenloDFU::attachAtPort(eVendorID vendorId, IsWanted isWanted) {
+    const uint32_t port = hidal_private_get_location_id(m_devicePath);
+    IDeviceGroup* group = nullptr;
+    if (m_deviceManager) m_deviceManager->getDevices(vendorId, &group);
+    for (const OwnedDevice& device : DFUHelper::DFUDevice::detail::takeDevices(group)) {
+        const std::wstring path = DeviceDecorator(device.get()).getDevicePath();
+        if (device->getVendorID() == vendorId && hidal_private_get_location_id(path) == port &&
+            isWanted(*device))
+            return attach_device_at(path);
+    }
+    return false;
+}
+
 bool VenloDFU::attach_vendor_device() {
-    const std::wstring path = find_vendor_device(m_deviceManager);
-    m_isVendorAttached = !path.empty() && attach_device_at(path);
+    m_isVendorAttached = attachAtPort(kVenloBootloaderVendorId, [](IDevice& device) {
+        const std::optional<DeviceCaps> caps = capsOf(&device);
+        return caps && caps->UsagePage == kVendorPage;
+    });
+    if (!m_isVendorAttached)
+        LOG_INFO("VenloDFU: We are not able to find Vendor device with usage page 0xffa0");
     return m_isVendorAttached;
 }
 
@@ -117,7 +112,7 @@ void VenloDFU::lookForDevice() {
     m_engine->SetReportInfo(kReportId, size);
     if (isBootloaderNext) return m_awaitedUntil.reset();
     LOG_INFO("VenloDFU: Venlora detected");
-    if (m_engine->hasSeenCompletion()) return succeed();
+    if (m_engine->isUpdateComplete()) return succeed();
     m_isCheckingResult = true;
     m_awaitedUntil = Platform::deadlineAfter(kAnnouncementTime);
     m_engine->checkResult();
@@ -126,12 +121,8 @@ void VenloDFU::lookForDevice() {
 bool VenloDFU::attachReturned() {
     const std::span<const ProductRange> products =
         m_updatesInPlace ? ProductSet::kVenloUpdatedInPlace : ProductSet::kVenloUpdatedInBootloader;
-    if (isIn(products, idsInPath(m_devicePath).pid)) return attach_device();
-    // A run that began in the bootloader does not know the path of the product.
-    const std::vector<OwnedDevice> attached = devicesOf(m_deviceManager, kCorvexVendorId);
-    const auto found = std::ranges::find_if(
-        attached, [&](const OwnedDevice& device) { return isIn(products, device->getProductID()); });
-    return found != attached.end() && attach_device_at(DeviceDecorator(found->get()).getDevicePath());
+    return attachAtPort(kCorvexVendorId,
+                        [=](IDevice& device) { return isIn(products, device.getProductID()); });
 }
 
 void VenloDFU::onTimeLimit() {

@@ -24,6 +24,10 @@ public:
 private:
     void RunUpdate() override;
     void FirmwareUpdate();
+    /// Attaches the first device of this vendor at the port of `m_devicePath` for which `isWanted` returns
+    /// true.
+    template <typename IsWanted>
+    bool attachAtPort(eVendorID vendorId, IsWanted isWanted);
     bool attach_vendor_device();
     void onDeviceGone() override;
     void onTick() override;
