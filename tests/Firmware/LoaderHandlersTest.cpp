@@ -279,6 +279,11 @@ TEST_F(MarivoBC5DFUTest, AnAcknowledgeThatComesLateDoesNotCountForTheNextReport)
               failure("File is for this device but fails some vendor-specific verification test"));
 }
 
+TEST_F(MarivoBC5DFUTest, AnAcknowledgeThatComesLateIsNotTakenForTheVerdict) {
+    plug(BC5Device::Quirks{.diesOfImage = true, .workTime = 1100ms}); // more than the 5 seconds for a block
+    EXPECT_EQ(run(std::string(77, 2)).back(), failure("Maximum retries exceeded."));
+}
+
 TEST_F(MarivoBC5DFUTest, ABlockThatCannotBeWrittenEndsTheUpdate) {
     plug().dropOutAt(3);
     EXPECT_EQ(run(std::string(77, 2)).back(), failure("Maximum retries exceeded."));

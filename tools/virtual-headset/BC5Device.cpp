@@ -42,6 +42,7 @@ void BC5Device::obey(const Bytes& report) {
         write(report);
         break;
     case Finish:
+        if (m_quirks.diesOfImage) return restartIn(Mode::Firmware);
         if (m_quirks.refusesImage) return acknowledge(Ack, FailsVerification);
         if (m_transfer) m_image = *m_transfer;
         acknowledge(Ack, m_transfer ? Good : Unexpected);

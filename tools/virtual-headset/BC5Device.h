@@ -13,6 +13,7 @@ public:
         size_t badBlock = 0;   ///< counted from 1; it and every retry are answered with status 3
         size_t mutedBlock = 0; ///< it is taken, but only its retry is acknowledged
         bool refusesImage = false;
+        bool diesOfImage = false;             ///< it restarts in place of its verdict
         std::chrono::milliseconds workTime{}; ///< for each report
         size_t slowBlock = 0;                 ///< it takes `slowTime`
         std::chrono::milliseconds slowTime{};

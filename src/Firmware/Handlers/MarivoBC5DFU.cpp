@@ -109,8 +109,11 @@ bool MarivoBC5DFU::exchange(Report command, std::chrono::milliseconds timeout) {
     }
 }
 
-/// An acknowledge that was taken for lost may still come, and must not pass for the verdict.
+/// Acknowledges that were taken for lost may still come, and must not pass for the verdict.
 bool MarivoBC5DFU::finalize() {
+    isAcknowledged(kLongTimeout, 0);
+    if (m_status != 0) return false;
+    m_unanswered = 0;
     return write({Finalize}) && isAcknowledged(kLongTimeout, 0);
 }
 
