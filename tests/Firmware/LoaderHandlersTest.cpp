@@ -25,6 +25,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -219,6 +220,38 @@ TEST_F(PnxBaseTest, ALoaderIsNotUpToDateWhenTheArchiveHasNothingForIt) {
     updates.plug(*device, kPid);
     const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
     EXPECT_EQ(updates.request(kPid, archive("hs", "image"), recovery).status, DFU_START_NOT_SUPPORTED);
+}
+
+/// The loader does not tell which of two records is its device's.
+TEST_F(PnxBaseTest, ARecoveryWithTheRecordOfAnotherDeviceSkipsNothing) {
+    const UpdateArchive::Component usb{"usb", std::string(3000, 2)}, dect{"base", "image"};
+    const std::string twoImages = UpdateArchive::of(kPid, {usb, usb}).write();
+    const std::string dectFirst = UpdateArchive::of(kPid, {dect, usb}).write();
+    PnxDevice other(onTheVirtualBus(kPid));
+    other.setSerialNumber("OTHER");
+    const auto keepRecord = [](const std::string& archive, int cutAt) {
+        DFUFileDescriptor first;
+        first.pid = kPid;
+        RecoveryStore::save_DFU_params(archive.c_str(), first, "", cutAt, "");
+    };
+    IUpdateRequester::DeviceRecoveryData found;
+    for (const auto& [archive, cut, cutOfOther] : {std::tuple(twoImages, 0, 1), {dectFirst, 1, 0}}) {
+        plug().dropOutAt(3);
+        keepRecord(archive, cut);
+        run(usb.content);
+        updates.plug(other, kPid);
+        keepRecord(archive, cutOfOther);
+        other.unplug();
+
+        updates.plug(*device, kPid);
+        uint32_t count = 1;
+        ASSERT_EQ(updates.requester.GetRecoveriesFromLocalStore(&count, &found),
+                  IUpdateRequester::RecoveryFound);
+        EXPECT_EQ(found.nextComponent, 0);
+    }
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
+    ASSERT_EQ(updates.request(kPid, found.filePath, recovery), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done") << "the loader takes no DECT image";
 }
 
 TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {

@@ -1,6 +1,7 @@
 #include "Firmware/Manager/DFUManagerImpl.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/PlanFilter.h"
@@ -52,12 +53,24 @@ int positionOf(const DFURun& run, const DFUFileDescriptor& component) {
     return found == run.components.end() ? 0 : static_cast<int>(found - run.components.begin());
 }
 
+/// The bootloader of a PNX chip takes only the USB component, whatever the recovery record says.
+bool isTakenByBootloader(const DFUFileDescriptor& component) {
+    return component.type == DFU_FILE_USB || !isIn(ProductSet::kPnxUsbDfu, component.pid);
+}
+
 /// Returns the index in the plan at which the run begins, or the plan's size when nothing is left to write.
 size_t firstIndexOf(const DFURun& run) {
-    const auto isLeft = [&](const DFUFileDescriptor& each) {
-        return positionOf(run, each) >= run.nextComponent;
+    const auto indexOf = [&](auto isWanted) {
+        return static_cast<size_t>(std::ranges::find_if(run.plan, isWanted) - run.plan.begin());
     };
-    return static_cast<size_t>(std::ranges::find_if(run.plan, isLeft) - run.plan.begin());
+    const bool isRecovery = DFUParam::isRecovery(run.settings);
+    const size_t next = indexOf([&](const DFUFileDescriptor& each) {
+        return positionOf(run, each) >= run.nextComponent && (!isRecovery || isTakenByBootloader(each));
+    });
+    if (!isRecovery || next < run.plan.size()) return next;
+    // A device in its bootloader is not done.
+    const size_t first = indexOf(isTakenByBootloader);
+    return first < run.plan.size() ? first : 0;
 }
 
 std::optional<std::wstring> serialNumberOf(PID_T pid) {
@@ -165,7 +178,6 @@ DFUStartStatus DFUManagerImpl::start() {
     if (status != DFU_START_OK) return status;
 
     m_iDesc = firstIndexOf(m_run);
-    if (isRecovery && isAllWritten()) m_iDesc = 0; // a device in its bootloader is not done
     m_firstIndex = m_iDesc;
     if (isAllWritten()) {
         post([this] { end(); });

@@ -109,12 +109,18 @@ Entry entryFor(const fs::path& folder, PID_T pid, const std::optional<std::wstri
     return entries.free ? *entries.free : entries.known.back();
 }
 
+struct Match {
+    Entry entry;
+    bool isOthers; ///< or may be, so that the device may have been cut at an earlier component
+};
+
 /// Returns the entry of the device in its bootloader, or else the latest of its product.
-std::optional<Entry> bestEntryFor(const fs::path& folder, PID_T pid, const std::wstring& serialNumber) {
+std::optional<Match> bestEntryFor(const fs::path& folder, PID_T pid, const std::wstring& serialNumber) {
     const std::vector<Entry> known = entriesOf(folder, pid).known;
     if (known.empty()) return std::nullopt;
-    const auto own = serialNumber.empty() ? std::nullopt : entryOfDevice(known, serialNumber);
-    return own ? own : known.front();
+    if (serialNumber.empty()) return Match{known.front(), known.size() > 1};
+    const auto own = entryOfDevice(known, serialNumber);
+    return Match{own ? *own : known.front(), !own};
 }
 
 bool owesSettings(const FWUConfig& config) {
@@ -268,9 +274,11 @@ IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* 
     // likely the one that was written last.
     std::multimap<fs::file_time_type, Recovery, std::greater<>> found;
     for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount))
-        if (const std::optional<Entry> entry = bestEntryFor(folder, pid, device.serialNumber))
-            if (const std::optional<Recovery> recovery = recoveryOf(*entry, pid))
-                found.emplace(entry->time(), *recovery);
+        if (const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber))
+            if (std::optional<Recovery> recovery = recoveryOf(match->entry, pid)) {
+                if (match->isOthers) recovery->nextComponent = 0;
+                found.emplace(match->entry.time(), *recovery);
+            }
     if (!found.empty() && (!records || found.size() > *count)) return IUpdateRequester::BufferTooSmall;
     std::ranges::copy(found | std::views::values, records);
     *count = static_cast<uint32_t>(found.size());
