@@ -9,16 +9,20 @@
 #include "Base/BlockingQueue.h"
 #include "Base/FairRecursiveMutex.h"
 #include "Base/SerialQueue.h"
+#include "CallManager/ActiveCall.h"
 #include "CallManager/CMDeviceEvent.h"
 #include "CallManager/Call.h"
 #include "CallManager/CallIdMap.h"
 #include "CallManager/DeviceInfo.h"
+#include "CallManager/DeviceShares.h"
+#include "CallManager/Handlers/ICallOperations.h"
+#include "CallManager/HeldCalls.h"
 #include "CallManager/IDeviceSource.h"
+#include "CallManager/RingingCall.h"
 
 #include <condition_variable>
 #include <functional>
 #include <future>
-#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -48,7 +52,7 @@ class ICallHandler;
 /// the devices with the active one among them, and turns each side's events into the other's commands. Owned
 /// by the session manager until `Exit`.
 ///
-/// Its sources are split by subject; the groups below name them.
+/// Its sources are split by subject; the groups of private operations name them.
 ///
 /// ## Locks, in the order in which they may be taken
 /// 1. `m_callControlMutex`: which devices take part at all. Held for a whole arrival, removal,
@@ -56,8 +60,9 @@ class ICallHandler;
 /// 2. `m_mutex`, the main lock (recursive): calls, call ids, device records, the active device, and every
 ///    state transition from its first exit action to its last event. Softphones, listeners and device
 ///    commands are called under it, so none of them may wait for a thread that needs the call manager.
-/// 3. `m_activeCallMutex`, `m_ringingMutex`, `m_callbacksMutex`, `m_sharesMutex` and the queues' own: leaf
-///    locks, held only while the value they guard is read or replaced. Nothing is called under them.
+/// 3. `m_callbacksMutex` and the own locks of the queues, `ActiveCall`, `RingingCall`, `HeldCalls` and
+///    `DeviceShares`: leaf locks, held only while the value they guard is read or replaced. Nothing is called
+///    under them.
 ///
 /// The callbacks of devices take none of the first two: they copy the event and queue it, because removing a
 /// device waits for its report thread.
@@ -65,7 +70,8 @@ class CallManager : public ICallManager,
                     public IDeviceListenerCallback,
                     public IConnectedDeviceCallback,
                     public IDeviceCallback,
-                    public IDeviceSource {
+                    public IDeviceSource,
+                    public ICallOperations {
 public:
     /// None of the three is owned; each may be null.
     CallManager(IDeviceManager* deviceManager, ISessionManager* sessionManager,
@@ -103,77 +109,45 @@ public:
     // IDeviceSource
     std::shared_ptr<IDevice> shareDevice(const std::wstring& path) override;
 
-    // What the handlers of device families use
-
-    bool devicePresent();
-    bool IsIdle(); ///< there is no call at all
-    bool IsSingleCallLeft();
-    /// Whether the line has no call left on the device, or on any device when `device` is null. It is asked
-    /// after a call has ended.
-    bool IsLastCall(::LineType line, DeviceInfo* device = nullptr);
-    bool isSameSession(ISession* first, ISession* second);
-    DeviceInfo* GetDeviceFromPath(const std::wstring& path);
-    int32_t GetSoftphoneCallId(ISession* session, int32_t localId);
-
-    // A search returns null when it finds no call.
-    ptCall TestAndGetActiveCall();
-    bool incomingCall(); ///< whether a call rings
-    ptCall GetRingingCall();
-    ptCall GetRingingCall(::LineType line); ///< also null when the call is on another line
-    /// Clears the ringing call and returns it, so that the next waiting call may ring.
-    ptCall TakeRingingCall();
-    /// Returns the newest call of the line that waits to ring, and leaves it in its queue.
-    ptCall GetWaitRinging(::LineType line);
-    ptCall PeekHeldCall(); ///< Returns the oldest held call without taking it out of the queue.
-    /// Returns the newest held call of the line on the device, and leaves it in the hold queue.
-    ptCall GetHeldCall(::LineType line, DeviceInfo* device);
-    ptCall GetCallFromSource(::LineType line, DeviceInfo* device);
-    /// Returns the line's calls on the device, or on all devices when `device` is null.
-    std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device);
-    /// Returns the softphones' call that the device carries: a connected one, else a held one, else null.
-    ptCall carriedCall(const DeviceInfo* device);
-
-    /// These two report a call that begins on a line of a device. `dummy` marks a placeholder.
-    void incomingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device);
+    // ICallOperations, for the handlers of device families
+    ptCall TestAndGetActiveCall() override;
+    ptCall GetRingingCall() override { return m_ringingCall.get(); }
+    ptCall TakeRingingCall() override { return m_ringingCall.take(); }
+    ptCall GetWaitRinging(::LineType line) override;
+    ptCall PeekHeldCall() override { return m_heldCalls.oldest(); }
+    ptCall GetHeldCall(::LineType line, DeviceInfo* device) override;
+    ptCall carriedCall(const DeviceInfo* device) override;
+    ptCall GetCallFromSource(::LineType line, DeviceInfo* device) override;
+    std::vector<ptCall> GetCallsFromSource(::LineType line, DeviceInfo* device) override;
+    bool IsLastCall(::LineType line, DeviceInfo* device = nullptr) override;
+    bool IsSingleCallLeft() override;
+    bool IsIdle() override;
+    int32_t GetSoftphoneCallId(ISession* session, int32_t localId) override;
+    bool devicePresent() override;
+    void incomingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line,
+                      DeviceInfo* device) override;
     void outgoingCall(ISession* session, std::shared_ptr<CallID> callId, ::LineType line, DeviceInfo* device,
-                      bool dummy);
-    /// These return false when the softphone refuses. Holding and resuming include the conference partners.
-    bool answerCall(ptCall call);
-    bool holdCall(ptCall call);
-    bool resumeCall(ptCall call);
-    bool tearDown(ptCall call);
-    void answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging);
-    void call_Terminate(ptCall call);
-    /// Ends the call when it is Idle, WaitRinging or Ringing. Returns false in any other state.
-    bool terminateRingingCall(ISession* session, ICall* call);
-    /// Drops a placeholder call without any event or handler call.
-    void removeSpecialCall(ptCall call);
-    bool SetActiveCall(ptCall call); ///< Returns false when there is an active call already.
-    /// Holds every connected call but `call` and those in a conference with it, because the user talks on one
-    /// call at a time. Answering and resuming do this first. A null `call` holds all.
-    void holdOthersThan(const ptCall& call);
-    void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device);
-    /// Moves the call to the device, with its mute. The call has no device afterwards when `device` is null
-    /// or the softphone refuses.
-    void UpdateDeviceInfo(ptCall call, DeviceInfo* device);
-    void HandleIdleTalkPressed(DeviceInfo* device);
-    void ProcessDocked(DeviceInfo* device);
-    void MonoOnOff(DeviceInfo* device, bool on);
-    void DeviceMonoOn(DeviceInfo* device) { MonoOnOff(device, true); }
-    void DeviceMonoOff(DeviceInfo* device) { MonoOnOff(device, false); }
-
-    /// Passes the event to the handler, then the session, then the listeners. Returns true when it was
-    /// delivered or the handler consumed it. Returns false when the session refused it, in which case the
-    /// listeners do not get it, or when the session's plug-in name cannot be read.
-    bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false);
-    void FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key);
-    /// Fires an event that belongs to no call.
-    void FireSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
-    void FireMobileSMCallStateChangedEventWithCallerId(eCallState state, const std::string& callerId,
-                                                       const std::wstring& devicePath);
-    void FirePSTNSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath);
+                      bool dummy) override;
+    bool answerCall(ptCall call) override;
+    void answerWaitRinging(ptCall call, bool notifySoftphone, bool requeueRinging) override;
+    bool holdCall(ptCall call) override;
+    bool resumeCall(ptCall call) override;
+    bool tearDown(ptCall call) override;
+    void call_Terminate(ptCall call) override;
+    bool terminateRingingCall(ISession* session, ICall* call) override;
+    void removeSpecialCall(ptCall call) override;
+    bool SetActiveCall(ptCall call) override;
+    void holdOthersThan(const ptCall& call) override;
+    void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) override;
+    void UpdateDeviceInfo(ptCall call, DeviceInfo* device) override;
+    void HandleIdleTalkPressed(DeviceInfo* device) override;
+    void ProcessDocked(DeviceInfo* device) override;
+    void MonoOnOff(DeviceInfo* device, bool on) override;
+    bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false) override;
+    void FireSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath) override;
+    void FirePSTNSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath) override;
     void FirePSTNSMCallStateChangedEvent(eCallState state, ICall* call, const std::wstring& devicePath,
-                                         ISession* session);
+                                         ISession* session) override;
 
     // What DMCallbackReceiver reports: CallManagerDevices.cpp
 
@@ -189,16 +163,17 @@ public:
     void pluginActive(int32_t pluginId, bool active);
     void UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId);
 
-    // Further queries
-
-    int32_t HoldQueueCount();
+    // Further events and queries
+    void FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key);
+    void FireMobileSMCallStateChangedEventWithCallerId(eCallState state, const std::string& callerId,
+                                                       const std::wstring& devicePath);
+    bool incomingCall() { return GetRingingCall() != nullptr; } ///< whether a call rings
+    int32_t HoldQueueCount() { return m_heldCalls.count(); }
+    ptCall TakeHeldCall() { return m_heldCalls.takeOldest(); }
     bool HasCallWithState(eInternalCallState state, ::LineType line);
+    DeviceInfo* GetDeviceFromPath(const std::wstring& path);
     bool isActiveDevice(const wchar_t* path);
     bool IsMultiDeviceAllowed(const wchar_t* path);
-    /// Takes the oldest held call out of the queue and returns it, or null when there is none.
-    ptCall TakeHeldCall();
-    static bool isMarivoDevice(IDevice* device);
-    static bool isMultiInterfaceDevice(IDevice* device);
 
 private:
     using CallKey = CallIdMap::Key; ///< session GUID and local call id
@@ -211,24 +186,34 @@ private:
     void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
     void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
 
-    // IDeviceListenerCallback: on the devices' report threads; they only copy and queue
+    // IDeviceListenerCallback and IDeviceCallback: on the devices' report threads; they only copy and queue
     // (CallManagerListener.cpp)
     void onHeadsetButtonPressed(const DeviceListenerEventArgs& args) override;
     void onHeadsetStateChanged(const DeviceListenerEventArgs& args) override;
     void onBaseButtonPressed(const DeviceListenerEventArgs& args) override;
     void onBaseStateChanged(const DeviceListenerEventArgs& args) override;
     void onATDStateChanged(const DeviceListenerEventArgs& args) override;
-    // IDeviceCallback
     void onDataReceived(const ReportDataEventArgs&) override {}
     void onAnswersAgain(const std::wstring& path) override;
 
-    // Telling the world about a change: CallManagerEvents.cpp
-
-    bool FireDeviceChangedEvent(ptCall call, DeviceInfo* device);
-    void FireCallNotificationOnSessionRemoved(ptCall call, eCallState state);
-
     // What softphones report, and what it does to a call: CallManagerCommands.cpp
 
+    /// Log texts of a softphone command; without `info` the command writes no line of its own.
+    struct CommandTexts {
+        const char* nullArgument;
+        const char* info;
+        const char* exception;
+    };
+    using LogDetails = std::function<std::string()>; ///< what the command's line tells besides the call
+    /// The frame of every softphone command: refuses null arguments, logs, holds the main lock for the whole
+    /// of `work` and turns every exception into CM_RESULT_FAIL.
+    CMResult runCommand(const CommandTexts& texts, ISession* session, ICall* call, const LogDetails& details,
+                        const std::function<CMResult()>& work);
+    /// Runs a command on an existing call as `runCommand` does. For an unknown call it returns success and
+    /// does not run `work`.
+    CMResult runCallCommand(const CommandTexts& texts, ISession* session, ICall* call,
+                            const LogDetails& details, const std::function<CMResult(const ptCall&)>& work);
+    ptCall findCall(ISession* session, ICall* call); ///< by the softphone's id; null when it is not known
     /// Returns the call with the softphone's id, and makes it when it is new. Returns null when that fails.
     ptCall CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route, bool incoming);
     void processIncomingCall(ptCall call);
@@ -240,27 +225,144 @@ private:
     /// Returns the active device. If there is none, the oldest device becomes active. Returns null when the
     /// set is empty.
     DeviceInfo* GetADeviceFromDeviceSet();
-    /// Whether the session belongs to Skype for Business (also under Citrix) or to Teams.
-    bool IsOCSession(ISession* session);
+    /// Records the device in the call and sends nothing to it. With a null device the call keeps its device
+    /// path.
+    void putOnDevice(const ptCall& call, DeviceInfo* device);
+
+    // Whose session it is
+
+    static bool isSameSession(ISession* first, ISession* second);
+    static bool IsSessionPluginSame(ISession* session, const std::wstring& name);
+    static bool IsOCSession(ISession* session); ///< Skype for Business (also under Citrix) or Teams
+    static bool IsCIPCSession(ISession* session);
+    static bool IsNECSession(ISession* session);
+    static bool IsMultiDeviceSupportingSoftphoneCall(const ptCall& call);
 
     // The state machine: CallManagerStates.cpp
 
+    struct StateActions {
+        bool (CallManager::*enter)(ptCall call);
+        bool (CallManager::*exit)(ptCall call);
+    };
+    static const StateActions kStateActions[]; ///< by eInternalCallState
+    static const StateActions* actionsOf(eInternalCallState state);
     /// A transition runs the exit actions, stores the new state and runs the enter actions. These return
     /// false when the softphone refuses.
     bool Fire_ExitActions(ptCall call);
     bool Fire_EnterActions(ptCall call);
+    bool Callback_EnterStateIdle(ptCall call);
+    bool Callback_EnterStateWaitRinging(ptCall call);
+    bool Callback_EnterStateRinging(ptCall call);
+    bool Callback_EnterStateConnected(ptCall call);
+    bool Callback_EnterStateHold(ptCall call);
+    bool Callback_ExitStateIdle(ptCall call);
+    bool Callback_ExitStateWaitRinging(ptCall call);
+    bool Callback_ExitStateRinging(ptCall call);
+    bool Callback_ExitStateConnected(ptCall call);
+    bool Callback_ExitStateHold(ptCall call);
+    /// Returns the handler of the call's device, or null when the call has no device.
+    static std::shared_ptr<ICallHandler> handlerOf(const ptCall& call);
+    /// Runs an enter or exit operation on the handler of the call's device, or on the handlers of all devices
+    /// when the call has no device.
+    void tellHandlers(const ptCall& call, void (ICallHandler::*operation)(ptCall));
+    /// Updates the device and the conference of a call that has ended and has left the map and the queues.
+    /// Returns true when no call is left. It also runs for the calls of a removed session.
+    bool releaseEndedCall(const ptCall& call);
     bool processWaitRinging(ptCall call);
     void RingDevices(ptCall call, bool on);
     void RingAllNonAttachedAudioDevices(int32_t vendorId, int32_t productId);
     bool LastActiveOrHeldCall();
     /// Returns the connected call with the highest key on the device, or on any device when `device` is null.
     ptCall GetNextConnectedCall(DeviceInfo* device = nullptr);
-    bool IsCIPCSession(ISession* session);
-    bool IsNECSession(ISession* session);
 
-    // Audio and sessions: CallManagerAudio.cpp
+    // The two threads: CallManagerThreads.cpp
 
-    bool MakeCallOnDefaultSoftPhone(IContact* contact);
+    void RingingQueueListenerStart(BlockingQueue<ptCall>& queue);
+    void ringWhenPossible(const ptCall& call); ///< waits, without limit, for a device
+    void DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue);
+    void dispatch(const CMDeviceEvent& event);
+    /// Whether a button press counts (CallManagerListener.cpp). It does when it comes from the active device,
+    /// from a device that rings, from the device of the active call or, while no call is active, of a held
+    /// call, or when `IsMultiDeviceAllowed` permits it. Logs the outcome. It is called just before a button
+    /// is dispatched.
+    bool acceptButton(const CMDeviceEvent& event);
+
+    // Buttons: CallManagerButtons.cpp. Like the handlers of all device events, the first three run on the
+    // device-event thread with the main lock held.
+
+    void talkPressed(const CMDeviceEvent& event);
+    void buttonPressed(const CMDeviceEvent& event);
+    void rejectPressed(const CMDeviceEvent& event);
+    bool HandleMakeCall(DeviceInfo* device);
+    void HandleNormalTalkPressed(ptCall call, DeviceInfo* device);
+    void performFlash(DeviceInfo* device);
+    void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
+    void rejectCall(ptCall call, const std::wstring& devicePath);
+    /// Returns the call that a talk press on the device acts on, and takes it out of its queue. If the only
+    /// candidate is on another device, it is moved to this one and null is returned.
+    ptCall TakeNextCall(DeviceInfo* device);
+    /// Takes the oldest held call on the device out of the queue and returns it, or null when there is none.
+    ptCall TakeHeldCall(DeviceInfo* device);
+    /// Takes the oldest held call out of the queue if it is on this device. Otherwise it returns null and
+    /// leaves the queue alone.
+    ptCall TakeOldestHeldCallIfOn(DeviceInfo* device);
+    /// Takes the ringing call. The next call may ring when the device event has been handled.
+    ptCall takeRingingCallForEvent();
+    bool TransferToHeadset(ptCall call);
+    std::vector<ptCall> othersToHold(const ptCall& call);
+    bool talksWith(const ptCall& call, const ptCall& other);
+    /// Whether a call rings that the device can answer. A phone's call cannot leave its base.
+    bool canAnswer(DeviceInfo* device);
+    /// Moves a ringing call to the device and answers it.
+    void answerOn(DeviceInfo* device, const ptCall& call);
+    /// Runs when a call connects. Otherwise a later talk press would dial the old digits.
+    void forgetDialledDigits();
+
+    // Headset, base and mobile-phone states: CallManagerDeviceStates.cpp
+
+    void HeadsetStateChanged(const CMDeviceEvent& event);
+    void BaseStateChanged(const CMDeviceEvent& event);
+    void ATDStateChanged(const CMDeviceEvent& event);
+    void BaseButtonPressed(const CMDeviceEvent& event);
+    void AVRCPPlayPause(CMDeviceEventType type, const std::wstring& devicePath);
+    void ProcessUndocked(DeviceInfo* device);
+    void endHeldCall(DeviceInfo* device);
+    void ProcessMOCMuteClear(DeviceInfo* device);
+    void performQDConnectDisconnect(bool connected, DeviceInfo* device);
+    void MakeCall(const std::wstring& name, int32_t pluginId);
+
+    // Devices come, go and take calls over: CallManagerDevices.cpp
+
+    void DeviceArrived(const std::wstring& path);
+    /// Tells a device that was silent for a while what is true now.
+    void deviceAnswersAgain(const std::wstring& path);
+    void tellDeviceState(eDeviceState state, const std::wstring& path, bool requested = false);
+    /// Attaches what is there, unless call control is off.
+    void attachWhenEnabled();
+    /// Lets every device go, then waits until one has been there for five seconds. Returns false when there
+    /// is none.
+    bool waitForDevices();
+    /// Returns a new device object for the path, or null when there is no such device or it has no call
+    /// control.
+    std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path);
+    bool TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, const std::wstring& newPath);
+    /// Rings a device that arrived, or became the active one, while the call was ringing.
+    void ringOnNewDevice(const ptCall& call, DeviceInfo* device);
+    /// Decides whether a device that was plugged in during a call takes it over.
+    void talkOnArrivedDevice(const ptCall& call, DeviceInfo* device);
+    /// Sets the device's in-call state, line, hold and audio to what its carried call needs. Every move of a
+    /// call ends here, for both devices. The transitions of a call on its device send their commands
+    /// themselves.
+    void showCarriedCall(DeviceInfo* device);
+
+    // Devices behind a base: CallManagerConnectedDevices.cpp
+
+    /// Takes ownership of `address`.
+    void DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddress* address, bool connect);
+    void UnregisterForConnectedDevices(IDevice* device);
+    /// Releases the headsets and phones behind a device that is not the active one. While a phone has a call,
+    /// it stays known, or the end of that call would never be heard.
+    void letConnectedDevicesGo(DeviceInfo* device);
 
     // The device set and the choice of handlers: CallManagerDeviceSet.cpp
     //
@@ -273,16 +375,21 @@ private:
     /// Call it after `signOnToNewDevice`. Do not hold a lock while the last pointer to the device is
     /// released.
     DeviceInfo* AddDeviceToSet(const std::shared_ptr<IDevice>& device);
+    /// Lets the device-event thread handle the device's arrival when it is due. Neither that thread nor the
+    /// main lock waits for it.
+    void queueArrival(const std::wstring& path, Platform::TimePoint due);
     bool RegisterAndAttachToDevice(IDevice* device);
     bool UnregisterAndDetachDevice(IDevice* device);
     bool RemoveDeviceFromSet(DeviceInfo* device, bool unregister);
     bool RemoveDeviceFromSet(const std::wstring& path);
+    /// Stops the device's ring, if it rings. Call it with the main lock held.
+    void stopRinging(DeviceInfo* device);
     bool StepUpDevice(DeviceInfo* device);
     void StepDownDevice(DeviceInfo* device);
-    void UnregisterForConnectedDevices(IDevice* device);
-    /// Releases the headsets and phones behind a device that is not the active one. While a phone has a call,
-    /// it stays known, or the end of that call would never be heard.
-    void letConnectedDevicesGo(DeviceInfo* device);
+    void rememberChoice(DeviceInfo* device); ///< Needs the main lock.
+    /// Returns the device that was chosen for calls, or null while it is not there. It is known again after a
+    /// sleep, a firmware update or in another socket. Needs the main lock.
+    DeviceInfo* chosenDevice();
     /// The active device, if it is attached. The pointer is valid only while the main lock is held.
     IDevice* GetDevice();
     /// Each call of this and of `GetAllConnectedDevices` makes new device objects.
@@ -291,46 +398,35 @@ private:
     bool AttachToAllConnectedDevices();
     bool AttachToAnyDevice();
     bool DetachFromAllConnectedDevices();
-    static std::string GetProductName(IDevice* device);
-    static bool isGorvathDevice(IDevice* device);
-    static bool isOstrelDevice(IDevice* device);
-    static bool isVt6Device(IDevice* device);
-    static bool isOrrinDevice(IDevice* device);
-    static bool isHID2Device(IDevice* device);
-    static bool takesNoPartInCalls(IDevice* device);
 
-    // Devices come, go and take calls over: CallManagerDevices.cpp
+    // Mute, audio, dialling and the end of sessions: CallManagerAudio.cpp
 
-    bool TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, const std::wstring& newPath);
-    void DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddress* address,
-                                                  bool connect); ///< takes ownership of `address`
-
-    // Whose softphone's calls may be on several devices: CallManagerListener.cpp
-
-    bool IsMultiDeviceSupportingSoftphoneCall(ptCall call);
-    static bool IsSessionPluginSame(ISession* session, const std::wstring& name);
-
-    // Buttons: CallManagerButtons.cpp
-
-    bool HandleMakeCall(DeviceInfo* device);
-    void HandleNormalTalkPressed(ptCall call, DeviceInfo* device);
-    void performFlash(DeviceInfo* device);
-    void rejectCall(ptCall call, const std::wstring& devicePath);
-    /// Returns the call that a talk press on the device acts on, and takes it out of its queue. If the only
-    /// candidate is on another device, it is moved to this one and null is returned.
-    ptCall TakeNextCall(DeviceInfo* device);
-    /// Takes the oldest held call on the device out of the queue and returns it, or null when there is none.
-    ptCall TakeHeldCall(DeviceInfo* device);
-    void AddHeldCall(ptCall call);
-    bool TransferToHeadset(ptCall call);
-
-    // Headset, base and mobile-phone states: CallManagerDeviceStates.cpp
-
+    /// What a softphone last said of its mute, or was told.
+    struct SoftphoneMute {
+        bool isMuted = false;
+        bool wantsMute = false;             ///< It said "muted" while the user talked on another softphone.
+        bool toldMute = false;              ///< what it was told last
+        Platform::TimePoint answersUntil{}; ///< Until then it may still answer to what it was told.
+    };
     void HeadSetStateChangedMute(bool muted, DeviceInfo* device);
-    void ProcessUndocked(DeviceInfo* device);
-    void ProcessMOCMuteClear(DeviceInfo* device);
-    void performQDConnectDisconnect(bool connected, DeviceInfo* device);
-    void MakeCall(const std::wstring& name, int32_t pluginId);
+    /// Tells the listeners and, unless it knows already, the softphone.
+    void tellMute(const ptCall& call, bool muted, bool softphoneKnows);
+    /// Runs when a call has begun, was answered, resumed or moved. Nothing of that opens a muted headset, so
+    /// the softphone must know of it.
+    void tellMuteOfConnectedCall(const ptCall& call);
+    /// Runs when a softphone reports what it was asked for. It may not have been ready for the mute before.
+    void repeatMute(const ptCall& call);
+    /// Mutes the call's new device if the old one was muted, and opens the old one if no call is left there.
+    void takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old);
+    void DeviceMonoOn(DeviceInfo* device) { MonoOnOff(device, true); }
+    void DeviceMonoOff(DeviceInfo* device) { MonoOnOff(device, false); }
+    bool MakeCallOnDefaultSoftPhone(IContact* contact);
+    /// Returns the session's calls in the order in which their end is reported: active, ringing, held,
+    /// waiting, others.
+    std::vector<ptCall> callsOf(ISession* session);
+    /// Ends the session's calls without any event and returns them. Sets `wasRinging` when one of them was
+    /// ringing; the caller must then wake the ringing thread.
+    std::vector<ptCall> takeCallsOf(ISession* session, bool& wasRinging);
 
     // Devices with a screen: CallManagerDisplay.cpp
 
@@ -341,144 +437,12 @@ private:
     /// Sends the whole list of calls to the device or, when that is null, to all screens that `call`
     /// concerns.
     void ProcessDisplayDevice(ptCall call, DeviceInfo* device = nullptr, bool isChanging = false);
+    void showCalls(DeviceInfo* device, const ptCall& changing);
     /// Shows the call as changing for half a second, then in its real state.
     void UpdateDisplayDevice(ptCall call);
 
-    // The two threads and the call that rings now: CallManagerThreads.cpp
+    // Telling the world about a change: CallManagerEvents.cpp
 
-    void setWaitRinging(ptCall call);
-    void notifyWaitRinging(ptCall call); ///< lets the ringing thread go on, if it waits for this call
-    void blockWaitRinging();
-    /// Takes the ringing call on the device-event thread. The next call may ring when the event has been
-    /// handled.
-    ptCall takeRingingCallForEvent();
-    void RingingQueueListenerStart(BlockingQueue<ptCall>& queue);
-    void DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue);
-    void ringWhenPossible(const ptCall& call); ///< waits, without limit, for a device
-    void dispatch(const CMDeviceEvent& event);
-
-    // The handlers of device events, on the device-event thread with the main lock held
-    /// Whether a button press counts (CallManagerListener.cpp). It does when it comes from the active device,
-    /// from a device that rings, from the device of the active call or, while no call is active, of a held
-    /// call, or when `IsMultiDeviceAllowed` permits it. Logs the outcome. It is called just before a button
-    /// is dispatched.
-    bool acceptButton(const CMDeviceEvent& event);
-    void talkPressed(const CMDeviceEvent& event);
-    void buttonPressed(const CMDeviceEvent& event);
-    void rejectPressed(const CMDeviceEvent& event);
-    void HeadsetStateChanged(const CMDeviceEvent& event);
-    void BaseStateChanged(const CMDeviceEvent& event);
-    void ATDStateChanged(const CMDeviceEvent& event);
-    void BaseButtonPressed(const CMDeviceEvent& event);
-    void AVRCPPlayPause(CMDeviceEventType type, const std::wstring& devicePath);
-    void DeviceArrived(const std::wstring& path);
-
-    /// Log texts of a softphone command; without `info` the command writes no line of its own.
-    struct CommandTexts {
-        const char* nullArgument;
-        const char* info;
-        const char* exception;
-    };
-    using LogDetails = std::function<std::string()>; ///< what the command's line tells besides the call
-    /// The frame of every softphone command (CallManagerCommands.cpp): refuses null arguments, logs, holds
-    /// the main lock for the whole of `work` and turns every exception into CM_RESULT_FAIL.
-    CMResult runCommand(const CommandTexts& texts, ISession* session, ICall* call, const LogDetails& details,
-                        const std::function<CMResult()>& work);
-    /// Runs a command on an existing call as `runCommand` does. For an unknown call it returns success and
-    /// does not run `work`.
-    CMResult runCallCommand(const CommandTexts& texts, ISession* session, ICall* call,
-                            const LogDetails& details, const std::function<CMResult(const ptCall&)>& work);
-    ptCall findCall(ISession* session, ICall* call); ///< by the softphone's id; null when it is not known
-    void keepInHoldQueue(const ptCall& call);        ///< appends a held call that is in no queue
-    /// Records the device in the call and sends nothing to it. With a null device the call keeps its device
-    /// path.
-    void putOnDevice(const ptCall& call, DeviceInfo* device);
-
-    // CallManagerStates.cpp
-    struct StateActions {
-        bool (CallManager::*enter)(ptCall call);
-        bool (CallManager::*exit)(ptCall call);
-    };
-    static const StateActions kStateActions[]; ///< by eInternalCallState
-    static const StateActions* actionsOf(eInternalCallState state);
-    /// Returns the handler of the call's device, or null when the call has no device.
-    static std::shared_ptr<ICallHandler> handlerOf(const ptCall& call);
-    bool Callback_EnterStateIdle(ptCall call);
-    bool Callback_EnterStateWaitRinging(ptCall call);
-    bool Callback_EnterStateRinging(ptCall call);
-    bool Callback_EnterStateConnected(ptCall call);
-    bool Callback_EnterStateHold(ptCall call);
-    bool Callback_ExitStateIdle(ptCall call);
-    bool Callback_ExitStateWaitRinging(ptCall call);
-    bool Callback_ExitStateRinging(ptCall call);
-    bool Callback_ExitStateConnected(ptCall call);
-    bool Callback_ExitStateHold(ptCall call);
-    /// Runs an enter or exit operation on the handler of the call's device, or on the handlers of all devices
-    /// when the call has no device.
-    void tellHandlers(const ptCall& call, void (ICallHandler::*operation)(ptCall));
-    /// Updates the device and the conference of a call that has ended and has left the map and the queues.
-    /// Returns true when no call is left. It also runs for the calls of a removed session.
-    bool releaseEndedCall(const ptCall& call);
-
-    // CallManagerDeviceSet.cpp
-    /// To be called whenever `m_deviceSet` or `m_activeDevice` changed, with the main lock held, so that
-    /// `shareDevice` sees the change.
-    void updateShares();
-    std::shared_ptr<IDevice> shareOf(IDevice* device); ///< null when it is not in the set
-    /// Lets the device-event thread handle the device's arrival when it is due. Neither that thread nor the
-    /// main lock waits for it.
-    void queueArrival(const std::wstring& path, Platform::TimePoint due);
-    void rememberChoice(DeviceInfo* device); ///< Needs the main lock.
-    /// Returns the device that was chosen for calls, or null while it is not there. It is known again after a
-    /// sleep, a firmware update or in another socket. Needs the main lock.
-    DeviceInfo* chosenDevice();
-    /// Stops the device's ring, if it rings. Call it with the main lock held.
-    void stopRinging(DeviceInfo* device);
-
-    // CallManagerAudio.cpp
-    /// Returns the session's calls in the order in which their end is reported: active, ringing, held,
-    /// waiting, others.
-    std::vector<ptCall> callsOf(ISession* session);
-    /// Ends the session's calls without any event and returns them. Sets `wasRinging` when one of them was
-    /// ringing; the caller must then wake the ringing thread.
-    std::vector<ptCall> takeCallsOf(ISession* session, bool& wasRinging);
-
-    /// What a softphone last said of its mute, or was told.
-    struct SoftphoneMute {
-        bool isMuted = false;
-        bool wantsMute = false;             ///< It said "muted" while the user talked on another softphone.
-        bool toldMute = false;              ///< what it was told last
-        Platform::TimePoint answersUntil{}; ///< Until then it may still answer to what it was told.
-    };
-    /// Tells the listeners and, unless it knows already, the softphone.
-    void tellMute(const ptCall& call, bool muted, bool softphoneKnows);
-    /// Runs when a call has begun, was answered, resumed or moved. Nothing of that opens a muted headset, so
-    /// the softphone must know of it.
-    void tellMuteOfConnectedCall(const ptCall& call);
-    /// Runs when a softphone reports what it was asked for. It may not have been ready for the mute before.
-    void repeatMute(const ptCall& call);
-    /// Mutes the call's new device if the old one was muted, and opens the old one if no call is left there.
-    void takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old);
-
-    // CallManagerButtons.cpp
-    std::vector<ptCall> othersToHold(const ptCall& call);
-    bool talksWith(const ptCall& call, const ptCall& other);
-    void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
-    /// Whether a call rings that the device can answer. A phone's call cannot leave its base.
-    bool canAnswer(DeviceInfo* device);
-    /// Moves a ringing call to the device and answers it.
-    void answerOn(DeviceInfo* device, const ptCall& call);
-    /// Runs when a call connects. Otherwise a later talk press would dial the old digits.
-    void forgetDialledDigits();
-    /// Takes the oldest held call out of the queue if it is on this device. Otherwise it returns null and
-    /// leaves the queue alone.
-    ptCall TakeOldestHeldCallIfOn(DeviceInfo* device);
-
-    void endHeldCall(DeviceInfo* device); ///< CallManagerDeviceStates.cpp
-
-    void showCalls(DeviceInfo* device, const ptCall& changing); ///< CallManagerDisplay.cpp
-
-    // CallManagerEvents.cpp
     /// Calls `tell` for each listener without holding the list's lock. A listener that throws does not keep
     /// the event from the others.
     void tellListeners(const char* event, const std::function<void(ICallManagerCallback&)>& tell);
@@ -488,45 +452,27 @@ private:
     /// name cannot be read, it logs that under the name `operation` and returns nothing.
     std::optional<CallStateEventArgs> makeCallEvent(const ptCall& call, eCallState state,
                                                     const char* operation);
-
-    // CallManagerDevices.cpp
-    void tellDeviceState(eDeviceState state, const std::wstring& path, bool requested = false);
-    /// Attaches what is there, unless call control is off.
-    void attachWhenEnabled();
-    /// Lets every device go, then waits until one has been there for five seconds. Returns false when there
-    /// is none.
-    bool waitForDevices();
-    /// Returns a new device object for the path, or null when there is no such device or it has no call
-    /// control.
-    std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path);
-    /// Rings a device that arrived, or became the active one, while the call was ringing.
-    void ringOnNewDevice(const ptCall& call, DeviceInfo* device);
-    /// Decides whether a device that was plugged in during a call takes it over.
-    void talkOnArrivedDevice(const ptCall& call, DeviceInfo* device);
-    /// Sets the device's in-call state, line, hold and audio to what its carried call needs. Every move of a
-    /// call ends here, for both devices. The transitions of a call on its device send their commands
-    /// themselves.
-    void showCarriedCall(DeviceInfo* device);
-    /// Tells a device that was silent for a while what is true now.
-    void deviceAnswersAgain(const std::wstring& path);
+    bool FireDeviceChangedEvent(ptCall call, DeviceInfo* device);
+    void FireCallNotificationOnSessionRemoved(ptCall call, eCallState state);
 
     // Members are destroyed in reverse order: the queues go last.
     BlockingQueue<ptCall> m_waitRingingQueue; ///< calls for the ringing thread, oldest first
-    BlockingQueue<ptCall> m_holdQueue;        ///< held calls, oldest first
     BlockingQueue<std::shared_ptr<CMDeviceEvent>> m_deviceEventQueue;
 
     std::map<CallKey, ptCall> m_calls;                            ///< main lock
     std::vector<ICallManagerCallback*> m_callbacks;               ///< `m_callbacksMutex`; fire over a copy
     CallIdMap m_callIdMap;                                        ///< main lock
     std::map<boost::uuids::uuid, SoftphoneMute> m_softphoneMutes; ///< main lock; by the session's GUID
-    ptCall m_ringingCall;                ///< `m_ringingMutex`; the ringing thread waits while it is set
+    RingingCall m_ringingCall;
+    HeldCalls m_heldCalls;
+    ActiveCall m_activeCall;             ///< read it with `TestAndGetActiveCall`
     bool m_eventTookRingingCall = false; ///< on the device-event thread
     const ptCall m_exitSentinelCall;     ///< queued to end the ringing thread
-    ptCall m_activeCall;                 ///< `m_activeCallMutex`; read it with `TestAndGetActiveCall`
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival
     std::wstring m_chosenIdentity, m_chosenPath;          ///< main lock; set by `setActiveDevice`
+    DeviceShares m_shares;                                ///< mirrors the two above
     std::set<std::wstring> m_leftInCall; ///< main lock; paths of devices that were let go during a call
     IDeviceManager* const m_deviceManager;
     ISessionManager* const m_sessionManager;
@@ -540,20 +486,9 @@ private:
     /// The main lock. It is fair, so that a client that polls all the time cannot keep a button press
     /// waiting.
     FairRecursiveMutex m_mutex;
-    std::recursive_mutex m_ringingMutex;
-    std::recursive_mutex m_activeCallMutex;
     std::mutex m_callbacksMutex;
-    std::condition_variable_any m_ringingCallCleared; ///< with `m_ringingMutex`
-    std::condition_variable_any m_deviceAdded;        ///< with the main lock
+    std::condition_variable_any m_deviceAdded; ///< with the main lock
     std::mutex m_callControlMutex;
-
-    struct DeviceShare {
-        std::wstring path;
-        std::shared_ptr<IDevice> device;
-    };
-    std::mutex m_sharesMutex;
-    std::vector<DeviceShare> m_shares;      ///< `m_sharesMutex`; mirrors the device set
-    std::shared_ptr<IDevice> m_activeShare; ///< `m_sharesMutex`; mirrors the active device
 
     std::shared_ptr<DMCallbackReceiver> m_dmCallbackReceiver;
     std::shared_ptr<UserPreference> m_userPreference; ///< made by `Init`

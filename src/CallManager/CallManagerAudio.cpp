@@ -76,7 +76,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             call = *own;
         }
         if (!call) {
-            const std::list<ptCall> held = m_holdQueue.GetItems();
+            const std::vector<ptCall> held = m_heldCalls.all();
             const auto own = std::ranges::find_if(held, isOwn);
             if (own != held.end()) call = *own;
         }
@@ -280,7 +280,7 @@ void CallManager::pluginActive(int32_t pluginId, bool active) {
 bool CallManager::IsIdle() {
     FUNCLOG;
     if (incomingCall()) return false;
-    if (m_waitRingingQueue.getCount() != 0 || m_holdQueue.getCount() != 0) return false;
+    if (m_waitRingingQueue.getCount() != 0 || m_heldCalls.count() != 0) return false;
     const std::lock_guard lock(m_mutex);
     return m_calls.empty();
 }
@@ -296,7 +296,7 @@ void CallManager::sessionRemoved(ISession* session) {
         ProcessDisplayDevice(call);
     }
     if (!ended.empty() && IsIdle()) FireCallNotificationOnSessionRemoved(ended.back(), CALL_IDLE);
-    if (wasRinging) m_ringingCallCleared.notify_all(); // now the next call may ring
+    if (wasRinging) m_ringingCall.letNextRing();
 }
 
 std::vector<ptCall> CallManager::callsOf(ISession* session) {
@@ -308,7 +308,7 @@ std::vector<ptCall> CallManager::callsOf(ISession* session) {
     };
     collect(TestAndGetActiveCall());
     collect(GetRingingCall());
-    std::ranges::for_each(m_holdQueue.GetItems(), collect);
+    std::ranges::for_each(m_heldCalls.all(), collect);
     std::ranges::for_each(m_waitRingingQueue.GetItems(), collect);
     for (const auto& [key, call] : m_calls)
         collect(call);
@@ -320,10 +320,7 @@ std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging
     m_softphoneMutes.erase(dynamic_cast<Session&>(*session).getGuid());
     const std::vector<ptCall> ended = callsOf(session);
     wasRinging = std::ranges::find(ended, GetRingingCall()) != ended.end();
-    if (wasRinging) {
-        const std::lock_guard ringingLock(m_ringingMutex);
-        m_ringingCall.reset();
-    }
+    if (wasRinging) m_ringingCall.takeForNow();
 
     for (const ptCall& call : ended) {
         if (isUnanswered(call->m_state)) Fire_ExitActions(call); // stops the ringing
@@ -333,11 +330,10 @@ std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging
         call->m_state = INTERNAL_CALL_STATE_IDLE;
         for (const ptCall& partner : call->GetConferenceCalls())
             partner->RemoveConferenceCall(call);
-        m_holdQueue.Remove(call);
+        m_heldCalls.remove(call);
         m_waitRingingQueue.Remove(call);
         m_calls.erase({call->m_session->getGuid(), call->m_callId->getID()});
-        const std::lock_guard activeLock(m_activeCallMutex);
-        if (m_activeCall == call) m_activeCall.reset();
+        m_activeCall.clear(call);
     }
     // Release the unanswered calls first. They need `m_hadActiveCall` to know that an earlier call left the
     // headset's audio open, and releasing the last answered call clears that flag.

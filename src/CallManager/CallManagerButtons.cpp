@@ -202,29 +202,19 @@ void CallManager::rejectCall(ptCall call, const std::wstring& devicePath) {
 
 // --- Calls of a device, and the hold queue -----------------------------------------------------------------
 
-ptCall CallManager::TakeHeldCall() {
-    ptCall call;
-    m_holdQueue.DequeueNonblocking(call);
-    return call;
-}
-
 ptCall CallManager::TakeHeldCall(DeviceInfo* device) {
-    const std::list<ptCall> held = m_holdQueue.GetItems();
+    const std::vector<ptCall> held = m_heldCalls.all();
     const auto found = std::ranges::find(held, device, [](const ptCall& call) { return call->m_device; });
     if (found == held.end()) return nullptr;
-    m_holdQueue.Remove(*found);
+    m_heldCalls.remove(*found);
     return *found;
 }
 
 ptCall CallManager::TakeOldestHeldCallIfOn(DeviceInfo* device) {
     ptCall held = PeekHeldCall();
     if (!held || held->m_device != device) return nullptr;
-    m_holdQueue.Remove(held);
+    m_heldCalls.remove(held);
     return held;
-}
-
-void CallManager::AddHeldCall(ptCall call) {
-    m_holdQueue.Enqueue(call);
 }
 
 std::vector<ptCall> CallManager::othersToHold(const ptCall& call) {

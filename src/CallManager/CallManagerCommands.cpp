@@ -277,7 +277,7 @@ void CallManager::processIncomingCall(ptCall call) {
     const eInternalCallState oldState = call->m_state;
     if (!Fire_ExitActions(call)) return;
     call->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
-    notifyWaitRinging(call); // a call that is reported again while it rings must ring again
+    m_ringingCall.clear(call); // a call that is reported again while it rings must ring again
     if (!Fire_EnterActions(call)) call->m_state = oldState;
     if (!IsOCSession(call->m_session.get()) && !IsNECSession(call->m_session.get()))
         ProcessDisplayDevice(call);
@@ -352,7 +352,7 @@ void CallManager::call_Terminate(ptCall call) {
     if (oldState == INTERNAL_CALL_STATE_IDLE) return;
     call->m_isEnding = true;
     Fire_ExitActions(call);
-    if (oldState == INTERNAL_CALL_STATE_RINGING) notifyWaitRinging(call);
+    if (oldState == INTERNAL_CALL_STATE_RINGING) m_ringingCall.clear(call);
     call->m_state = INTERNAL_CALL_STATE_IDLE;
     Fire_EnterActions(call);
 }
@@ -419,10 +419,10 @@ bool CallManager::resumeBesideOthers(const ptCall& call) {
         const auto handler = handlerOf(call);
         // Leaving Hold opened the device's line, so hold it again.
         if (origin.restore() && handler) handler->EnterStateHold(call);
-        keepInHoldQueue(call);
+        if (call->m_state == INTERNAL_CALL_STATE_HOLD) m_heldCalls.add(call); // a button may have taken it
         return false;
     }
-    m_holdQueue.Remove(call);
+    m_heldCalls.remove(call);
     call->m_state = INTERNAL_CALL_STATE_CONNECTED;
     call->m_reportAnswer = false;
     if (!Fire_EnterActions(call)) {
@@ -432,12 +432,6 @@ bool CallManager::resumeBesideOthers(const ptCall& call) {
     for (const ptCall& partner : call->GetConferenceCalls())
         if (!resumeBesideOthers(partner)) return false;
     return true;
-}
-
-void CallManager::keepInHoldQueue(const ptCall& call) {
-    const std::list<ptCall> held = m_holdQueue.GetItems();
-    if (call->m_state == INTERNAL_CALL_STATE_HOLD && std::find(held.begin(), held.end(), call) == held.end())
-        m_holdQueue.Enqueue(call);
 }
 
 bool CallManager::rollbackState(ptCall call) {

@@ -41,7 +41,7 @@ void CallManager::DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddre
     FUNCLOG;
     const Address where(address, IDisposableDeleter());
     m_worker.post([this, where, connect] {
-        const std::shared_ptr<IDevice> base = shareOf(where->getOriginDevice());
+        const std::shared_ptr<IDevice> base = m_shares.of(where->getOriginDevice());
         IDeviceExt* const extension = extensionOf(base.get());
         if (!extension) return;
         if (connect) {

@@ -16,7 +16,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <span>
 
 using namespace std::chrono_literals;
 
@@ -34,18 +33,13 @@ std::string narrow(const std::wstring& text) {
     return Converter::ConvertToString(text);
 }
 
-bool hasProductId(IDevice* device, std::span<const ProductRange> products) {
-    return device && isIn(products, device->getProductID());
-}
-
 bool isSilent(IDevice* device) {
     auto* const silence = dynamic_cast<ISilence*>(device);
     return silence && silence->isSilent();
 }
 
-bool supports(IDevice* device, FeatureType feature) {
-    const IHostCommand* const command = hostCommandOf(device);
-    return command && command->isSupported(feature);
+std::string productNameOf(IDevice* device) {
+    return narrow(DeviceDecorator(device).getProductName());
 }
 
 /// Tells a device from all others. Its path changes with the socket, so that serves only without a serial
@@ -59,7 +53,7 @@ std::wstring identityOf(const DeviceInfo& device) {
 std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* device) {
     if (device->m_isGorvath) return std::make_shared<GorvathCallHandler>(manager, device);
     if (device->m_isMarivo || (device->m_isHid2 && device->m_isMultiInterface))
-        return std::make_shared<MultiInterfaceCallHandler>(manager, device);
+        return std::make_shared<MultiInterfaceCallHandler>(manager, manager, device);
     if (device->m_isHid2) return std::make_shared<HID20CallHandler>(manager, device);
     return std::make_shared<DefaultCallHandler>(manager, device);
 }
@@ -71,7 +65,7 @@ std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* devi
 bool CallManager::signOnToNewDevice(IDevice* device) {
     FUNCLOG;
     const bool known = GetDeviceFromPath(pathOf(device)) != nullptr;
-    if (known) LOG_ERROR("Device " + GetProductName(device) + "already exists!!...");
+    if (known) LOG_ERROR("Device " + productNameOf(device) + "already exists!!...");
     if (!known && RegisterAndAttachToDevice(device)) return true;
     LOG_INFO("Failed to Add Device!!...");
     return false;
@@ -81,22 +75,13 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     const std::wstring path = pathOf(device.get());
-    const std::string name = GetProductName(device.get());
+    const std::string name = productNameOf(device.get());
     // The listener is registered only now, because its events need the device's record.
     if (device->isAttached()) listenerOf(device.get())->registerCallback(this);
     InitDisplayDevice(device.get());
     LOG_INFO("Attached to device..." + name);
 
-    auto record = std::make_unique<DeviceInfo>();
-    record->m_iDevice = device;
-    record->m_path = path;
-    record->m_isGorvath = isGorvathDevice(device.get());
-    record->m_isOrrin = isOrrinDevice(device.get());
-    record->m_isMarivo = isMarivoDevice(device.get());
-    record->m_isVt6 = isVt6Device(device.get());
-    record->m_isHid2 = isHID2Device(device.get());
-    record->m_isMultiInterface = isMultiInterfaceDevice(device.get());
-    record->m_lastAudioChange = HS_STATE_CHANGE_MONO_OFF;
+    auto record = std::make_unique<DeviceInfo>(device);
     // If an ended call left the computer's line open, close it first. The base's handler would mistake the
     // open line for a call of the base's own.
     if (record->m_isHid2 && record->m_isMultiInterface &&
@@ -116,7 +101,7 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     record->m_lastAudioSwitch = Platform::now();
 
     DeviceInfo* const added = m_deviceSet.emplace_back(std::move(record)).get();
-    updateShares();
+    m_shares.update(m_deviceSet, m_activeDevice);
     m_deviceAdded.notify_all();
     m_arrivals.post([this, path, due = Platform::now() + kAfterArrival] { queueArrival(path, due); });
     LOG_INFO("Found Device!!..." + name + " Device Path : " + narrow(path));
@@ -163,7 +148,8 @@ bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
 bool CallManager::UnregisterAndDetachDevice(IDevice* device) {
     FUNCLOG;
     if (!device) return false;
-    if (isOstrelDevice(device)) FireSMCallStateChangedEvent(DOFF, pathOf(device));
+    if (isIn(ProductSet::kOstrelCallHandling, device->getProductID()))
+        FireSMCallStateChangedEvent(DOFF, pathOf(device));
     if (IDeviceListener* const listener = listenerOf(device)) listener->unregisterCallback(this);
     device->unregisterCallback(static_cast<IDeviceCallback*>(this));
     device->detach();
@@ -214,7 +200,7 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
         removed = std::move(*place);
         m_deviceSet.erase(place);
         if (device == m_activeDevice) StepDownDevice(device);
-        updateShares();
+        m_shares.update(m_deviceSet, m_activeDevice);
     }
     if (IDeviceExt* const extension = extensionOf(removed->m_iDevice.get()))
         extension->unregisterCallback(this); // others may keep the device
@@ -254,7 +240,7 @@ bool CallManager::StepUpDevice(DeviceInfo* device) {
     const std::lock_guard lock(m_mutex);
     LOG_INFO("Making device as primary");
     m_activeDevice = device;
-    updateShares();
+    m_shares.update(m_deviceSet, m_activeDevice);
 
     AudioState audio = AUDIO_STATE_UNKNOWN;
     if (const IHostCommand* const command = device->hostCommand()) command->getAudioState(audio);
@@ -274,11 +260,11 @@ void CallManager::StepDownDevice(DeviceInfo* device) {
     if (!device || !device->m_iDevice) return;
     const std::lock_guard lock(m_mutex);
     m_audioPlayerManager->Stop();
-    const std::string name = GetProductName(device->m_iDevice.get());
+    const std::string name = productNameOf(device->m_iDevice.get());
     LOG_INFO("Stepping down device" + name + "from primary");
     if (m_activeDevice && m_activeDevice->m_iDevice == device->m_iDevice) {
         m_activeDevice = nullptr;
-        updateShares();
+        m_shares.update(m_deviceSet, m_activeDevice);
     }
     LOG_INFO("Made device " + name + "as secondary device");
 }
@@ -366,70 +352,10 @@ IDevice* CallManager::GetDevice() {
     return device && device->isAttached() ? device : nullptr;
 }
 
-std::shared_ptr<IDevice> CallManager::shareOf(IDevice* device) {
-    const std::lock_guard lock(m_sharesMutex);
-    for (const DeviceShare& share : m_shares)
-        if (share.device.get() == device) return share.device;
-    return nullptr;
-}
-
 std::shared_ptr<IDevice> CallManager::shareDevice(const std::wstring& path) {
-    std::shared_ptr<IDevice> device;
-    {
-        const std::lock_guard lock(m_sharesMutex);
-        if (path.empty()) device = m_activeShare;
-        for (const DeviceShare& share : m_shares)
-            if (!path.empty() && share.path == path) device = share.device;
-    }
-    return path.empty() && device && !device->isAttached() ? nullptr : device;
-}
-
-void CallManager::updateShares() {
-    std::vector<DeviceShare> shares;
-    for (const auto& device : m_deviceSet)
-        shares.push_back({device->m_path, device->m_iDevice});
-    std::shared_ptr<IDevice> active = m_activeDevice ? m_activeDevice->m_iDevice : nullptr;
-    const std::lock_guard lock(m_sharesMutex);
-    m_shares.swap(shares); // The old shares are released after unlocking.
-    m_activeShare.swap(active);
-}
-
-std::string CallManager::GetProductName(IDevice* device) {
-    return device ? narrow(DeviceDecorator(device).getProductName()) : std::string();
-}
-
-// --- Families ----------------------------------------------------------------------------------------------
-
-bool CallManager::isGorvathDevice(IDevice* device) {
-    return hasProductId(device, ProductSet::kGorvath);
-}
-
-bool CallManager::isOstrelDevice(IDevice* device) {
-    return hasProductId(device, ProductSet::kOstrelCallHandling);
-}
-
-bool CallManager::isVt6Device(IDevice* device) {
-    return hasProductId(device, ProductSet::kVt6);
-}
-
-bool CallManager::isOrrinDevice(IDevice* device) {
-    return hasProductId(device, ProductSet::kOrrin);
-}
-
-bool CallManager::isMarivoDevice(IDevice* device) {
-    return hasProductId(device, ProductSet::kMarivo);
-}
-
-bool CallManager::isHID2Device(IDevice* device) {
-    return supports(device, FEATURE_TYPE_HID2);
-}
-
-bool CallManager::isMultiInterfaceDevice(IDevice* device) {
-    return supports(device, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
-}
-
-bool CallManager::takesNoPartInCalls(IDevice* device) {
-    return supports(device, FEATURE_TYPE_BT_HEADSET) || supports(device, FEATURE_TYPE_NO_CALL_CONTROL);
+    if (!path.empty()) return m_shares.at(path);
+    const std::shared_ptr<IDevice> active = m_shares.active();
+    return active && active->isAttached() ? active : nullptr;
 }
 
 } // namespace Corvex

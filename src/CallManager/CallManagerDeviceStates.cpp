@@ -107,7 +107,7 @@ void CallManager::endHeldCall(DeviceInfo* device) {
     const ptCall held = TakeHeldCall();
     if (!held) return;
     if (held->m_device != device || held->m_audioRoute != ToHeadset || IsOCSession(held->m_session.get())) {
-        AddHeldCall(held);
+        m_heldCalls.add(held);
         return;
     }
     // Softphones only end calls that are in progress, so resume the call first.

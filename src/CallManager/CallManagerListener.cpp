@@ -95,8 +95,7 @@ bool CallManager::acceptButton(const CMDeviceEvent& event) {
         });
     // A held call counts only while none is active: a talk press would resume it beside the other.
     const ptCall active = TestAndGetActiveCall();
-    const bool hasCall =
-        active ? isOnDevice(active) : std::ranges::any_of(m_holdQueue.GetItems(), isOnDevice);
+    const bool hasCall = active ? isOnDevice(active) : std::ranges::any_of(m_heldCalls.all(), isOnDevice);
     if (!isActiveDevice(path) && !rings && !hasCall && !IsMultiDeviceAllowed(path)) {
         LOG_INFO("Corvex::CallManager::%s: event was ignored because was recieved from non-primary device",
                  onBase ? "onBaseButtonPressed" : "onHeadsetButtonPressed");
@@ -115,12 +114,7 @@ bool CallManager::isActiveDevice(const wchar_t* path) {
 
 bool CallManager::IsMultiDeviceAllowed(const wchar_t* path) {
     FUNCLOG;
-    ptCall call;
-    {
-        const std::lock_guard lock(m_activeCallMutex);
-        call = m_activeCall;
-    }
-    if (IsMultiDeviceSupportingSoftphoneCall(call)) return true;
+    if (IsMultiDeviceSupportingSoftphoneCall(m_activeCall.get())) return true;
     if (IsMultiDeviceSupportingSoftphoneCall(GetRingingCall())) return true;
     if (IsSingleCallLeft() && IsMultiDeviceSupportingSoftphoneCall(PeekHeldCall())) return true;
 
@@ -131,7 +125,7 @@ bool CallManager::IsMultiDeviceAllowed(const wchar_t* path) {
            });
 }
 
-bool CallManager::IsMultiDeviceSupportingSoftphoneCall(ptCall call) {
+bool CallManager::IsMultiDeviceSupportingSoftphoneCall(const ptCall& call) {
     return call && std::ranges::any_of(kMultiDeviceSoftphones, [&](const wchar_t* name) {
                return IsSessionPluginSame(call->m_session.get(), name);
            });
@@ -144,11 +138,6 @@ bool CallManager::IsSessionPluginSame(ISession* session, const std::wstring& nam
 bool CallManager::IsSingleCallLeft() {
     const std::lock_guard lock(m_mutex);
     return m_calls.size() == 1;
-}
-
-ptCall CallManager::PeekHeldCall() {
-    const std::list<ptCall> held = m_holdQueue.GetItems();
-    return held.empty() ? nullptr : held.front();
 }
 
 } // namespace Corvex

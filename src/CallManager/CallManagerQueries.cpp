@@ -21,10 +21,8 @@ constexpr auto kAudioGuard = 1000ms;
 constexpr auto kLinkPoll = 50ms;
 constexpr int kLinkPolls = 20;
 
-/// Returns the newest matching call. The queues hold the oldest first.
-template <typename Predicate>
-ptCall newest(const BlockingQueue<ptCall>& queue, Predicate matches) {
-    const std::list<ptCall> calls = queue.GetItems();
+/// Returns the newest matching call of a list that begins with the oldest.
+ptCall newest(const auto& calls, auto matches) {
     const auto found =
         std::find_if(calls.rbegin(), calls.rend(), [&](const ptCall& call) { return matches(*call); });
     return found == calls.rend() ? nullptr : *found;
@@ -59,7 +57,7 @@ ICallManagerState* CallManager::getState() {
     const std::lock_guard lock(m_mutex);
     ptCall activeCall = TestAndGetActiveCall();
     if (activeCall && activeCall->isPlaceholder()) activeCall.reset();
-    const int32_t callsOnHold = m_holdQueue.getCount();
+    const int32_t callsOnHold = m_heldCalls.count();
 
     std::vector<std::unique_ptr<CallInfo>> calls;
     for (const auto& [key, call] : m_calls) {
@@ -71,24 +69,16 @@ ICallManagerState* CallManager::getState() {
 }
 
 ptCall CallManager::TestAndGetActiveCall() {
-    {
-        const std::lock_guard lock(m_activeCallMutex);
-        if (m_activeCall && m_activeCall->m_state == INTERNAL_CALL_STATE_IDLE) m_activeCall.reset();
-        if (m_activeCall) return m_activeCall;
-    }
+    if (const ptCall active = m_activeCall.get()) return active;
     // Keep the main lock until the result is stored, or a call that is held meanwhile would count as active.
     const std::lock_guard connectedUntilStored(m_mutex);
-    const ptCall next = GetNextConnectedCall();
-    const std::lock_guard lock(m_activeCallMutex);
-    if (!m_activeCall) m_activeCall = next;
-    return m_activeCall;
+    return m_activeCall.setIfNone(GetNextConnectedCall());
 }
 
 bool CallManager::SetActiveCall(ptCall call) {
     FUNCLOG;
     if (TestAndGetActiveCall()) return false;
-    const std::lock_guard lock(m_activeCallMutex);
-    m_activeCall = call;
+    m_activeCall.set(call);
     return true;
 }
 
@@ -96,13 +86,13 @@ bool CallManager::SetActiveCall(ptCall call) {
 
 ptCall CallManager::GetHeldCall(::LineType line, DeviceInfo* device) {
     FUNCLOG;
-    return newest(m_holdQueue,
+    return newest(m_heldCalls.all(),
                   [=](const Call& call) { return call.m_lineType == line && call.m_device == device; });
 }
 
 ptCall CallManager::GetWaitRinging(::LineType line) {
     FUNCLOG;
-    return newest(m_waitRingingQueue, [=](const Call& call) { return call.m_lineType == line; });
+    return newest(m_waitRingingQueue.GetItems(), [=](const Call& call) { return call.m_lineType == line; });
 }
 
 ptCall CallManager::GetCallFromSource(::LineType line, DeviceInfo* device) {
@@ -158,7 +148,7 @@ void CallManager::answerWaitRinging(ptCall call, bool notifySoftphone, bool requ
     call->m_reportAnswer = notifySoftphone;
     // A call that the softphone refuses to answer goes back to waiting.
     if (!answerCall(call)) LOG_ERROR("AnswerWaitRinging: could not answer call");
-    notifyWaitRinging(ringing); // the ringing thread may go on
+    m_ringingCall.clear(ringing); // the ringing thread may go on
 }
 
 void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) {
@@ -199,14 +189,11 @@ void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) 
 void CallManager::removeSpecialCall(ptCall call) {
     FUNCLOG;
     if (!call) return;
-    {
-        const std::lock_guard lock(m_activeCallMutex);
-        if (m_activeCall == call) m_activeCall.reset();
-    }
+    m_activeCall.clear(call);
     call->m_prevState = call->m_state.load();
     call->m_state = INTERNAL_CALL_STATE_IDLE;
     m_waitRingingQueue.Remove(call);
-    m_holdQueue.Remove(call);
+    m_heldCalls.remove(call);
     const std::lock_guard lock(m_mutex);
     m_calls.erase({call->m_session->getGuid(), call->m_callId->getID()});
 }

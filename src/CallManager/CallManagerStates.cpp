@@ -91,7 +91,7 @@ bool CallManager::Callback_EnterStateWaitRinging(ptCall call) {
     m_waitRingingQueue.Enqueue(call);
     const ptCall ringing = GetRingingCall();
     if (!ringing)
-        m_ringingCallCleared.notify_all();
+        m_ringingCall.letNextRing();
     else if (ringing != call)
         LOG_INFO("Launching WaitRinging Releaser");
     tellHandlers(call, &ICallHandler::EnterStateWaitRinging);
@@ -179,11 +179,8 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
             DeviceMonoOn(call->m_device);
         m_audioEnabled = false;
         forgetDialledDigits();
-        {
-            const std::lock_guard activeLock(m_activeCallMutex);
-            m_activeCall = call;
-        }
-        notifyWaitRinging(call);
+        m_activeCall.set(call);
+        m_ringingCall.clear(call);
     }
 
     if (const auto handler = handlerOf(call)) handler->EnterStateConnected(call);
@@ -208,11 +205,8 @@ bool CallManager::Callback_EnterStateHold(ptCall call) {
     const bool ask = !call->m_fromSoftphone && call->m_session;
     if ((ask && !FireCallStateChangedEvent(call, HOLD_CALL)) || hasEnded(call)) return false;
 
-    m_holdQueue.Enqueue(call);
-    {
-        const std::lock_guard lock(m_activeCallMutex);
-        if (m_activeCall == call) m_activeCall.reset();
-    }
+    m_heldCalls.add(call);
+    m_activeCall.clear(call);
     if (const auto handler = handlerOf(call)) handler->EnterStateHold(call);
     if (!ask) FireCallStateChangedEvent(call, HOLD_CALL, true);
     return true;
@@ -234,17 +228,14 @@ bool CallManager::Callback_EnterStateIdle(ptCall call) {
     FUNCLOG;
     if (!call) return false;
     const bool report = !call->m_fromSoftphone && call->m_callId && call->m_session;
-    {
-        const std::lock_guard lock(m_activeCallMutex);
-        if (m_activeCall == call) m_activeCall.reset();
-    }
-    notifyWaitRinging(call);
+    m_activeCall.clear(call);
+    m_ringingCall.clear(call);
     const CallKey key{call->m_session->getGuid(), call->m_callId->getID()};
     {
         const std::lock_guard lock(m_mutex);
         m_calls.erase(key);
     }
-    m_holdQueue.Remove(call);
+    m_heldCalls.remove(call);
     m_waitRingingQueue.Remove(call);
 
     const bool lastCall = releaseEndedCall(call);
@@ -318,7 +309,7 @@ bool CallManager::answerCall(ptCall call) {
     if (Fire_ExitActions(call)) {
         call->m_state = INTERNAL_CALL_STATE_CONNECTED;
         if (Fire_EnterActions(call)) {
-            notifyWaitRinging(call);
+            m_ringingCall.clear(call);
             ProcessDisplayDevice(call);
             return true;
         }
@@ -326,7 +317,7 @@ bool CallManager::answerCall(ptCall call) {
     if (origin.restore() && origin.state() == INTERNAL_CALL_STATE_RINGING) {
         // The softphone refused and the headset has stopped ringing, so queue the call to ring again.
         call->m_state = INTERNAL_CALL_STATE_WAIT_RINGING;
-        notifyWaitRinging(call);
+        m_ringingCall.clear(call);
         Fire_EnterActions(call);
     }
     return false;
@@ -346,7 +337,7 @@ bool CallManager::processWaitRinging(ptCall call) {
         call->m_state = oldState;
         return false;
     }
-    setWaitRinging(call);
+    m_ringingCall.set(call);
     if (!IsOCSession(call->m_session.get()) && !IsNECSession(call->m_session.get()))
         ProcessDisplayDevice(call);
     return true;
@@ -371,12 +362,8 @@ bool CallManager::tearDown(ptCall call) {
 
 // Queries of the state machine
 
-int32_t CallManager::HoldQueueCount() {
-    return m_holdQueue.getCount();
-}
-
 bool CallManager::LastActiveOrHeldCall() {
-    return !TestAndGetActiveCall() && m_holdQueue.getCount() == 0;
+    return !TestAndGetActiveCall() && m_heldCalls.count() == 0;
 }
 
 ptCall CallManager::GetNextConnectedCall(DeviceInfo* device) {

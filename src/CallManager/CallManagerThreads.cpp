@@ -1,6 +1,6 @@
-// The two threads of the call manager, and the call that rings now.
+// The two threads of the call manager.
 //
-// The ringing thread rings one incoming call at a time: it waits while `m_ringingCall` is set. The
+// The ringing thread rings one incoming call at a time: it waits until `RingingCall` has none. The
 // device-event thread handles what the devices' callbacks queued. Both threads survive errors and end only
 // when `Exit` queues their sentinel.
 #include "CallManager/CallManager.h"
@@ -24,10 +24,9 @@ UndockingSettings askAboutUndocking(IDevice* device, bool isIdle) {
     bool answers = false;
     if (!listener || listener->getDeskrest(answers) != DM_RESULT_SUCCESS || !answers) return {};
 
-    const bool hasLines = CallManager::isMarivoDevice(device) || CallManager::isMultiInterfaceDevice(device);
     const auto* const settings = dynamic_cast<IAdvanceSettings*>(hostCommandOf(device));
     bool dialTone = false;
-    if (isIdle && hasLines && settings) settings->getDialTone(dialTone);
+    if (isIdle && hasPhoneLines(device) && settings) settings->getDialTone(dialTone);
     return {.answers = true, .dialTone = dialTone};
 }
 
@@ -44,7 +43,7 @@ void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
     LOG_INFO("In QueueListener");
     LOG_INFO("Ringing queue Event processor thread started");
     for (;;) {
-        blockWaitRinging();
+        m_ringingCall.waitUntilNone();
         LOG_INFO("Going to block on q");
         ptCall call;
         queue.Dequeue(call);
@@ -58,7 +57,7 @@ void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
         } catch (...) {
             LOG_ERROR("Exception in Ringing Queue Listener: unknown");
         }
-        notifyWaitRinging(call);
+        m_ringingCall.clear(call);
     }
     LOG_INFO("Exiting RingingQueueListener");
 }
@@ -102,7 +101,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
         }
         // Wake the ringing thread only now. Earlier it would only compete for the main lock and delay the
         // answer.
-        if (std::exchange(m_eventTookRingingCall, false)) m_ringingCallCleared.notify_all();
+        if (std::exchange(m_eventTookRingingCall, false)) m_ringingCall.letNextRing();
     }
     LOG_INFO("CM Received Exit Device Event.");
 }
@@ -152,55 +151,10 @@ void CallManager::dispatch(const CMDeviceEvent& event) {
     }
 }
 
-void CallManager::setWaitRinging(ptCall call) {
-    const std::lock_guard lock(m_ringingMutex);
-    m_ringingCall = call;
-}
-
-void CallManager::notifyWaitRinging(ptCall call) {
-    {
-        const std::lock_guard lock(m_ringingMutex);
-        if (!m_ringingCall || m_ringingCall != call) return;
-        m_ringingCall.reset();
-    }
-    m_ringingCallCleared.notify_all();
-}
-
-void CallManager::blockWaitRinging() {
-    std::unique_lock lock(m_ringingMutex);
-    m_ringingCallCleared.wait(lock, [this] { return !m_ringingCall; });
-}
-
-bool CallManager::incomingCall() {
-    const std::lock_guard lock(m_ringingMutex);
-    return m_ringingCall != nullptr;
-}
-
-ptCall CallManager::GetRingingCall() {
-    const std::lock_guard lock(m_ringingMutex);
-    return m_ringingCall;
-}
-
-ptCall CallManager::GetRingingCall(::LineType line) {
-    const ptCall call = GetRingingCall();
-    return call && call->m_lineType == line ? call : nullptr;
-}
-
-ptCall CallManager::TakeRingingCall() {
-    FUNCLOG;
-    ptCall call;
-    {
-        const std::lock_guard lock(m_ringingMutex);
-        call = std::exchange(m_ringingCall, nullptr);
-    }
-    if (call) m_ringingCallCleared.notify_all();
-    return call;
-}
-
 ptCall CallManager::takeRingingCallForEvent() {
-    const std::lock_guard lock(m_ringingMutex);
-    m_eventTookRingingCall = m_ringingCall != nullptr;
-    return std::exchange(m_ringingCall, nullptr);
+    ptCall call = m_ringingCall.takeForNow();
+    m_eventTookRingingCall = call != nullptr;
+    return call;
 }
 
 } // namespace Corvex

@@ -1,11 +1,23 @@
 #include "CallManager/DeviceInfo.h"
 
+#include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ProductIds.h"
 
 namespace Corvex {
+
+namespace {
+
+bool supports(IDevice* device, FeatureType feature) {
+    const IHostCommand* const command = hostCommandOf(device);
+    return command && command->isSupported(feature);
+}
+
+} // namespace
 
 IDeviceListener* listenerOf(IDevice* device) {
     IDeviceListener* listener = nullptr;
@@ -22,6 +34,26 @@ IHostCommand* hostCommandOf(IDevice* device) {
 IDeviceExt* extensionOf(IDevice* device) {
     IDeviceManager* const manager = device ? device->getDeviceManager() : nullptr;
     return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, false)) : nullptr;
+}
+
+bool hasPhoneLines(IDevice* device) {
+    return isIn(ProductSet::kMarivo, device->getProductID()) ||
+           supports(device, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
+}
+
+bool takesNoPartInCalls(IDevice* device) {
+    return supports(device, FEATURE_TYPE_BT_HEADSET) || supports(device, FEATURE_TYPE_NO_CALL_CONTROL);
+}
+
+DeviceInfo::DeviceInfo(std::shared_ptr<IDevice> device)
+    : m_iDevice(std::move(device)), m_path(DeviceDecorator(m_iDevice.get()).getDevicePath()) {
+    const int32_t productId = m_iDevice->getProductID();
+    m_isGorvath = isIn(ProductSet::kGorvath, productId);
+    m_isOrrin = isIn(ProductSet::kOrrin, productId);
+    m_isMarivo = isIn(ProductSet::kMarivo, productId);
+    m_isVt6 = isIn(ProductSet::kVt6, productId);
+    m_isHid2 = supports(m_iDevice.get(), FEATURE_TYPE_HID2);
+    m_isMultiInterface = supports(m_iDevice.get(), FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
 }
 
 bool DeviceInfo::isMuted() const {

@@ -24,6 +24,9 @@ IDeviceListener* listenerOf(IDevice* device);
 IHostCommand* hostCommandOf(IDevice* device);
 IDeviceExt* extensionOf(IDevice* device); ///< knows the devices that are connected behind this one
 
+bool hasPhoneLines(IDevice* device);      ///< a base that joins the lines of several phones
+bool takesNoPartInCalls(IDevice* device); ///< a headset without call control
+
 /// The settings of a device that say what undocking its headset does.
 struct UndockingSettings {
     bool answers = false;
@@ -35,6 +38,8 @@ struct UndockingSettings {
 /// its main lock. `m_iDevice` ends the device with `Release` when the last share goes; free the handler
 /// before it.
 struct DeviceInfo {
+    explicit DeviceInfo(std::shared_ptr<IDevice> device); ///< Reads the path and the family.
+
     IDeviceListener* listener() const { return listenerOf(m_iDevice.get()); }
     IHostCommand* hostCommand() const { return hostCommandOf(m_iDevice.get()); }
     bool isMuted() const;                ///< false when the device cannot tell
@@ -42,17 +47,18 @@ struct DeviceInfo {
 
     std::shared_ptr<IDevice> m_iDevice;
     std::wstring m_path; ///< the device's path
-    bool m_isGorvath = false;
-    bool m_isOrrin = false;
-    bool m_isMarivo = false;
-    bool m_isVt6 = false;
-    bool m_isHid2 = false;           ///< speaks the second protocol generation
-    bool m_isMultiInterface = false; ///< several lines (desk phone, computer, mobile) on one base
+    bool m_isGorvath;
+    bool m_isOrrin;
+    bool m_isMarivo;
+    bool m_isVt6;
+    bool m_isHid2;           ///< speaks the second protocol generation
+    bool m_isMultiInterface; ///< several lines (desk phone, computer, mobile) on one base
     bool m_audioOff = false;
     bool m_mayBeOpen = false;      ///< its audio was opened last, by a command or by the headset
     UndockingSettings m_undocking; ///< as they were when the headset was last undocked
     bool m_toldToRing = false;     ///< got `ring(true)` and no `ring(false)` since
-    HeadsetStateChange m_lastAudioChange = HS_STATE_CHANGE_UNKNOWN; ///< the last MONO_ON or MONO_OFF reported
+    HeadsetStateChange m_lastAudioChange =
+        HS_STATE_CHANGE_MONO_OFF; ///< the last MONO_ON or MONO_OFF reported
     std::shared_ptr<ICallHandler> m_callHandler;
     Platform::TimePoint m_lastAudioSwitch{};      ///< when it was added or its audio switched last
     std::string m_callerId;                       ///< of the current mobile call

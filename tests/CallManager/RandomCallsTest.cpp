@@ -374,7 +374,7 @@ std::string RandomCalls::faults() {
         for (const auto& [id, state] : phone->calls()) {
             Corvex::CallID callId(id);
             const auto matches = [&](const ptCall& call) {
-                return manager->isSameSession(call->m_session.get(), &phone->session) &&
+                return *call->m_session == phone->session &&
                        manager->GetSoftphoneCallId(call->m_session.get(), call->m_callId->getID()) == id;
             };
             const auto calls = manager->GetCallsFromSource(LINE_TYPE_VOIP, nullptr);

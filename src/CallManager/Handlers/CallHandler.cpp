@@ -1,7 +1,8 @@
 #include "CallManager/Handlers/CallHandler.h"
 
 #include "Api/Devices/IDevice.h"
-#include "CallManager/CallManager.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Base/Trace.h"
 
 #include <algorithm>
 
@@ -36,7 +37,7 @@ bool DefaultCallHandler::updateDeviceInfoIfNecessary(ptCall call) {
 }
 
 bool DefaultCallHandler::isOwnEvent(const DeviceListenerEventArgs& args) const {
-    return m_manager->GetDeviceFromPath(args.devicePath) == m_deviceInfo;
+    return args.devicePath == m_deviceInfo->m_path;
 }
 
 bool DefaultCallHandler::answerRingingCall() {

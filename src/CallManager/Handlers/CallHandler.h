@@ -1,6 +1,8 @@
 #pragma once
 
+#include "CallManager/DeviceInfo.h"
 #include "CallManager/Handlers/ICallHandler.h"
+#include "CallManager/Handlers/ICallOperations.h"
 
 #include <string>
 
@@ -9,13 +11,11 @@ class IHostCommand;
 
 namespace Corvex {
 
-class CallManager;
-
 /// The handler of devices that need no special treatment, and the base class of all other handlers. It owns
 /// neither the call manager nor the device record; the record owns the handler.
 class DefaultCallHandler : public ICallHandler {
 public:
-    DefaultCallHandler(CallManager* manager, DeviceInfo* deviceInfo)
+    DefaultCallHandler(ICallOperations* manager, DeviceInfo* deviceInfo)
         : m_manager(manager), m_deviceInfo(deviceInfo) {}
 
     void ATDStateChanged(const DeviceListenerEventArgs&) override {}
@@ -72,8 +72,8 @@ protected:
     /// alone. Clears the mark.
     static bool takeHeldWithoutLine(const ptCall& call);
 
-    CallManager* m_manager;
-    DeviceInfo* m_deviceInfo;
+    ICallOperations* const m_manager;
+    DeviceInfo* const m_deviceInfo;
 };
 
 /// Second-generation headsets: the VOIP link is open while a call is connected.

@@ -1,10 +1,11 @@
 #include "CallManager/Handlers/GorvathCallHandler.h"
 
-#include "CallManager/CallManager.h"
+#include "Api/Devices/IDeviceListener.h"
+#include "Base/Trace.h"
 
 namespace Corvex {
 
-GorvathCallHandler::GorvathCallHandler(CallManager* manager, DeviceInfo* deviceInfo)
+GorvathCallHandler::GorvathCallHandler(ICallOperations* manager, DeviceInfo* deviceInfo)
     : DefaultCallHandler(manager, deviceInfo) {
     LOG_INFO("Creating Gorvath call handler");
     readMixer();
@@ -75,7 +76,7 @@ bool GorvathCallHandler::GorvathAnswers() const {
         ::LineType line = LINE_TYPE_VOIP;
         return listener->getDefaultLine(line) == DM_RESULT_SUCCESS && line == LINE_TYPE_PSTN;
     };
-    const bool incoming = m_manager->incomingCall();
+    const bool incoming = m_manager->GetRingingCall() != nullptr;
 
     if (m_pstnRinging) {
         const bool inCall = m_manager->TestAndGetActiveCall() != nullptr;
@@ -126,7 +127,7 @@ void GorvathCallHandler::ProcessBaseButtonVoipTalk() {
         return;
     }
 
-    if (m_manager->incomingCall()) {
+    if (m_manager->GetRingingCall()) {
         HoldPSTN();
         answerRingingCall();
     } else if (!PreProcessTalkPressed()) {
@@ -158,7 +159,7 @@ bool GorvathCallHandler::HandleIdleTalkPressed() {
     IDeviceListener* const listener = getDeviceListener();
     if (listener && (voipField() == 0 || IsVOIPMuted())) {
         listener->inCall(false);
-        m_manager->DeviceMonoOff(m_deviceInfo);
+        m_manager->MonoOnOff(m_deviceInfo, false);
     }
     return true;
 }
@@ -183,10 +184,10 @@ void GorvathCallHandler::EnterStateIdle(ptCall call, bool lastCall, bool) {
     FUNCLOG;
     if (lastCall) return;
     const ptCall active = m_manager->TestAndGetActiveCall();
-    if (m_manager->incomingCall()) {
+    if (m_manager->GetRingingCall()) {
         const bool talksOn = active && active->m_device == m_deviceInfo;
         if (call->m_prevState != INTERNAL_CALL_STATE_WAIT_RINGING && !talksOn)
-            m_manager->DeviceMonoOff(m_deviceInfo);
+            m_manager->MonoOnOff(m_deviceInfo, false);
         return;
     }
     if (!active && m_manager->GetHeldCall(call->m_lineType, m_deviceInfo)) HoldVOIP();
@@ -208,7 +209,7 @@ bool GorvathCallHandler::TransferToHeadSet(const ptCall& call) {
     FUNCLOG;
     if (call->m_audioRoute != ToSpeaker) return false;
     // While the desk phone rings or talks, the base opens the link.
-    if (!m_pstnRinging && !m_pstnLinked) m_manager->DeviceMonoOn(m_deviceInfo);
+    if (!m_pstnRinging && !m_pstnLinked) m_manager->MonoOnOff(m_deviceInfo, true);
     m_manager->FireCallStateChangedEvent(call, TRANSFER_TO_HEADSET);
     call->m_audioRoute = ToHeadset;
     return true;

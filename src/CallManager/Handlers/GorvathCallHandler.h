@@ -9,7 +9,7 @@ namespace Corvex {
 /// whether a key, the cradle or the talk button concerns the computer's calls at all.
 class GorvathCallHandler : public DefaultCallHandler {
 public:
-    GorvathCallHandler(CallManager* manager, DeviceInfo* deviceInfo);
+    GorvathCallHandler(ICallOperations* manager, DeviceInfo* deviceInfo);
 
     void ATDStateChanged(const DeviceListenerEventArgs& args) override;
     void BaseButtonPressed(const DeviceListenerEventArgs& args) override;

@@ -2,9 +2,9 @@
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
-#include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
 
 #include <algorithm>
@@ -35,9 +35,10 @@ std::wstring nextSessionName(const DeviceInfo& device) {
 
 } // namespace
 
-MultiInterfaceCallHandler::MultiInterfaceCallHandler(CallManager* manager, DeviceInfo* deviceInfo)
-    : HID20CallHandler(manager, deviceInfo),
-      m_session(std::make_unique<Session>(nextSessionName(*deviceInfo), kPluginId, manager)) {
+MultiInterfaceCallHandler::MultiInterfaceCallHandler(ICallOperations* manager, ICallManager* client,
+                                                     DeviceInfo* deviceInfo)
+    : HID20CallHandler(manager, deviceInfo), m_client(client),
+      m_session(std::make_unique<Session>(nextSessionName(*deviceInfo), kPluginId, client)) {
     FUNCLOG;
     // Register before the first call is made: a call copies the session's current subscribers.
     m_session->registerCallback(this);
@@ -48,7 +49,7 @@ MultiInterfaceCallHandler::MultiInterfaceCallHandler(CallManager* manager, Devic
 
 MultiInterfaceCallHandler::~MultiInterfaceCallHandler() {
     FUNCLOG;
-    m_manager->sessionRemoved(m_session.get());
+    m_client->sessionRemoved(m_session.get());
     m_session->unregisterCallback(this);
     m_audioPlayer.ForceStop(m_currentPlay);
     m_audioPlayer.unsubscribe(this);
@@ -148,7 +149,8 @@ ptCall MultiInterfaceCallHandler::currentCall(::LineType line) const {
 }
 
 ptCall MultiInterfaceCallHandler::ringingCall(::LineType line) const {
-    return m_manager->GetRingingCall(line);
+    const ptCall call = m_manager->GetRingingCall();
+    return call && call->m_lineType == line ? call : nullptr;
 }
 
 ptCall MultiInterfaceCallHandler::waitingCall(::LineType line) const {
@@ -191,7 +193,7 @@ bool MultiInterfaceCallHandler::IsSameCallID(ISession* session, ICall* known, IC
 }
 
 bool MultiInterfaceCallHandler::IsDummyVOIP(const ptCall& call) const {
-    return call && call->isPlaceholder() && m_manager->isSameSession(call->m_session.get(), m_session.get());
+    return call && call->isPlaceholder() && *call->m_session == *m_session;
 }
 
 std::shared_ptr<CallID> MultiInterfaceCallHandler::currentId(::LineType line) const {
@@ -264,9 +266,7 @@ void MultiInterfaceCallHandler::replaceDummyCallWithCall(const ptCall& call) {
 
 void MultiInterfaceCallHandler::processCallHook(const ptCall& call) {
     FUNCLOG;
-    if (call->m_lineType != LINE_TYPE_VOIP ||
-        m_manager->isSameSession(call->m_session.get(), m_session.get()))
-        return;
+    if (call->m_lineType != LINE_TYPE_VOIP || *call->m_session == *m_session) return;
     for (const ptCall& placeholder : placeholdersOn(LINE_TYPE_VOIP)) {
         BreakConference(placeholder, true, kOwnConference);
         std::vector<ptCall> others = m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo);

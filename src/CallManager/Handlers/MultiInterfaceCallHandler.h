@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Calls/ICallManager.h"
 #include "Api/Sessions/ICallEvents.h"
 #include "CallManager/Handlers/CallHandler.h"
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
@@ -34,8 +35,8 @@ class MultiInterfaceCallHandler : public HID20CallHandler,
                                   public ICallEvents,
                                   public CMAudioPlayerManagerEvents {
 public:
-    /// Adopts the calls that the base has already.
-    MultiInterfaceCallHandler(CallManager* manager, DeviceInfo* deviceInfo);
+    /// Adopts the calls that the base has already. `client` takes the commands of the handler's own session.
+    MultiInterfaceCallHandler(ICallOperations* manager, ICallManager* client, DeviceInfo* deviceInfo);
     /// Ends the calls of the base. Not to be called with a lock held: it waits for the player.
     ~MultiInterfaceCallHandler() override;
 
@@ -167,7 +168,8 @@ private:
 
     void tellListeners(eCallState state) const; ///< Fires an event that belongs to no call.
 
-    std::unique_ptr<Session> m_session;
+    ICallManager* const m_client; ///< the call manager as softphones see it
+    const std::unique_ptr<Session> m_session;
     Line m_lines[3]; ///< by LineType
     bool m_headsetDocked = true;
     // The last call ids handed out. Calls that the base reports get odd ids, those that this handler opens

@@ -1,7 +1,7 @@
 // The keys of the base, one for each line: a press answers, resumes, moves, opens, holds or ends calls.
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
-#include "CallManager/CallManager.h"
+#include "Api/Devices/IDeviceListener.h"
 #include "CallManager/Sessions/Session.h"
 
 #include <algorithm>

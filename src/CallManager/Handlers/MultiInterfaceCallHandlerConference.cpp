@@ -3,8 +3,8 @@
 
 #include "Api/Devices/IAdvanceSettingsExt.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
-#include "CallManager/CallManager.h"
 #include "CallManager/UserPreference.h"
 
 #include <algorithm>
@@ -127,7 +127,7 @@ void MultiInterfaceCallHandler::ShowCarriedCall(const ptCall& call) {
 // that is done, then the file plays on the headset's sound device. Whatever ends it sets both back.
 
 std::wstring MultiInterfaceCallHandler::greetingFile() const {
-    const IUserPreference* const preference = m_manager->getUserPreference();
+    const IUserPreference* const preference = m_client->getUserPreference();
     const IHostCommand* const command = getHostCommand();
     const bool canMix = !command || command->isSupported(FEATURE_TYPE_VOIP_TO_PSTN_MIX);
     return preference && preference->getPlayGreeting() && canMix ? preference->getPlayGreetingFile() : L"";

@@ -1,8 +1,8 @@
 // The talk button, the cradle, and what the base reports of the desk phone and the mobile phone.
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
+#include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
-#include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
 
@@ -22,7 +22,7 @@ bool MultiInterfaceCallHandler::ShouldCheckMute() const {
 bool MultiInterfaceCallHandler::PreProcessTalkPressed() {
     FUNCLOG;
     if (IsIdle()) {
-        const IUserPreference* const preference = m_manager->getUserPreference();
+        const IUserPreference* const preference = m_client->getUserPreference();
         const bool keepLink = preference && preference->getKeepLinkUp();
         if ((m_lines[LINE_TYPE_VOIP].active && !keepLink) || m_lines[LINE_TYPE_PSTN].active ||
             m_lines[LINE_TYPE_MOBILE].active)
@@ -85,7 +85,7 @@ bool MultiInterfaceCallHandler::PullActiveOrHeldCallFromAnotherDevice() {
 /// With held calls on several lines, the computer's comes first, then the mobile phone's. A single held line
 /// is left to the call manager.
 bool MultiInterfaceCallHandler::resumeOneOfHeldLines() {
-    if (m_manager->incomingCall()) return false;
+    if (m_manager->GetRingingCall()) return false;
     const ptCall voip = heldCall(LINE_TYPE_VOIP);
     const ptCall pstn = heldCall(LINE_TYPE_PSTN);
     const ptCall mobile = heldCall(LINE_TYPE_MOBILE);
@@ -105,7 +105,7 @@ bool MultiInterfaceCallHandler::HandleIdleTalkPressed() {
     listener->getHoldState(LINE_TYPE_VOIP, held);
     if (held) return true;
     listener->inCall(false);
-    m_manager->DeviceMonoOff(m_deviceInfo);
+    m_manager->MonoOnOff(m_deviceInfo, false);
     return true;
 }
 
@@ -141,11 +141,11 @@ bool MultiInterfaceCallHandler::undocked() {
         TransferToHeadSet(active);
         return false;
     }
-    if (active && (m_manager->IsSingleCallLeft() || !m_manager->incomingCall())) {
+    if (active && (m_manager->IsSingleCallLeft() || !m_manager->GetRingingCall())) {
         updateDeviceInfoIfNecessary(active);
         return false;
     }
-    if (m_manager->incomingCall()) {
+    if (m_manager->GetRingingCall()) {
         answerRingingCall();
         return true;
     }
@@ -221,7 +221,7 @@ void MultiInterfaceCallHandler::startMobileCall() {
 
 void MultiInterfaceCallHandler::endMobileCall() {
     const std::shared_ptr<CallID> ended = currentId(LINE_TYPE_MOBILE);
-    m_manager->terminateCall(m_session.get(), ended.get());
+    m_client->terminateCall(m_session.get(), ended.get());
     std::erase(m_lines[LINE_TYPE_MOBILE].calls, ended);
 }
 
@@ -244,7 +244,7 @@ void MultiInterfaceCallHandler::CreateMobileWithAudioLocationCheck(bool report) 
             startMobileCall();
             return;
         }
-        m_manager->answeredCall(m_session.get(), current.get());
+        m_client->answeredCall(m_session.get(), current.get());
         if (report && std::dynamic_pointer_cast<LocalCallID>(current)) tellListeners(CALL_IN_PROGRESS);
     } else if (current) {
         if (const ptCall call = currentCall(LINE_TYPE_MOBILE)) call->m_audioRoute = ToHandset;

@@ -1,8 +1,8 @@
 // What the states of calls do to the base, and which of them the world hears of.
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
+#include "Api/Devices/IDeviceListener.h"
 #include "Api/Sessions/SoftphoneTable.h"
-#include "CallManager/CallManager.h"
 #include "CallManager/SessionName.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
@@ -87,8 +87,7 @@ void MultiInterfaceCallHandler::processWaitRingingHook(ptCall call) {
 
 void MultiInterfaceCallHandler::processOutgoingCallHook(ptCall call) {
     FUNCLOG;
-    if (isHere(call, LINE_TYPE_VOIP) && !m_manager->isSameSession(call->m_session.get(), m_session.get()))
-        replaceDummyCallWithCall(call);
+    if (isHere(call, LINE_TYPE_VOIP) && *call->m_session != *m_session) replaceDummyCallWithCall(call);
 }
 
 // --- Connected and held ------------------------------------------------------------------------------------
@@ -150,7 +149,7 @@ void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnd
 
     IDeviceListener* const listener = getDeviceListener();
     if (!listener) return;
-    const IUserPreference* const preference = m_manager->getUserPreference();
+    const IUserPreference* const preference = m_client->getUserPreference();
     if (preference && preference->getKeepLinkUp() && !IsDummyVOIP(call)) {
         if (!IsIdle()) return;
         listener->setActiveLink(LINE_TYPE_VOIP, true);
