@@ -27,6 +27,8 @@ constexpr uint16_t kLongestDetachMs = 5000;
 constexpr uint32_t kShortestReturnMs = 1000;
 constexpr uint32_t kLongestIoTimeoutMs = 600000;
 constexpr int kClearAttempts = 3;
+/// The time that a device may be busy with one block or with the whole image, whatever it announces.
+constexpr auto kLongestWork = 5min;
 constexpr auto kRetryInterval = 200ms;
 constexpr auto kPause = 50ms;
 
@@ -209,6 +211,7 @@ struct DfuDriver::Download {
     size_t sent = 0;
     uint16_t block = 0;
     bool hasSentLastBlock = false;
+    Platform::TimePoint workLimit = Platform::deadlineAfter(kLongestWork);
 
     double progress() const { return 100.0 * sent / firmware.size(); }
 };
@@ -223,6 +226,7 @@ DfuResult DfuDriver::writeBlocks(const DfuFirmware& firmware) {
         if (status.state == kDfuStateDownloadIdle || (status.state == kDfuStateIdle && download.sent == 0)) {
             if (const DfuResult failure = writeBlock(download, status.pollTimeoutMs)) return failure;
         } else if (status.state == kDfuStateDownloadBusy || status.state == kDfuStateManifest) {
+            if (now() > download.workLimit) return kDfuResultErrorTimeout;
             notifyUpdate(download.progress(), status.pollTimeoutMs / 1000.0, 0);
             if (const DfuResult failure = devicePollWait(status.pollTimeoutMs)) return failure;
         } else {
@@ -241,6 +245,7 @@ DfuResult DfuDriver::writeBlock(Download& download, uint32_t pollTimeoutMs) {
             deviceRequestOut(kDnload, download.block++, {download.firmware.data() + download.sent, size}))
         return failure;
     download.sent += size;
+    download.workLimit = Platform::deadlineAfter(kLongestWork);
     const bool isLast = download.hasSentLastBlock = size == 0;
 
     const bool waits =
@@ -348,7 +353,7 @@ void DfuDriver::deviceIoDelay(uint32_t frames) const {
 }
 
 DfuResult DfuDriver::devicePollWait(uint32_t waitMs) const {
-    const auto end = now() + milliseconds(waitMs);
+    const auto end = now() + std::min<Platform::Duration>(milliseconds(waitMs), kLongestWork);
     while (!shouldAbort()) {
         const Platform::Duration remaining = end - now();
         if (remaining <= 0ms) return kDfuResultOk;

@@ -15,7 +15,8 @@ bool isDevicePermitted(uint16_t vendorId, uint16_t productId);
 /// Only one thread may use it at a time, except for the abort flag and `probe`.
 ///
 /// Operations fail with
-/// - kDfuResultErrorTimeout when the device does not appear, cannot be opened, or does not answer;
+/// - kDfuResultErrorTimeout when the device does not appear, cannot be opened, does not answer, or stays
+/// busy;
 /// - kDfuResultErrorNotSupported for another vendor's device, or one that cannot transfer that way;
 /// - kDfuResultErrorProtocol in the wrong mode and in a state that the step does not expect;
 /// - the device's own status, 1 to 15, when it stalls a request;

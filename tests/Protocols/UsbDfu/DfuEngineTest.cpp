@@ -1,6 +1,7 @@
 // labels: threads
 #include "Protocols/UsbDfu/DfuEngine.h"
 
+#include "Portico/PatientWaits.h"
 #include "Protocols/UsbDfu/XJDfuEngine.h"
 #include "tests/Protocols/UsbDfu/DfuFixture.h"
 #include "tests/Support/EventRecorder.h"
@@ -28,7 +29,7 @@ std::string nameOf(const DfuNotification* notification) {
 
 class DfuEngine : public DfuFixture {
 protected:
-    DfuEngine() {
+    explicit DfuEngine(int clockFactor = 10) : DfuFixture(clockFactor) {
         engine.open(module->locationId());
         engine.setCallback([this](const DfuNotification* notification) { events.add(nameOf(notification)); });
     }
@@ -137,6 +138,22 @@ TEST_F(DfuEngine, AnAbortEndsALongPollWaitAndASecondOperationIsRefused) {
     EXPECT_EQ(engine.close(), kDfuResultErrorBusy);
     EXPECT_EQ(engine.abort(), kDfuResultOk);
     EXPECT_EQ(download.get(), kDfuResultErrorAbort);
+}
+
+struct DfuEngineInMinutes : DfuEngine {
+    DfuEngineInMinutes() : DfuEngine(1000) {}
+    const Platform::PatientWaits patient;
+};
+
+TEST_F(DfuEngineInMinutes, GivesUpAModuleThatStaysBusy) {
+    for (const Module::State state : {Module::kDownloadBusy, Module::kManifest})
+        for (const uint32_t pollTimeoutMs : {100, 16'000'000}) {
+            exchange([=](Module& m) {
+                m.hangsIn = state;
+                m.pollTimeoutMs = pollTimeoutMs;
+            });
+            EXPECT_EQ(engine.download(image), kDfuResultErrorTimeout) << state << " " << pollTimeoutMs;
+        }
 }
 
 TEST_F(DfuEngine, DetachesAndRestarts) {

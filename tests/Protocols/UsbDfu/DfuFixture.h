@@ -18,7 +18,7 @@ class DfuFixture : public testing::Test {
 protected:
     using Bytes = SimulatedUsbDevice::Bytes;
 
-    DfuFixture() {
+    explicit DfuFixture(int clockFactor = 10) : fast(clockFactor) {
         std::iota(bytes.begin(), bytes.end(), 1);
         image.setData(bytes.data(), bytes.size());
     }
@@ -41,7 +41,7 @@ protected:
 
     SimulatedUsbBus bus;
     const TemporaryHome home;
-    const Platform::FasterClock fast{10};
+    const Platform::FasterClock fast;
     std::shared_ptr<SimulatedDfuDevice> module = bus.plug(std::make_shared<SimulatedDfuDevice>());
     Bytes bytes = Bytes(150);
     xj::DfuFirmware image;

@@ -81,7 +81,8 @@ Reply SimulatedDfuDevice::control(const Platform::UsbSetup& setup, Bytes& data) 
                 static_cast<uint8_t>(pollTimeoutMs >> 16),
                 state,
                 0};
-        if (state == kManifest && (attributes & kManifestationTolerant)) state = kManifestSync;
+        if (state == kManifest && state != hangsIn && (attributes & kManifestationTolerant))
+            state = kManifestSync;
         return Reply::Done;
     case kClrStatus:
         if (state != kError) break;
@@ -101,6 +102,7 @@ Reply SimulatedDfuDevice::control(const Platform::UsbSetup& setup, Bytes& data) 
 
 /// The device's own work goes on by one step with each DFU_GETSTATUS.
 void SimulatedDfuDevice::advance() {
+    if (state == hangsIn) return;
     if (state == kDownloadSync)
         state = pollTimeoutMs > 0 ? kDownloadBusy : kDownloadIdle;
     else if (state == kDownloadBusy)

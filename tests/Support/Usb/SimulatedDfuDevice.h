@@ -51,6 +51,7 @@ public:
     /// Above 0 it is in dfuDNBUSY after each block, for that long as it says.
     uint32_t pollTimeoutMs = 0;
     bool staysInDfuMode = false;
+    std::optional<State> hangsIn; ///< it never leaves this state by itself
 
     Bytes flash;
     bool isFlashComplete = true; ///< false from the first block of a download to the one of length 0
