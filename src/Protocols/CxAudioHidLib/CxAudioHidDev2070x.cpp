@@ -244,7 +244,8 @@ Status CxAudioHidDev2070x::invalidateOldPatch() {
     uint8_t sign[3];
     CX_TRY(readEeprom(Eeprom::kPatchSign, sign));
     if (sign[0] != 'P') return Status::Ok;
-    const Status status = MemoryFill(CXHID_MEMTYPE_EEPROM, Eeprom::kPatchSign, sizeof sign, 0);
+    std::fill(std::begin(sign), std::end(sign), 0);
+    const Status status = writeAndCompare(Eeprom::kPatchSign, sign);
     LogString(kLevel, "EepromPatch", "Invalidated old FW patch for CX2070x (RAM) device");
     return status;
 }

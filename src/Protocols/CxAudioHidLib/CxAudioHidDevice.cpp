@@ -284,8 +284,8 @@ Status CxAudioHidDevice::checkPatchFits(const __S37_FILE& file) {
 }
 
 Status CxAudioHidDevice::clearLayoutSignature() {
-    CX_TRY(writeEeprom(Eeprom::kLayoutSignature, 0));
-    return writeEeprom(Eeprom::kLayoutVersion, 0);
+    CX_TRY(writeAndCompare(Eeprom::kLayoutSignature, 0));
+    return writeAndCompare(Eeprom::kLayoutVersion, 0);
 }
 
 // Texts and versions

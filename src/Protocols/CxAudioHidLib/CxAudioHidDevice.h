@@ -167,6 +167,9 @@ protected:
 
     // The steps that the families' EEPROM patches share
 
+    /// These read back what they have written.
+    Status writeAndCompare(uint32_t address, std::span<const uint8_t> data);
+    Status writeAndCompare(uint32_t address, uint8_t byte) { return writeAndCompare(address, {&byte, 1}); }
     /// Checks the file and fills in `file`. When `options` is 0, the summary is also copied to `feedback`.
     Status checkPatchFile(uint32_t options, const char* path, __S37_FILE& file, void* feedback);
     Status checkPatchFits(const __S37_FILE& file);
@@ -200,7 +203,6 @@ protected:
 private:
     /// The first address behind the EEPROM.
     uint32_t eepromEnd() { return std::min(m_EepromSize, eepromInfo().LimitAddress); }
-    Status writeAndCompare(uint32_t address, std::span<const uint8_t> data);
     Status probeBlankEeprom();
     void classifyEeprom();
     Status checkPayloadSize();

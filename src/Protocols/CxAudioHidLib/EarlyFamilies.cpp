@@ -111,7 +111,7 @@ Status CxAudioHidEarlyDevice::applyPatch(uint32_t options, const char* path, con
     LogNumber(LogLevel::kRecords, "EepromPatch::shouldMoveSerialNumber",
               !serialNumber.empty() && file.SerialNumberStringAddress != header.SerialNumberStringAddress);
 
-    if (writes) CX_TRY(writeEeprom(Eeprom::kMagicByte, 0xFF));
+    if (writes) CX_TRY(writeAndCompare(Eeprom::kMagicByte, 0xFF));
     if (clearsLayout) CX_TRY(clearLayoutSignature());
     CX_TRY(keepSerialNumber(header, file, serialNumber, writes));
     if (serialNumber.empty()) {
@@ -120,9 +120,9 @@ Status CxAudioHidEarlyDevice::applyPatch(uint32_t options, const char* path, con
         if (writes) patchState().AddToIgnoreList(Eeprom::kMagicByte, 1);
     }
     CX_TRY(MemoryPatch(CXHID_MEMTYPE_EEPROM, options | kKeepProtected, path, nullptr, 0, feedback));
-    if (writes && is20562) CX_TRY(writeEeprom(Eeprom::kSizeCode, EepromSizeBytes2Code(m_EepromSize)));
-    if (clearsStatus) CX_TRY(writeEeprom(Eeprom::kApplicationStatus, 0));
-    return writes ? writeEeprom(Eeprom::kMagicByte, Eeprom::kValid) : Status::Ok;
+    if (writes && is20562) CX_TRY(writeAndCompare(Eeprom::kSizeCode, EepromSizeBytes2Code(m_EepromSize)));
+    if (clearsStatus) CX_TRY(writeAndCompare(Eeprom::kApplicationStatus, 0));
+    return writes ? writeAndCompare(Eeprom::kMagicByte, Eeprom::kValid) : Status::Ok;
 }
 
 // CX20562
@@ -247,7 +247,8 @@ Status CxAudioHidDev2076x::DeviceGetChipCode(uint32_t* code) {
 Status CxAudioHidDev2076x::EepromPatch(uint32_t options, const char* path, void* feedback) {
     // An interrupted patch has left the EEPROM marked invalid, but its size code still holds.
     const auto [magic, sizeCode] = m_EepromValiditySignature;
-    if (magic == 0xFF && sizeCode >= 1 && sizeCode <= 5) m_EepromSize = EepromSizeCode2Bytes(sizeCode);
+    if (magic != Eeprom::kValid && sizeCode >= 1 && sizeCode <= 5)
+        m_EepromSize = EepromSizeCode2Bytes(sizeCode);
     __S37_FILE file;
     CX_TRY(checkPatchFile(options, path, file, feedback));
     return applyPatch(options, path, file, feedback);

@@ -297,6 +297,21 @@ TEST_F(FlashChipTest, ABlockThatDiffersFailsAWriteAndIsCountedInACheck) {
     EXPECT_THAT(chip->wordsOf(kErase, 1), IsEmpty());
 }
 
+TEST_F(FlashChipTest, ANewHeaderThatIsDamagedFailsTheWriteAndIsNotStartedFrom) {
+    ASSERT_EQ(update(sample(1)), Status::Ok);
+    progress.clear();
+    // Only the last write of header 0, after all blocks have compared, spoils the place of the firmware.
+    chip->afterReport = [&](size_t) {
+        if (progress.size() == 8) chip->badCell = 0x2C;
+    };
+    EXPECT_EQ(update(sample(2)), Status::SpiValidateFailure);
+    EXPECT_EQ(chip->runningFirmware(), FlashImage::firmware(1));
+    chip->afterReport = {};
+    chip->badCell.reset();
+    EXPECT_EQ(update(sample(2)), Status::Ok);
+    EXPECT_EQ(chip->runningFirmware(), FlashImage::firmware(2));
+}
+
 TEST_F(FlashChipTest, StartsWithAWholeFirmwareAtEveryMomentOfAnUpdate) {
     for (const uint8_t seed : {1, 2}) {
         const Bytes before = chip->runningFirmware(), after = FlashImage::firmware(seed);

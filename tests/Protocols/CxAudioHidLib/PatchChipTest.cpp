@@ -128,6 +128,9 @@ TEST_F(PatchChipTest, AnEarlyChipStaysMarkedInvalidThoughTheFileHoldsTheMagicByt
         chip->badCell = 0x210;
         EXPECT_EQ(patch(file), Status::PatchVerificationFailed);
         EXPECT_FALSE(chip->isBootable());
+        chip->badCell = 0; // the magic byte itself
+        connect();
+        EXPECT_EQ(patch(file), Status::PatchVerificationFailed);
         chip->badCell.reset();
         connect();
         EXPECT_EQ(patch(file), Status::Ok);
@@ -148,7 +151,15 @@ TEST_F(PatchChipTest, RevisionATakesAPatchBelowItsFirmwareAndAFirmwareVoidsThatP
     EXPECT_EQ(patch(Chip::record(20, {'P', 1, 2}) + Chip::samplePatch(1)), Status::Ok);
 
     const std::string_view copyright = "(C) CONEXANT";
-    EXPECT_EQ(patch(Chip::record(2, {copyright.begin(), copyright.end()})), Status::Ok);
+    const std::string firmware = Chip::record(2, {copyright.begin(), copyright.end()});
+    const Bytes before = chip->eeprom;
+    for (const uint32_t mark : {20, 41}) {
+        chip->badCell = mark; // it cannot be cleared
+        EXPECT_EQ(patch(firmware), Status::PatchVerificationFailed);
+        chip->eeprom = before;
+    }
+    chip->badCell.reset();
+    EXPECT_EQ(patch(firmware), Status::Ok);
     EXPECT_EQ(chip->eepromAt(20, 3), Bytes(3));
     EXPECT_EQ(chip->eepromAt(41, 2), Bytes(2));
 }

@@ -229,8 +229,15 @@ private:
         LogNumber(kFileSystem, "EepromPatch: validating header", header);
         CX_TRY(load(header));
         CX_TRY(writeBlock(header));
-        return expectMagic(header, SfsMagic::Header, "EepromPatch: write SFS_ACT_VALIDATE failed",
-                           Status::SpiValidateFailure);
+        if (verifyBlock(header) == Status::Ok) return Status::Ok;
+        LogNumber(kFileSystem | kError, "EepromPatch: write SFS_ACT_VALIDATE failed", header);
+        // The chip must not start from a damaged header while it has another one.
+        SfsMagic other{};
+        if (m_flash.readRecord(1 - header, other) == Status::Ok && other == SfsMagic::Header) {
+            markAsTemporary();
+            writeBlock(header);
+        }
+        return Status::SpiValidateFailure;
     }
 
     Status invalidateHeader(uint32_t header) {
