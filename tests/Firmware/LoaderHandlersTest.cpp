@@ -441,6 +441,11 @@ TEST_F(MirrowDFUTest, AResponseThatComesLateIsNotTakenForTheVerdict) {
     EXPECT_EQ(device->image(), (Bytes{'a', 'b', 'c', 'd'}));
 }
 
+TEST_F(MirrowDFUTest, ALoaderThatRestartsInPlaceOfItsLastAnswerHasNotTakenTheImage) {
+    plug(MirrowDevice::Quirks{.fatalRecord = 2});
+    EXPECT_EQ(run(record("Dab") + record("E")).back(), failure("Unable to update the Mirrow device."));
+}
+
 TEST_F(MirrowDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNeitherAnObstacleNorTheUpdatedDevice) {
     VirtualWq::UpdatableWqDevice neighbour(onTheVirtualBus(kPid), VirtualWq::Model::corded());
     plug().atReport(4, [&] { neighbour.plug(); });

@@ -88,7 +88,8 @@ void MirrowDevice::receive(uint8_t byte) {
         transfer.isEscaped = true;
     } else {
         transfer.isInFrame = false;
-        const bool isSlow = ++transfer.records == m_quirks.slowRecord;
+        if (++transfer.records == m_quirks.fatalRecord) return restartIn(Mode::Firmware);
+        const bool isSlow = transfer.records == m_quirks.slowRecord;
         work(isSlow ? m_quirks.slowTime : m_quirks.workTime,
              [this, body = std::exchange(transfer.body, {})] { takeRecord(body); });
     }

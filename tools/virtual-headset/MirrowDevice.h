@@ -16,6 +16,7 @@ public:
         std::chrono::milliseconds workTime{}; ///< for each record
         size_t slowRecord = 0;                ///< counted from 1; it takes `slowTime`
         std::chrono::milliseconds slowTime{};
+        size_t fatalRecord = 0; ///< in place of taking it, it restarts with its old firmware
     };
 
     explicit MirrowDevice(PlayOptions options) : MirrowDevice(std::move(options), Quirks()) {}

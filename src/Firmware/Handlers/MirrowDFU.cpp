@@ -117,8 +117,10 @@ bool MirrowDFU::update_device(const std::vector<ByteView>& records, size_t total
         done += record.size();
         report_progress(done, totalBytes);
     }
+    // It may restart before it has given its verdict, but only with an image that it has taken whole.
     const UpdateResponse response = bootloader.GetUpdateResponse();
-    return response == UpdateResponse::Success || response == UpdateResponse::NoReply ||
+    return response == UpdateResponse::Success ||
+           (response == UpdateResponse::NoReply && bootloader.HasTakenAllRecords()) ||
            fail(std::string("Mirrow update error: ") + to_string(response));
 }
 

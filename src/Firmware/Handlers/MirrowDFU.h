@@ -9,7 +9,7 @@
 /// Updates the Mirrow family from a file of framed records. Every stage opens the device afresh, since it
 /// leaves the bus in between. A device that cannot be switched may be in its bootloader already, so only the
 /// transfer and the return of the updated device decide the outcome. Missing replies do not stop the
-/// transfer.
+/// transfer, but then the bootloader must have given its verdict on the whole image.
 class MirrowDFU final : public BaseDFU {
 public:
     MirrowDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager);

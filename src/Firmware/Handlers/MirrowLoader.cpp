@@ -226,22 +226,28 @@ bool Loader::SendHostReady() {
 }
 
 bool Loader::WriteRecord(ByteView frame) {
+    ++m_openRecords;
     return m_hid.Write(LoaderReport, frame);
 }
 
 RecordResponse Loader::GetRecordResponse() {
     const auto reply = m_hid.Read();
-    if (!reply) return RecordResponse::NoReply;
-    const Bytes body = remove_escapes({reply->data(), get_frame_length(*reply)});
+    return reply ? recordResponseIn(*reply) : RecordResponse::NoReply;
+}
+
+RecordResponse Loader::recordResponseIn(const UsbHid::Reply& reply) {
+    const Bytes body = remove_escapes({reply.data(), get_frame_length(reply)});
     const bool isSound =
         body.size() >= 4 && calculate_crc({body.data(), body.size() - 2}) == (body[2] | body[3] << 8);
-    return isSound ? RecordResponse{body[1]} : RecordResponse::WrongCrc;
+    const RecordResponse response = isSound ? RecordResponse{body[1]} : RecordResponse::WrongCrc;
+    if (response == RecordResponse::Success) --m_openRecords;
+    return response;
 }
 
 UpdateResponse Loader::GetUpdateResponse() {
     auto reply = m_hid.Read();
-    while (reply && reply->front() == Start)
-        reply = m_hid.Read();
+    for (; reply && reply->front() == Start; reply = m_hid.Read())
+        recordResponseIn(*reply);
     if (!reply) return UpdateResponse::NoReply;
     return reply->front() == UpdateEnded ? UpdateResponse{(*reply)[1]} : UpdateResponse::OtherReply;
 }

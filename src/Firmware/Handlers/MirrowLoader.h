@@ -91,11 +91,15 @@ public:
     RecordResponse GetRecordResponse();
     /// Skips the responses to records that come late.
     UpdateResponse GetUpdateResponse();
+    /// Whether each record that was written has been taken, by responses that came in time or late.
+    bool HasTakenAllRecords() const { return m_openRecords == 0; }
 
 private:
     bool command(uint8_t reportId, uint8_t code) { return m_hid.Write(reportId, {&code, 1}); }
+    RecordResponse recordResponseIn(const UsbHid::Reply& reply);
 
     UsbHid m_hid;
+    size_t m_openRecords = 0;
 };
 
 } // namespace Mirrow
