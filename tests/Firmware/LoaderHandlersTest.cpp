@@ -254,6 +254,18 @@ TEST_F(PnxBaseTest, ARecoveryWithTheRecordOfAnotherDeviceSkipsNothing) {
     EXPECT_EQ(updates.recorder.takeRun().back(), "done") << "the loader takes no DECT image";
 }
 
+using PnxOrrinTest = HandlerTest<PnxDFU, PnxDevice, 0xAB01>;
+
+TEST_F(PnxOrrinTest, ALoaderIsRecoveredWhenTheArchiveBeginsWithTheBase) {
+    plug().dropOutAt(3);
+    run("image");
+    updates.plug(*device, kPid);
+    const std::string update = UpdateArchive::of(kPid, {{"base", "image"}, {"usb", "image"}}).write();
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
+    ASSERT_EQ(updates.request(kPid, update, recovery), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+}
+
 TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {
     plug();
     EXPECT_THAT(run(""), ElementsAre(failure("Invalid firmware file")));

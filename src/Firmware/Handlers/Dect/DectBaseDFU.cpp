@@ -1,11 +1,11 @@
 #include "Firmware/Handlers/Dect/DectBaseDFU.h"
 
+#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandInternal2.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/Trace.h"
-#include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Manager/DFUDevice.h"
 
 #include <chrono>
@@ -30,6 +30,14 @@ bool isForHeadset(const DFUFileDescriptor& component) {
 
 bool isLanguage(const DFUFileDescriptor& component) {
     return component.type == DFU_FILE_LANGUAGE;
+}
+
+/// While a base is in the bootloader of its PNX chip, its headset cannot be reached.
+bool dropHeadsetInBootloader(Plan& plan, const std::wstring& devicePath) {
+    const HID_VIDPID ids = idsInPath(devicePath);
+    const bool isInBootloader = ids.vid == kPnxVendorId && ids.pid == ProductId::kPnxBootloader;
+    if (isInBootloader) std::erase_if(plan, isForHeadset);
+    return isInBootloader;
 }
 
 void dropOtherHeadsets(Plan& plan) try {
@@ -65,7 +73,7 @@ bool OrrinBaseDFU::ValidateSKU(int pid, const wchar_t* fileName) {
 }
 
 void OrrinBaseDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>&) {
-    if (plan.empty()) return;
+    if (plan.empty() || dropHeadsetInBootloader(plan, m_devicePath)) return;
     OwnedDeviceDecorator base(plan.front().pid);
     const int32_t headset = DFUHelper::DFUDevice::GetHeadsetID(base, plan.front().pid);
     std::erase_if(plan, [&](const auto& one) { return isForHeadset(one) && one.headsetId != headset; });
@@ -78,14 +86,9 @@ bool MarivoBaseDFU::ValidateSKU(int pid, const wchar_t* fileName) {
 void MarivoBaseDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSettingParams>& settings) {
     FUNCLOG;
     if (plan.empty()) return;
-    const uint32_t ids = hidal_get_vid_pid(m_devicePath);
-    const auto vendorId = static_cast<eVendorID>(ids & 0xFFFF);
-    const auto productId = static_cast<eProductID>(ids >> 16);
-    if (vendorId == kPnxVendorId && productId == ProductId::kPnxBootloader) {
-        std::erase_if(plan, isForHeadset);
-    } else {
+    if (!dropHeadsetInBootloader(plan, m_devicePath)) {
         const bool isDockedKip =
-            isIn(ProductSet::kKip, plan.front().pid) && !isIn(ProductSet::kKip, productId);
+            isIn(ProductSet::kKip, plan.front().pid) && !isIn(ProductSet::kKip, idsInPath(m_devicePath).pid);
         dropOtherHeadsets(plan);
         const int32_t language = DFUParam::languageId(settings).value_or(readLanguage());
         LOG_INFO("Selected language =  %d", language);
