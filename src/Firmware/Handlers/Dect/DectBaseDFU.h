@@ -13,8 +13,8 @@ public:
         : FwuCommonDFU(std::move(devicePath), std::move(fileName), 180000, deviceManager) {}
 
     bool ValidateSKU(int pid, const wchar_t* fileName) override;
-    /// Drops the firmware and tunings of other headsets, or of all while the base is in its bootloader. Throws
-    /// DevMgrExc when the base is not there.
+    /// Drops the firmware and tunings of other headsets, or of all while the base is in its bootloader.
+    /// Throws DevMgrExc when the base is not there.
     void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                  const std::vector<BTDeviceSettingParams>& settings) override;
 };
