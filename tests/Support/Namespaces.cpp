@@ -1,6 +1,8 @@
 #include "tests/Support/Namespaces.h"
 
 #include <cstdio>
+#include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <net/if.h>
 #include <string>
@@ -33,7 +35,17 @@ bool continueAmongOwnProcesses() {
 }
 
 bool mountOwnTmp() {
-    return mount("tmpfs", "/tmp", "tmpfs", 0, nullptr) == 0;
+    namespace fs = std::filesystem;
+    const fs::path clone = fs::canonical(SOURCE_FOLDER);
+    const int folder = open(clone.c_str(), O_PATH | O_CLOEXEC);
+    bool isDone = mount("tmpfs", "/tmp", "tmpfs", 0, nullptr) == 0;
+    if (isDone && !fs::exists(clone)) {
+        const std::string hidden = "/proc/self/fd/" + std::to_string(folder);
+        isDone = fs::create_directories(clone) &&
+                 mount(hidden.c_str(), clone.c_str(), nullptr, MS_BIND | MS_REC, nullptr) == 0;
+    }
+    close(folder);
+    return isDone;
 }
 
 bool startLoopback() {

@@ -13,7 +13,8 @@ bool enterOwnNamespace(int parts);
 /// original process only waits, and exits with the result. Call it before any thread.
 bool continueAmongOwnProcesses();
 
-/// After enterOwnNamespace(CLONE_NEWNS): an empty /tmp that nobody else sees.
+/// After enterOwnNamespace(CLONE_NEWNS): a /tmp that nobody else sees. It is empty, except for the product's
+/// own folder if that lies there.
 bool mountOwnTmp();
 
 /// After enterOwnNamespace(CLONE_NEWNET): programs of this network reach each other at 127.0.0.1.
