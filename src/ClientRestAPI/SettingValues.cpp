@@ -113,6 +113,7 @@ Json::Value describeSetting(const DevSettingDataLockable& setting, const std::ve
                             int productId) {
     const int type = DeviceSettingsDefs_GetType(setting.id);
     Json::Value described = object({{"name", DeviceSettingsDefs_GetName(setting.id)},
+                                    {"group", DeviceSettingsDefs_GetGroup(setting.id)},
                                     {"type", kTypeNames[type]},
                                     {"value", valueOf(setting)},
                                     {"locked", isLocked(setting)}});
@@ -154,7 +155,10 @@ Json::Value KnownSettings::describe(int productId) const {
     const auto describeOne = [&](const auto& setting) {
         return describeSetting(setting, languages, productId);
     };
-    return object({{"state", wereRead ? "ready" : "reading"}, {"settings", arrayOf(values, describeOne)}});
+    std::vector<DevSettingDataLockable> shown = values;
+    std::ranges::sort(shown, {},
+                      [](const DevSettingData& data) { return DeviceSettingsDefs_GetPlace(data.id); });
+    return object({{"state", wereRead ? "ready" : "reading"}, {"settings", arrayOf(shown, describeOne)}});
 }
 
 const DevSettingData& KnownSettings::changeable(NDevSettingId id) const {

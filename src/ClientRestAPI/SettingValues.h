@@ -16,6 +16,7 @@ struct KnownSettings {
     std::vector<DevSettingDataLockable> values; ///< by ascending id
     std::vector<uint16_t> languages;            ///< the locale ids of the voice prompts that the device holds
 
+    /// The settings stand in the order in which the page shows them.
     Json::Value describe(int productId) const;
     /// Returns what must be written to give the setting "name" the requested "value". Throws Refusal when the
     /// device lacks the setting, when it is locked, and when it cannot have that value.

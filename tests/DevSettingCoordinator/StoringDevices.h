@@ -104,17 +104,17 @@ struct SettingsStore {
     STORED(VolumeTone, VolumeTone) STORED(ExtendedRangeModeEnabled, bool) STORED(TWAReportingPeriod, uint32_t) \
     STORED(ConversationDynamicsPeriod, uint16_t) STORED(AALReportingThreshold, AALReportingThreshold) \
     STORED(ActiveCallAudioOnDoff, ActiveCallAudio) STORED(SidetoneVolume, SidetoneVolume) STORED(ANCTimeout, AncTimeout) \
-    STORED(VibrateOnRing, bool) STORED(VibrateOnCharge, bool) STORED(NotificationTonesMode, bool) \
-    STORED(RingtoneModeVoip, bool) STORED(RingtoneModeMobile, bool) STORED(CallAnnouncementPromptMode, bool) \
-    STORED(VolumeChangePromptMode, VolumeChangeModeType) STORED(IndependentVolumeControlEnabled, bool) \
-    STORED(BatteryInfoPrompt, bool) STORED(BTConnectionIndicationPrompt, BTConnIndicationType) \
-    STORED(SmartButtonBehavior, SmartButtonBehaviorType) STORED(DaisyChainAudio, DaisyChainAudioType) \
-    STORED(MuteToneBehavior, MuteToneBehaviorType) STORED(MuteToneNewOnOff, bool) STORED(SpeakerTracking, bool) \
-    STORED(SpkphMuteReminderMode, SpkphMuteReminderModeType) STORED(SpeakerTrackingMode, SpeakerTrackingModeType) \
-    STORED(BTPermission, bool) STORED(BTPermissionMode, bool) STORED(BTSecureConnection, bool) \
-    STORED(ClearTrustedDeviceList, bool) STORED(Equalizer, EqualizerType) STORED(TxAudioLevelMeter, bool) \
-    STORED(ReconnectDistance, ReconnectDistance) STORED(StandbyDisconnectBluetooth, bool) STORED(CallOnHold, bool) \
-    STORED(AutoReconnectDaisyChain, bool) STORED(AllCallAnnouncement, bool) STORED(AudioPersistenceMode, bool) \
+    STORED(VibrateOnRing, bool) STORED(VibrateOnCharge, bool) \
+    STORED(RingtoneModeVoip, bool) STORED(RingtoneModeMobile, bool) \
+    \
+    \
+    \
+    STORED(MuteToneBehavior, MuteToneBehaviorType) \
+    \
+    \
+    \
+    STORED(CallOnHold, bool) \
+    STORED(AudioPersistenceMode, bool) \
     STORED_BY(AcousticsReporting, AcousticsReportType, bool) \
     STORED_BY(LinkQualityEnable, SerNumDevType, bool) STORED_BY(LinkQualityPeriod, SerNumDevType, uint16_t) \
     DMResult getSupportedLanguages(uint16_t*, uint32_t& count) GETTER override { return count = m_store.languages, DM_RESULT_SUCCESS; } \
@@ -132,6 +132,8 @@ public:
 
 #define GETTER const
     STORED_BY_BOTH
+#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) STORED(Operation, Type)
+#include "Api/Settings/DeviceSettingList.inc"
     STORED(PSTNRingVolume, VolumeLevel) STORED(PSTNRing, eDeviceRingTone) STORED(PSTNToneControl, ToneLevel)
     STORED(VOIPToneControl, ToneLevel) STORED(AudioSensing, bool) STORED(PhoneLine, LineType) STORED(ToneVolume, VolumeLevel)
     STORED(BTAutoConnectEnabled, bool) STORED(ACLPollingEnabled, bool) STORED(BTInterfaceEnabled, bool)
@@ -156,6 +158,8 @@ public:
 
 #define GETTER
     STORED_BY_BOTH
+#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) STORED(Operation, Type)
+#include "Api/Settings/DeviceSettingList.inc"
     STORED(OLIEnable, bool)
 #undef GETTER
 

@@ -158,8 +158,6 @@ public:
     DMResult setCallOnHold(bool) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getAudioPersistenceMode(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setAudioPersistenceMode(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getNotificationTonesMode(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setNotificationTonesMode(bool) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getDeskrestEnabled(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setDeskrestEnabled(bool) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setSetID(uint16_t, uint16_t, uint16_t, uint16_t) override { return DM_RESULT_NOT_SUPPORTED; }
@@ -168,60 +166,20 @@ public:
     DMResult getSetIDWriteMode(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getConnectivityPromptMode(ConnectivityModeType&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setConnectivityPromptMode(ConnectivityModeType) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getCallAnnouncementPromptMode(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setCallAnnouncementPromptMode(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getVolumeChangePromptMode(VolumeChangeModeType&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setVolumeChangePromptMode(VolumeChangeModeType) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getPowerChangePromptMode(PowerChangeModeType&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setPowerChangePromptMode(PowerChangeModeType) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getCallOnHoldPromptMode(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setCallOnHoldPromptMode(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getIndependentVolumeControlEnabled(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setIndependentVolumeControlEnabled(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getBatteryInfoPrompt(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setBatteryInfoPrompt(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getBTConnectionIndicationPrompt(BTConnIndicationType&) override {
-        return DM_RESULT_NOT_SUPPORTED;
-    }
-    DMResult setBTConnectionIndicationPrompt(BTConnIndicationType) override {
-        return DM_RESULT_NOT_SUPPORTED;
-    }
-    DMResult getSmartButtonBehavior(SmartButtonBehaviorType&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setSmartButtonBehavior(SmartButtonBehaviorType) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getDaisyChainAudio(DaisyChainAudioType&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setDaisyChainAudio(DaisyChainAudioType) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getMuteToneBehavior(MuteToneBehaviorType&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setMuteToneBehavior(MuteToneBehaviorType) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getMuteToneNewOnOff(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setMuteToneNewOnOff(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getSpkphMuteReminderMode(SpkphMuteReminderModeType&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setSpkphMuteReminderMode(SpkphMuteReminderModeType) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getSpeakerTracking(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setSpeakerTracking(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getSpeakerTrackingMode(SpeakerTrackingModeType&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setSpeakerTrackingMode(SpeakerTrackingModeType) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getBTPermission(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setBTPermission(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getBTPermissionMode(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setBTPermissionMode(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getBTSecureConnection(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setBTSecureConnection(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getClearTrustedDeviceList(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setClearTrustedDeviceList(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getEqualizer(EqualizerType&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setEqualizer(EqualizerType) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getTxAudioLevelMeter(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setTxAudioLevelMeter(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getReconnectDistance(ReconnectDistance&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setReconnectDistance(ReconnectDistance) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getRingtoneModeVoip(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setRingtoneModeVoip(bool) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getRingtoneModeMobile(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult setRingtoneModeMobile(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getStandbyDisconnectBluetooth(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setStandbyDisconnectBluetooth(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getAutoReconnectDaisyChain(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setAutoReconnectDaisyChain(bool) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult getAllCallAnnouncement(bool&) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult setAllCallAnnouncement(bool) override { return DM_RESULT_NOT_SUPPORTED; }
+    // clang-format off
+#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) \
+    DMResult get##Operation(Type&) override { return DM_RESULT_NOT_SUPPORTED; } \
+    DMResult set##Operation(Type) override { return DM_RESULT_NOT_SUPPORTED; }
+#include "Api/Settings/DeviceSettingList.inc"
+    // clang-format on
 };

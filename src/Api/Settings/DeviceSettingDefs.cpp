@@ -12,6 +12,8 @@ namespace {
 
 struct Definition {
     const char* name = nullptr;
+    const char* group = nullptr;
+    int place = SETTING_NONE;
     DevSettingDataType type = DST_UNKNOWN;
     const char* symbols[8] = {}; ///< ends with a null
 };
@@ -26,8 +28,8 @@ template <>
 constexpr DevSettingDataType kType<AALReportingThreshold> = DST_TEXT;
 
 template <typename Value>
-constexpr Definition define(const char* name) {
-    Definition made{name, kType<Value>};
+constexpr Definition define(const char* name, const char* group, int place) {
+    Definition made{name, group, place, kType<Value>};
     if constexpr (kType<Value> == DST_SYMBOL)
         std::ranges::transform(DeviceSettings::kSymbols<Value>.entries, made.symbols,
                                [](const auto& entry) { return entry.text; });
@@ -48,7 +50,8 @@ constexpr struct {
 /// The index is the setting's id.
 constexpr auto kDefinitions = [] {
     std::array<Definition, SETTING_NONE> all;
-#define SETTING(id, ID, name, group, Type, ...) all[id] = define<Type>(name);
+    int place = 0;
+#define SETTING(id, ID, name, group, Type, ...) all[id] = define<Type>(name, #group, place++);
 #include "Api/Settings/DeviceSettingList.inc"
     for (const auto& own : kOwnSymbols)
         std::ranges::copy(own.symbols, all[own.id].symbols);
@@ -88,6 +91,16 @@ int DeviceSettingsDefs_GetType(NDevSettingId id) {
 const char* DeviceSettingsDefs_GetName(NDevSettingId id) {
     const Definition* definition = find(id);
     return definition ? definition->name : nullptr;
+}
+
+const char* DeviceSettingsDefs_GetGroup(NDevSettingId id) {
+    const Definition* definition = find(id);
+    return definition ? definition->group : nullptr;
+}
+
+int DeviceSettingsDefs_GetPlace(NDevSettingId id) {
+    const Definition* definition = find(id);
+    return definition ? definition->place : SETTING_NONE;
 }
 
 void DeviceSettingsDefs_GetSymbols(NDevSettingId id, const char* const** out) {

@@ -69,6 +69,10 @@ const char* DeviceSettingsDefs_GetName(NDevSettingId id);
 /// types, and null for an unknown id.
 void DeviceSettingsDefs_GetSymbols(NDevSettingId id, const char* const** out);
 NDevSettingId DeviceSettingDefs_GetId(const char* name); ///< SETTING_NONE for an unknown name
+/// Returns the part of the page in which the setting stands, or null for an unknown id.
+const char* DeviceSettingsDefs_GetGroup(NDevSettingId id);
+/// Returns the setting's place among all on the page, from 0 on, or SETTING_NONE for an unknown id.
+int DeviceSettingsDefs_GetPlace(NDevSettingId id);
 /// Returns the settings that the setting `id` governs, in display order.
 std::vector<NDevSettingId> DeviceSettingsDefs_GetChildren(NDevSettingId id);
 NDevSettingId DeviceSettingsDefs_GetParent(NDevSettingId id); ///< SETTING_NONE without a parent

@@ -126,6 +126,13 @@ SYMBOLS(ReconnectDistance, "unknown",
 #undef SYMBOLS
 // clang-format on
 
+template <typename Enum>
+constexpr bool hasSymbol(Enum value) {
+    for (const auto& entry : kSymbols<Enum>.entries)
+        if (entry.text && entry.value == value) return true;
+    return false;
+}
+
 /// Returns the value with exactly this text, if there is one.
 template <typename Enum>
 constexpr std::optional<Enum> valueOfSymbol(std::string_view text) {

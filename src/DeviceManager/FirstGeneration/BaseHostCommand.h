@@ -269,6 +269,12 @@ public:
     DMResult setVoiceMuteReminder(VoiceMuteReminder value) override;
     DMResult getMuteReminderInterval(uint16_t& value) const override;
     DMResult setMuteReminderInterval(uint16_t value) override;
+    // clang-format off
+#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) \
+    DMResult get##Operation(Type& value) const override; \
+    DMResult set##Operation(Type value) override;
+#include "Api/Settings/DeviceSettingList.inc"
+    // clang-format on
 
     // Further commands of the device
 
@@ -299,8 +305,9 @@ public:
     virtual DMResult getFeatureUsage(uint16_t usage, bool& on) const;
     virtual DMResult setFeatureUsage(uint16_t usage, bool on);
     virtual DMResult getFeatureValue(uint16_t usage, uint32_t& value) const;
-    /// These ask the device for its current input report. When no input report carries the usage,
-    /// `getInputUsage` returns DM_RESULT_USAGE_NOT_FOUND and `getInputValue` returns DM_RESULT_NOT_SUPPORTED.
+    /// These look into the latest input report; see `IDeviceUsage::ReadInput`. When no input report has the
+    /// usage, `getInputUsage` returns DM_RESULT_USAGE_NOT_FOUND and `getInputValue` returns
+    /// DM_RESULT_NOT_SUPPORTED.
     virtual DMResult getInputUsage(uint16_t usage, bool& on) const;
     virtual DMResult getInputValue(uint16_t usage, uint32_t& value) const;
     virtual DMResult setFeatureValue(uint16_t usage, int32_t value);
@@ -344,7 +351,7 @@ protected:
     bool hasButton(uint16_t usage, ReportType kind) const;
     bool hasValue(uint16_t usage, ReportType kind) const;
 
-    /// Reads the usage from the current input report, which takes 100 ms.
+    /// Reads the usage from the latest input report, which takes 100 ms.
     DMResult readInputData(uint16_t usage, uint32_t& value) const;
 
     // ---- Reading and writing one feature usage. These turn exceptions into results.
@@ -465,6 +472,11 @@ private:
     template <typename E>
     DMResult readPacked(const PackedSetting& setting, E& value) const;
     DMResult writePacked(const PackedSetting& setting, int32_t value);
+    /// These return DM_RESULT_NOT_SUPPORTED for usage 0: the first generation does not have the setting.
+    template <typename Value>
+    DMResult readPlain(uint16_t usage, Value& value, const char* operation) const;
+    template <typename Value>
+    DMResult writePlain(uint16_t usage, Value value, const char* operation);
     /// Reads a whole feature value as an enumeration. Returns DM_RESULT_FAIL when the enumeration lacks the
     /// number.
     template <typename E>

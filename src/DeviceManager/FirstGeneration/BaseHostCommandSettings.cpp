@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <type_traits>
 
 /// Two bits of a feature value.
 struct PackedSetting {
@@ -85,8 +86,33 @@ DMResult BaseHostCommand::readEnum(uint16_t usage, E& value) const {
     return IntToEnum(static_cast<int>(number), value) ? result : DM_RESULT_FAIL;
 }
 
+template <typename Value>
+DMResult BaseHostCommand::readPlain(uint16_t usage, Value& value, const char* operation) const {
+    if (usage == 0) return DM_RESULT_NOT_SUPPORTED;
+    if constexpr (std::is_same_v<Value, bool>)
+        return readCheckedButton(usage, value, operation);
+    else
+        return readCheckedValue(usage, value, operation);
+}
+
+template <typename Value>
+DMResult BaseHostCommand::writePlain(uint16_t usage, Value value, const char* operation) {
+    if (usage == 0) return DM_RESULT_NOT_SUPPORTED;
+    if constexpr (std::is_same_v<Value, bool>)
+        return writeCheckedButton(usage, value, operation);
+    else
+        return writeCheckedValue(usage, value, operation);
+}
+
 // clang-format off
-// ---- Plain settings: one usage, or some bits of one
+// ---- The plain settings of DeviceSettingList.inc
+
+#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) \
+DMResult BaseHostCommand::get##Operation(Type& value) const { return readPlain(usage, value, __PRETTY_FUNCTION__); } \
+DMResult BaseHostCommand::set##Operation(Type value)        { return writePlain(usage, value, __PRETTY_FUNCTION__); }
+#include "Api/Settings/DeviceSettingList.inc"
+
+// ---- One usage, or some bits of one
 
 DMResult BaseHostCommand::getVOIPRing(eDeviceRingTone& value) const           { FUNCLOG; value = {}; return readPacked(kVOIPRing, value); }
 DMResult BaseHostCommand::setVOIPRing(eDeviceRingTone value)                  { FUNCLOG; return writePacked(kVOIPRing, value); }
@@ -127,7 +153,7 @@ DMResult BaseHostCommand::getAudioSensing(bool& on) const                     { 
 DMResult BaseHostCommand::setAudioSensing(bool on)                            { FUNCLOG; return writeButton(VendorUsage::kAudioSensing, on); }
 DMResult BaseHostCommand::getDialToneActive(bool& on) const                   { FUNCLOG; return readButton(VendorUsage::kDialToneActive, on); }
 
-// ---- Plain settings that first check whether the device declares the usage
+// ---- Settings that first check whether the device declares the usage
 
 DMResult BaseHostCommand::getACLPollingEnabled(bool& on) const                { FUNCLOG; return readCheckedButton(VendorUsage::kACLPolling, on, __PRETTY_FUNCTION__); }
 DMResult BaseHostCommand::setACLPollingEnabled(bool on)                       { FUNCLOG; return writeCheckedButton(VendorUsage::kACLPolling, on, __PRETTY_FUNCTION__); }

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Api/Devices/IWQCommands.h"
+#include "Api/Settings/SettingSymbols.h"
 #include "Protocols/WQEncoder/WQElement.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 /// How the values of an accessor travel in the elements of a packet. A coding is a struct with
@@ -65,6 +67,20 @@ struct OneOfOrZero : OneOf<kKnown...> {
     static DMResult decode(uint8_t byte, auto& out) {
         out = {};
         return OneOf<kKnown...>::decode(byte, out);
+    }
+};
+
+/// A plain setting: a switch, a number, or an enumeration in one byte. A byte that none of its texts stands
+/// for succeeds, and reads as 0.
+template <typename Value>
+struct PlainSetting : As<Value> {};
+template <typename Enum>
+requires std::is_enum_v<Enum>
+struct PlainSetting<Enum> : As<uint8_t> {
+    static constexpr int kFill = 0;
+    static DMResult decode(uint8_t byte, Enum& out) {
+        out = DeviceSettings::hasSymbol(static_cast<Enum>(byte)) ? static_cast<Enum>(byte) : Enum();
+        return DM_RESULT_SUCCESS;
     }
 };
 

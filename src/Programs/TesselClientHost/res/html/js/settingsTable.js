@@ -1,35 +1,4 @@
-// Where each device setting stands and how it is edited. Its label and help are in the language files. A setting
-// without a row here is shown by its name, in the last group.
-
-/** The groups in the order in which they are shown, each with its settings. */
-export const GROUPS = {
-  general: ['language', 'defaultLineType', 'secondInboundCall', 'configSmartButton', 'enableOLI', 'deskrest',
-    'audioSensing', 'htopConfiguration', 'lyncDialTone'],
-  ringing: ['ringToneVoip', 'ringToneVolumeVoip', 'ringtoneModeVoip', 'ringTonePstn', 'ringToneVolumePstn',
-    'ringToneMobile', 'ringToneVolumeMobile', 'ringtoneModeMobile', 'baseRingerVolume', 'incomingCallVibration',
-    'chargerPluginVibration'],
-  sound: ['sideToneLevel', 'EQ', 'toneControlVoip', 'toneControlPstn', 'audioBandwidthVoip', 'audioBandwidthPstn',
-    'audioBandwidthMobile', 'mbex', 'noiseBlock', 'ancTimerDuration', 'volumeControlOrientation',
-    'independentVolumeControl', 'audioPersistenceMode', 'speakerTracking', 'speakerTrackingMode', 'txAudioLevelMeter',
-    'daisyChainAudio', 'autoReconnectDaisyChain'],
-  mute: ['muteAlertMode', 'muteAlert', 'muteReminderFrequency', 'muteAlertMode2', 'muteAlert2', 'muteReminderFrequency2',
-    'mutePromptInterval', 'muteReminderSpeakerPhone', 'muteTone', 'muteEarcon', 'muteToneEnabled', 'muteToneBehavior',
-    'muteToneVolume', 'muteOffVP'],
-  sensors: ['wearingStateSensorEnabled', 'autoAnswerOnDon', 'activeCallAudioOnDoff', 'autoMuteCall', 'autoPauseMedia',
-    'autoLockCallButton', 'autoTransferCall'],
-  prompts: ['systemToneVolume', 'notificationTonesMode', 'callerID', 'callAnnouncement', 'allCallAnnouncement',
-    'answeringCallVP', 'spokenAnswerIgnore', 'callOnHold', 'volumeLevelTone', 'volumeChangePromptMode',
-    'batteryLevelPrompt', 'btConnectionIndicator', 'scoTone'],
-  wireless: ['powerLevel', 'extendedRangeMode', 'dectDensity', 'otaSubscription', 'bluetoothEnabled', 'A2DP',
-    'autoConnectToMobile', 'stopAutoConnectOnDock', 'mobileVoiceCommands', 'reconnectDistance',
-    'standbyDisconnectBluetooth', 'enablePairing', 'secureBluetooth', 'bluetoothPermissions', 'bluetoothPermissionMode',
-    'clearTrustedDeviceList'],
-  protection: ['antiStartle', 'G616', 'twa', 'twaPeriod'],
-  reports: ['acousticIncidentReporting', 'aalReportingThreshold', 'aalTwaReporting', 'aalTwaReportingTimePeriod',
-    'conversationDynamicsReporting', 'conversationDynamicsReportingTimePeriod', 'linkQualityReporting',
-    'linkQualityReportingTimePeriod'],
-  other: [],
-};
+// What the page knows of device settings beside their labels, which are in the language files.
 
 /** Settings that the device keeps as one. Only the first of such a pair is shown when the device has both. */
 export const TWINS = { muteReminderFrequency: 'mutePromptInterval', muteToneBehavior: 'muteTone' };

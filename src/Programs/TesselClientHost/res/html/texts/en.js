@@ -121,7 +121,6 @@ const page = {
   'group.wireless': 'Wireless',
   'group.protection': 'Hearing protection',
   'group.reports': 'Reports',
-  'group.other': 'Other settings',
   'group.module': 'Bluetooth module',
   'group.reset': 'Reset',
 

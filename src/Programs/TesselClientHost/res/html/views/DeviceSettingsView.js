@@ -4,7 +4,7 @@ import {
 } from '../js/dom.js';
 import { picture } from '../js/drawings.js';
 import { drawInterrupted, readInterrupted } from '../js/interrupted.js';
-import { GROUPS, languageOptions, TWINS } from '../js/settingsTable.js';
+import { languageOptions, TWINS } from '../js/settingsTable.js';
 import { lookUp, text } from '../js/texts.js';
 import { View } from '../js/View.js';
 
@@ -105,12 +105,11 @@ export class DeviceSettingsView extends View {
       byName.get(shown).locked ||= byName.get(twin).locked;
       byName.delete(twin);
     }
-    const listed = new Set(Object.values(GROUPS).flat());
-    const groups = { ...GROUPS, other: [...byName.keys()].filter((name) => !listed.has(name)) };
+    const shown = [...byName.values()];
+    const groups = new Set(shown.map((setting) => setting.group));
     return [
-      Object.entries(groups).map(([key, names]) => group(text(`group.${key}`),
-        names.filter((name) => byName.has(name)).map((name) =>
-          this.#drawSetting(byName.get(name), byName.get(byName.get(name).parent), 'devices/setsetting')))),
+      [...groups].map((key) => group(text(`group.${key}`), shown.filter((setting) => setting.group === key)
+        .map((setting) => this.#drawSetting(setting, byName.get(setting.parent), 'devices/setsetting')))),
       group(text('group.reset'), row({ label: text('restore'), help: text('restoreRowHelp') },
         button('restoreAsk', () => this.#restore(deviceName)))),
     ];
