@@ -266,12 +266,15 @@ TEST_F(DectHandlersTest, AVenloThatReturnsWithoutItsImageHasFailed) {
 }
 
 TEST_F(DectHandlersTest, AVenloThatReturnsWithItsOldDateHasFailed) {
-    for (const auto& [productId, kind] : {std::pair(0xCA01, Kind::Venlo), {0xCA03, Kind::VenloInPlace}}) {
-        plug(static_cast<PID_T>(productId), kind).breakFlash();
-        start(file);
-        EXPECT_THAT(endOfRun(), StartsWith("failed"));
-        EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
-    }
+    for (const auto& [productId, kind, lastChecksum] :
+         {std::tuple(0xCA01, Kind::Venlo, 16U), {0xCA03, Kind::VenloInPlace, 13U}})
+        for (const bool saysComplete : {false, true}) {
+            plug(static_cast<PID_T>(productId), kind).breakFlash();
+            if (saysComplete) base->atReport(lastChecksum, [&] { base->sendMail({0x0B, 0x4F, 1, 0, 0, 0}); });
+            start(file);
+            EXPECT_THAT(endOfRun(), StartsWith("failed"));
+            EXPECT_EQ(base->mode(), DectDevice::Mode::Firmware);
+        }
 }
 
 TEST_F(DectHandlersTest, AVenloIsWrittenAndAwaitedAtItsOwnPort) {

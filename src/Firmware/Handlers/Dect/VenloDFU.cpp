@@ -99,8 +99,10 @@ void VenloDFU::onTick() {
     }
     if (!m_awaitedUntil) return;
     if (!device()) lookForDevice();
-    if (m_awaitedUntil && Platform::now() >= *m_awaitedUntil)
-        fail(m_isCheckingResult ? FWUInfo::Failed : FWUInfo::DeviceNotFound);
+    if (!m_awaitedUntil || Platform::now() < *m_awaitedUntil) return;
+    if (!m_isCheckingResult) return fail(FWUInfo::DeviceNotFound);
+    const std::lock_guard lock(m_engineMutex);
+    m_engine->isUpdateComplete() ? succeed() : fail(FWUInfo::Failed);
 }
 
 void VenloDFU::lookForDevice() {
@@ -112,7 +114,6 @@ void VenloDFU::lookForDevice() {
     m_engine->SetReportInfo(kReportId, size);
     if (isBootloaderNext) return m_awaitedUntil.reset();
     LOG_INFO("VenloDFU: Venlora detected");
-    if (m_engine->isUpdateComplete()) return succeed();
     m_isCheckingResult = true;
     m_awaitedUntil = Platform::deadlineAfter(kAnnouncementTime);
     m_engine->checkResult();

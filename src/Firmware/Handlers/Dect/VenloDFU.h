@@ -11,8 +11,8 @@ namespace Dect {
 
 /// Updates a device of the Venlo family. Most products leave the bus when the update is granted, come back as
 /// a vendor interface that takes the image, and restart once more; one product takes it in its running
-/// firmware and restarts afterwards. The device's return counts as success only when it has said that the
-/// image is complete, or now shows the image's date.
+/// firmware and restarts afterwards. The update has succeeded when the device then shows the image's date, or
+/// shows none but has said before that the image is complete.
 class VenloDFU final : public DectDFU {
 public:
     VenloDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
