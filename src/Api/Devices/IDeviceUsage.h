@@ -90,9 +90,11 @@ public:
     /// Returns the prepared buffer, which this object owns.
     virtual DMResult GetReport(uint8_t** report, uint32_t* length) = 0;
 
-    /// These read a report from the device, into the caller's memory or into the buffer.
+    /// These ask the device for a report, and write it into the caller's memory or into the buffer.
     virtual DMResult ReadFeature(uint8_t* report, int length) = 0;
     virtual DMResult ReadFeature() = 0;
+    /// These wait 100 ms and then give the latest report that the device has sent, or zeros when none has
+    /// come yet. Only a PNX bootloader is asked for it.
     virtual DMResult ReadInput(uint8_t* report, int length) = 0;
     virtual DMResult ReadInput() = 0;
 };

@@ -49,12 +49,12 @@ public:
     /// Reads the input report whose id and length are the first two bytes of `request`, and drops it.
     DMResult readRawData(const uint8_t* request, int32_t length) const;
 
-    /// Asks the device for the input report that carries the usage, and returns the result of that read.
+    /// Looks into the latest input report that carries the usage; see `IDeviceUsage::ReadInput`.
     DMResult readInputButton(uint16_t usage, bool& on) const;
     /// Returns DM_RESULT_NOT_SUPPORTED when no report has the usage, and DM_RESULT_FAIL when the read fails.
     DMResult readInputValue(uint16_t usage, uint32_t& value) const;
     /// Reads a button or a value. Returns DM_RESULT_NOT_SUPPORTED when no report has it, DM_RESULT_FAIL when
-    /// the report cannot be prepared, and DM_RESULT_DATA_NOT_AVAILABLE when the device does not send it.
+    /// the report cannot be prepared, and DM_RESULT_DATA_NOT_AVAILABLE when it cannot be read.
     DMResult readInputData(uint16_t usage, uint32_t& value) const;
 
 private:

@@ -152,8 +152,8 @@ TESSEL_API HIDAL_res hidal_set_feature(HIDAL_Device* device, const uint8_t* repo
 TESSEL_API HIDAL_res hidal_write_feature(HIDAL_Device* device, const uint8_t* report, int32_t length);
 /// Reads the report whose id is in the buffer's first byte.
 TESSEL_API HIDAL_res hidal_get_feature(HIDAL_Device* device, uint8_t* buffer, int32_t length);
-/// Reads the latest input report whose id is in the buffer's first byte, or zeros when none has come yet. It
-/// takes 100 ms.
+/// Gives the latest input report whose id is in the buffer's first byte, or zeros when none has come yet. It
+/// takes 100 ms. Only a PNX bootloader is asked for its report.
 TESSEL_API HIDAL_res hidal_get_input_report(HIDAL_Device* device, uint8_t* buffer, int32_t length);
 
 /// Returns a report's bytes for the log, in hexadecimal and each followed by a blank. A settings password in

@@ -71,8 +71,8 @@ protected:
     virtual bool corrupt_device();
     /// Sends one output report, whose first byte is its id. A failure is stored as FWUInfo::ReadFailed.
     virtual bool write_raw_output(const uint8_t* data, int32_t length);
-    /// Reads the current input report whose id is in `buffer[0]`. If the device has no such report, the call
-    /// still succeeds and the rest of the buffer is zero.
+    /// Gives the latest input report whose id is in `buffer[0]`; see `IDeviceUsage::ReadInput`. When none has
+    /// come yet, the call still succeeds and the rest of the buffer is zero.
     virtual bool read_inputCT(uint8_t* buffer, int32_t length);
 
     // The file
