@@ -6,9 +6,11 @@
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <memory>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -32,15 +34,21 @@ bool isReady(const DesktopProgram& program) {
     return program.log().find("The page is ready") != std::string::npos;
 }
 
-double secondsToStart(DesktopProgram& program, const DesktopProgram::Arguments& command,
-                      const std::function<bool()>& hasStarted) {
+/// What a program takes until it has started, and from SIGTERM to its end right afterwards.
+struct Times {
+    std::vector<double> start, quit;
+};
+
+void measure(Times& times, DesktopProgram& program, const DesktopProgram::Arguments& command,
+             const std::function<bool()>& hasStarted) {
     const auto begin = Clock::now();
     const auto process = program.startBeside(command);
     waitUntil(hasStarted);
-    const Seconds time = Clock::now() - begin;
+    const auto started = Clock::now();
     kill(process->pid(), SIGTERM);
     process->wait();
-    return time.count();
+    times.start.push_back(Seconds(started - begin).count());
+    times.quit.push_back(Seconds(Clock::now() - started).count());
 }
 
 double median(std::vector<double> values) {
@@ -48,23 +56,59 @@ double median(std::vector<double> values) {
     return values[values.size() / 2];
 }
 
+/// Headsets that are plugged in already when the program starts: each connects as soon as the bus listens.
+class WaitingHeadsets {
+public:
+    explicit WaitingHeadsets(int count) {
+        for (int i = 0; i < count; ++i) {
+            VirtualDevice::Description description = CallHeadset::describe(0x0C10);
+            description.locationId += i;
+            description.serialNumber = "D000" + std::to_string(i);
+            m_headsets.push_back(std::make_unique<VirtualDevice>(description));
+            m_arrivals.emplace_back([headset = m_headsets.back().get()] { headset->plug(); });
+        }
+    }
+
+private:
+    std::vector<std::unique_ptr<VirtualDevice>> m_headsets;
+    std::vector<std::jthread> m_arrivals;
+};
+
+/// Each round starts a bare browser window and the program, and also the program of another build if
+/// OTHER_PROGRAM names its file. On a busy machine only medians of such rounds can be compared.
 void Start(benchmark::State& state) {
     DesktopProgram program(TESSEL_CLIENT_HOST);
     program.startTray();
     const fs::path shown = program.home() / "shown";
-    std::vector<double> ours, bare;
+    const char* const other = std::getenv("OTHER_PROGRAM");
+    const auto measureWithHeadsets = [&](Times& times, const fs::path& file) {
+        fs::remove_all(program.logsFolder());
+        const WaitingHeadsets headsets(static_cast<int>(state.range()));
+        measure(times, program, {file}, [&] { return isReady(program); });
+    };
+    Times ours, bare, others;
     for (auto _ : state) {
         fs::remove(shown);
-        fs::remove_all(program.logsFolder());
-        bare.push_back(secondsToStart(program, {BARE_WINDOW, shown}, [&] { return fs::exists(shown); }));
-        ours.push_back(secondsToStart(program, {program.file()}, [&] { return isReady(program); }));
-        state.SetIterationTime(ours.back());
+        measure(bare, program, {BARE_WINDOW, shown}, [&] { return fs::exists(shown); });
+        measureWithHeadsets(ours, program.file());
+        if (other) measureWithHeadsets(others, other);
+        state.SetIterationTime(ours.start.back());
     }
-    state.counters["median_ms"] = median(ours) * 1000;
-    state.counters["bare_ms"] = median(bare) * 1000;
-    state.counters["ratio"] = median(ours) / median(bare);
+    state.counters["median_ms"] = median(ours.start) * 1000;
+    state.counters["bare_ms"] = median(bare.start) * 1000;
+    state.counters["ratio"] = median(ours.start) / median(bare.start);
+    state.counters["quit_ms"] = median(ours.quit) * 1000;
+    if (!other) return;
+    state.counters["other_ms"] = median(others.start) * 1000;
+    state.counters["other_quit_ms"] = median(others.quit) * 1000;
 }
-BENCHMARK(Start)->UseManualTime()->Iterations(9)->Unit(benchmark::kMillisecond);
+BENCHMARK(Start)
+    ->ArgName("headsets")
+    ->Arg(0)
+    ->Arg(3)
+    ->UseManualTime()
+    ->Iterations(9)
+    ->Unit(benchmark::kMillisecond);
 
 /// The processor time of a process and of all below it.
 double processorSeconds(pid_t pid) {

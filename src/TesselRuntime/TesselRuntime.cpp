@@ -279,6 +279,7 @@ void InitTesselUpdateModules() {
         made.updateCoordinator = makeUpdateCoordinator(made);
         startUpdateNotifier(made);
         made.silentUpdater = std::make_unique<SilentUpdater>(made.updateCoordinator.get());
+        if (made.deviceCache) made.deviceCache->waitForAttached(); // the update log names them
     });
 }
 

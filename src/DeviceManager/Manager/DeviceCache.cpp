@@ -16,6 +16,8 @@
 namespace {
 
 constexpr uint32_t kVersionLength = 25;
+/// The headset behind a device needs a while before it tells its version.
+constexpr std::chrono::milliseconds kHeadsetDelay{300};
 
 std::optional<std::wstring> textOrNothing(DMResult result, const wchar_t* text) {
     if (result != DM_RESULT_SUCCESS || !*text) return {};
@@ -23,12 +25,11 @@ std::optional<std::wstring> textOrNothing(DMResult result, const wchar_t* text) 
 }
 
 std::optional<std::wstring> GetFirmwareVersion(const DeviceDecorator& device, VersionType type) {
-    // The headset behind the device needs a while before it tells its version.
-    if (type == VERSION_TYPE_REMOTE) Platform::sleepFor(std::chrono::milliseconds(300));
     wchar_t version[kVersionLength] = {};
     return textOrNothing(device.getHostCommand()->getVersion(type, version, kVersionLength), version);
 }
 
+/// Reads all but the version of the headset behind the device.
 CachedDeviceInfo readDevice(IDevice& device) {
     const DeviceDecorator decorator(&device);
     CachedDeviceInfo info;
@@ -37,7 +38,6 @@ CachedDeviceInfo readDevice(IDevice& device) {
     info.serialNumber = decorator.getSerialNumber();
     info.firmware.usbFW = GetFirmwareVersion(decorator, VERSION_TYPE_USB);
     info.firmware.baseFW = GetFirmwareVersion(decorator, VERSION_TYPE_BASE);
-    info.firmware.headsetFW = GetFirmwareVersion(decorator, VERSION_TYPE_REMOTE);
     info.firmware.tuningFW = GetFirmwareVersion(decorator, VERSION_TYPE_TUNING);
     info.isCorded = decorator.getHostCommand()->isSupported(FEATURE_TYPE_CORDED);
     return info;
@@ -77,36 +77,60 @@ void releaseConnectedDevice(IDeviceExt& extension, IConnectedDeviceAddress& addr
 DeviceCache::DeviceCache(IDeviceManager* deviceManager) : m_deviceManager(deviceManager) {
     FUNCLOG;
     m_deviceManager->registerCallback(static_cast<IDeviceManagerCallback*>(this));
-    IDeviceGroup* found = nullptr;
-    if (m_deviceManager->getDevices(&found) != DM_RESULT_SUCCESS || !found) return;
-    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
-    while (IDevice* const device = group->getDevice())
-        void_xcptnet([&] { onDeviceAdded(device, DeviceDecorator(device).getDevicePath().c_str()); });
+    m_worker.post([this] { readAttached(); });
 }
 
 DeviceCache::~DeviceCache() {
     FUNCLOG;
     m_deviceManager->unregisterCallback(static_cast<IDeviceManagerCallback*>(this));
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isEnding = true;
+    }
+    m_endBegins.notify_all();
+    m_worker.stop(); // its tasks use the devices
     for (auto& [path, entry] : m_devices)
         if (IDeviceExt* const extension = extensionOf(*entry.device)) extension->unregisterCallback(this);
-    m_worker.reset(); // its tasks use the devices
+}
+
+void DeviceCache::waitForAttached() {
+    m_worker.runAndWait([] {});
+}
+
+void DeviceCache::readAttached() {
+    IDeviceGroup* found = nullptr;
+    if (m_deviceManager->getDevices(&found) != DM_RESULT_SUCCESS || !found) return;
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
+    while (const std::shared_ptr<IDevice> device{group->getDevice(), IDisposableDeleter()})
+        void_xcptnet([&] {
+            if (add(device, DeviceDecorator(device.get()).getDevicePath())) read(device.get());
+        });
 }
 
 void DeviceCache::onDeviceAdded(IDevice* device, const wchar_t* path) {
     FUNCLOG;
     const std::shared_ptr<IDevice> owned(device, IDisposableDeleter());
-    {
-        const std::lock_guard lock(m_mutex);
-        const auto [known, isNew] = m_devices.try_emplace(path);
-        if (!isNew) return;
-        known->second.device = owned;
-    }
+    if (add(owned, path)) post(owned, [this](IDevice* added) { read(added); });
+}
+
+/// Returns false for a second object of a device that is known.
+bool DeviceCache::add(const std::shared_ptr<IDevice>& device, const std::wstring& path) {
+    const std::lock_guard lock(m_mutex);
+    const auto [known, isNew] = m_devices.try_emplace(path);
+    if (isNew) known->second.device = device;
+    return isNew;
+}
+
+void DeviceCache::read(IDevice* device) {
+    if (endsWithin({})) return;
     device->attach();
     if (IDeviceExt* const extension = extensionOf(*device)) {
         extension->registerCallback(this);
         extension->getAllConnectedDevices();
     }
     CachedDeviceInfo info = readDevice(*device);
+    if (!endsWithin(kHeadsetDelay))
+        info.firmware.headsetFW = GetFirmwareVersion(DeviceDecorator(device), VERSION_TYPE_REMOTE);
 
     std::unique_lock lock(m_mutex);
     if (Entry* const entry = find(device)) {
@@ -117,6 +141,12 @@ void DeviceCache::onDeviceAdded(IDevice* device, const wchar_t* path) {
     }
     lock.unlock();
     stopUsing(*device); // it was removed meanwhile
+}
+
+/// Waits for so long, and returns whether the end has begun.
+bool DeviceCache::endsWithin(Platform::Duration time) {
+    std::unique_lock lock(m_mutex);
+    return Platform::waitFor(m_endBegins, lock, time, [this] { return m_isEnding; });
 }
 
 void DeviceCache::onDeviceRemoved(const wchar_t* path) {
@@ -130,6 +160,13 @@ void DeviceCache::onDeviceRemoved(const wchar_t* path) {
 void DeviceCache::stopUsing(IDevice& device) {
     if (IDeviceExt* const extension = extensionOf(device)) extension->unregisterCallback(this);
     device.detach();
+}
+
+/// The device may be released before the task runs; the task is dropped then.
+void DeviceCache::post(const std::weak_ptr<IDevice>& device, const std::function<void(IDevice*)>& task) {
+    m_worker.post([device, task] {
+        if (const std::shared_ptr<IDevice> present = device.lock()) task(present.get());
+    });
 }
 
 DeviceCache::Entry* DeviceCache::find(const IDevice* device) {
@@ -148,7 +185,6 @@ void DeviceCache::onDisconnected(IConnectedDeviceAddress* const& address) {
     queue(address, &DeviceCache::removeConnected);
 }
 
-/// The attached device may be released before the task runs; the task is dropped then.
 void DeviceCache::queue(IConnectedDeviceAddress* address,
                         void (DeviceCache::*task)(IDevice*, const Address&)) {
     std::weak_ptr<IDevice> device;
@@ -157,9 +193,7 @@ void DeviceCache::queue(IConnectedDeviceAddress* address,
         if (const Entry* const entry = find(address->getOriginDevice())) device = entry->device;
     }
     const Address copy(address->clone(), IDisposableDeleter());
-    m_worker->Enqueue([this, device, copy, task] {
-        if (const std::shared_ptr<IDevice> origin = device.lock()) (this->*task)(origin.get(), copy);
-    });
+    post(device, [this, copy, task](IDevice* origin) { (this->*task)(origin, copy); });
 }
 
 void DeviceCache::addConnected(IDevice* origin, const Address& address) {

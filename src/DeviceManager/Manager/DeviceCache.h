@@ -4,8 +4,11 @@
 #include "Api/Devices/IConnectedDeviceCallback.h"
 #include "Api/Devices/IDeviceCache.h"
 #include "Api/Devices/IDeviceManager.h"
-#include "Base/ActiveObj.h"
+#include "Base/SerialQueue.h"
+#include "Portico/Clock.h"
 
+#include <condition_variable>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -15,12 +18,16 @@
 
 class IConnectedDevice;
 
-/// Reads a device's name, serial number and versions when it arrives, and keeps every device attached until
-/// it leaves. Made and owned by the runtime; the device manager outlives it.
+/// Reads a device's name, serial number and versions when it arrives, on a thread of its own, and keeps every
+/// device attached until it leaves. Made and owned by the runtime; the device manager outlives it.
 class DeviceCache : public IDeviceCache, public IConnectedDeviceCallback, public IDeviceManagerCallback {
 public:
     explicit DeviceCache(IDeviceManager* deviceManager);
+    /// Gives up what is still being read.
     ~DeviceCache() override;
+
+    /// Returns when the devices that were attached at the start have been read.
+    void waitForAttached();
 
     std::vector<CachedDeviceInfo> GetCachedDevicesInfo() const override;
     std::optional<CachedDeviceInfo> GetCachedDevice(unsigned int productId) const override;
@@ -47,9 +54,16 @@ private:
         std::map<uint64_t, Address> connected; ///< by the key in `info.connectedDevices`
     };
 
+    bool add(const std::shared_ptr<IDevice>& device, const std::wstring& path);
     void stopUsing(IDevice& device);
     Entry* find(const IDevice* device);
+    void post(const std::weak_ptr<IDevice>& device, const std::function<void(IDevice*)>& task);
     void queue(IConnectedDeviceAddress* address, void (DeviceCache::*task)(IDevice*, const Address&));
+
+    // All that follows runs on the worker.
+    void readAttached();
+    void read(IDevice* device);
+    bool endsWithin(Platform::Duration time);
     void addConnected(IDevice* origin, const Address& address);
     void removeConnected(IDevice* origin, const Address& address);
 
@@ -57,6 +71,7 @@ private:
     mutable std::mutex m_mutex;              ///< guards what follows; never held while a device is asked
     std::map<std::wstring, Entry> m_devices; ///< by path
     uint64_t m_lastKey = 0;
-    /// Handles the connections and disconnections of the devices behind the attached ones.
-    std::unique_ptr<ActiveObj> m_worker = std::make_unique<ActiveObj>();
+    bool m_isEnding = false;
+    std::condition_variable m_endBegins;
+    Platform::SerialQueue m_worker{"DeviceCache"};
 };

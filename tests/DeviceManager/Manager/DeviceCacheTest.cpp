@@ -32,7 +32,8 @@ TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
     };
     {
         DeviceCache cache(devices.manager);
-        ASSERT_TRUE(eventually([&] { return cache.GetCachedDevice(0x0ABC).has_value(); }));
+        cache.waitForAttached();
+        ASSERT_TRUE(cache.GetCachedDevice(0x0ABC));
         // A second object for the same path is refused, and released.
         cache.onDeviceAdded(open(), path.c_str());
         EXPECT_EQ(cache.GetCachedDevicesInfo().size(), 1u);
@@ -49,6 +50,7 @@ TEST(DeviceCache, KnowsAttachedDevicesAndThoseBehindThem) {
 
         IDevice* const base = open();
         cache.onDeviceAdded(base, path.c_str());
+        ASSERT_TRUE(eventually([&] { return cache.GetCachedDevice(path).has_value(); }));
         const auto tell = [&](const char* route, bool connected) {
             extensionOf(*base).ConnectedDisconnectedDeviceEvent(new FakeAddress(base, route), connected);
         };
