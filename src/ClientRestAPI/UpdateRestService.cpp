@@ -353,7 +353,8 @@ void UpdateRestService::findInterruptedUpdates() {
         records.resize(result == IUpdateRequester::RecoveryFound ? count : 0);
         for (const auto& record : records)
             found.push_back({record, {record.pid}, utf8(record.productName)});
-        if (const auto devices = result == IUpdateRequester::NoRecoveryData
+        const bool isAlone = result != IUpdateRequester::MoreThanOneDevice;
+        if (const auto devices = !isAlone || result == IUpdateRequester::NoRecoveryData
                                      ? DFUHelper::DFUDevice::detail::GetNonopDevices(1)
                                      : std::nullopt)
             for (const auto& device : *devices) {
@@ -362,7 +363,8 @@ void UpdateRestService::findInterruptedUpdates() {
                 std::ranges::transform(products, std::inserter(names, names.end()), familyName);
                 found.push_back({{.pid = device.productId},
                                  {products.begin(), products.end()},
-                                 names.size() == 1 ? *names.begin() : ""});
+                                 names.size() == 1 ? *names.begin() : "",
+                                 isAlone});
             }
     }
     const auto describeAll = [](const std::vector<InterruptedDevice>& devices) {
@@ -378,9 +380,10 @@ Json::Value UpdateRestService::describeInterrupted(const InterruptedDevice& devi
                                                    const std::vector<Info>& updates) {
     const auto offer = std::ranges::find_if(
         updates, [&](const Info& update) { return std::ranges::count(device.products, update.objId) != 0; });
-    const std::string offerId = offer == updates.end() ? "" : offer->updateId;
+    const std::string offerId = offer == updates.end() || !device.isAlone ? "" : offer->updateId;
     return object({{"pid", device.record.pid},
                    {"name", device.name},
+                   {"alone", device.isAlone},
                    {"id", *device.record.filePath ? recoveryIdOf(device.record) : offerId}});
 }
 

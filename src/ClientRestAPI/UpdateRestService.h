@@ -44,6 +44,7 @@ private:
         IUpdateRequester::DeviceRecoveryData record;
         std::vector<int32_t> products; ///< the firmware of each of these may bring it back
         std::string name;              ///< empty when the products have several names
+        bool isAlone = true;           ///< Only a device that is alone in its bootloader can be recovered.
     };
 
     Json::Value list(const Fields& fields);
@@ -78,7 +79,8 @@ private:
     std::set<std::string> m_failedUpdates; ///< the ids of runs that the user has dismissed after a failure
 
     std::mutex m_mutex; ///< guards m_interrupted
-    /// Has one entry for each product that the one device in a bootloader may be.
+    /// Has one entry for each product that the one device in a bootloader may be, or a single one when there
+    /// are several devices.
     std::vector<InterruptedDevice> m_interrupted;
     std::atomic<bool> m_searchQueued{false};
     Platform::SerialQueue m_worker{"PageUpdates"};

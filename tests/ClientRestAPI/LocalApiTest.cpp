@@ -21,6 +21,7 @@
 #include "tests/Support/FullDisk.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/DectDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
 #include <gmock/gmock.h>
@@ -446,6 +447,25 @@ TEST_F(LocalApiTest, AFailedUpdateStaysOfferedAndACutOneIsRecoveredInItsLanguage
     api("updates/start?dfuparamRecovery=true&id=" + recovery);
     endsAs("done");
     EXPECT_EQ(language, 0x407);
+    ShutDownTesselRuntime();
+}
+
+TEST_F(LocalApiTest, TwoDevicesInTheirBootloadersAreToBeRecoveredOneByOne) {
+    start();
+    DectDevice one(onTheVirtualBus(0xCA01), DectDevice::Kind::Venlo),
+        other(onTheVirtualBus(0xCA01), DectDevice::Kind::Venlo);
+    other.setSerialNumber("OTHER");
+    other.setLocation(0x01500000);
+    for (DectDevice* const device : {&one, &other}) {
+        device->restartAs(DectDevice::Mode::Loader);
+        plugWhenPossible(*device);
+    }
+    const auto isAlone = [this](bool value) {
+        return eventually([&] { return api("updates/list")["interrupted"][0]["alone"] == value; });
+    };
+    EXPECT_TRUE(isAlone(false));
+    other.unplug();
+    EXPECT_TRUE(isAlone(true));
     ShutDownTesselRuntime();
 }
 

@@ -199,6 +199,7 @@ const page = {
   showRecovery: 'Recover…',
   recover: 'Recover',
   recoverHelp: 'Its update was cut off. It works again when the update is finished.',
+  recoverOneByOne: 'More than one device waits for its firmware. Leave only one of them plugged in.',
   recoverCheckOrChoose: 'Its update was cut off. Check for updates, or install its firmware from a file.',
   recoverChoose: 'Its update was cut off. Install its firmware from a file.',
   recoverCheck: 'Its update was cut off. Check for updates.',

@@ -75,7 +75,8 @@ export class UpdatesView extends View {
   }
 
   #drawInterrupted(device, canChoose, canCheck) {
-    const { pid, id } = device;
+    const { pid, id, alone } = device;
+    if (!alone) return row({ label: nameOf(device), help: text('recoverOneByOne') });
     const wayOut = canChoose ? (canCheck ? 'CheckOrChoose' : 'Choose') : (canCheck ? 'Check' : 'AskAdministrator');
     return row({ label: nameOf(device), help: text(id ? 'recoverHelp' : `recover${wayOut}`) },
       id ? button('recover', () => this.#start(id, true), { style: 'primary' })
