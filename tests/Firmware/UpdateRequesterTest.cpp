@@ -43,6 +43,7 @@ struct Stage {
     std::atomic<int> alive = 0;
     /// For each start, the first letter of the script and the component that the record named.
     std::string starts;
+    std::wstring serialNumber; ///< of the device, as the manager has told it
 };
 
 /// Its file is its script. After a letter that names it: 's' started, 'p' 50 %, 'c' completed, 'e' error, 'f'
@@ -62,6 +63,11 @@ public:
         std::erase_if(plan, [](const DFUFileDescriptor& component) {
             return Corvex::ArchiveUtils::getFileContents(component.file).starts_with('-');
         });
+    }
+
+    void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override {
+        const wchar_t* const told = DFUParam::find({settings, count}, DFUParam::kSerialNumber);
+        m_stage.serialNumber = told ? told : L"";
     }
 
 private:
@@ -155,6 +161,7 @@ TEST_F(UpdateRequesterTest, EveryRunHasOneEnd) {
         EXPECT_EQ(stage.alive, 0);
         EXPECT_FALSE(updates.requester.IsAnyDFUongoing());
     }
+    EXPECT_EQ(stage.serialNumber, L"UPD0001");
 }
 
 TEST_F(UpdateRequesterTest, RefusesWhatCannotStartAndLeavesNothingBehind) {

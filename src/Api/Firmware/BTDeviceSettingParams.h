@@ -30,6 +30,8 @@ constexpr const wchar_t* kLanguageId = L"dfuparamLang";   ///< the language that
 constexpr const wchar_t* kRecovery = L"dfuparamRecovery"; ///< "true" when the device sits in its bootloader
 constexpr const wchar_t* kVersion = L"dfuparamVersion";   ///< the version that the archive installs
 constexpr const wchar_t* kLanguageName = L"language";     ///< selects one component by its "language" text
+/// The serial number that the device has shown before the run. Only the update manager adds it, for handlers.
+constexpr const wchar_t* kSerialNumber = L"dfuparamSerialNumber";
 
 /// Makes a parameter record. Texts that are too long for its fields are cut.
 BTDeviceSettingParams make(std::wstring_view name, std::wstring_view value);

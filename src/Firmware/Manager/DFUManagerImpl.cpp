@@ -220,7 +220,9 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
             ConvertTo<std::string>::From(m_run.pid, base::hex).c_str(), component.version.c_str(), "started",
             "N/A", "N/A");
         m_pFWUP->registerCallback(this);
-        m_pFWUP->setRestoreState(m_run.settings.data(), m_run.settings.size(), m_run.restoreMode);
+        std::vector<BTDeviceSettingParams> settings = m_run.settings;
+        if (m_serialNumber) settings.push_back(DFUParam::make(DFUParam::kSerialNumber, *m_serialNumber));
+        m_pFWUP->setRestoreState(settings.data(), settings.size(), m_run.restoreMode);
         if (!m_tuningDirCleared) m_tuningDirCleared = m_pFWUP->setClearTuningFileDirectory();
         Corvex::System::ProhibitSleep();
         recordComponent();

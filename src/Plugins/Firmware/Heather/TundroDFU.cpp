@@ -31,6 +31,12 @@ bool fail(const char* reason) {
     return false;
 }
 
+/// Of several devices none is known to be the right one.
+std::wstring onlyOneOf(const std::vector<std::wstring>& paths) {
+    if (paths.size() > 1) LOG_ERROR("More than one device may be the one that is updated");
+    return paths.size() == 1 ? paths.front() : std::wstring();
+}
+
 /// What remains of the images and language packs of a plan.
 struct Choice {
     enum Kind { FullImage, ShortImage, Pack };
@@ -118,6 +124,8 @@ void TundroDFU::VerifyDevicePath() {
         return;
     }
     LOG_INFO("Empty path detected - examining case 4");
+    const wchar_t* const serialNumber = DFUParam::find(m_settings, DFUParam::kSerialNumber);
+    m_headset.serialNumber = serialNumber ? serialNumber : L"";
     if (!isIn(m_family.adapters, m_component.pid))
         UpdateDevicePath(findUnderOtherId());
     else if (const std::wstring path = findFinchly(); !path.empty())
@@ -136,14 +144,14 @@ std::wstring TundroDFU::findFinchly() const {
 
 std::wstring TundroDFU::findUnderOtherId() const {
     std::wstring path;
-    const auto finds = [&](int number, int pid) {
-        path = FindMatchingDevicePathByPID(pid);
+    const auto finds = [&](int number, const std::wstring& found) {
+        path = found;
         if (path.empty()) return false;
         LOG_INFO("Case %d yielded non-empty path, verification complete, proceeding with new path.", number);
         return true;
     };
     for (const auto& [pid, former] : ProductId::kUloFormerIds)
-        if (pid == m_component.pid && finds(1, former)) return path;
+        if (pid == m_component.pid && finds(1, FindMatchingDevicePathByPID(former))) return path;
 
     LOG_INFO("Examining case 2");
     if (!isIn(ProductSet::kMayShowNonTeamsId, m_component.pid)) {
@@ -151,7 +159,7 @@ std::wstring TundroDFU::findUnderOtherId() const {
                   "not the Non Teams version so we are not dealing with pid change.");
         return {};
     }
-    if (finds(2, ProductId::kUloNonTeams)) return path;
+    if (finds(2, FindMatchingDevicePathByPID(ProductId::kUloNonTeams))) return path;
 
     LOG_INFO("Examining case 3");
     if (!finds(3, getConnectedDeviceParent(ProductId::kUloNonTeams)))
@@ -171,22 +179,25 @@ void TundroDFU::UpdateDevicePath(const std::wstring& path) {
 }
 
 std::wstring TundroDFU::FindMatchingDevicePathByPID(int pid) const {
+    std::vector<std::wstring> found;
     for (const OwnedDevice& device : devices())
-        if (device->getProductID() == pid) return DeviceDecorator(device.get()).getDevicePath();
-    return {};
+        if (const DeviceDecorator texts(device.get());
+            device->getProductID() == pid && mayBeOurs(texts.getSerialNumber()))
+            found.push_back(texts.getDevicePath());
+    return onlyOneOf(found);
 }
 
-/// Returns the product id of the base or adapter behind which the product is connected. Returns 0 when the
-/// product is attached itself, or is not there at all.
-int TundroDFU::getConnectedDeviceParent(int pid) const {
-    IDeviceGroup* group = nullptr;
-    if (!m_manager || m_manager->getDevices(&group) != DM_RESULT_SUCCESS) return 0;
-    const std::vector<OwnedDevice> all = takeDevices(group);
-    if (std::ranges::count(all, pid, &IDevice::getProductID) != 0) return 0;
-    for (const OwnedDevice& device : all)
-        if (std::ranges::count(GetConnectedDevices(device.get()), pid, &IConnectedDevice::getProductID) != 0)
-            return device->getProductID();
-    return 0;
+bool TundroDFU::mayBeOurs(const std::wstring& serialNumber) const {
+    return m_headset.serialNumber.empty() || serialNumber.empty() || serialNumber == m_headset.serialNumber;
+}
+
+std::wstring TundroDFU::getConnectedDeviceParent(int pid) const {
+    std::vector<std::wstring> found;
+    for (const OwnedDevice& device : devices())
+        for (const auto& headset : GetConnectedDevices(device.get()))
+            if (headset->getProductID() == pid && mayBeOurs(serialNumberOf(*headset)))
+                found.push_back(DeviceDecorator(device.get()).getDevicePath());
+    return onlyOneOf(found);
 }
 
 // --- The transfer ------------------------------------------------------------------------------------------
@@ -238,9 +249,11 @@ bool TundroDFU::isDFUDeviceUSBAttached() {
 bool TundroDFU::waitForRestart(const std::wstring& serial) {
     if (!isDFUDeviceUSBAttached()) {
         LOG_INFO("Sleeping before searching for BT device... ");
-        Platform::sleepFor(kInstallTime);
+        const Platform::TimePoint installed = Platform::now() + kInstallTime;
+        waitForDeparture(kInstallTime);
+        Platform::sleepFor(installed - Platform::now());
         LOG_INFO("Searching for BT connected Ulo device");
-        return findOverTheAir(kReturnSeconds);
+        return findOverTheAir(kReturnSeconds) && hasInstalledImage();
     }
     LOG_INFO("Waiting for USB Ulo device to dissappear");
     if (!waitForDisconnect()) return false;

@@ -25,8 +25,11 @@ private:
     std::wstring findFinchly() const;
     std::wstring findUnderOtherId() const;
     void UpdateDevicePath(const std::wstring& path);
+    // These return an empty path also when there are several. The serial number decides, if it is known.
     std::wstring FindMatchingDevicePathByPID(int pid) const;
-    int getConnectedDeviceParent(int pid) const;
+    /// The path of the base or adapter behind which the product is connected.
+    std::wstring getConnectedDeviceParent(int pid) const;
+    bool mayBeOurs(const std::wstring& serialNumber) const;
 
     /// The headset identifies its one file by its size, so the size is passed in place of a file handle.
     uint32_t size() const { return static_cast<uint32_t>(m_image.size()); }

@@ -220,7 +220,7 @@ void OTADFU::installImage() {
     uint16_t spoken = 0;
     m_operations->getLanguage(spoken);
     const uint16_t requested = DFUParam::languageId(m_settings) ? languageInEffect(m_settings) : spoken;
-    require(RebootDeviceWithSingleLock(kRestartAndUpgrade), "Upgrade reboot failed");
+    require(RebootDeviceWithSingleLock(kRestartAndUpgrade) && hasInstalledImage(), "Upgrade reboot failed");
     Partitions packs = readPartitions(*m_operations);
     std::erase_if(packs, std::not_fn(&Partition::holdsLanguage));
     std::optional<Partition> chosen = holding(packs, requested);

@@ -21,6 +21,8 @@ bool BlockTransfer::run(const std::function<void(uint32_t)>& progress) {
         if (!sendBlock(length)) return false;
         m_offset += length;
         m_sent = std::max(m_sent, m_offset);
+        // No acknowledgement follows the last blocks, so one of them may yet be refused.
+        if (m_offset == size() && m_sinceAck != 0) m_operations.waitForNAK();
         if (!recover(length)) return false;
         progress(static_cast<uint32_t>(uint64_t{m_offset} * 100 / size()));
     }

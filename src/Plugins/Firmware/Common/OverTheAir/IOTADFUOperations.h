@@ -6,12 +6,14 @@
 #include <memory>
 #include <string>
 
+class IConnectedDevice;
 class IConnectedDeviceAddress;
 class IDeviceManager;
 struct OTAFamily;
 
-/// The headset behind a base or an adapter that a handler updates. The handler's first connection finds it.
-/// All later ones take no other, because a second headset of the family may be there.
+/// The headset behind a base or an adapter that a handler updates. The handler's first connection finds it,
+/// by its product unless the serial number is known before. All later ones take no other, because a second
+/// headset of the family may be there.
 struct OTAHeadset {
     int productId = 0; ///< as the component names it
     // These are of the headset that was found. Without a serial number its address decides.
@@ -63,6 +65,8 @@ public:
     /// DM_RESULT_NOT_FOUND when there was none.
     virtual DMResult GetNAKOffset(uint32_t& offset) = 0;
     virtual void ClearNAK() = 0;
+    /// Waits up to a second for a write error, unless there is one already.
+    virtual void waitForNAK() = 0;
 
     /// The headset's firmware version. By cable it throws DevMgrExc when the device gives no host command.
     virtual DMResult getVersion(int& version) = 0;
@@ -85,6 +89,9 @@ public:
 std::unique_ptr<IOTADFUOperations> makeUSBOperations(IDeviceManager* manager, const OTAFamily& family);
 std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family,
                                                     OTAHeadset& headset);
+
+/// Returns the headset's serial number in 32 hexadecimal digits, or an empty text when it tells none.
+std::wstring serialNumberOf(IConnectedDevice& headset);
 
 /// Reads the decimal number at the start of a text. Returns false and leaves `number` as it is when there is
 /// none.

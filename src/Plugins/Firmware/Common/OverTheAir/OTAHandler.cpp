@@ -153,21 +153,15 @@ bool OTAHandler::sendImage(const BlockTransfer::Form& form) {
 
 // --- Restarts ----------------------------------------------------------------------------------------------
 
-std::vector<OwnedDevice> OTAHandler::takeDevices(IDeviceGroup* group) {
-    std::vector<OwnedDevice> all;
-    for (const std::unique_ptr<IDeviceGroup, IDisposableDeleter> owned(group);
-         owned && owned->numDevices() > 0;)
-        all.emplace_back(owned->getDevice());
-    return all;
-}
-
 std::vector<OwnedDevice> OTAHandler::devices() const {
     IDeviceGroup* group = nullptr;
     if (!m_manager || m_manager->getDevices(kCorvexVendorId, &group) != DM_RESULT_SUCCESS) return {};
-    std::vector<OwnedDevice> all = takeDevices(group);
-    std::erase_if(all, [this](const OwnedDevice& device) {
-        return std::ranges::count(m_family.vendors, device->getVendorID()) == 0;
-    });
+    std::vector<OwnedDevice> all;
+    for (const std::unique_ptr<IDeviceGroup, IDisposableDeleter> owned(group);
+         owned && owned->numDevices() > 0;)
+        if (OwnedDevice device(owned->getDevice());
+            std::ranges::count(m_family.vendors, device->getVendorID()) != 0)
+            all.push_back(std::move(device));
     return all;
 }
 
@@ -193,13 +187,19 @@ bool OTAHandler::waitForDisconnect() {
             m_bystanders.push_back(path);
     for (int pass = 0; pass < m_family.disconnectPasses; ++pass) {
         IDevice* device = nullptr;
-        if (m_manager->getDevice(m_devicePath.c_str(), &device) != DM_RESULT_SUCCESS || !device) return true;
+        m_hasLeft = m_manager->getDevice(m_devicePath.c_str(), &device) != DM_RESULT_SUCCESS || !device;
+        if (m_hasLeft) return true;
         device->Release();
         LOG_INFO("Waiting for device reset for: %d00 milliseconds.", pass);
         Platform::sleepFor(100ms);
     }
     LOG_ERROR("Device did not disconnect.");
     return false;
+}
+
+void OTAHandler::waitForDeparture(std::chrono::milliseconds timeout) {
+    m_hasLeft = m_operations->waitForDeparture(static_cast<unsigned>(timeout.count()));
+    if (!m_hasLeft) LOG_WARN("The headset was not seen to leave for its restart.");
 }
 
 bool OTAHandler::findByCable(const std::wstring& serial, int seconds) {
@@ -241,10 +241,7 @@ bool OTAHandler::RebootDevice(uint8_t powerState) {
         LOG_ERROR("Failed to find USB device after reboot.");
         return false;
     }
-    // Wait until the headset has left, or the search would find it before its restart. A base may not report
-    // a short absence, so the search follows in any case.
-    if (!m_operations->waitForDeparture(static_cast<unsigned>(m_family.disconnectPasses) * 100))
-        LOG_WARN("The headset was not seen to leave for its restart.");
+    waitForDeparture(m_family.disconnectPasses * 100ms); // or the search would find it before its restart
     LOG_INFO("Searching for BT connected Glimra device");
     return findOverTheAir(limit);
 }
@@ -254,6 +251,13 @@ bool OTAHandler::RebootDeviceWithSingleLock(uint8_t powerState) {
     const bool isBack = RebootDevice(powerState);
     m_operations->SetSingleRemoteLock(false);
     return isBack;
+}
+
+bool OTAHandler::hasInstalledImage() {
+    const wchar_t* const requested = DFUParam::find(m_settings, DFUParam::kVersion);
+    if (m_hasLeft || runsVersion(*m_operations, requested ? requested : m_component.version)) return true;
+    LOG_ERROR("The headset has not restarted, and does not run the new version.");
+    return false;
 }
 
 // --- Questions to the headset ------------------------------------------------------------------------------
@@ -283,12 +287,16 @@ bool OTAHandler::isSameStack(const Plan& plan, DFUParam::Settings settings) {
     return !DFUParam::isRecovery(settings) && GetStackVersion() == plan.front().csrVersion;
 }
 
-bool OTAHandler::IsSameVersion(const std::wstring& text) {
+bool OTAHandler::runsVersion(IOTADFUOperations& operations, const wchar_t* text) {
     int wanted = 0;
     int running = 0;
-    if (!readDecimal(text.c_str(), wanted)) return false;
+    return readDecimal(text, wanted) && operations.getVersion(running) == DM_RESULT_SUCCESS &&
+           running == wanted;
+}
+
+bool OTAHandler::IsSameVersion(const std::wstring& text) {
     const Operations operations = preparedOperations();
-    return operations && operations->getVersion(running) == DM_RESULT_SUCCESS && running == wanted;
+    return operations && runsVersion(*operations, text.c_str());
 }
 
 bool OTAHandler::IsSameLanguage(uint16_t language) {

@@ -4,6 +4,7 @@
 #include "Plugins/Firmware/Common/OverTheAir/BlockTransfer.h"
 #include "Plugins/Firmware/Common/OverTheAir/OTAFamily.h"
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -75,14 +76,18 @@ protected:
     // --- Restarts. They replace `m_operations`, and may change `m_devicePath`. ---
 
     bool waitForDisconnect();
+    /// Over the air: waits for the headset to leave for its restart. A base may not report a short absence.
+    void waitForDeparture(std::chrono::milliseconds timeout);
     /// Looks once a second for the headset on the bus.
     bool findByCable(const std::wstring& serial, int seconds);
     bool findOverTheAir(int seconds);
     bool RebootDeviceWithSingleLock(uint8_t powerState);
+    /// Whether the headset that is back has installed an image: it was seen to leave, or it runs the version
+    /// that the request installs.
+    bool hasInstalledImage();
 
     /// The attached devices of the family's vendors.
     std::vector<OwnedDevice> devices() const;
-    static std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
 
     // --- Questions to the headset. Each opens a connection of its own. ---
 
@@ -113,12 +118,14 @@ private:
     void report_error(const std::string& text);
     bool readFile();
     bool isByCable() const;
+    static bool runsVersion(IOTADFUOperations& operations, const wchar_t* text);
     Operations getOtaOperationsPtr();
     /// Returns null when the headset cannot be reached.
     Operations preparedOperations();
     std::wstring FindMatchingDevice(const std::wstring& serial) const;
     bool RebootDevice(uint8_t powerState);
 
+    bool m_hasLeft = false; ///< for its last restart
     /// The paths of the devices that stayed when the headset left. None of them is the one that returns.
     std::vector<std::wstring> m_bystanders;
 };

@@ -172,6 +172,7 @@ public:
         return recorded ? DM_RESULT_SUCCESS : DM_RESULT_NOT_FOUND;
     }
     void ClearNAK() override { m_naks.clear(); }
+    void waitForNAK() override { m_naks.waitBriefly(); }
 
 protected:
     virtual bool takesBlocks() const { return true; }
@@ -320,7 +321,10 @@ public:
 
     DMResult GetSerialNumber(std::wstring& serial) override {
         FUNCLOG;
-        return m_child ? readSerialNumber(*m_child, serial) : DM_RESULT_FAIL;
+        const std::wstring told = m_child ? serialNumberOf(*m_child) : L"";
+        if (told.empty()) return DM_RESULT_FAIL;
+        serial = told;
+        return DM_RESULT_SUCCESS;
     }
 
     DMResult getVersion(int& version) override { return readVersion(version, m_child, VERSION_TYPE_REMOTE); }
@@ -358,13 +362,6 @@ private:
         return m_isConnected;
     }
 
-    static DMResult readSerialNumber(IConnectedDevice& child, std::wstring& serial) {
-        unsigned char bytes[16] = {};
-        if (const DMResult result = child.getSerialNumber(bytes, sizeof bytes)) return result;
-        serial = bcdtowstr(bytes, 2 * sizeof bytes);
-        return DM_RESULT_SUCCESS;
-    }
-
     /// Returns whether the handler's headset is there. The headsets are asked without a lock.
     bool takeHeadset() {
         std::unique_lock lock(m_connectLock);
@@ -382,12 +379,11 @@ private:
 
     /// The product counts only for the first choice, because an update may change it.
     bool isOurs(const Present& headset) {
-        std::wstring serial;
-        readSerialNumber(*headset.child, serial);
-        const bool isSame = !m_headset.address ? mayBeFor(m_headset.productId, headset.child->getProductID())
-                            : m_headset.serialNumber.empty()
+        const std::wstring serial = serialNumberOf(*headset.child);
+        const bool isSame = !m_headset.serialNumber.empty() ? serial == m_headset.serialNumber
+                            : m_headset.address
                                 ? m_headset.address->isEqual(headset.address.get())
-                                : serial == m_headset.serialNumber;
+                                : mayBeFor(m_headset.productId, headset.child->getProductID());
         if (!isSame) return false;
         m_headset.serialNumber = serial;
         m_headset.address = headset.address;
@@ -463,6 +459,12 @@ std::unique_ptr<IOTADFUOperations> makeUSBOperations(IDeviceManager* manager, co
 std::unique_ptr<IOTADFUOperations> makeBTOperations(IDeviceManager* manager, const OTAFamily& family,
                                                     OTAHeadset& headset) {
     return std::make_unique<BTFTOperations>(manager, family, headset);
+}
+
+std::wstring serialNumberOf(IConnectedDevice& headset) {
+    unsigned char bytes[16] = {};
+    const bool isTold = headset.getSerialNumber(bytes, sizeof bytes) == DM_RESULT_SUCCESS;
+    return isTold ? bcdtowstr(bytes, 2 * sizeof bytes) : L"";
 }
 
 bool readDecimal(const wchar_t* text, int& number) {

@@ -200,6 +200,34 @@ TEST_P(OtherIdTest, HeatherFindsItsProductWithoutAPath) {
     EXPECT_EQ(end(), "Firmware update failed: Get device failed.");
 }
 
+TEST_F(OTATest, HeatherSetsTheSetIdOfItsOwnHeadsetAmongThoseThatShowTheSameId) {
+    constexpr uint16_t kSetId = 0x0A1D;
+    plug(0x016D);
+    UpdatableWqDevice other(onTheVirtualBus(0x016D), Model::corded());
+    other.description().locationId = 7;
+    other.description().serialNumber = "V0003";
+    other.plug();
+    ASSERT_TRUE(eventually(
+        [this] { return DFUHelper::DFUDevice::detail::GetUsbDevices(devices.manager).size() == 2; }));
+    component.pid = 0x0163;
+    path.clear();
+    file.clear();
+    setTextField(component.version, L"7.7.7.7");
+    const Bytes before = device->wq().value(kSetId), written = fromHex("00 07 00 07 00 07 00 07");
+    const std::string failed = "Firmware update failed: Get device failed.";
+    EXPECT_EQ(end(), failed) << "without a serial number";
+    settings = {DFUParam::make(DFUParam::kSerialNumber, L"V0004")};
+    EXPECT_EQ(end(), failed) << "with that of a headset that is away";
+    EXPECT_EQ(device->wq().value(kSetId), before);
+    EXPECT_EQ(other.wq().value(kSetId), before);
+    for (UpdatableWqDevice* const own : {&*device, &other}) {
+        settings = {DFUParam::make(DFUParam::kSerialNumber, own == &other ? L"V0003" : L"V0002")};
+        EXPECT_EQ(end(), "SetID update succeeded.");
+        EXPECT_EQ(own->wq().value(kSetId), written);
+        EXPECT_EQ(other.wq().value(kSetId), own == &other ? written : before);
+    }
+}
+
 TEST_F(OTATest, HeatherTriesEachOpenAgain) {
     const auto refuse = [](const Packet& request) { return Packets{WqResponder::refusal(request)}; };
     plug(kUlo);
@@ -287,6 +315,21 @@ TEST_P(OtherHeadsetTest, HeatherFailsWhenItsOwnDoesNotReturn) {
     });
     EXPECT_EQ(end(), kTransferFailed);
     EXPECT_EQ(stepsOfOther, 0);
+}
+
+TEST_P(OtherHeadsetTest, HeatherSetsTheSetIdOfItsOwnThoughBothShowTheSameId) {
+    constexpr uint16_t kSetId = 0x0A1D;
+    plugBoth(0x016D, 0x016D);
+    const std::string serialNumber = "VIRTUALHEADSET04";
+    component.pid = 0x0163;
+    path.clear();
+    file.clear();
+    setTextField(component.version, L"7.7.7.7");
+    device->wq().setValue(0x0A1E, byteArray(serialNumber), device->headset());
+    const auto* const bytes = reinterpret_cast<const unsigned char*>(serialNumber.data());
+    settings = {DFUParam::make(DFUParam::kSerialNumber, bcdtowstr(bytes, 2 * serialNumber.size()))};
+    EXPECT_EQ(end(), "SetID update succeeded.");
+    EXPECT_EQ(device->wq().value(kSetId, device->headset()), fromHex("00 07 00 07 00 07 00 07"));
 }
 
 TEST_P(OtherHeadsetTest, TheFiltersAskTheirOwn) {
@@ -452,16 +495,40 @@ TEST_F(OTATest, JuniperSelectsTheRequestedOrTheSpokenLanguageAgainAfterAnImage) 
     EXPECT_EQ(device->wq().value(0x0E1A, device->headset()), u16(0x409));
 }
 
-TEST_F(OTATest, JuniperGivesAHeadsetTimeToLeaveBeforeItLooksForIt) {
+TEST_F(OTATest, JuniperResendsABlockThatIsRefusedLateAndHasNoAcknowledgedOneBehindIt) {
+    plug(kGlimra);
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(10 * 102 + 50);
+    constexpr uint16_t kWriteWithoutAck = 9;
+    device->wq().addFault(
+        {.effect = Fault::Late, .id = kWriteWithoutAck, .delay = std::chrono::milliseconds(200)});
+    askForResend("send 50@1020", 1020);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->image(), image);
+}
+
+TEST_F(OTATest, JuniperGivesAHeadsetTimeToLeaveAndTakesOneThatStaysOnlyInTheNewVersion) {
     const LogCapture log(LogLevelInfo);
     plug(kGlimra, OverTheAir);
     component.fileType = DFU_FILE_HEADSET_OTA;
     writeImage(100);
-    answer("restart", 1, [](const Packet& request) { return Packets{WqResponder::success(request)}; });
-    EXPECT_EQ(end(), kDone);
+    answer("restart", 2, [](const Packet& request) { return Packets{WqResponder::success(request)}; });
+    EXPECT_EQ(end(), "Firmware update failed: Upgrade reboot failed");
     const Texts messages = log.messages();
     const auto waited = std::ranges::find(messages, "The headset was not seen to leave for its restart.");
     EXPECT_THAT(Texts(waited, messages.end()), Contains("Searching for BT connected Glimra device"));
+    settings = {DFUParam::make(DFUParam::kVersion, L"214")};
+    EXPECT_EQ(end(), kDone);
+}
+
+TEST_F(OTATest, HeatherTakesAHeadsetThatNeverLeavesOnlyInTheNewVersion) {
+    plug(kUlo, OverTheAir);
+    writeImage(100);
+    answer("close", 1, [](const Packet& request) { return Packets{WqResponder::success(request)}; });
+    EXPECT_EQ(end(), kTransferFailed);
+    answer("close", 1, [](const Packet& request) { return Packets{WqResponder::success(request)}; });
+    settings = {DFUParam::make(DFUParam::kVersion, L"214")};
+    EXPECT_EQ(end(), kDone);
 }
 
 TEST_F(OTATest, AHeadsetMayAnswerLateAndShowAnotherProductAfterItsRestart) {
