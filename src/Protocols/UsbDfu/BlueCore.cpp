@@ -159,12 +159,14 @@ void BlueCorePsKey::beginValueRequest(uint16_t type, uint16_t key, uint16_t leng
 }
 
 bool BlueCorePsKey::exchange(BlueCoreCommandUsbTransport& transport) {
+    m_wasAnswered = false;
     if (!transport.send(m_request, kKeyTimeoutMs)) return false;
     // A late answer to an earlier request is dropped. Otherwise every later answer would be one behind.
     int answersLeft = kMostAnswers;
     do {
         if (answersLeft-- == 0 || !transport.receive(m_response, kKeyTimeoutMs)) return false;
     } while (m_response.seqno() != m_request.seqno());
+    m_wasAnswered = true;
     return m_response.type() == BlueCoreCommand::kGetResponse && m_response.varid() == m_request.varid() &&
            m_response.status() == 0 && m_response.payload(kKeyAt) == m_request.payload(kKeyAt);
 }

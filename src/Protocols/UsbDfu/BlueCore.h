@@ -76,6 +76,8 @@ public:
     /// A failure leaves the value as it was.
     bool read(uint16_t key, uint16_t stores, BlueCoreCommandUsbTransport& transport);
     bool write(uint16_t key, uint16_t stores, BlueCoreCommandUsbTransport& transport);
+    /// Whether the chip has answered the last request, though it may have refused it.
+    bool wasAnswered() const { return m_wasAnswered; }
 
     uint16_t word(size_t index) const { return index < words.size() ? words[index] : 0; }
 
@@ -88,6 +90,7 @@ private:
 
     BlueCoreCommand m_request;
     BlueCoreCommand m_response;
+    bool m_wasAnswered = false;
 };
 
 } // namespace xj

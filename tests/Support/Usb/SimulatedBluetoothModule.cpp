@@ -104,7 +104,7 @@ bool SimulatedBluetoothModule::step(const std::string& name) {
 
 bool SimulatedBluetoothModule::reset() {
     if (!step("reset") || isInHidMode) return false;
-    if (!SimulatedDfuDevice::reset()) isInHidMode = true;
+    if (!SimulatedDfuDevice::reset()) isInHidMode = resetsToMiss-- <= 0;
     return true;
 }
 
@@ -130,6 +130,7 @@ Reply SimulatedBluetoothModule::command(const Bytes& frame) {
     if (packet[kLength] != packet.size()) return Reply::Stall;
     packet[kStatus] = obey(packet) ? 0 : 3;
     if (!isPlugged()) return Reply::Stall;
+    if (packet[kType] == 2 && silentKeys.contains(packet[kKey])) return Reply::Done;
     packet[kType] = 1;
     packet[kLength] = static_cast<uint16_t>(packet.size());
 

@@ -32,6 +32,7 @@ public:
     /// The switch is the feature FFA0/0x08 and not the output FFA2/0x98.
     bool hasFirstSwitch = false;
     bool staysOffHidBus = false;
+    int resetsToMiss = 0; ///< in HCI mode, where it then stays
     /// It tells the number in HID mode only.
     std::string serialNumber = "M1";
     std::optional<uint16_t> releaseOfImage; ///< what it shows once an image has been written
@@ -40,6 +41,7 @@ public:
     std::set<uint16_t> unreadableKeys;
     std::set<uint16_t> unwritableKeys;
     std::set<uint16_t> keysCutShort; ///< the answer lacks the value's last word
+    std::set<uint16_t> silentKeys;   ///< a request to write one of them gets no answer
     bool repeatsAnswers = false;     ///< so that each request first meets the answer to the one before
 
     /// What it was asked, in order: "switch", "read 2a" (for the value of that key), "write 2a", "detach",

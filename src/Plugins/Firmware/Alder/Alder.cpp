@@ -124,7 +124,9 @@ Alder::~Alder() {
 
 void Alder::setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) {
     for (const BTDeviceSettingParams& record : std::span(settings, count))
-        if (record.psKeyName != std::wstring_view(DFUParam::kVersion)) m_psmap.push_back(record);
+        if (const std::wstring_view name = record.psKeyName;
+            name != DFUParam::kVersion && name != DFUParam::kSerialNumber)
+            m_psmap.push_back(record);
 }
 
 // --- The update --------------------------------------------------------------------------------------------
@@ -180,7 +182,13 @@ Alder::Failure Alder::updateOnce() {
     LOG_DEBUG("DfuEngine:restart");
     restart();
     DeviceInfo info;
-    if (findModule(info) != kDfuResultOk || info.dfuMode)
+    DfuResult found = findModule(info);
+    for (int left = kAttempts; left > 0 && found == kDfuResultOk && info.runMode; --left) {
+        LOG_WARN("Warning: the module has missed its reset");
+        DfuEngine::performRestart();
+        found = findModule(info);
+    }
+    if (found != kDfuResultOk || !isInHidMode(info))
         return L"DfuEngine:restart failed: Device was not restarted";
     return m_hasTriedKeys || !backup().isOnlyCopy()
                ? nullptr
@@ -275,9 +283,8 @@ DfuResult Alder::performRestart() {
         if (const DfuResult failure = enterHciMode(info)) return failure;
     if (!info.runMode) return kDfuResultOk;
     if (m_mayWriteKeys) {
-        m_hasWrittenKeys = writeKeys();
+        writeKeys();
         Platform::sleepFor(1s);
-        m_hasTriedKeys = m_hasWrittenKeys || (probe(info, 0) == kDfuResultOk && info.runMode);
     } else {
         LOG_ERROR("Target device may have corrupt firmware - not reenabling PSKEY bootmode/vm_disable");
     }
@@ -348,16 +355,18 @@ bool Alder::readKeys() {
     return m_hasKeys;
 }
 
-bool Alder::writeKeys() {
+void Alder::writeKeys() {
+    m_hasWrittenKeys = m_hasTriedKeys = false;
     const KeyBackup keys = backup();
-    if (!keys.load(m_psmap)) return false;
+    if (!keys.load(m_psmap)) return;
     m_hasKeys = true;
-    if (BTSettingsUtils::WritePSKeyStore(m_psmap, this) != DM_RESULT_SUCCESS) {
+    const DMResult result = BTSettingsUtils::WritePSKeyStore(m_psmap, this);
+    m_hasWrittenKeys = result == DM_RESULT_SUCCESS;
+    m_hasTriedKeys = m_hasWrittenKeys || result == DM_RESULT_NOT_SUPPORTED;
+    if (m_hasWrittenKeys)
+        keys.remove();
+    else
         LOG_ERROR("BTSettingsUtils::WritePSKeyStore failed");
-        return false;
-    }
-    keys.remove();
-    return true;
 }
 
 // --- Settings ----------------------------------------------------------------------------------------------

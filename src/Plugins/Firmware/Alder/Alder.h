@@ -78,7 +78,7 @@ private:
     bool readFromChip();
     KeyBackup backup() const { return {m_serialNumber.value_or(""), m_moduleLocation}; }
     bool readKeys();
-    bool writeKeys();
+    void writeKeys();
 
     /// Serves one settings request: runs `work` on the module in HCI mode, restarts it, and waits for its HID
     /// device. A module in DFU mode is only restarted. Returns true when `work` has succeeded and the device
@@ -110,7 +110,7 @@ private:
     bool m_hasImage = false;      ///< the module has got the firmware, and lacks at most its keys
     bool m_mayWriteKeys = false;  ///< the next restart writes the backup to the chip
     bool m_hasWrittenKeys = false;
-    bool m_hasTriedKeys = false; ///< the chip has been given each key, though it may have refused some
+    bool m_hasTriedKeys = false; ///< the chip has answered for each key, though it may have refused some
 
     std::mutex m_deviceMutex;
     OwnedDevice m_currentDevice; ///< while the module is in HID mode

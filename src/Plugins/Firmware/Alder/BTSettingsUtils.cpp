@@ -147,6 +147,7 @@ public:
         std::copy_n(words.begin(), m_key.wordCount, m_key.words.begin());
         return m_key.write(keyOf(record), kWriteStores, m_transport);
     }
+    bool hasAnswered() const { return m_key.wasAnswered(); }
 
 private:
     static uint16_t keyOf(const Record& record) {
@@ -285,10 +286,13 @@ DMResult BTSettingsUtils::ReadPSKeyStore(std::span<Record> records, IFWUpdate* h
 DMResult BTSettingsUtils::WritePSKeyStore(std::span<const Record> records, IFWUpdate* handler) {
     Chip chip;
     if (!chip.open(handler)) return DM_RESULT_FAIL;
-    DMResult result = DM_RESULT_SUCCESS;
-    for (const Record& record : records)
-        if (!writeRecord(chip, record)) result = DM_RESULT_FAIL;
-    return result;
+    bool isWritten = true, isAnswered = true;
+    for (const Record& record : records) {
+        if (writeRecord(chip, record)) continue;
+        isWritten = false;
+        isAnswered = isAnswered && chip.hasAnswered();
+    }
+    return isWritten ? DM_RESULT_SUCCESS : isAnswered ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_FAIL;
 }
 
 bool BTSettingsUtils::wasRead(const Record& record) {

@@ -38,7 +38,8 @@ public:
     /// `AlderPrivate`. They pass over records without a known format, such as the parameters of a request.
     ///
     /// Reading sets `psKeyValSize` to 0 in the records that it has read, and to 1 in the others. Writing
-    /// skips the latter, tries all the rest, and fails when one of them has failed.
+    /// skips the latter and tries all the rest. It returns DM_RESULT_NOT_SUPPORTED when the chip has answered
+    /// each request, but has refused some, and DM_RESULT_FAIL when an answer is missing.
     static DMResult ReadPSKeyStore(std::span<BTDeviceSettingParams> records, IFWUpdate* handler);
     static DMResult WritePSKeyStore(std::span<const BTDeviceSettingParams> records, IFWUpdate* handler);
     /// After `ReadPSKeyStore`, whether the record holds the chip's value.

@@ -149,6 +149,31 @@ TEST_F(AlderTest, KeysThatFailDoNotCostTheOthers) {
     EXPECT_THAT(keyBackups(), SizeIs(1));
 }
 
+TEST_F(AlderTest, AKeyForWhichTheChipNeverAnswersHasNotBeenRestored) {
+    module->silentKeys = {0x2C};
+    EXPECT_EQ(update().back(),
+              "Firmware update failed: DfuEngine:restart failed: Device settings were not restored");
+    EXPECT_EQ(module.count("block"), 4);
+    EXPECT_THAT(keyBackups(), SizeIs(1));
+    module->silentKeys.clear();
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.count("block"), 4);
+    EXPECT_EQ(module.keys(), userKeys());
+}
+
+TEST_F(AlderTest, AModuleThatMissesItsLastResetGetsAnother) {
+    module->onStep = [&](const std::string& step) {
+        if (step == "reset" && module.count("reset") == 3) module->resetsToMiss = 1;
+    };
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_TRUE(module->isInHidMode);
+    EXPECT_EQ(module.count("block"), 4);
+
+    module->onStep = nullptr;
+    module->resetsToMiss = 100;
+    EXPECT_EQ(update().back(), "Firmware update failed: DfuEngine:restart failed: Device was not restarted");
+}
+
 TEST_F(AlderTest, AnAnswerToAnEarlierRequestCostsNoKey) {
     module->repeatsAnswers = true;
     EXPECT_EQ(update().back(), "Firmware update completed.");
