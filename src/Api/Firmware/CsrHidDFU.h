@@ -57,8 +57,8 @@ protected:
     /// `IHostCommandExt`. A battery that cannot be read passes the check.
     virtual bool check_battery(IDevice* device);
 
-    /// Waits up to ten minutes for one of these products, of Corvex or of Dell, that was not there before the
-    /// restart. After ten seconds it also gives up when a device is in driverless DFU mode.
+    /// Waits up to ten minutes for the updated device, which is one of these products, of Corvex or of Dell.
+    /// After ten seconds it also gives up when a device is in driverless DFU mode.
     bool do_wait_for_any_target_device(HID_VIDPID& found, int* pids, int count);
     /// Waits up to ten minutes, and gives up when a device shows up in the chip's own USB DFU mode.
     bool wait_for_device(int vid, int pid);
@@ -92,6 +92,8 @@ private:
     bool leave_firmware(int vid);
     bool follow_download(int& progress);
     bool is_download_failed(int pass);
+    /// Its serial number decides, or else its port.
+    bool isUpdatedDevice(const std::wstring& path) const;
     bool copy_internally(IDevice& device, int& progress);
     bool wait_for_copy(int& progress);
     void report_start(int pid, int vid);
@@ -100,6 +102,7 @@ private:
 
     const std::unique_ptr<ThirdPartyLib> m_library;
     std::wstring m_productName;
+    std::wstring m_serialNumber;            ///< empty when the run has begun in the loader
     std::vector<std::wstring> m_bystanders; ///< the paths of the devices that were there during the download
     std::wstring m_returnedPath;            ///< of the updated device
     IDevice* m_copyingDevice = nullptr;     ///< set while this object receives its reports

@@ -233,6 +233,7 @@ bool CsrHidDFU::leave_firmware(int vid) {
     const OwnedDevice device = lookUp(*m_deviceManager, m_devicePath.c_str());
     if (!device) return fail(L"Could not find device.");
     m_productName = DeviceDecorator(device.get()).getProductName();
+    m_serialNumber = DeviceDecorator(device.get()).getSerialNumber();
     report_start(device->getProductID(), device->getVendorID());
     if (!check_battery(device.get())) return fail(L"Battery condition not satisfied.");
     if (!is_update_acceptable(device.get(), static_cast<unsigned>(m_params.languageId), m_params.version)) {
@@ -480,6 +481,14 @@ bool CsrHidDFU::wait_for_any_target_device(HID_VIDPID&) {
     return false;
 }
 
+bool CsrHidDFU::isUpdatedDevice(const std::wstring& path) const {
+    const OwnedDevice device = lookUp(*m_deviceManager, path.c_str());
+    const std::wstring serial = device ? DeviceDecorator(device.get()).getSerialNumber() : std::wstring();
+    return serial.empty() || m_serialNumber.empty()
+               ? hidal_private_get_location_id(path) == hidal_private_get_location_id(m_devicePath)
+               : serial == m_serialNumber;
+}
+
 bool CsrHidDFU::do_wait_for_any_target_device(HID_VIDPID& found, int* pids, int count) {
     const std::span products(pids, static_cast<size_t>(std::max(count, 0)));
     const auto hasLoader = [](eVendorID vid) { return find_device(vid, ProductId::kHidCsrBootloader); };
@@ -487,7 +496,7 @@ bool CsrHidDFU::do_wait_for_any_target_device(HID_VIDPID& found, int* pids, int 
         for (const std::wstring& path : hidal_get_all_paths()) {
             const HID_VIDPID ids = idsInPath(path);
             if (std::ranges::count(kVendors, ids.vid) == 0 || std::ranges::count(products, ids.pid) == 0 ||
-                std::ranges::count(m_bystanders, path) != 0)
+                std::ranges::count(m_bystanders, path) != 0 || !isUpdatedDevice(path))
                 continue;
             found = ids;
             m_returnedPath = path;

@@ -88,10 +88,16 @@ TEST_F(CsrHidDFUTest, ACopyThatEndsAtOnceIsNotMissed) {
 
 TEST_F(CsrHidDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNotAskedForTheCopy) {
     installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
-    VirtualWq::UpdatableWqDevice neighbour(onTheVirtualBus(kPid), VirtualWq::Model::corded());
-    plug(Copy::Needed).atReport(4, [&] { neighbour.plug(); });
-    EXPECT_EQ(run().back(), kSucceeded);
-    EXPECT_THAT(device->reports(), testing::Contains(Bytes{0x10, 2}));
+    for (const size_t report : {4, 9}) { // in the download, and at the restart
+        VirtualWq::UpdatableWqDevice neighbour(onTheVirtualBus(kPid), VirtualWq::Model::corded());
+        plug(Copy::Needed).setRestartTime(std::chrono::seconds(1));
+        device->atReport(report, [&] { neighbour.plug(); });
+        EXPECT_EQ(run().back(), kSucceeded);
+        EXPECT_THAT(device->reports(), testing::Contains(Bytes{0x10, 2})) << report;
+        neighbour.unplug();
+        device->unplug();
+        ASSERT_TRUE(eventually([] { return DFUHelper::DFUDevice::GetDevPath(kPid).empty(); }));
+    }
 }
 
 /// The library connects to the first loader that it finds.

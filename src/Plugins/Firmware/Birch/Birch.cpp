@@ -103,6 +103,7 @@ const wchar_t* Birch::updateFirmware() {
     if (!IsValidDevice()) return L"Device doesn't support DFU";
     m_serialNumber = DeviceDecorator(m_device.get()).getSerialNumber();
     report_start();
+    const bool tellsVersion = askVersion(*m_device).has_value();
     if (!m_pipe.switch_to_dfu(*m_device)) return L"Failed to switch to DFU mode.";
     if (!m_pipe.write_firmware(m_image, [this](size_t done) { report_progress(done, m_image.size()); }))
         return L"Write firmware failed.";
@@ -113,7 +114,10 @@ const wchar_t* Birch::updateFirmware() {
     if (!wait_and_attach_to_device()) return L"Device failed to be restored after DFU";
     detach_device();
     Platform::sleepFor(5s);
-    if (checkComponentVersion()) return nullptr;
+    const OwnedDevice device = lookUp(m_returnedPath);
+    if (!device) return L"Device failed to be restored after DFU";
+    const std::optional<long> version = askVersion(*device);
+    if (version ? version == std::wcstol(m_component.version, nullptr, 10) : !tellsVersion) return nullptr;
     LOG_ERROR("Birch: Version check failed");
     return L"Version check failed";
 }
@@ -139,28 +143,20 @@ bool Birch::verify_image_header() const {
     return true;
 }
 
-bool Birch::checkComponentVersion() const {
-    const OwnedDevice device = lookUp(m_returnedPath);
-    if (!device) LOG_ERROR("Failed to get device when checking version.");
-    const IDeviceExtendedInfo* const info = device ? extendedInfoOf(*device) : nullptr;
+std::optional<long> Birch::askVersion(IDevice& device) const {
     const auto* const known =
         std::ranges::find_if(kComponentNumbers, [this](const auto& row) { return isKind(row.first); });
-    if (!info || known == std::end(kComponentNumbers)) return true;
-
-    uint16_t version = 0;
-    // A device that has just come back may not answer yet.
-    const auto tellsVersion = [&] {
+    const IDeviceExtendedInfo* const info = extendedInfoOf(device);
+    if (!info || known == std::end(kComponentNumbers)) return std::nullopt;
+    for (int question = 1; question <= kVersionQuestions; ++question) {
         uint8_t component = known->second;
-        uint16_t second = 0;
-        return info->getComponentVersion(component, version, second) == DM_RESULT_SUCCESS;
-    };
-    for (int question = 1; !tellsVersion(); ++question) {
-        if (question == kVersionQuestions) return true;
-        Platform::sleepFor(1s);
+        uint16_t version = 0, second = 0;
+        // The device's digits are packed decimals: 0x0215 is the version 215.
+        if (info->getComponentVersion(component, version, second) == DM_RESULT_SUCCESS)
+            return std::strtol(longtostr(version, 16).c_str(), nullptr, 10);
+        Platform::sleepFor(1s); // a device that has just come back may not answer yet
     }
-    // The device's digits are packed decimals: 0x0215 is the version 215.
-    return std::strtol(longtostr(version, 16).c_str(), nullptr, 10) ==
-           std::wcstol(m_component.version, nullptr, 10);
+    return std::nullopt;
 }
 
 // --- The device --------------------------------------------------------------------------------------------

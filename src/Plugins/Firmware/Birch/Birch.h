@@ -4,6 +4,7 @@
 #include "Plugins/Firmware/Birch/UpdatePipe.h"
 #include "Plugins/Firmware/Common/ByCable/TiHandler.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -41,8 +42,9 @@ private:
     bool IsValidDevice() const;
     bool wait_and_attach_to_device();
     bool find_and_attach_to_expected_device();
-    /// Returns false only when the device reports a version and that version differs.
-    bool checkComponentVersion() const;
+    /// Asks the attached device for the version of the component, a few times if need be. Returns nothing
+    /// when it does not tell, or when there is no version for the component's kind.
+    std::optional<long> askVersion(IDevice& device) const;
     DMResult PerformSetIDUpdate();
     bool isKind(std::wstring_view kind) const { return kind == m_component.kind; }
 

@@ -43,6 +43,10 @@ protected:
         return runHandler(make<Birch>(component(kPid, kind, version), image));
     }
 
+    void refuseVersion(int times) {
+        device->wq().addFault({.effect = Fault::Refuse, .id = 0x0A27, .times = times});
+    }
+
     std::optional<TiDevice> device;
 };
 
@@ -69,10 +73,17 @@ TEST_F(BirchTest, WritesAnOddImageInEvenBlocksAndComparesTheVersion) {
 TEST_F(BirchTest, ADeviceThatIsSlowToTellItsVersionOrReturnsElsewhereIsStillCompared) {
     const char* const failed = "Firmware update failed: Version check failed";
     plug();
-    device->wq().addFault({.effect = Fault::Refuse, .id = 0x0A27, .times = 1});
+    device->atReport(6, [this] { refuseVersion(1); });
     EXPECT_EQ(update(imageOf(72), L"216").back(), failed);
     device->atReport(device->reports().size() + 6, [this] { device->setLocation(0x01700000); });
     EXPECT_EQ(update(imageOf(72), L"216").back(), failed);
+}
+
+TEST_F(BirchTest, ADeviceThatNoLongerTellsItsVersionHasFailed) {
+    plug();
+    device->atReport(6, [this] { refuseVersion(-1); });
+    EXPECT_EQ(update(imageOf(72)).back(), "Firmware update failed: Version check failed");
+    EXPECT_EQ(update(imageOf(72)).back(), "Firmware update succeeded.") << "it never told one";
 }
 
 TEST_F(BirchTest, ABootloaderGetsAMinuteToRestart) {
