@@ -455,6 +455,16 @@ TEST_F(Tray, OffersNothingForAHeadsetOutOfRange) {
     EXPECT_TRUE(eventually(hasBattery));
 }
 
+TEST_F(Tray, OffersNothingForAHeadsetThatIsOffWhenItsBaseComes) {
+    show();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.type("headset off");
+    base.plug();
+    ASSERT_TRUE(tray->comesTo("connected: Virtual base|menuQuitApp"));
+    base.type("headset on");
+    EXPECT_TRUE(tray->comesTo("full: Virtual base|(menuBattery100%)|menuMute|"));
+}
+
 TEST_F(Tray, OffersTheSoundscapeWhileItRunsAndIsWanted) {
     show();
     plug(headset);

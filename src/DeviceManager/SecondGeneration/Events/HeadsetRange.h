@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <mutex>
-#include <optional>
 
 /// Whether the headset of a base is away: switched off or out of range. The base reports that only when it
 /// changes, so an object that attaches the device later learns it here. All objects of the device share it by
@@ -22,16 +21,11 @@ public:
     }
     bool isAway() const {
         const std::lock_guard lock(m_mutex);
-        return m_isAway == true;
-    }
-    /// Whether the device reports it at all.
-    bool isKnown() const {
-        const std::lock_guard lock(m_mutex);
-        return m_isAway.has_value();
+        return m_isAway;
     }
 
 private:
     mutable std::mutex m_mutex;
     uint64_t m_lastReport = 0;
-    std::optional<bool> m_isAway;
+    bool m_isAway = false;
 };

@@ -285,9 +285,8 @@ DMResult BaseDeviceEvents2::usageReportReceived(const uint8_t* report, int32_t l
         usages.changed(usage, true);
     for (const USAGE usage : changes->broken)
         usages.changed(usage, false);
-    // This object may have missed the report that the headset is there.
-    if (changes->isFirst && m_rangeReport == report[0] && m_range->isKnown() &&
-        std::ranges::count(changes->made, kInRange) == 0)
+    // The headset may have been off all the time.
+    if (changes->isFirst && m_rangeReport == report[0] && std::ranges::count(changes->made, kInRange) == 0)
         usages.changed(kInRange, false);
     return DM_RESULT_SUCCESS;
 }

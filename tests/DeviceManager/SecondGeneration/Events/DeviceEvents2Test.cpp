@@ -256,8 +256,9 @@ TEST_F(DeviceEvents2Test, AHeadsetThatWasOutOfItsStandAllTheTimeIsNotUndockedByI
     device->attach(); // The device would answer a sign-on with its first report.
     unit->hid().setInput(0xD0, true);
     unit->hid().press(0xDD);
-    // The decoder asks the device where the headset is, so that must not move before.
-    EXPECT_EQ(events->log.take(1), "button 33");
+    // The decoder asks the device where the headset is, so that must not move before. Without a sign-on the
+    // report says that it is out of range.
+    EXPECT_EQ(events->log.take(2), "state 2; button 33");
     unit->type("dock");
     EXPECT_EQ(events->log.take(1), "state 3");
     unit->type("undock");
