@@ -52,16 +52,22 @@ void UpdateObserver::beginRun(const IUpdateCoordinator::Info& update) {
     if (m_run && !hasEnded(m_progress)) throw Refusal("Another update is running.");
     m_run = update;
     m_progress = {.state = UpdateState::Available};
+    m_failedUpdates.erase(update.updateId);
     m_isCancelled = false;
     m_changes.add("updateStatus");
 }
 
-std::optional<UpdateObserver::EndedRun> UpdateObserver::dismissRun() {
+std::string UpdateObserver::dismissRun() {
     const std::lock_guard lock(m_mutex);
     if (!m_run) return {};
     if (!hasEnded(m_progress)) throw Refusal("The update is still running.");
     m_changes.add("updateStatus");
-    return EndedRun{std::exchange(m_run, std::nullopt)->updateId, m_progress.state == UpdateState::Failed};
+    return std::exchange(m_run, std::nullopt)->updateId;
+}
+
+std::set<std::string> UpdateObserver::failedUpdates() const {
+    const std::lock_guard lock(m_mutex);
+    return m_failedUpdates;
 }
 
 Json::Value UpdateObserver::describeRun() const {
@@ -129,6 +135,7 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
     if (info.state == UpdateState::Downloading && info.progress == 100)
         m_progress.state = UpdateState::Available;
     if (hasEnded(info)) m_receiver = nullptr;
+    if (info.state == UpdateState::Failed) m_failedUpdates.insert(m_run->updateId);
     m_changes.add("updateStatus");
 }
 

@@ -7,6 +7,7 @@
 #include <deque>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace LocalApi {
@@ -17,16 +18,14 @@ class UpdateObserver final : public UpdateCoordinatorListener, public IDFU_UI_Ha
 public:
     explicit UpdateObserver(ChangeQueue& changes) : m_changes(changes) {}
 
-    struct EndedRun {
-        std::string id;
-        bool hasFailed;
-    };
-
     /// Throws Refusal while another run has not ended.
     void beginRun(const IUpdateCoordinator::Info& update);
-    /// Forgets the run and returns it, if there is one. Throws Refusal when it has not ended.
-    std::optional<EndedRun> dismissRun();
+    /// Forgets the run and returns the id of its update, or an empty text when there is none. Throws Refusal
+    /// when it has not ended.
+    std::string dismissRun();
     Json::Value describeRun() const;
+    /// Returns the ids of the updates whose last run has failed, dismissed or not.
+    std::set<std::string> failedUpdates() const;
 
     /// Returns false when that theme is being downloaded already.
     bool beginDownload(const std::string& themeName);
@@ -50,6 +49,7 @@ private:
     mutable std::mutex m_mutex; ///< guards the rest
     std::optional<IUpdateCoordinator::Info> m_run;
     UpdateExecutionInfo m_progress;
+    std::set<std::string> m_failedUpdates;
     IDFU_UI_EventReceiver* m_receiver = nullptr;
     bool m_isCancelled = false;
     std::deque<std::string> m_downloads; ///< in the order in which the coordinator runs them

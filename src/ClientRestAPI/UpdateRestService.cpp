@@ -1,6 +1,7 @@
 #include "ClientRestAPI/UpdateRestService.h"
 
 #include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceCache.h"
 #include "Api/TesselRuntime.h"
 #include "Api/Updates/EnterpriseConnector.h"
@@ -172,8 +173,8 @@ Json::Value UpdateRestService::list(const Fields& fields) {
 }
 
 /// The coordinator does not count a failed update among its offers, although it can be tried again.
-void UpdateRestService::addFailedUpdates(std::vector<Info>& updates) {
-    for (const std::string& id : m_failedUpdates) {
+void UpdateRestService::addFailedUpdates(std::vector<Info>& updates) const {
+    for (const std::string& id : m_observer->failedUpdates()) {
         Info update = m_framework.coordinator->GetInfo(id.c_str());
         update.allowDecline = false; // nobody is reminded of it
         const bool isListed =
@@ -199,6 +200,7 @@ Json::Value UpdateRestService::describe(const Info& update) const {
         {"allowDecline",         update.allowDecline},
         {"isUpdateValid",        update.isUpdateValid},
         {"objId",                update.objId},
+        {"bases",                arrayOf(productIdsOf(ProductSet::basesOf(update.objId)), std::identity())},
         {"maxDuration",          update.maxDuration},
         {"deviceName",           update.updateType == utFirmware ? familyName(update.objId) : ""},
     });
@@ -287,7 +289,6 @@ Json::Value UpdateRestService::start(const Fields& fields) {
         update.deployMode == IUpdateHandler::dmForced || parameters.contains(DFUParam::kRecovery);
     if (!isNeeded && !allowsManualUpdates()) throw Refusal(kManualUpdatesOff);
     run(update, parameters);
-    m_failedUpdates.erase(update.updateId);
     return done();
 }
 
@@ -315,10 +316,9 @@ Json::Value UpdateRestService::status(const Fields&) {
 }
 
 Json::Value UpdateRestService::dismiss(const Fields&) {
-    const std::optional<UpdateObserver::EndedRun> run = m_observer->dismissRun();
-    if (run && run->hasFailed) m_failedUpdates.insert(run->id);
     // Reading the state of an update that is done takes it off the coordinator's list.
-    if (run && !run->hasFailed) m_framework.coordinator->GetUpdateStatus(run->id.c_str());
+    if (const std::string id = m_observer->dismissRun(); !id.empty())
+        m_framework.coordinator->GetUpdateStatus(id.c_str());
     return done();
 }
 

@@ -9,7 +9,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -60,7 +59,7 @@ private:
     Json::Value themes(const Fields& fields);
     Json::Value downloadTheme(const Fields& fields);
 
-    void addFailedUpdates(std::vector<Info>& updates);
+    void addFailedUpdates(std::vector<Info>& updates) const;
     Json::Value describe(const Info& update) const;
     Info listedUpdate(const std::string& id) const;
     bool allowsManualUpdates() const;
@@ -76,7 +75,6 @@ private:
     const std::shared_ptr<UpdateObserver> m_observer;
     std::map<std::string, std::vector<int32_t>> m_languagesOfLocalArchives; ///< by update id
     std::map<std::string, uint64_t> m_chosenReminders;                      ///< minutes, by update id
-    std::set<std::string> m_failedUpdates; ///< the ids of runs that the user has dismissed after a failure
 
     std::mutex m_mutex; ///< guards m_interrupted
     /// Has one entry for each product that the one device in a bootloader may be, or a single one when there

@@ -1,6 +1,8 @@
 // labels: threads
+#include "Api/Calls/CallID.h"
 #include "Api/Devices/INotificationManager.h"
 #include "Api/Firmware/BaseDFU.h"
+#include "Api/Sessions/ICallCommand.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Updates/IUpdateHandler.h"
@@ -358,6 +360,7 @@ TEST_F(LocalApiTest, NobodyIsRemindedOfAFailedUpdate) {
     EXPECT_EQ(api("updates/list")["updates"][0]["allowDecline"], true);
     api("updates/start?id=a");
     EXPECT_TRUE(eventually([&] { return api("updates/status")["state"] == "failed"; })); // there is no device
+    EXPECT_EQ(api("updates/list")["count"], 1);
     api("updates/dismiss");
     EXPECT_EQ(api("updates/list")["updates"][0]["id"], "a");
     EXPECT_EQ(api("updates/list")["updates"][0]["allowDecline"], false);
@@ -511,6 +514,15 @@ TEST_F(LocalApiTest, APreferenceAndAPluginAreStoredAndTold) {
     getSessionManager(&sessions);
     sessions->registerSession(L"Dialer", &session);
     EXPECT_EQ(api("plugins/getsoftphonelist")["programs"][0]["name"], "Dialer");
+    ICallCommand* commands = nullptr;
+    session->getCallCommand(&commands);
+    Corvex::CallID call(1);
+    plugHeadset();
+    EXPECT_EQ(commands->incomingCall(&call, nullptr, RING_TONE_UNKNOWN, ToHeadset), CM_RESULT_SUCCESS);
+    EXPECT_FALSE(api.takeChange("calls").isNull());
+    commands->terminateCall(&call);
+    EXPECT_FALSE(api.takeChange("calls").isNull());
+    commands->Release();
     sessions->unregisterSession(session);
     session->Release();
 }

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/ProductIds.h"
 
+#include <span>
 #include <utility>
 
 /// The products that only firmware updates treat specially: the update manager, its handlers and modules, and
@@ -42,6 +43,11 @@ inline constexpr ProductRange kFinchly[] = {{0x02E8}, {0x02E6}, {0x02E9}, {0x02E
 inline constexpr ProductRange kKip[]         = {{ProductId::kKipA}, {ProductId::kKipB}};
 inline constexpr ProductRange kKipAParents[] = {{0xAC22}, {0xAC2B}, {0xAC25}};
 inline constexpr ProductRange kKipBParents[] = {{0xAC20}, {0xAC29}, {0xAC26}};
+constexpr std::span<const ProductRange> basesOf(int productId) {
+    if (productId == ProductId::kKipA) return kKipAParents;
+    if (productId == ProductId::kKipB) return kKipBParents;
+    return {};
+}
 
 /// The Glimra headsets that the CSR handler accepts by cable.
 inline constexpr ProductRange kGlimraByCable[] = {

@@ -108,8 +108,7 @@ bool mayBe(const NonOperDevice& device, PID_T pid) {
 
 IDevice* baseOfKip(const Devices& devices, PID_T pid) {
     LOG_DEBUG("Kip headset might be on base");
-    IDevice* const base =
-        firstIn(devices, pid == ProductId::kKipA ? ProductSet::kKipAParents : ProductSet::kKipBParents);
+    IDevice* const base = firstIn(devices, ProductSet::basesOf(pid));
     if (base)
         LOG_DEBUG("Parent requested for %d, found %d", pid, base->getProductID());
     else

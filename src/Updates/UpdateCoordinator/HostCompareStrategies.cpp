@@ -48,12 +48,6 @@ constexpr ComponentKind kComponentKinds[] = {
     {"tuning", VERSION_TYPE_TUNING,    true},
     {"pic",    kPicVersion,            false},
 };
-
-/// The bases on which each Kip headset is looked for.
-constexpr std::pair<eProductID, std::span<const ProductRange>> kKipBases[] = {
-    {ProductId::kKipA, ProductSet::kKipAParents},
-    {ProductId::kKipB, ProductSet::kKipBParents},
-};
 // clang-format on
 
 /// Keeps a device signed on, which makes it report its versions. Throws DevMgrExc without a host command.
@@ -218,12 +212,12 @@ Result KipFWVersionCompare::CheckVersion(const FWUResponsePayload& offer) const 
     } catch (const std::exception&) {
         LOG_DEBUG("Kip device not found (as connected directly to USB). Checking Naiadra base..");
     }
-    const auto row = std::ranges::find(kKipBases, productId, [](const auto& bases) { return bases.first; });
-    if (row == std::end(kKipBases)) {
+    const std::span<const ProductRange> bases = ProductSet::basesOf(productId);
+    if (bases.empty()) {
         LOG_WARN("Could not retrieve Kip FW version - unknown Kip pid");
         return {CR_ERROR, ""};
     }
-    for (const eProductID baseId : productIdsOf(row->second)) {
+    for (const eProductID baseId : productIdsOf(bases)) {
         try {
             const OwnedDeviceDecorator base(baseId);
             LOG_INFO("Found device with PID %x", baseId);

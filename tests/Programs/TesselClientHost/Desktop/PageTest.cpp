@@ -74,6 +74,11 @@ protected:
         return program.pageComesTo(byId(id) + "?." + condition);
     }
 
+    /// Whether one update waits, by the number in the navigation.
+    [[nodiscard]] bool countsOne() {
+        return program.pageComesTo("document.querySelector('.count')?.innerText == 1");
+    }
+
     void picture(const std::string& name) {
         const char* const folder = std::getenv("PAGE_PICTURES");
         if (!folder) return;
@@ -239,6 +244,7 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     picture("update-replug");
     click("cancelUpdate");
     EXPECT_TRUE(shows("You have cancelled it."));
+    EXPECT_TRUE(countsOne());
     picture("update-failed");
 
     device.plug();
@@ -247,7 +253,7 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
                     [goOn = seen.get_future().share()] { goOn.wait_for(std::chrono::seconds(3)); });
     click("close");
     EXPECT_TRUE(shows("Its update was cut off."));
-    EXPECT_TRUE(program.pageComesTo("document.querySelector('.count')?.innerText == 1"));
+    EXPECT_TRUE(countsOne());
     picture("update-interrupted");
     for (const std::string view : {"settings", "headsets"}) {
         click("show-" + view);
@@ -354,13 +360,18 @@ TEST_F(Page, ListsMoreDevicesThanOneAnswerHolds) {
     std::deque<VirtualDevice> headsets;
     for (int number = 0; number < 30; ++number) {
         VirtualDevice::Description description = headsetNamed(std::string(120, '"'));
-        description.serialNumber = std::string(60, '"');
+        description.serialNumber = std::string(60, '"') + std::to_string(number);
         description.locationId += 0x100 * number;
         headsets.emplace_back(description).plug();
     }
     EXPECT_TRUE(program.pageComesTo("document.querySelectorAll('article').length === 30"));
     EXPECT_TRUE(program.pageComesTo("fetch('/tesselapi/devices/list').then((answer) => answer.json())"
                                     ".then((list) => list.devices.length < list.count)"));
+    click("show-settings");
+    EXPECT_TRUE(has("device", "options.length === 30"));
+    EXPECT_EQ(program.evaluate(
+                  "new Set([...document.getElementById('device').options].map(({text}) => text)).size"),
+              "30");
 }
 
 TEST_F(Page, TheOtherViewsAnswerBesideASilentDevice) {

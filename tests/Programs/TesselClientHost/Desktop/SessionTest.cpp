@@ -12,6 +12,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
@@ -67,6 +68,55 @@ private:
     std::mutex m_mutex;
     sd_bus* m_bus = nullptr;
     std::jthread m_server;
+};
+
+/// What a screen reader does: it switches accessibility on, and then walks through all that is shown.
+class ScreenReader {
+public:
+    ScreenReader() {
+        constexpr char kName[] = "org.a11y.Bus", kObject[] = "/org/a11y/bus";
+        sd_bus_open_user(&m_session);
+        sd_bus_set_property(m_session, kName, kObject, "org.a11y.Status", "IsEnabled", nullptr, "b", 1);
+        sd_bus_message* reply = nullptr;
+        const char* address = "";
+        sd_bus_call_method(m_session, kName, kObject, kName, "GetAddress", nullptr, &reply, "");
+        sd_bus_message_read(reply, "s", &address);
+        sd_bus_new(&m_bus);
+        sd_bus_set_address(m_bus, address);
+        sd_bus_set_bus_client(m_bus, true);
+        EXPECT_GE(sd_bus_start(m_bus), 0) << address;
+        sd_bus_message_unref(reply);
+    }
+    ~ScreenReader() {
+        sd_bus_flush_close_unref(m_bus);
+        sd_bus_flush_close_unref(m_session);
+    }
+
+    bool finds(const std::string& text) const {
+        return finds(text, "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root");
+    }
+
+private:
+    bool finds(const std::string& text, const std::string& program, const std::string& item) const {
+        constexpr char kAccessible[] = "org.a11y.atspi.Accessible";
+        char* name = nullptr;
+        sd_bus_get_property_string(m_bus, program.c_str(), item.c_str(), kAccessible, "Name", nullptr, &name);
+        bool isFound = name && name == text;
+        std::free(name);
+        sd_bus_message* children = nullptr;
+        if (sd_bus_call_method(m_bus, program.c_str(), item.c_str(), kAccessible, "GetChildren", nullptr,
+                               &children, "") < 0)
+            return isFound;
+        sd_bus_message_enter_container(children, SD_BUS_TYPE_ARRAY, "(so)");
+        const char *owner = nullptr, *child = nullptr;
+        while (!isFound && sd_bus_message_read(children, "(so)", &owner, &child) > 0)
+            isFound = finds(text, owner, child);
+        sd_bus_message_unref(children);
+        return isFound;
+    }
+
+    sd_bus* m_session = nullptr;
+    sd_bus* m_bus = nullptr;
 };
 
 /// Gives the test's own network a default route, without which the program sends nothing to the cloud.
@@ -208,6 +258,14 @@ TEST_F(Session, ThePageFollowsTheDesktopsColourScheme) {
     EXPECT_TRUE(program.pageComesTo("!" + isDark));
     portal.announce(Portal::Dark);
     EXPECT_TRUE(program.pageComesTo(isDark));
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(Session, AScreenReaderFindsThePage) {
+    const ScreenReader reader;
+    program.start();
+    program.evaluate("document.body.innerHTML = '<button>Greeting</button>'");
+    EXPECT_TRUE(patiently([&] { return reader.finds("Greeting"); }));
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -95,6 +95,10 @@ TEST_F(TrayAndDialogs, ADialogAnswersAndDoesNotHoldUpTheEnd) {
     program.press("^Save As$", "Return");
     EXPECT_EQ(program.evaluate("answer"), R"({ "status":"success"})");
     EXPECT_TRUE(std::filesystem::exists(program.home() / "Grüße aus Köln.zip"));
+    openDialog("collectlog", "^Save As$");
+    program.press("^Save As$", "Return");
+    EXPECT_EQ(program.evaluate("answer"), R"({ "status":"success"})");
+    EXPECT_TRUE(std::filesystem::exists(program.home() / "Corvex Atrium support.zip"));
 
     openDialog("browseLocal", "^Open$");
     program.press("^Open$", "Escape");

@@ -55,8 +55,8 @@ export class UpdatesView extends View {
           button('reconnected', () => this.after(api('updates/clearreconnect'))))),
       group(text('interrupted'), interrupted.filter(({ id }) => !updates.some((update) => update.id === id))
         .map((device) => this.#drawInterrupted(device, localdfu && manual, managed && manual))),
-      updates.map((update) => this.#drawOffer(update, manual, attached.find(({ pid }) => pid === update.objId),
-        interrupted.some(({ id }) => id === update.id))),
+      updates.map((update) =>
+        this.#drawOffer(update, manual, attached, interrupted.some(({ id }) => id === update.id))),
       !updates.length && !interrupted.length && (managed ? placeholder(picture('done'), 'noUpdates')
         : placeholder(picture('headset'), localdfu && manual ? 'noSource' : 'noWay')),
     ];
@@ -83,10 +83,11 @@ export class UpdatesView extends View {
         : canChoose && button('chooseArchive', () => this.#chooseArchive(), { id: `archive-${pid}` }));
   }
 
-  #drawOffer(update, manual, device, isRecovery) {
-    const { id, notesPath, deviceName } = update;
+  #drawOffer(update, manual, attached, isRecovery) {
+    const { id, notesPath, deviceName, objId, bases } = update;
     const isLocal = update.mode === 'dmLocal';
-    const isDeviceAway = isLocal && !device && !isRecovery;
+    const device = attached.find(({ pid }) => pid === objId);
+    const isDeviceAway = isLocal && !isRecovery && !attached.some(({ pid }) => [objId, ...bases].includes(pid));
     return element('article.card', {},
       element('div.device', {},
         element('div.portrait', {}, update.updateType === 'utFirmware' ? picture('headset') : icon('updates')),
@@ -96,7 +97,7 @@ export class UpdatesView extends View {
           element('p.help', {}, describe(update, device)),
           isRecovery && element('p.help', {}, text('recoversDevice')),
           isDeviceAway && element('p.caution', {},
-            text(deviceName ? 'plugInNamed' : 'plugInProduct', { name: deviceName, id: update.objId.toString(16).toUpperCase() })),
+            text(deviceName ? 'plugInNamed' : 'plugInProduct', { name: deviceName, id: objId.toString(16).toUpperCase() })),
           update.instructions && element('p.notes', { id: `instructions-${id}`, tabindex: 0 }, update.instructions),
           /^https?:\/\//.test(notesPath) &&
             button('releaseNotes', () => openInBrowser(notesPath), { style: 'link', id: `notes-${id}` })),
