@@ -65,8 +65,11 @@ std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* devi
 bool CallManager::signOnToNewDevice(IDevice* device) {
     FUNCLOG;
     const bool known = GetDeviceFromPath(pathOf(device)) != nullptr;
-    if (known) LOG_ERROR("Device " + productNameOf(device) + "already exists!!...");
-    if (!known && RegisterAndAttachToDevice(device)) return true;
+    if (known) {
+        LOG_INFO(productNameOf(device) + " takes part already.");
+        return false;
+    }
+    if (RegisterAndAttachToDevice(device)) return true;
     LOG_INFO("Failed to Add Device!!...");
     return false;
 }

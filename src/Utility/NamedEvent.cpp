@@ -109,15 +109,9 @@ public:
 private:
     /// Each wait creates a new FIFO, which also drops what a writer has left behind.
     static bool createFifo() {
-        struct stat status {};
-        if (lstat(kFifo, &status) != 0) {
-            logErrno("FIFO does not exist. ERRNO: ");
-        } else {
-            LOG_INFO("FIFO exists.");
-            if (unlink(kFifo) != 0) {
-                logErrno("Failed to remove previously created FIFO. ERRNO: ");
-                return false;
-            }
+        if (unlink(kFifo) != 0 && errno != ENOENT) {
+            logErrno("Failed to remove previously created FIFO. ERRNO: ");
+            return false;
         }
         if (mkfifo(kFifo, 0666) == 0) return true;
         logErrno("Failed to create FIFO. ERRNO: ");

@@ -35,8 +35,9 @@ public:
         m_assertion = Platform::Inhibition::take("idle", kProgram, kReason, error);
         m_desktopAssertion = Platform::DesktopInhibition::take(kProgram, kReason);
         if (m_assertion || m_desktopAssertion) return 0;
-        LOG_ERROR("MacPowerManagerUtil:DisableSleep: IOPMAssertionCreateWithName failed");
-        LOG_DEBUG("no inhibition of idle: " + error);
+        LOG_WARN(
+            "The computer cannot be kept awake, since neither the login manager nor the desktop offers it: " +
+            error);
         return -1;
     }
 

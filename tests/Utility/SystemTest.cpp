@@ -5,7 +5,7 @@
 #include "tests/Support/TemporaryHome.h"
 
 #include <boost/algorithm/string/replace.hpp>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -142,7 +142,6 @@ private:
 };
 
 TEST(System, HoldsOneInhibitionUntilSleepIsEnabled) {
-    const std::string failure = "MacPowerManagerUtil:DisableSleep: IOPMAssertionCreateWithName failed";
     for (const char* const desktop : {"org.gnome.SessionManager", "org.freedesktop.ScreenSaver"}) {
         const FakeLogind logind(desktop);
         System::EnableSleep();
@@ -160,7 +159,7 @@ TEST(System, HoldsOneInhibitionUntilSleepIsEnabled) {
     }
     const LogCapture log;
     EXPECT_EQ(System::ProhibitSleep(), -1);
-    EXPECT_EQ(log.count(failure), 1);
+    EXPECT_THAT(log.messages(), testing::Contains(testing::HasSubstr("cannot be kept awake")).Times(1));
 }
 
 TEST(System, OpensLinksByTheirScheme) {

@@ -142,9 +142,10 @@ bool PluginLoader::loadLibrary(std::filesystem::path path, const Selection& sele
     const bool isUsed =
         std::ranges::any_of(m_plugins, [library](const auto& plugin) { return plugin->library == library; });
     if (good && isUsed) return true;
-    if (!good)
-        LOG_ERROR("SessionManager::LoadModules error: Unloading Library " + quoted(path) +
-                  ", plugin count: " + std::to_string(count));
+    if (!good) // what went wrong with a plug-in has been logged
+        TESSEL_LOG(count > 0 ? LogLevelInfo : LogLevelError,
+                   "SessionManager::LoadModules error: Unloading Library " + quoted(path) +
+                       ", plugin count: " + std::to_string(count));
     closeLibrary(library, path, m_plugins);
     return good;
 }
@@ -184,7 +185,8 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
         }
     }
 
-    const bool good = isAllowed(plugin) && initialize(plugin, properties);
+    const bool isWanted = isAllowed(plugin);
+    const bool good = isWanted && initialize(plugin, properties);
     if (good) {
         m_host.tellState(id, PLUGIN_STATE_INITIALIZED);
         if (properties.active) m_host.tellState(id, PLUGIN_STATE_ACTIVE);
@@ -192,8 +194,9 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
                  std::to_string(properties.active) + ")");
     } else {
         forgetObject(plugin);
-        LOG_ERROR("SessionManager::LoadModules plugin:" + name + " was not initialized in library " +
-                  quoted(path) + " for className " + className);
+        if (isWanted)
+            LOG_ERROR("SessionManager::LoadModules plugin:" + name + " was not initialized in library " +
+                      quoted(path) + " for className " + className);
     }
     m_host.tellState(id, PLUGIN_STATE_PROCESSED);
     return good ? Outcome::Good : Outcome::Failed;

@@ -34,7 +34,7 @@ SMResult SessionManager::setPluginStatus(int32_t pluginId, PluginState state) {
     FUNCLOG;
     return xcptnet(SM_RESULT_FAIL, [&] {
         if (!m_plugins->acceptsReports()) {
-            LOG_ERROR("Sessionmanager: setPluginStatus called during exit, plugin id %d", pluginId);
+            LOG_INFO("Sessionmanager: setPluginStatus called during exit, plugin id %d", pluginId);
             return SM_RESULT_FAIL;
         }
         if (pluginId < 1) {

@@ -42,14 +42,14 @@ public:
         }
         m_isInitialised = m_audioDevices.Init() == 0;
         if (m_isInitialised) return 0;
-        LOG_ERROR("Can not init m_audioDeviceAL.");
+        LOG_WARN("There is no sound server, so other makers' audio devices are not seen until one starts.");
         return -1;
     }
 
     bool getNonCvxDevices(std::vector<NonCvxDeviceInfo>& devices) override {
         FUNCLOG;
         if (!m_isInitialised) {
-            LOG_ERROR("WinNonCvxDeviceNotificaiton is not initialized.");
+            LOG_INFO("There was no sound server at the start.");
             return false;
         }
         for (const AudioDeviceInfo& attached : MacAudioDevice::getAttachedAudioDevices())

@@ -207,8 +207,8 @@ void DeviceManager::watchNonCvxDevices(
     });
     if (!m_nonCvxNotifier)
         LogWriter_error("NonCvxDevice notifier instantiation failed", __PRETTY_FUNCTION__, "DeviceManager");
-    else if (m_nonCvxNotifier->Init() != 0)
-        LogWriter_error("NonCvxDevice notifier init failed", __PRETTY_FUNCTION__, "DeviceManager");
+    else
+        m_nonCvxNotifier->Init(); // it logs what it lacks
 }
 
 void DeviceManager::notifyNonCvxDeviceEvent(eNonCvxDeviceNotificationEvent event,

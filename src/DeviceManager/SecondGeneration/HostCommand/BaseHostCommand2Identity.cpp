@@ -7,6 +7,7 @@
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/SecondGeneration/HostCommand/DspTuning.h"
 #include "DeviceManager/SecondGeneration/Settings/WQCodings.h"
+#include "DeviceManager/SecondGeneration/Settings/WQExchanges.h"
 
 #include <algorithm>
 #include <chrono>
@@ -223,8 +224,7 @@ DMResult BaseHostCommand2::getSerialNumber(SerNumDevType type, uint8_t* buffer, 
         LOG_INFO("Successfully read Serial Number for device with PID: %x. Serial Number [%s]",
                  m_device->getProductID(), printable(buffer, length).c_str());
     else
-        LOG_ERROR("Failed to read Serial Number for device with PID: %x. Error code: %s",
-                  m_device->getProductID(), DMResultName(result));
+        WQAccessors::logIdentityFailure("Serial Number", m_device->getProductID(), result);
     return result;
 }
 
@@ -235,8 +235,7 @@ DMResult BaseHostCommand2::getHeadsetSerialNumber(uint8_t* buffer, int32_t lengt
         LOG_INFO("Successfully read headset Serial Number for device with PID: %x. Serial Number [%s]",
                  m_device->getProductID(), printable(buffer, length).c_str());
     else
-        LOG_ERROR("Failed to read Headset Serial Number for device with PID: %x. Error code: %s",
-                  m_device->getProductID(), DMResultName(result));
+        WQAccessors::logIdentityFailure("Headset Serial Number", m_device->getProductID(), result);
     return result;
 }
 

@@ -42,13 +42,18 @@ DMResult Link::command(uint16_t id, const Elements& elements) const {
     return session.RequestX(packet(WQ_PERFORM_COMMAND, id, elements), target);
 }
 
+void logIdentityFailure(const char* name, int32_t productId, DMResult result) {
+    TESSEL_LOG(result == DM_RESULT_NOT_SUPPORTED ? LogLevelInfo : LogLevelError,
+               "Failed to read %s for device with PID: %x. Error code: %s", name, productId,
+               DMResultName(result));
+}
+
 DMResult readIdentity(const Link& link, uint16_t id, uint8_t* buffer, int32_t& length) {
     const IdentityName name = nameOf(id);
     const int32_t productId = link.session.device()->getProductID();
     WQPacket packet = link.packet(WQ_GET_SETTING, id);
     if (const DMResult result = link.ask(packet); result != DM_RESULT_SUCCESS) {
-        LOG_ERROR("Failed to read %s for device with PID: %x. Error code: %s", name.onFailure, productId,
-                  ErrorToString(result).c_str());
+        logIdentityFailure(name.onFailure, productId, result);
         return result;
     }
     const DMResult result = decode<Bytes<>>(packet, buffer, length);

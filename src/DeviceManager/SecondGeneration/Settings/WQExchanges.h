@@ -133,6 +133,8 @@ struct WriteBandwidth : WritePerLine<kOwnId, kSharedId, kLine> {
 // --- Others -----------------------------------------------------------------------------------------------
 
 DMResult readIdentity(const Link& link, uint16_t id, uint8_t* buffer, int32_t& length);
+/// Logs that a serial number or a build code could not be read. It is an error only where the device has one.
+void logIdentityFailure(const char* name, int32_t productId, DMResult result);
 
 /// Reads a serial number or a build code, and logs it or the failure.
 template <uint16_t kId>

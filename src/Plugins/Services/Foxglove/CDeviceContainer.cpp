@@ -121,7 +121,8 @@ void CDeviceContainer::attach() {
         }
         if (source.listener) source.listener->registerCallback(this);
     }
-    if (const int result = registerForProximity(m_proximity))
+    const int result = registerForProximity(m_proximity);
+    if (result != DM_RESULT_SUCCESS && result != DM_RESULT_NOT_SUPPORTED)
         LOG_ERROR("Failed to register for proximity events. Returned error code: %d", result);
 }
 
@@ -241,7 +242,7 @@ std::shared_ptr<Interface> CDeviceContainer::hostCommand() {
 
 int CDeviceContainer::registerForProximity(bool on) {
     const auto command = hostCommand<IHostCommandExt>();
-    if (!command) return DM_RESULT_FAIL;
+    if (!command) return DM_RESULT_NOT_SUPPORTED;
     if (const DMResult result = command->enableProximity(on)) return result;
     return command->getProximity();
 }

@@ -60,7 +60,7 @@ void CClientPipe::Send(std::string_view bytes) {
         socket = m_socket;
     }
     if (!socket) {
-        LOG_ERROR("Skipping Send, pipe is not connected.");
+        LOG_INFO("Skipping Send, pipe is not connected.");
         return;
     }
     const std::lock_guard lock(m_sendMutex);

@@ -1,8 +1,10 @@
 // The page in the real program, used as a person would. With PAGE_PICTURES set to a folder, the cases also
 // save pictures of what they see; tools/take-pictures does that.
+#include "tests/Support/CallHeadset.h"
 #include "tests/Support/DesktopProgram.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/RestClient.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
@@ -146,6 +148,36 @@ TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
     base.unplug();
     headset.unplug();
     EXPECT_TRUE(shows("Plug in your headset"));
+}
+
+TEST_F(Page, AHealthyRunLeavesNoErrorInTheLogs) {
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    ASSERT_TRUE(patiently([&] { return headset.has(CallHeadset::SignedOn); }));
+
+    const RestClient softphone;
+    const RestClient::Parameters me = {{"name", "me"}};
+    ASSERT_TRUE(patiently([&] { return softphone.result("SessionManager/Register", me) == "true"; }));
+    const RestClient::Parameters call = {{"name", "me"}, {"callID", R"({"Id":"7"})"}};
+    RestClient::Parameters incoming = call;
+    incoming.insert(incoming.end(),
+                    {{"contact", R"({"Name":"Ann"})"}, {"route", "ToHeadset"}, {"tones", "Unknown"}});
+    EXPECT_EQ(softphone.result("CallServices/IncomingCall", incoming), "true");
+    ASSERT_TRUE(patiently([&] { return headset.has(CallHeadset::Ring); }));
+    headset.talk();
+    EXPECT_TRUE(patiently([&] { return headset.has(CallHeadset::InCall); }));
+    EXPECT_EQ(softphone.result("CallServices/TerminateCall", call), "true");
+    EXPECT_TRUE(patiently([&] { return !headset.has(CallHeadset::InCall); }));
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    EXPECT_TRUE(shows("Connected through Virtual base"));
+    EXPECT_EQ(program.quit(), 0);
+
+    for (const fs::path& file : fs::directory_iterator(program.logsFolder())) {
+        std::ifstream log(file);
+        for (std::string line; std::getline(log, line);)
+            EXPECT_FALSE(line.find(" ERROR ") != line.npos || line.find(" FATAL ") != line.npos) << line;
+    }
 }
 
 TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
