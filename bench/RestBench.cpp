@@ -1,6 +1,6 @@
-// What programs feel that use the web service of the real host: from the talk button to the client,
-// answers per second against a bare server that sends the same bytes, and what the host costs while nothing
-// happens.
+// What the users of the real host feel: from the talk button to a client of the web service, answers per
+// second against a bare server that sends the same bytes, how soon headsets that come together take calls,
+// and what the host costs while nothing happens.
 #include "Platform/ChildProcess.h"
 #include "bench/Latency.h"
 #include "tests/Support/CallHeadset.h"
@@ -15,10 +15,12 @@
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -167,12 +169,12 @@ private:
     std::vector<std::thread> m_threads;
 };
 
-/// Eight clients that ask without pause.
+/// Clients that ask without pause; their number is the argument.
 void askAtOnce(benchmark::State& state, const Tcp::endpoint& server, const std::string& target) {
     std::atomic<int64_t> answers = 0;
     std::atomic<bool> ending = false;
     std::vector<std::thread> clients;
-    for (int i = 0; i < 8; ++i)
+    for (int64_t i = 0; i < state.range(0); ++i)
         clients.emplace_back([&] {
             while (!ending)
                 answers += !get(server, target).empty();
@@ -185,12 +187,12 @@ void askAtOnce(benchmark::State& state, const Tcp::endpoint& server, const std::
     state.counters["answers_per_s"] = benchmark::Counter(answers, benchmark::Counter::kIsRate);
 }
 
-void eightClients(benchmark::State& state) {
+void manyClients(benchmark::State& state) {
     const Host host;
     askAtOnce(state, kRest, makePoll());
 }
 
-void eightClientsOfABareServer(benchmark::State& state) {
+void manyClientsOfABareServer(benchmark::State& state) {
     std::string answer;
     {
         const Host host;
@@ -198,6 +200,42 @@ void eightClientsOfABareServer(benchmark::State& state) {
     }
     const BareServer server(answer);
     askAtOnce(state, server.endpoint(), "/Tessel/DeviceServices/Events?queue=4");
+}
+
+/// Ten headsets are plugged in at once, beside the first one. A client asks for the calls meanwhile.
+void tenHeadsets(benchmark::State& state) {
+    const Host host;
+    for (auto _ : state) {
+        std::deque<CallHeadset> headsets;
+        for (uint32_t number = 1; number <= 10; ++number) {
+            VirtualDevice::Description unit = CallHeadset::describe(0x0C10);
+            unit.locationId = number << 20;
+            unit.serialNumber = "ten " + std::to_string(number);
+            headsets.emplace_back(unit);
+        }
+        const auto begin = Clock::now();
+        for (CallHeadset& headset : headsets)
+            headset.plug();
+        std::atomic<bool> ending = false;
+        std::chrono::duration<double, std::milli> longest{};
+        std::thread client([&] {
+            while (!ending) {
+                const auto asked = Clock::now();
+                ask("CallServices/CallManagerState");
+                longest = std::max<decltype(longest)>(longest, Clock::now() - asked);
+            }
+        });
+        const bool areReady = eventually([&] {
+            return std::ranges::all_of(
+                headsets, [](const CallHeadset& headset) { return headset.has(CallHeadset::SignedOn); });
+        });
+        const std::chrono::duration<double> time = Clock::now() - begin;
+        ending = true;
+        client.join();
+        if (!areReady) return state.SkipWithError("not all take calls");
+        state.SetIterationTime(time.count());
+        state.counters["longest_answer_ms"] = longest.count();
+    }
 }
 
 /// In seconds, all threads together.
@@ -233,8 +271,9 @@ void idleMinute(benchmark::State& state) {
 
 BENCHMARK(talkToClient)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(emptyPoll)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(eightClients)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
-BENCHMARK(eightClientsOfABareServer)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(manyClients)->Arg(8)->Arg(100)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(manyClientsOfABareServer)->Arg(8)->Arg(100)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(tenHeadsets)->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(idleMinute)->UseRealTime()->Iterations(1)->Unit(benchmark::kSecond);
 
 } // namespace

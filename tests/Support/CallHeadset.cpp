@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-CallHeadset::CallHeadset(uint16_t productId) : VirtualDevice(describe(productId)) {
+CallHeadset::CallHeadset(const Description& description) : VirtualDevice(description) {
     setFeature({3, kDeskrest});
     setFeature({4, 0});
 }

@@ -8,7 +8,9 @@ class CallHeadset : public VirtualDevice {
 public:
     enum Output : uint8_t { SignedOn = 0x03, Ring = 0x04, InCall = 0x08 }; ///< 8D and 8F, 9E, DC
 
-    explicit CallHeadset(uint16_t productId);
+    explicit CallHeadset(uint16_t productId) : CallHeadset(describe(productId)) {}
+    /// For one of several: each has a location and a serial number of its own.
+    explicit CallHeadset(const Description& description);
 
     static Description describe(uint16_t productId);
 
