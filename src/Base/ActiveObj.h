@@ -5,7 +5,8 @@
 #include <thread>
 
 /// One thread that runs posted functions one at a time, in the order of their posting. Any thread may post, a
-/// posted function too. A function that throws is logged, and the next one runs.
+/// posted function too. A function that throws is logged, and the next one runs. New code takes
+/// `SerialQueue`.
 class ActiveObj {
 public:
     ActiveObj();

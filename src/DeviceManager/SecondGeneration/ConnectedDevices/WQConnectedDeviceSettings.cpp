@@ -53,6 +53,10 @@ std::vector<uint16_t> locksToSend(const std::vector<uint16_t>& wanted, const std
 
 // --- The link to the attached device ----------------------------------------------------------------------
 
+Settings::~WQConnectedDeviceSettings() {
+    endQueue(std::move(m_featureLockReads)); // the last read may be what destroys this object
+}
+
 Settings::Use::Use(Settings& settings) : m_settings(settings), m_child(settings.m_owner.lock()) {
     auto data = std::make_shared<WQConnectedDeviceData>();
     const std::lock_guard lock(settings.m_mutex);
@@ -104,7 +108,6 @@ bool Settings::disconnect(IDevice* device) {
     const std::lock_guard lock(m_mutex);
     if (!device || m_address.discoveredThrough() != device) return false;
     m_address.forgetDevices();
-    if (m_worker) m_worker->Exit();
     return true;
 }
 
@@ -227,8 +230,8 @@ DMResult Settings::setData(CustomData kind, const uint8_t* data, int length) {
 DMResult Settings::getFeatureLock() {
     const std::lock_guard lock(m_mutex);
     if (!m_address.discoveredThrough()) return DM_RESULT_FAIL;
-    if (!m_worker) m_worker = std::make_unique<ActiveObjExt>();
-    m_worker->Enqueue([this, owner = m_owner] {
+    if (!m_featureLockReads) m_featureLockReads = std::make_unique<Platform::SerialQueue>("FeatureLock");
+    m_featureLockReads->post([this, owner = m_owner] {
         const std::shared_ptr<void> child = owner.lock();
         uint16_t ids[kMostLocks] = {};
         int count = kMostLocks;

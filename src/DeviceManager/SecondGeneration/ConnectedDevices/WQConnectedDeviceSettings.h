@@ -3,7 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IConnectedDeviceSettings.h"
 #include "Api/Devices/ISilence.h"
-#include "Base/ActiveObj.h"
+#include "Base/SerialQueue.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
 #include "DeviceManager/SecondGeneration/Settings/WQDeviceSettings.h"
 
@@ -35,7 +35,7 @@ public:
     };
 
     explicit WQConnectedDeviceSettings(const WQConnectedDeviceAddress& address) : m_address(address) {}
-    ~WQConnectedDeviceSettings() override = default;
+    ~WQConnectedDeviceSettings() override;
 
     // --- For the child itself -----------------------------------------------------------------------------
 
@@ -47,8 +47,8 @@ public:
     void AddRef();
     /// Whether it has a holder or a running operation.
     bool inUse() const;
-    /// Cuts the link to the attached device and stops the worker, without waiting. Returns false, and does
-    /// nothing, when `device` is not the attached device or the link has been cut already.
+    /// Cuts the link to the attached device, without waiting. Returns false, and does nothing, when `device`
+    /// is not the attached device or the link has been cut already.
     bool disconnect(IDevice* device);
     bool isMobilePhone() const;
     bool hasUSBPID() const;
@@ -107,5 +107,5 @@ private:
     WQCapabilities m_ids;
     int m_uses = 0;
     std::vector<std::shared_ptr<void>> m_holders; ///< one shared pointer to the child for each holder
-    std::unique_ptr<ActiveObjExt> m_worker;       ///< null until the first feature-lock read
+    std::unique_ptr<Platform::SerialQueue> m_featureLockReads; ///< null until the first one
 };

@@ -49,7 +49,9 @@ BaseDeviceEvents2::BaseDeviceEvents2(IDevice* device)
     m_mute->join(*this);
 }
 
-BaseDeviceEvents2::~BaseDeviceEvents2() = default;
+BaseDeviceEvents2::~BaseDeviceEvents2() {
+    m_isEnding = true;
+}
 
 void BaseDeviceEvents2::Release() {
     m_mute->leave(*this);
@@ -177,6 +179,12 @@ void BaseDeviceEvents2::AudioMixerDecreaseVolume() {
     if (HeadsetMixer* const sound = audioMixer()) sound->decreaseVolume();
 }
 
+void BaseDeviceEvents2::runLater(std::function<void()> work) {
+    m_worker.post([this, work = std::move(work), running = m_hostCommand.childOperations().begin()] {
+        if (!m_isEnding) work();
+    });
+}
+
 void BaseDeviceEvents2::AudioMixerMicrophoneMute(bool mute) {
     if (HeadsetMixer* const sound = audioMixer()) sound->muteMicrophone(mute);
 }
@@ -198,7 +206,7 @@ DMResult BaseDeviceEvents2::regCbDeviceEventsExt(IDeviceEventsExtCallback* callb
     IDeviceListener* listener = nullptr;
     m_device->getDeviceListener(&listener);
     if (!listener || !m_range->isAway()) return result;
-    m_worker.Enqueue([this] {
+    runLater([this] {
         fireHeadsetState(HEADSET_STATE_OUT_OF_RANGE);
         // It may have come back meanwhile, and that may have been told before.
         if (!m_range->isAway()) fireHeadsetState(HEADSET_STATE_IN_RANGE);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Base/ActiveObj.h"
+#include "Base/SerialQueue.h"
 #include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/ReportDecoder.h"
@@ -8,6 +8,8 @@
 #include "DeviceManager/SecondGeneration/Events/HeadsetRange.h"
 #include "DeviceManager/SecondGeneration/Events/WQFragments.h"
 
+#include <atomic>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -66,6 +68,8 @@ private:
     /// The computer's microphone follows the headset's while the call manager has claimed the device.
     void muteChanged(bool muted) override;
     HeadsetMixer* audioMixer(); ///< null while the device takes no part in the computer's sound
+    /// Runs the work on the worker, unless this object ends first. The device counts as busy until then.
+    void runLater(std::function<void()> work);
 
     BaseHostCommand2& m_hostCommand;
 
@@ -84,5 +88,6 @@ private:
     HeadsetMixer m_audioMixer;
     const std::shared_ptr<DeviceMute> m_mute;
     const std::shared_ptr<HeadsetRange> m_range;
-    ActiveObjExt m_worker; ///< declared last, so that its job ends before the members that it uses
+    std::atomic<bool> m_isEnding = false;
+    Platform::SerialQueue m_worker{"DeviceEvents"}; ///< declared last, so that it ends first
 };

@@ -86,7 +86,7 @@ private:
     /// Reading the level may need a WQ exchange, whose answer only this thread can bring. So the worker reads
     /// it.
     void BatteryPowerChanged() {
-        m_events.m_worker.Enqueue([&events = m_events, running = m_host.childOperations().begin()] {
+        m_events.runLater([&events = m_events] {
             BatteryLevelEventArgs args;
             // Without an answer the level is unknown, not empty.
             if (events.m_hostCommand.getBatteryLevel(args.level) != DM_RESULT_SUCCESS) return;

@@ -148,7 +148,7 @@ private:
         // A child's listeners may ask it questions, which fail on the report thread. So the worker fires the
         // event.
         if (const auto device = child())
-            m_events.m_worker.Enqueue([device, args, running = m_host.childOperations().begin()] {
+            m_events.runLater([device, args] {
                 device->getConnectedDeviceEvents().fire(&IConnectedDeviceCallback::onHeadsetStateChanged,
                                                         args);
             });

@@ -45,7 +45,7 @@ BaseHostCommand2::BaseHostCommand2(IDevice* device)
 BaseHostCommand2::~BaseHostCommand2() = default;
 
 void BaseHostCommand2::Release() {
-    m_worker.Exit();
+    m_isEnding = true;
     delete this;
 }
 

@@ -19,7 +19,7 @@
 #include "Api/Devices/ISilence.h"
 #include "Api/Devices/IVOIPCall.h"
 #include "Api/Devices/IWQCommandInternal.h"
-#include "Base/ActiveObj.h"
+#include "Base/SerialQueue.h"
 #include "DeviceManager/Common/HostCommandQuery.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/RunningOperations.h"
 #include "DeviceManager/SecondGeneration/HostCommand/HostCommandUsages.h"
@@ -89,7 +89,7 @@ public:
     DMResult registerCommand(RegistrationType type) override;
     bool isExclusive() const override;
     DMResult getExclusiveCount(uint32_t& count) const;
-    /// Asking COMMAND_OPTION_BUSY stops the worker for good.
+    /// After COMMAND_OPTION_BUSY has been asked, no feature lock is read any more.
     DMResult getOption(CommandOption option, int* value, short, short*) override;
     DMResult setOption(CommandOption option, int value) override;
 
@@ -281,7 +281,7 @@ public:
     /// Keeps a released child alive until this object ends, since bare pointers to it may still be in use.
     /// The child is dropped before the WQ session is destroyed.
     void keepReleasedChild(std::shared_ptr<void> child);
-    /// The children's operations that use this object now. They count for COMMAND_OPTION_BUSY.
+    /// The operations of children and workers that use this object now. They count for COMMAND_OPTION_BUSY.
     RunningOperations& childOperations() const { return m_childOperations; }
     DMResult getHeadsetProductName(wchar_t* name, int length) const override;
     DMResult getHeadsetState(HeadsetState& state) const override;
@@ -417,5 +417,7 @@ private:
     std::vector<std::shared_ptr<void>> m_releasedChildren;
 
     mutable RunningOperations m_childOperations;
-    ActiveObjExt m_worker; ///< declared last, so that its job ends before the members that it uses
+    std::atomic<bool> m_isEnding = false;
+    /// Declared last, so that a read ends before the members that it uses.
+    Platform::SerialQueue m_featureLockReads{"FeatureLock"};
 };

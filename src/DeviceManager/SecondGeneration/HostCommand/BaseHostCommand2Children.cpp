@@ -79,8 +79,8 @@ DMResult BaseHostCommand2::getOption(CommandOption option, int* value, short, sh
         return DM_RESULT_NOT_SUPPORTED;
     if (!value) return DM_RESULT_ILLEGAL_ARGUMENT;
     if (option == COMMAND_OPTION_BUSY) {
-        m_worker.Exit();
-        *value = m_wqSettings.DeviceWaitingforWQResponse() || m_worker.IsBusy() || m_childOperations.any();
+        m_isEnding = true;
+        *value = m_wqSettings.DeviceWaitingforWQResponse() || m_childOperations.any();
         return DM_RESULT_SUCCESS;
     }
     std::vector<uint8_t> ports(kMostPorts);

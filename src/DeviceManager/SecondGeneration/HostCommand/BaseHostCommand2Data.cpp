@@ -47,7 +47,8 @@ DMResult BaseHostCommand2::setData(CustomData kind, const uint8_t* data, int32_t
 
 /// The answer reaches the caller through the decoder, as the feature-lock event.
 DMResult BaseHostCommand2::getFeatureLock() {
-    m_worker.Enqueue([this] {
+    m_featureLockReads.post([this, running = m_childOperations.begin()] {
+        if (m_isEnding) return;
         uint16_t ids[kMostLocks] = {};
         int count = kMostLocks;
         m_wqSettings.getFeatureLock(ids, count);

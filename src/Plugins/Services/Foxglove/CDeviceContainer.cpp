@@ -159,7 +159,7 @@ void CDeviceContainer::onHeadsetStateChanged(const DeviceListenerEventArgs& args
     switch (args.headsetStateChange) {
     case HS_STATE_CHANGE_IN_RANGE:
         // This thread brings the device's answers, so it cannot wait for one.
-        m_requests.Enqueue([this] { registerForProximity(m_proximity); });
+        m_requests.post([this] { registerForProximity(m_proximity); });
         break;
     case HS_STATE_CHANGE_PROXIMITY_ENABLED:
         m_proximity = true;

@@ -3,7 +3,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
-#include "Base/ActiveObj.h"
+#include "Base/SerialQueue.h"
 #include "Plugins/Services/Foxglove/CJSONSerializer.h"
 #include "Portico/Clock.h"
 
@@ -107,6 +107,7 @@ private:
     std::array<Queue, 16> m_queues;
     int m_order = 0;
 
-    /// Declared last, so that a running request ends before the members that it uses.
-    ActiveObjExt m_requests;
+    /// Declared last, so that the requests end before the members that they use. After `detach` they find no
+    /// device and return at once.
+    Platform::SerialQueue m_requests{"Proximity"};
 };
