@@ -1,22 +1,13 @@
 #include "Base/ActiveObj.h"
 
 #include "Base/BlockingQueue.h"
+#include "Base/Guarded.h"
 
 #include <mutex>
 
 namespace {
 
 using WorkQueue = Corvex::BlockingQueue<std::function<void()>>;
-
-void run(const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const std::exception& error) {
-        LOG_ERROR("posted work failed: %s", error.what());
-    } catch (...) {
-        LOG_ERROR("posted work failed");
-    }
-}
 
 /// A worker cannot wait for itself; it then ends after the function that destroys its owner.
 void joinOrLeave(std::thread& worker) {
@@ -52,7 +43,7 @@ void ActiveObj::Worker(State& state) {
     while (!state.done) {
         std::function<void()> work;
         state.queue.Dequeue(work);
-        run(work);
+        guarded("posted work failed: ", work);
     }
 }
 
@@ -111,7 +102,7 @@ void ActiveObjExt::Worker(State& state) {
         }
         state.busy = true;
         lock.unlock();
-        run(work);
+        guarded("posted work failed: ", work);
         work = nullptr;
         lock.lock();
     }

@@ -1,5 +1,6 @@
 #include "Base/Executor.h"
 
+#include "Base/Guarded.h"
 #include "Portico/Clock.h"
 
 #include <chrono>
@@ -22,13 +23,7 @@ void ExecutorTask::Run(Corvex::BlockingQueue<std::function<bool()>>& queue, cons
             Platform::sleepFor(std::chrono::milliseconds(500));
         std::function<bool()> task;
         queue.Dequeue(task);
-        try {
-            isLast = task();
-        } catch (const std::exception& error) {
-            LOG_ERROR("a task failed: %s", error.what());
-        } catch (...) {
-            LOG_ERROR("a task failed");
-        }
+        isLast = guarded("a task failed: ", false, task);
     }
 }
 

@@ -1,6 +1,6 @@
 #include "Base/SerialQueue.h"
 
-#include "Base/Trace.h"
+#include "Base/Guarded.h"
 
 #include <future>
 #include <pthread.h>
@@ -69,13 +69,7 @@ void SerialQueue::run() {
         Task task = std::move(m_tasks.front());
         m_tasks.pop_front();
         lock.unlock();
-        try {
-            task();
-        } catch (const std::exception& error) {
-            LOG_ERROR("a queued task failed: %s", error.what());
-        } catch (...) {
-            LOG_ERROR("a queued task failed");
-        }
+        guarded("a queued task failed: ", task);
         task = nullptr;
         lock.lock();
     }

@@ -1,6 +1,7 @@
 #include "Base/Timer.h"
 
 #include "Base/Alarm.h"
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 
@@ -72,14 +73,10 @@ void Timer::State::run() {
 
 void Timer::State::handleExpiry() {
     FUNCLOG;
-    try {
+    guarded(("the callback of timer " + name + " failed: ").c_str(), [this] {
         callback();
         setNextInterval();
-    } catch (const std::exception& error) {
-        LOG_ERROR("the callback of timer " + name + " failed: " + error.what());
-    } catch (...) {
-        LOG_ERROR("the callback of timer " + name + " failed");
-    }
+    });
 }
 
 void Timer::State::setNextInterval() {

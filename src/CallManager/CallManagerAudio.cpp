@@ -5,6 +5,7 @@
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Sessions/ISessionManagerInt.h"
+#include "Base/Guarded.h"
 #include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
@@ -36,18 +37,6 @@ CMResult DMToCMResult(DMResult result) {
     }
 }
 
-/// No exception of a command may reach the softphone.
-CMResult guarded(const char* command, const std::function<CMResult()>& work) {
-    try {
-        return work();
-    } catch (const std::exception& error) {
-        LOG_ERROR("%s exception: %s", command, error.what());
-    } catch (...) {
-        LOG_ERROR("%s exception: unknown", command);
-    }
-    return CM_RESULT_FAIL;
-}
-
 } // namespace
 
 // --- Mute and audio ----------------------------------------------------------------------------------------
@@ -55,7 +44,7 @@ CMResult guarded(const char* command, const std::function<CMResult()>& work) {
 CMResult CallManager::muteCall(ISession* session, bool mute) {
     FUNCLOG;
     const auto arrival = Platform::now(); // the lock may be held for seconds
-    return guarded("muteCall", [&] {
+    return guarded("muteCall exception: ", CM_RESULT_FAIL, [&] {
         const std::lock_guard lock(m_mutex);
         LOG_INFO("MuteCall  mute:%s", mute ? "true" : "false");
         const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
@@ -187,7 +176,7 @@ CMResult CallManager::setAudioRoute(ISession* session, ICall* call, eAudioRoute 
 
 CMResult CallManager::enableAudio(ISession*, bool enable) {
     FUNCLOG;
-    return guarded("enableAudio", [&] {
+    return guarded("enableAudio exception: ", CM_RESULT_FAIL, [&] {
         const std::lock_guard lock(m_mutex);
         if (!m_activeDevice) return CM_RESULT_NO_ACTIVE_DEVICE;
         if (!enable) {
@@ -216,7 +205,7 @@ CMResult CallManager::enableAudio(ISession*, bool enable) {
 CMResult CallManager::makeCall(ISession*, IContact* contact) {
     FUNCLOG;
     if (!contact) return CM_RESULT_INVALID_ARGUMENT;
-    return guarded("makeCall", [&] {
+    return guarded("makeCall exception: ", CM_RESULT_FAIL, [&] {
         const std::lock_guard lock(m_mutex);
         if (const ptCall active = TestAndGetActiveCall(); active && !active->isPlaceholder()) {
             LOG_ERROR("makeCall : Cannot do makeCall when there is an active call");

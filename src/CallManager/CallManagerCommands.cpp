@@ -3,6 +3,7 @@
 
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Guarded.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
@@ -62,16 +63,11 @@ CMResult CallManager::runCommand(const CommandTexts& texts, ISession* session, I
         LOG_ERROR(std::string(texts.nullArgument));
         return CM_RESULT_INVALID_ARGUMENT;
     }
-    try {
+    return guarded(texts.exception, CM_RESULT_FAIL, [&] {
         if (texts.info) LOG_INFO(texts.info + PrintCall(call) + (details ? details() : ""));
         const std::lock_guard lock(m_mutex);
         return work();
-    } catch (const std::exception& error) {
-        LOG_ERROR(std::string(texts.exception) + error.what());
-    } catch (...) {
-        LOG_ERROR(std::string(texts.exception) + "unknown");
-    }
-    return CM_RESULT_FAIL;
+    });
 }
 
 CMResult CallManager::runCallCommand(const CommandTexts& texts, ISession* session, ICall* call,

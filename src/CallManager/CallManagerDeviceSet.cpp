@@ -115,10 +115,8 @@ void CallManager::queueArrival(const std::wstring& path, Platform::TimePoint due
     std::unique_lock lock(m_mutex); // released while it waits
     const auto remaining = Platform::realDuration(due - Platform::now());
     if (m_deviceAdded.wait_for(lock, remaining, [this] { return m_exiting; })) return;
-    const auto arrived = std::make_shared<CMDeviceEvent>();
-    arrived->type = CM_DEVICE_EVENT_DEVICE_ARRIVED;
-    arrived->devicePath = path;
-    m_deviceEventQueue.Enqueue(arrived);
+    m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>(
+        CMDeviceEvent{.type = CM_DEVICE_EVENT_DEVICE_ARRIVED, .devicePath = path}));
 }
 
 bool CallManager::RegisterAndAttachToDevice(IDevice* device) {

@@ -7,6 +7,7 @@
 #include "Api/Devices/ProductIds.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Guarded.h"
 #include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 #include "CallManager/UserPreference.h"
 #include "Platform/Machine.h"
@@ -153,7 +154,7 @@ void CallManager::UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPlugi
 
 void CallManager::InitDisplayDevice(IDevice* device) {
     FUNCLOG;
-    try {
+    guarded("Exception in Initializing Display Device : ", [&] {
         IDisplayDeviceListener* const display = displayOf(device);
         if (!display) return;
 
@@ -183,9 +184,7 @@ void CallManager::InitDisplayDevice(IDevice* device) {
         Platform::sleepFor(kBetweenRegistrations);
         check(command->registerCommand(REGISTRATION_EXSIGNCM),
               "Failed to register to device (even if we don't really need to at this point)");
-    } catch (const std::exception& error) {
-        LOG_ERROR("Exception in Initializing Display Device : %s", error.what());
-    }
+    });
 }
 
 // --- Calls -------------------------------------------------------------------------------------------------
@@ -212,7 +211,7 @@ void CallManager::ProcessDisplayDevice(ptCall call, DeviceInfo* device, bool isC
 void CallManager::showCalls(DeviceInfo* device, const ptCall& changing) {
     IDisplayDeviceListener* const display = displayOf(device->m_iDevice.get());
     if (!display) return;
-    try {
+    guarded("Set Display Device MultiCallState failed, Exception : ", [&] {
         DisplayCalls calls;
         std::set<ptCall> shownCalls;
         for (const auto& [key, call] : m_calls) {
@@ -236,9 +235,7 @@ void CallManager::showCalls(DeviceInfo* device, const ptCall& changing) {
             list.push_back(shown.get());
         check(display->setMultiCallState(static_cast<int32_t>(list.size()), list.data()),
               "Failed to set multi-call state");
-    } catch (const std::exception& error) {
-        LOG_ERROR("Set Display Device MultiCallState failed, Exception : %s", error.what());
-    }
+    });
 }
 
 void CallManager::UpdateDisplayDevice(ptCall call) {

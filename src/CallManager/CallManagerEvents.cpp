@@ -3,6 +3,7 @@
 
 #include "Api/Calls/ICallManagerCallback.h"
 #include "Api/Devices/IDevice.h"
+#include "Base/Guarded.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/SessionName.h"
@@ -144,15 +145,9 @@ void CallManager::tellListeners(const char* event, const std::function<void(ICal
         const std::lock_guard lock(m_callbacksMutex);
         callbacks = m_callbacks;
     }
-    for (ICallManagerCallback* const callback : callbacks) {
-        try {
-            tell(*callback);
-        } catch (const std::exception& error) {
-            LOG_ERROR("A listener failed on a %s event: %s", event, error.what());
-        } catch (...) {
-            LOG_ERROR("A listener failed on a %s event", event);
-        }
-    }
+    const std::string failure = "A listener failed on a " + std::string(event) + " event: ";
+    for (ICallManagerCallback* const callback : callbacks)
+        guarded(failure.c_str(), [&] { tell(*callback); });
 }
 
 void CallManager::OnCallStateChanged(const CallStateEventArgs& args) {

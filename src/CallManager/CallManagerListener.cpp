@@ -47,11 +47,8 @@ constexpr const wchar_t* kMultiDeviceSoftphones[] = {
 };
 
 std::shared_ptr<CMDeviceEvent> makeEvent(CMDeviceEventType type, const DeviceListenerEventArgs& args) {
-    auto event = std::make_shared<CMDeviceEvent>();
-    event->type = type;
-    event->devicePath = args.devicePath;
-    event->args = args;
-    return event;
+    return std::make_shared<CMDeviceEvent>(
+        CMDeviceEvent{.type = type, .devicePath = args.devicePath, .args = args});
 }
 
 } // namespace
@@ -77,10 +74,8 @@ void CallManager::onATDStateChanged(const DeviceListenerEventArgs& args) {
 }
 
 void CallManager::onAnswersAgain(const std::wstring& path) {
-    const auto event = std::make_shared<CMDeviceEvent>();
-    event->type = CM_DEVICE_EVENT_ANSWERS_AGAIN;
-    event->devicePath = path;
-    m_deviceEventQueue.Enqueue(event);
+    m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>(
+        CMDeviceEvent{.type = CM_DEVICE_EVENT_ANSWERS_AGAIN, .devicePath = path}));
 }
 
 bool CallManager::acceptButton(const CMDeviceEvent& event) {

@@ -8,6 +8,7 @@
 #include "Api/Devices/IAdvanceSettings.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Base/Guarded.h"
 #include "CallManager/Handlers/ICallHandler.h"
 
 namespace Corvex {
@@ -49,15 +50,8 @@ void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
         queue.Dequeue(call);
         LOG_INFO("Found Call c");
         if (call == m_exitSentinelCall) break;
-        try {
-            ringWhenPossible(call);
-            continue;
-        } catch (const std::exception& error) {
-            LOG_ERROR("Exception in Ringing Queue Listener: %s", error.what());
-        } catch (...) {
-            LOG_ERROR("Exception in Ringing Queue Listener: unknown");
-        }
-        m_ringingCall.clear(call);
+        if (!guarded("Exception in Ringing Queue Listener: ", [&] { ringWhenPossible(call); }))
+            m_ringingCall.clear(call);
     }
     LOG_INFO("Exiting RingingQueueListener");
 }
@@ -86,7 +80,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
         std::shared_ptr<CMDeviceEvent> event;
         queue.Dequeue(event);
         if (event->type == CM_DEVICE_EVENT_NONE) break;
-        try {
+        guarded("DeviceEventProcessorStart exception: ", [&] {
             // Ask before taking the main lock: a silent device takes seconds to time out, and calls must not
             // wait for it.
             if (isUndocking(*event))
@@ -94,11 +88,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
             if (event->type == CM_DEVICE_EVENT_ANSWERS_AGAIN) signOnAgain(shareDevice(event->devicePath));
             const std::lock_guard lock(m_mutex);
             dispatch(*event);
-        } catch (const std::exception& error) {
-            LOG_ERROR("DeviceEventProcessorStart exception%s", error.what());
-        } catch (...) {
-            LOG_ERROR("DeviceEventProcessorStart exception");
-        }
+        });
         // Wake the ringing thread only now. Earlier it would only compete for the main lock and delay the
         // answer.
         if (std::exchange(m_eventTookRingingCall, false)) m_ringingCall.letNextRing();

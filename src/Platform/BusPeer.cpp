@@ -1,5 +1,6 @@
 #include "Platform/BusPeer.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 
@@ -26,17 +27,11 @@ constexpr std::chrono::seconds kBusSearchInterval{5};
 
 using Message = std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)>;
 
-void guarded(const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const std::exception& error) {
-        LOG_ERROR("the link on the session bus failed: %s", error.what());
-    }
-}
+constexpr char kFailure[] = "the link on the session bus failed: ";
 
 template <void (BusPeer::*handle)(sd_bus_message*)>
 int handler(sd_bus_message* message, void* peer, sd_bus_error*) {
-    guarded([&] { (static_cast<BusPeer*>(peer)->*handle)(message); });
+    guarded(kFailure, [&] { (static_cast<BusPeer*>(peer)->*handle)(message); });
     return 0;
 }
 
@@ -133,7 +128,7 @@ bool BusPeer::runDueTask() {
     if (m_tasks.empty() || m_tasks.begin()->first > now()) return false;
     const auto task = m_tasks.extract(m_tasks.begin());
     lock.unlock();
-    guarded(task.mapped());
+    guarded(kFailure, task.mapped());
     return true;
 }
 
@@ -172,7 +167,7 @@ void BusPeer::connect() {
 void BusPeer::disconnect(int error) {
     if (!std::exchange(m_isFailureLogged, true))
         LOG_WARN("no session bus on which to look for %s: %s", m_address.name, std::strerror(-error));
-    guarded([this] { setOwner({}); });
+    guarded(kFailure, [this] { setOwner({}); });
     m_bus = sd_bus_close_unref(m_bus);
     post([this] { connect(); }, kBusSearchInterval);
 }

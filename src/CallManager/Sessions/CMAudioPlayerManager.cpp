@@ -1,5 +1,6 @@
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -140,13 +141,7 @@ void CMAudioPlayerManager::start(std::function<void(const Worker&)> work) {
         const auto worker = std::make_shared<Worker>();
         worker->thread = std::thread([worker = worker.get(), work = std::move(work)] {
             Platform::setThreadName("AudioPlayer");
-            try {
-                work(*worker);
-            } catch (const std::exception& error) {
-                LOG_ERROR("a playback failed: %s", error.what());
-            } catch (...) {
-                LOG_ERROR("a playback failed");
-            }
+            guarded("a playback failed: ", [&] { work(*worker); });
             worker->hasEnded = true;
         });
         m_workers.push_back(worker);

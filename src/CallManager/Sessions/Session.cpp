@@ -3,6 +3,7 @@
 #include "Api/Calls/ICallManager.h"
 #include "Api/Calls/IContact.h"
 #include "Api/Sessions/ICallEvents.h"
+#include "Base/Guarded.h"
 #include "Base/Observable.h"
 #include "CallManager/IDeviceSource.h"
 #include "CallManager/Sessions/ActiveDeviceProxy.h"
@@ -57,14 +58,8 @@ struct Session::Subscriber {
     template <typename Args>
     bool tell(bool (ICallEvents::*operation)(const Args&), const Args& args) {
         if (!calls.begin(cancelled)) return true;
-        bool goOn = true;
-        try {
-            goOn = (events->*operation)(args);
-        } catch (const std::exception& error) {
-            LOG_ERROR("A session's client failed on an event: %s", error.what());
-        } catch (...) {
-            LOG_ERROR("A session's client failed on an event");
-        }
+        const bool goOn = guarded("A session's client failed on an event: ", true,
+                                  [&] { return (events->*operation)(args); });
         calls.end();
         return goOn;
     }

@@ -52,6 +52,19 @@ bool isRelayed(eCallState state) {
         kRelayed, [state](const auto& range) { return range.first <= state && state <= range.second; });
 }
 
+template <typename Value>
+SMResult ask(ICallManager* manager, Value* (ICallManager::*get)(), Value** out, const char* operation) {
+    if (!out) return SM_RESULT_INVALID_ARGUMENT;
+    return xcptnet(SM_RESULT_FAIL, [&] {
+        if (!manager) {
+            LOG_ERROR("SessionManager::%s, Unable to get Call manager", operation);
+            return SM_RESULT_FAIL;
+        }
+        *out = (manager->*get)();
+        return SM_RESULT_SUCCESS;
+    });
+}
+
 template <typename Listener>
 SMResult subscribe(Observable<Listener>& events, Listener* listener) {
     return events.subscribe(listener) == events.RESULT_DONE ? SM_RESULT_SUCCESS : SM_RESULT_FAIL;
@@ -265,30 +278,12 @@ SMResult SessionManager::MakeCall(int32_t pluginId, IContact* contact) {
 
 SMResult SessionManager::getUserPreference(IUserPreference** preference) {
     FUNCLOG;
-    if (!preference) return SM_RESULT_INVALID_ARGUMENT;
-    return xcptnet(SM_RESULT_FAIL, [&] {
-        const auto manager = callManager();
-        if (!manager) {
-            LOG_ERROR("SessionManager::getUserPreference, Unable to get Call manager");
-            return SM_RESULT_FAIL;
-        }
-        *preference = manager->getUserPreference();
-        return SM_RESULT_SUCCESS;
-    });
+    return ask(callManager().get(), &ICallManager::getUserPreference, preference, "getUserPreference");
 }
 
 SMResult SessionManager::getCallManagerState(ICallManagerState** state) {
     FUNCLOG;
-    if (!state) return SM_RESULT_INVALID_ARGUMENT;
-    return xcptnet(SM_RESULT_FAIL, [&] {
-        const auto manager = callManager();
-        if (!manager) {
-            LOG_ERROR("SessionManager::getCallManagerState, Unable to get Call manager");
-            return SM_RESULT_FAIL;
-        }
-        *state = manager->getState();
-        return SM_RESULT_SUCCESS;
-    });
+    return ask(callManager().get(), &ICallManager::getState, state, "getCallManagerState");
 }
 
 bool SessionManager::isAnyCallActive() {

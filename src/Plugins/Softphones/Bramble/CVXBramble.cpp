@@ -1,5 +1,6 @@
 #include "Plugins/Softphones/Bramble/CVXBramble.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Utility/PathUtils.h"
 
@@ -11,22 +12,12 @@ namespace Jabber {
 namespace {
 
 constexpr char logPath[] = "/Corvex/logs";
+/// Begins the log line for an exception. None may reach Jabber, or end the worker.
+constexpr char kFailure[] = "the Jabber plug-in failed: ";
 constexpr char configPath[] = "/Corvex/Tesselkit/Bramble/Tessel_Jabber.log4cxx";
 
 constinit std::mutex g_instanceMutex;
 constinit CVXBramble* pInstance = nullptr;
-
-/// No exception may reach Jabber, or end the worker.
-template <typename Work>
-void guarded(Work work) noexcept {
-    try {
-        work();
-    } catch (const std::exception& error) {
-        LOG_ERROR("the Jabber plug-in failed: %s", error.what());
-    } catch (...) {
-        LOG_ERROR("the Jabber plug-in failed");
-    }
-}
 
 /// There is no framework around the plug-in, so it starts the log writer itself.
 void InitializeLog() {
@@ -51,7 +42,7 @@ short ignore(Arguments...) {
 int CVXBramble::initialize(accessoryAPIEntryPoint_t entryPoint) noexcept {
     if (getInstance()) return 0;
     bool runs = false;
-    guarded([&] {
+    guarded(kFailure, [&] {
         InitializeLog();
         const std::shared_ptr<CVXBramble> plugin(new CVXBramble);
         {
@@ -68,7 +59,7 @@ int CVXBramble::initialize(accessoryAPIEntryPoint_t entryPoint) noexcept {
 void CVXBramble::uninitialize() noexcept {
     const std::shared_ptr<CVXBramble> plugin = getInstance();
     if (!plugin) return;
-    guarded([&] { plugin->unInitializeJabberPoints(); });
+    guarded(kFailure, [&] { plugin->unInitializeJabberPoints(); });
     const std::lock_guard lock(g_instanceMutex);
     pInstance = nullptr;
     plugin->m_self.reset();
@@ -127,16 +118,17 @@ void CVXBramble::pluginThread() {
     Platform::setThreadName("CVXBramble");
     for (CVXJabberEvent event; event.type != STOP_THREAD_EVENT;) {
         m_events.Dequeue(event);
-        guarded([&] { m_bridge.handle(event); });
+        guarded(kFailure, [&] { m_bridge.handle(event); });
     }
-    guarded([this] { m_jabber.WriteLog(ACCESSORY_LOG_TRACE, "Stopping CVXBramble::pluginThread()..."); });
+    guarded(kFailure,
+            [this] { m_jabber.WriteLog(ACCESSORY_LOG_TRACE, "Stopping CVXBramble::pluginThread()..."); });
 }
 
 // --- Jabber's callbacks ------------------------------------------------------------------------------------
 
 template <typename Work>
 short CVXBramble::withInstance(Work work) noexcept {
-    if (const std::shared_ptr<CVXBramble> plugin = getInstance()) guarded([&] { work(*plugin); });
+    if (const std::shared_ptr<CVXBramble> plugin = getInstance()) guarded(kFailure, [&] { work(*plugin); });
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Sessions/ISession.h"
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/TypeConverter.h"
 
@@ -12,16 +13,7 @@
 
 namespace {
 
-/// Logs and swallows any exception of a plug-in's own code.
-void guarded(const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const std::exception& error) {
-        LOG_ERROR("a softphone plug-in failed: %s", error.what());
-    } catch (...) {
-        LOG_ERROR("a softphone plug-in failed");
-    }
-}
+constexpr char kFailure[] = "a softphone plug-in failed: ";
 
 } // namespace
 
@@ -59,12 +51,12 @@ int32_t TesselPlugin::exit() {
 void TesselPlugin::ThreadMainLoop() {
     FUNCLOG;
     Platform::setThreadName(Converter::ConvertToString(m_softphone.name));
-    guarded([this] { ThreadMainLoopInit(); });
+    guarded(kFailure, [this] { ThreadMainLoopInit(); });
     for (std::function<void()> task; m_queue.Dequeue(task), task;)
-        guarded(task);
-    guarded([this] { Detach(true); });
-    guarded([this] { OnExit(); });
-    guarded([this] { ThreadMainLoopExit(); });
+        guarded(kFailure, task);
+    guarded(kFailure, [this] { Detach(true); });
+    guarded(kFailure, [this] { OnExit(); });
+    guarded(kFailure, [this] { ThreadMainLoopExit(); });
 }
 
 // --- Events ------------------------------------------------------------------------------------------------
@@ -138,7 +130,7 @@ void TesselPlugin::Detach(bool force) {
     if (!force && !shouldDetachFromProcess()) return;
     ++m_attachNumber;
     m_reconnectTimer.Stop();
-    guarded([this] { OnSoftphoneDetach(); });
+    guarded(kFailure, [this] { OnSoftphoneDetach(); });
     DetachFromDevice();
     closeSession();
     m_sessionManager->setPluginStatus(m_softphone.pluginId, PLUGIN_STATE_INACTIVE);

@@ -5,6 +5,7 @@
 #include "Api/Calls/ICallManagerState.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 
@@ -20,7 +21,7 @@
 namespace OneX {
 namespace {
 
-constexpr char kThreadFailed[] = "thread failed. Exception: ";
+constexpr char kThreadFailed[] = "AvayaOneXPlugin: thread failed. Exception: ";
 constexpr RingTone kRingTone{};
 constexpr eAudioRoute kRoute{};
 
@@ -42,14 +43,6 @@ constexpr Command kCommands[] = {
     {DTMF_KEY,       "CALL_STATE_DTMF_KEY",       "InternalDTMFKey",   "for DTMF: callId"},
 };
 // clang-format on
-
-void guarded(const char* failure, const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const std::exception& error) {
-        LOG_ERROR("AvayaOneXPlugin: %s%s", failure, error.what());
-    }
-}
 
 /// The watch only lets the framework learn one-X's version; the connection tells when one-X runs.
 void proc_watcher_callback(ProcWatch_Args) {}
@@ -181,7 +174,9 @@ void CvxOneXPlugin::onex_event_handler(CvxOneXEvent event, const EventObject& ob
     case ONEX_EVENT_CALL_STATUS_CHANGED:
         if (!m_callCommand) return;
         LOG_INFO("AvayaOneXPlugin: ONEX_EVENT_CALL_STATUS_CHANGED");
-        return guarded("CallStatus Exception: ", [&] { InternalCallSatus(std::get<CvxOneXCall>(object)); });
+        guarded("AvayaOneXPlugin: CallStatus Exception: ",
+                [&] { InternalCallSatus(std::get<CvxOneXCall>(object)); });
+        return;
     }
 }
 
@@ -266,7 +261,7 @@ bool CvxOneXPlugin::OnCallStateChanged(const CallStateEventArgs& args) {
 bool CvxOneXPlugin::OnCallRequest(const CallRequestEventArgs& args) {
     if (!m_isRunning) return false;
     LOG_INFO("AvayaOneXPlugin: OnCallRequest");
-    return post("InternalCallRequest: failed. Exception: ",
+    return post("AvayaOneXPlugin: InternalCallRequest: failed. Exception: ",
                 [this, phone = std::wstring(args.phone)] { InternalCallRequest(phone); });
 }
 
@@ -306,7 +301,7 @@ void CvxOneXPlugin::InternalHold(const CvxOneXCall& call) {
     if (call.callState == CvxOneXCall::Active) m_connection->holdCall(call);
     if (call.callState != CvxOneXCall::NotConnected) return;
     // One-X cannot hold such a call, so the framework is told that it goes on.
-    guarded("Resume Exception: ", [&] {
+    guarded("AvayaOneXPlugin: Resume Exception: ", [&] {
         Corvex::CallID id(call.callId);
         if (frameworkHasOneCall()) m_callCommand->resumeCall(&id);
     });
