@@ -24,6 +24,7 @@ namespace {
 
 constexpr char kService[] = "org.freedesktop.Notifications";
 constexpr char kObject[] = "/org/freedesktop/Notifications";
+constexpr uint kExpired = 1; ///< a reason of "NotificationClosed"
 constexpr int kProgramImage = -1;
 
 /// The image for a value of `TrayIcon` or `BalloonIcon`; the program's own for any other.
@@ -76,7 +77,7 @@ SystemTray::SystemTray(std::function<void()> clicked) : m_item(programIcon()) {
     });
     QDBusConnection bus = QDBusConnection::sessionBus();
     bus.connect(kService, kObject, kService, "ActionInvoked", this, SLOT(onBalloonClicked(uint)));
-    bus.connect(kService, kObject, kService, "NotificationClosed", this, SLOT(onBalloonClosed(uint)));
+    bus.connect(kService, kObject, kService, "NotificationClosed", this, SLOT(onBalloonClosed(uint, uint)));
     // A restarted service counts anew, so an old id may belong to another program's notification.
     const auto forgetIds = [this](const QString&, const QString& earlierOwner) {
         if (earlierOwner.isEmpty()) return;
@@ -176,9 +177,11 @@ void SystemTray::onBalloonClicked(uint id) {
         if (reminder.id == id) return reminder.action();
 }
 
-void SystemTray::onBalloonClosed(uint id) {
-    std::erase_if(m_reminders, [id](const auto& entry) { return entry.second.id == id; });
+void SystemTray::onBalloonClosed(uint id, uint reason) {
     if (id == m_plainBalloon) m_plainBalloon = 0;
+    // One that has expired may stay in the desktop's list, where the user can still click it.
+    if (reason != kExpired)
+        std::erase_if(m_reminders, [id](const auto& entry) { return entry.second.id == id; });
 }
 
 } // namespace ClientHost

@@ -38,7 +38,7 @@ public:
 
 private Q_SLOTS:
     void onBalloonClicked(uint id);
-    void onBalloonClosed(uint id);
+    void onBalloonClosed(uint id, uint reason);
 
 private:
     struct Reminder {

@@ -24,7 +24,7 @@ namespace {
 
 constexpr char kName[] = "org.freedesktop.Notifications";
 
-/// A notification service on a connection of its own. Its ids begin at 1.
+/// A notification service on a connection of its own. Its ids begin at 1. What has expired stays in its list.
 class Notifications : public QDBusVirtualObject {
 public:
     Notifications() {
@@ -48,6 +48,14 @@ public:
         return bus.send(call.createReply(id));
     }
 
+    void expireAll() {
+        constexpr uint kExpired = 1;
+        for (const auto& [id, title] : m_shown) {
+            QDBusMessage closed =
+                QDBusMessage::createSignal("/org/freedesktop/Notifications", kName, "NotificationClosed");
+            m_bus.send(closed << id << kExpired);
+        }
+    }
     std::vector<std::string> titles() const {
         std::vector<std::string> sorted;
         for (const auto& [id, title] : m_shown)
@@ -89,16 +97,22 @@ TEST(SystemTray, KeepsOneReminderForEachUpdateAndClosesItWithTheUpdate) {
     remind(L"B");
     remind(L"C");
     EXPECT_TRUE(comesTo({"A", "B", "C"}));
+    service->expireAll();
+    remind(L"D");
+    EXPECT_TRUE(comesTo({"A", "B", "C", "D"}));
+    remind(L"A");
+    remind(L"E");
+    EXPECT_TRUE(comesTo({"A", "B", "C", "D", "E"}));
     tray.KeepReminders({L"B"});
     EXPECT_TRUE(comesTo({"B"}));
 
     service.reset();
     service = std::make_unique<Notifications>();
-    remind(L"D");
-    remind(L"E");
-    EXPECT_TRUE(comesTo({"D", "E"}));
+    for (const wchar_t* const title : {L"F", L"G", L"H"})
+        remind(title);
+    EXPECT_TRUE(comesTo({"F", "G", "H"}));
     remind(L"B");
-    EXPECT_TRUE(comesTo({"B", "D", "E"})) << "its old id belongs to another one now";
+    EXPECT_TRUE(comesTo({"B", "F", "G", "H"})) << "its old id belongs to another one now";
     tray.KeepReminders({});
     EXPECT_TRUE(comesTo({}));
 }
