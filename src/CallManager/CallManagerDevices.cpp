@@ -11,8 +11,6 @@
 #include "CallManager/Handlers/ICallHandler.h"
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
-#include "DeviceManager/Common/DeviceMute.h"
-#include "DeviceManager/Common/SharedByDevice.h"
 
 #include <algorithm>
 #include <chrono>
@@ -342,9 +340,10 @@ void CallManager::deviceAnswersAgain(const std::wstring& path) {
     const std::lock_guard lock(m_mutex);
     DeviceInfo* const device = GetDeviceFromPath(path);
     if (!device) return;
-    // Its mute button may have been pressed while its state could not be read.
-    sharedByDevice<DeviceMute>(device->m_iDevice.get())->askAgain();
-    if (IDeviceListener* const listener = device->listener()) listener->ring(device->m_toldToRing);
+    if (IDeviceListener* const listener = device->listener()) {
+        listener->refreshMute();
+        listener->ring(device->m_toldToRing);
+    }
     showCarriedCall(device);
     if (!IsDisplayDevice(device->m_iDevice.get())) return;
     InitDisplayDevice(device->m_iDevice.get());

@@ -184,6 +184,7 @@ public:
     }
     DMResult getMute(bool& mute) const override { return mute = m_headset.muted, DM_RESULT_SUCCESS; }
     DMResult setMute(bool mute) override { return m_headset.mute(mute), record("mute ", mute); }
+    DMResult refreshMute() override { return DM_RESULT_SUCCESS; }
     DMResult getDeskrest(bool& on) const override { return on = m_headset.deskrest, DM_RESULT_SUCCESS; }
     DMResult setDeskrest(bool on) override { return m_headset.deskrest = on, DM_RESULT_SUCCESS; }
     DMResult getAudioMixerState(int32_t& state) const override {

@@ -139,7 +139,8 @@ VirtualDevice::Status VirtualDevice::nextStatus(Request request, uint8_t id) {
 VirtualDevice::Status VirtualDevice::answer(Request request, Report& report) {
     const bool isWrite = request == HidSocketDevice::OutputReport || request == HidSocketDevice::SetFeature;
     const Status status = record(request, report);
-    if (isWrite && status == HidSocketDevice::Done && whenWritten) whenWritten(report);
+    const auto& then = isWrite ? whenWritten : whenRead;
+    if (status == HidSocketDevice::Done && then) then(report);
     return status;
 }
 

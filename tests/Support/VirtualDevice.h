@@ -78,8 +78,9 @@ public:
     void setFeature(const Report& report) { store(HidSocketDevice::GetFeature, report); }
     /// What a direct read of this input report gives. Only few devices are asked so.
     void setInput(const Report& report) { store(HidSocketDevice::GetInputReport, report); }
-    /// Runs after each write, on the thread that answers it. Set it before `plug`.
+    /// These run after each write and each read, on the thread that answers it. Set them before `plug`.
     std::function<void(const Report&)> whenWritten;
+    std::function<void(const Report&)> whenRead;
     /// How all later requests of that kind end; a refused write is recorded, but changes no feature.
     void answerWith(Request kind, Status status);
     /// How the next requests of that kind for one report end.

@@ -59,6 +59,9 @@ public:
     virtual DMResult registerCallback(IDeviceListenerCallback* callback) = 0;
     virtual DMResult unregisterCallback(IDeviceListenerCallback* callback) = 0;
     virtual DMResult setInterfaceMixing(LineType first, LineType second, bool on) = 0;
+    /// Asks the device for its mute, which may have changed while the device left questions unanswered. Do
+    /// this before anything is written to it, because that may repeat the older state.
+    virtual DMResult refreshMute() = 0;
 
 protected:
     virtual ~IDeviceListener() = default;

@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kBetweenWrites = 1s;
+constexpr auto kFromKeyToState = 1s;
 constexpr int kTries = 10;
 
 } // namespace
@@ -38,8 +39,7 @@ void DeviceMute::leave(User& user) {
     std::erase(m_joined, &user);
     if (!m_heldBack || m_heldBack->user != &user) return;
     const Wish last{&user, m_heldBack->mute, 1};
-    m_heldBack.reset();
-    m_heldBackChanged.notify_all();
+    cancelHeldBack();
     lock.unlock();
     write(last);
 }
@@ -56,14 +56,15 @@ uint64_t DeviceMute::reports() const {
     return m_reports;
 }
 
-std::optional<bool> DeviceMute::link() const {
+std::optional<bool> DeviceMute::isOpen(LineType line) const {
     const std::lock_guard lock(m_mutex);
-    return m_link;
+    const auto found = m_lines.find(line);
+    return found == m_lines.end() ? std::nullopt : std::optional(found->second);
 }
 
-void DeviceMute::linkChanged(bool open) {
+void DeviceMute::lineChanged(LineType line, bool isOpen) {
     const std::lock_guard lock(m_mutex);
-    m_link = open;
+    m_lines[line] = isOpen;
 }
 
 DMResult DeviceMute::get(const User& user, bool& muted) {
@@ -88,22 +89,26 @@ DMResult DeviceMute::ask(const User& user) {
     return result;
 }
 
+DMResult DeviceMute::refresh() {
+    if (!known()) return DM_RESULT_SUCCESS; // the next `get` asks
+    const std::lock_guard exchange(m_exchangeMutex);
+    std::unique_lock lock(m_mutex);
+    const std::vector<User*> users = m_joined;
+    lock.unlock();
+    DMResult result = DM_RESULT_NOT_SUPPORTED;
+    bool muted = false;
+    for (const User* const user : users) {
+        result = DM_xcptnet([&] { return user->readMute(muted); });
+        if (result == DM_RESULT_SUCCESS) break;
+    }
+    if (result != DM_RESULT_SUCCESS) return result;
+    take(muted);
+    tellSoon();
+    return result;
+}
+
 void DeviceMute::askAgain() {
-    m_queue->post([self = shared_from_this()] {
-        if (!self->known()) return; // the next `get` asks
-        {
-            const std::lock_guard exchange(self->m_exchangeMutex);
-            std::unique_lock lock(self->m_mutex);
-            const std::vector<User*> users = self->m_joined;
-            lock.unlock();
-            bool muted = false;
-            const bool isAnswered = std::ranges::any_of(users, [&](const User* user) {
-                return DM_xcptnet([&] { return user->readMute(muted); }) == DM_RESULT_SUCCESS;
-            });
-            if (isAnswered) self->take(muted);
-        }
-        self->tell();
-    });
+    m_queue->post([self = shared_from_this()] { self->refresh(); });
 }
 
 void DeviceMute::reported(bool muted) {
@@ -117,32 +122,53 @@ void DeviceMute::pressed() {
 }
 
 void DeviceMute::keyPressed() {
+    const uint64_t report = hidal_current_report_number();
     const std::lock_guard lock(m_mutex);
-    m_keyReport = std::max(m_keyReport, hidal_current_report_number());
+    if (report <= m_keyReport) return;
+    m_keyReport = report;
+    m_keyTime = Platform::now();
 }
 
-void DeviceMute::repeating(bool isDone) {
-    const std::lock_guard lock(m_mutex);
-    m_reportAtRepeat = isDone ? hidal_last_report_number() : std::numeric_limits<uint64_t>::max();
+DeviceMute::Report::Report(DeviceMute& mute, bool repeatsMute)
+    : m_mute(mute), m_lock(mute.m_reportMutex), m_repeatsMute(repeatsMute) {
+    if (!m_repeatsMute) return;
+    const std::lock_guard lock(m_mute.m_mutex);
+    m_mute.m_reportAtRepeat = std::numeric_limits<uint64_t>::max();
+    m_mute.m_repeated = m_mute.m_muted.value_or(false);
+}
+
+DeviceMute::Report::~Report() {
+    if (!m_repeatsMute) return;
+    const std::lock_guard lock(m_mute.m_mutex);
+    m_mute.m_reportAtRepeat = hidal_last_report_number();
 }
 
 void DeviceMute::take(std::optional<bool> muted) {
     const uint64_t report = hidal_current_report_number(); // 0 when no report is being decoded
     const std::lock_guard lock(m_mutex);
     if (report != 0 && report <= m_lastReport) return;
+    const bool isAfterPress = m_keyReport > m_lastReport && Platform::now() < m_keyTime + kFromKeyToState;
+    const bool isPress = report != 0 && (report == m_keyReport || isAfterPress);
     m_lastReport = std::max(m_lastReport, report);
     // It has crossed the last command, so nobody knows which of the two the device means.
-    if (report != 0 && report <= m_reportAtWrite) askAgain();
+    const bool hasCrossedWish = report != 0 && report <= m_reportAtWrite;
+    if (hasCrossedWish) askAgain();
     if (!muted) muted = !m_muted.value_or(false);
-    if (m_muted == muted) {
-        // The press has muted the device, and an output report that it has crossed has opened it again.
-        const bool isUndone = report != 0 && report == m_keyReport && report <= m_reportAtRepeat;
-        if (isUndone && !*muted && !m_joined.empty()) holdBack({m_joined.front(), true, kTries});
-        return;
+    if (isPress && m_heldBack && !m_heldBack->user) cancelHeldBack(); // the press before
+    if (isPress && !hasCrossedWish && m_keyReport <= m_reportAtRepeat) {
+        // Nobody knows whether the device has taken the repeated state before or after the press. In doubt
+        // the user has muted.
+        const bool wanted = *muted || !m_repeated;
+        if (wanted != m_repeated) return holdBack({nullptr, wanted, kTries});
     }
+    if (m_muted == muted) return;
     m_muted = muted;
     ++m_reports;
-    m_heldBack.reset(); // the user has decided since
+    cancelHeldBack();
+}
+
+void DeviceMute::cancelHeldBack() {
+    m_heldBack.reset();
     m_heldBackChanged.notify_all();
 }
 
@@ -169,8 +195,7 @@ DMResult DeviceMute::set(User& user, bool mute) {
         holdBack(wish);
         return DM_RESULT_SUCCESS;
     }
-    m_heldBack.reset();
-    m_heldBackChanged.notify_all();
+    cancelHeldBack();
     const bool isDone = m_muted == mute;
     lock.unlock();
     if (!isDone) return write(wish);
@@ -180,11 +205,16 @@ DMResult DeviceMute::set(User& user, bool mute) {
 
 DMResult DeviceMute::write(const Wish& wish) {
     std::unique_lock lock(m_mutex);
+    const std::vector<User*> users = wish.user ? std::vector{wish.user} : m_joined;
     const uint64_t before = m_reports;
     m_lastReport = hidal_last_report_number(); // what is reported so far is older than this command
     m_reportAtWrite = std::numeric_limits<uint64_t>::max();
     lock.unlock();
-    const DMResult result = DM_xcptnet([&] { return wish.user->writeMute(wish.mute); });
+    DMResult result = DM_RESULT_NOT_SUPPORTED;
+    for (User* const user : users) {
+        result = DM_xcptnet([&] { return user->writeMute(wish.mute); });
+        if (result != DM_RESULT_NOT_SUPPORTED) break;
+    }
     if (result == DM_RESULT_SUCCESS) written(wish.mute, before);
     lock.lock();
     m_reportAtWrite = hidal_last_report_number();

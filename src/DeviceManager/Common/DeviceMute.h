@@ -1,20 +1,22 @@
 #pragma once
 
 #include "Api/Devices/DMResult.h"
+#include "Api/Devices/DeviceEnums.h"
 #include "Base/Observable.h"
 #include "Base/SerialQueue.h"
 #include "Portico/Clock.h"
 
 #include <condition_variable>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
 
 /// Whether the microphone of one device is muted. This is the only place that knows it: all objects of the
-/// device share it by `sharedByDevice`, until the device is removed. It also knows the device's audio link,
-/// because each output report repeats both (`OutputReports`).
+/// device share it by `sharedByDevice`, until the device is removed. It also knows which lines the device has
+/// open, because each output report repeats both (`OutputReports`).
 ///
 /// The state is the one that the device reported or took last. Each change is told to every user once, in
 /// order, whoever made it and whether or not the device reports it. So the writer hears of its own change
@@ -49,7 +51,8 @@ public:
     /// tells why.
     DMResult get(const User& user, bool& muted);
     /// The device may have lost its state: its headset was switched off, or the computer slept. It is asked
-    /// again, soon, if it can tell.
+    /// again, if it can tell: now, or soon on another thread.
+    DMResult refresh();
     void askAgain();
     /// Returns nothing until the device has told its state or taken one.
     std::optional<bool> known() const;
@@ -67,23 +70,39 @@ public:
     /// The device has reported only a press of its mute button, and cannot be asked: it has the other state
     /// now.
     void pressed();
-    /// The report that is being decoded tells of a press of the mute button. The new state is read after it.
+    /// The report that is being decoded tells of a press of the mute button. The new state comes with it or
+    /// is reported within a second.
     void keyPressed();
 
     /// The number of changes that the device has reported. `written` gets the one from before the write.
     uint64_t reports() const;
     /// The device has taken this state. A change that it has reported since is newer, and stays.
     void written(bool muted, uint64_t reports);
-    /// An output report that was sent for another reason is about to repeat the known state, or has done so.
-    /// When the user mutes meanwhile, and the device is open afterwards, it is muted again.
-    void repeating(bool isDone);
+    /// Held while a report to the device is made and sent: there is one at a time, and each starts from what
+    /// the one before has changed. Many reports also hold the mute bit and repeat the state that was known
+    /// when they were made. When the user presses the mute button meanwhile, such a report may undo that. The
+    /// device then gets the user's state once more.
+    class Report {
+    public:
+        Report(DeviceMute& mute, bool repeatsMute);
+        ~Report();
+        Report(const Report&) = delete;
+        Report& operator=(const Report&) = delete;
 
-    std::optional<bool> link() const; ///< whether it is open; nothing until that is reported or written
-    void linkChanged(bool open);
+    private:
+        DeviceMute& m_mute;
+        const std::unique_lock<std::recursive_mutex> m_lock;
+        const bool m_repeatsMute;
+    };
+
+    /// Whether the line is open; nothing until that is reported or written. The audio link of a headset
+    /// without other lines is LINE_TYPE_VOIP.
+    std::optional<bool> isOpen(LineType line) const;
+    void lineChanged(LineType line, bool isOpen);
 
 private:
     struct Wish {
-        User* user;
+        User* user; ///< null for a press of the device's own button: any user may write it
         bool mute;
         int triesLeft;
     };
@@ -94,22 +113,28 @@ private:
     DMResult ask(const User& user);
     DMResult write(const Wish& wish);
 
-    void holdBack(const Wish& wish); ///< the caller holds `m_mutex`
+    // The caller of these two holds `m_mutex`.
+    void holdBack(const Wish& wish);
+    void cancelHeldBack(); ///< the user has decided since
+
     void sendHeldBack();
     void tell();
     void tellSoon(); ///< on the queue's thread
 
-    std::mutex m_exchangeMutex; ///< held over each question to the device and each write, to keep their order
-    mutable std::mutex m_mutex; ///< guards what follows, up to the empty line
+    std::mutex m_exchangeMutex; ///< held over each question to the device and each wish, to keep their order
+    std::recursive_mutex m_reportMutex; ///< held by a `Report`
+    mutable std::mutex m_mutex;         ///< guards what follows, up to the empty line
     std::condition_variable m_heldBackChanged;
     std::optional<bool> m_muted;
-    bool m_told = false; ///< as long as nobody is told, everybody takes the microphone for open
-    std::optional<bool> m_link;
+    bool m_told = false;              ///< as long as nobody is told, everybody takes the microphone for open
+    std::map<LineType, bool> m_lines; ///< whether each is open
     bool m_isTelling = false;
     uint64_t m_lastReport = 0;     ///< the HID layer's number of the last report that counted
     uint64_t m_reportAtWrite = 0;  ///< the last number at the end of the last write; the highest during one
-    uint64_t m_reportAtRepeat = 0; ///< the same for an output report that repeated the state
+    uint64_t m_reportAtRepeat = 0; ///< the same for a report that repeated the state
+    bool m_repeated = false;       ///< what that report says, unless the device has changed it since
     uint64_t m_keyReport = 0;      ///< the number of the last report with a press of the mute button
+    Platform::TimePoint m_keyTime;
     uint64_t m_reports = 0;
     std::optional<Wish> m_heldBack;
     bool m_isWaiting = false; ///< a task waits to send what is held back

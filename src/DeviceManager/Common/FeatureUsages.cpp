@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceUsage.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/SharedByDevice.h"
 
 namespace {
@@ -17,6 +18,7 @@ public:
         if (result == DM_RESULT_USAGE_NOT_FOUND) result = DM_RESULT_NOT_SUPPORTED;
     }
     IDeviceUsage* operator->() const { return m_usage.get(); }
+    IDeviceUsage& operator*() const { return *m_usage; }
 
     DMResult result = DM_RESULT_FAIL; ///< the result of the read; use the report only after a success
 
@@ -27,7 +29,7 @@ private:
 } // namespace
 
 FeatureUsages::FeatureUsages(IDevice* device, uint16_t page)
-    : m_page(page), m_writeMutex(sharedByDevice<std::recursive_mutex>(device)) {
+    : m_page(page), m_mute(sharedByDevice<DeviceMute>(device)) {
     if (device) device->getDeviceAttributes(&m_attributes);
 }
 
@@ -41,11 +43,10 @@ DMResult FeatureUsages::readButton(uint16_t usage, bool& on) const {
 }
 
 DMResult FeatureUsages::writeButton(uint16_t usage, bool on) const {
-    const std::lock_guard lock(*m_writeMutex);
-    const FeatureReport report(m_attributes, {m_page, usage, on});
-    if (report.result != DM_RESULT_SUCCESS) return report.result;
-    report->SetUsage();
-    return report->WriteReportWithDelay();
+    return write(usage, [&](IDeviceUsage& report) {
+        report.SetOutputUsage(m_page, usage, on);
+        return DM_RESULT_SUCCESS;
+    });
 }
 
 DMResult FeatureUsages::readValue(uint16_t usage, uint32_t& value) const {
@@ -67,11 +68,25 @@ DMResult FeatureUsages::readArray(uint16_t usage, std::vector<uint8_t>& bytes) c
 }
 
 DMResult FeatureUsages::changeValue(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) const {
-    const std::lock_guard lock(*m_writeMutex);
+    return write(usage, [&](IDeviceUsage& report) {
+        uint32_t value = 0;
+        const DMResult result = report.GetValue(m_page, usage, value);
+        return result == DM_RESULT_SUCCESS ? report.SetValue(static_cast<int>(change(value))) : result;
+    });
+}
+
+DMResult FeatureUsages::write(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change) const {
+    const DeviceMute::Report isWritten(*m_mute, liesBesideMute(usage));
     const FeatureReport report(m_attributes, {m_page, usage});
     if (report.result != DM_RESULT_SUCCESS) return report.result;
-    uint32_t value = 0;
-    if (const DMResult result = report->GetValue(m_page, usage, value)) return result;
-    if (const DMResult result = report->SetValue(static_cast<int>(change(value)))) return result;
+    if (const DMResult result = change(*report)) return result;
     return report->WriteReportWithDelay();
+}
+
+bool FeatureUsages::liesBesideMute(uint16_t usage) const {
+    const std::unique_ptr<IDeviceUsage, IDisposableDeleter> reports(
+        m_attributes ? m_attributes->GetDeviceUsage(ReportTypeFeature) : nullptr);
+    uint8_t own = 0, itsOwn = 0;
+    return reports && reports->GetReportID(m_page, usage, own) == DM_RESULT_SUCCESS &&
+           reports->GetReportID(m_page, SharedUsage::kMute, itsOwn) == DM_RESULT_SUCCESS && own == itsOwn;
 }

@@ -2,22 +2,23 @@
 
 #include "Api/Devices/DMResult.h"
 #include "Api/Devices/ReportCaps.h"
+#include "DeviceManager/Common/DeviceMute.h"
 
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 class IDevice;
 class IDeviceAttributes;
+class IDeviceUsage;
 
 /// The usages of one vendor page in the feature reports of one device. Every operation asks the device.
 ///
 /// A write changes one usage in a report that the device keeps, so it reads the report first and sends it
-/// back whole. All objects of the process for the same device share one lock for that; reads take none. May
-/// be used from any thread, also from the one that reads the device's input reports. The device outlives the
-/// object, and must have its attributes when the object is made.
+/// back whole, as a `DeviceMute::Report`; reads take no lock. May be used from any thread, also from the one
+/// that reads the device's input reports. The device outlives the object, and must have its attributes when
+/// the object is made.
 ///
 /// The operations return DM_RESULT_FAIL without attributes, DM_RESULT_NOT_SUPPORTED when no feature report
 /// carries the usage, and otherwise the result of the request. Output parameters are written on success only.
@@ -34,13 +35,14 @@ public:
     /// For values that several settings share: writes what `change` makes of the present value. Nothing is
     /// written when that cannot be read.
     DMResult changeValue(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) const;
-    /// Takes the device's lock, for a value that is read here and written back through another report.
-    [[nodiscard]] std::unique_lock<std::recursive_mutex> lock() const {
-        return std::unique_lock(*m_writeMutex);
-    }
+    /// Keeps other writes away, for a value that is read here and written back through another report.
+    [[nodiscard]] DeviceMute::Report lock() const { return {*m_mute, false}; }
 
 private:
+    DMResult write(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change) const;
+    bool liesBesideMute(uint16_t usage) const;
+
     const uint16_t m_page;
     IDeviceAttributes* m_attributes = nullptr;
-    const std::shared_ptr<std::recursive_mutex> m_writeMutex;
+    const std::shared_ptr<DeviceMute> m_mute;
 };

@@ -156,6 +156,6 @@ void HostCommandListener::onAudioStateChanged(const DeviceEventArgs& args) {
     // Where a base has several lines, its radio link may be open for a phone.
     const bool hasPhoneLine =
         m_attributes && m_attributes->HasBtnUsage(VendorUsage::kPSTNAudio, ReportTypeOutput);
-    if (!hasPhoneLine) m_mute->linkChanged(args.audioState == AUDIO_STATE_MONOON);
+    if (!hasPhoneLine) m_mute->lineChanged(LINE_TYPE_VOIP, args.audioState == AUDIO_STATE_MONOON);
     m_events.audioState(args.audioState);
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// One bit of the report that is being written: the mute or the audio link.
+/// One bit of the report that is being written, which says what the device has now: the mute or a line.
 class StateBit {
 public:
     StateBit(IDeviceUsage& report, uint8_t id, uint16_t usage) : m_report(report), m_usage(usage) {
@@ -45,7 +45,13 @@ OutputReports::OutputReports(IDevice* device) : m_mute(sharedByDevice<DeviceMute
 
 DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const Step& change,
                               const Step& send) {
-    const std::lock_guard lock(m_mutex);
+    StateBit mute(report, id, VendorUsage::kMute);
+    struct {
+        LineType type;
+        StateBit bit;
+    } lines[] = {{LINE_TYPE_VOIP, {report, id, VendorUsage::kAudioLink}},
+                 {LINE_TYPE_PSTN, {report, id, VendorUsage::kPSTNAudio}}};
+    const DeviceMute::Report isWritten(*m_mute, mute.exists());
     uint8_t* bytes = nullptr;
     uint32_t length = 0;
     if (const DMResult result = report.GetReport(&bytes, &length)) return result;
@@ -56,12 +62,10 @@ DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const
     else
         bytes[0] = id;
 
-    StateBit mute(report, id, VendorUsage::kMute);
-    StateBit link(report, id, VendorUsage::kAudioLink);
     const uint64_t reportsBefore = m_mute->reports();
-    const std::optional<bool> known = m_mute->known();
-    mute.set(known);
-    link.set(m_mute->link());
+    mute.set(m_mute->known());
+    for (auto& line : lines)
+        line.bit.set(m_mute->isOpen(line.type));
     const Bytes present(buffer.begin(), buffer.end());
     if (const DMResult result = change()) return result;
     const Bytes changed(buffer.begin(), buffer.end());
@@ -70,33 +74,24 @@ DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const
     const auto looksUnchanged = [&](const StateBit& bit) {
         return isChanged(bit) && bit.isSetIn(changed) == bit.isSetIn(last.sent);
     };
-    if (looksUnchanged(mute) || looksUnchanged(link)) {
+    if (looksUnchanged(mute) ||
+        std::ranges::any_of(lines, [&](const auto& line) { return looksUnchanged(line.bit); })) {
         std::ranges::copy(present, bytes);
         send();
         std::ranges::copy(changed, bytes);
     }
-    const bool repeatsMute = mute.exists() && !isChanged(mute);
-    if (repeatsMute) m_mute->repeating(false);
     const DMResult result = send();
-    if (repeatsMute) m_mute->repeating(true);
     last.sent = changed;
     last.kept = keep ? changed : present;
     if (result != DM_RESULT_SUCCESS) return result;
     if (isChanged(mute)) m_mute->written(mute.isSetIn(changed), reportsBefore);
-    if (isChanged(link)) m_mute->linkChanged(link.isSetIn(changed));
-    if (const uint64_t reports = m_mute->reports(); repeatsMute && reports != reportsBefore) {
-        // The user has changed the mute meanwhile, and this report may have undone that. Where the device has
-        // reported both states, the microphone is muted.
-        const bool muted = known == false || m_mute->known().value_or(true);
-        mute.set(muted);
-        last.sent.assign(buffer.begin(), buffer.end());
-        if (send() == DM_RESULT_SUCCESS) m_mute->written(muted, reports);
-    }
+    for (const auto& line : lines)
+        if (isChanged(line.bit)) m_mute->lineChanged(line.type, line.bit.isSetIn(changed));
     return result;
 }
 
 void OutputReports::forget() {
-    const std::lock_guard lock(m_mutex);
+    const DeviceMute::Report isChanged(*m_mute, false);
     for (auto& [id, report] : m_reports)
         report.kept.clear();
 }

@@ -6,7 +6,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 class DeviceMute;
@@ -16,7 +15,7 @@ class IDeviceUsage;
 /// What was last written into the output reports of one device. A write sends a whole report, so all host
 /// commands of the device share this object (`sharedByDevice`): none undoes what another has set.
 ///
-/// The headset changes its mute and its audio link by itself too. Each report repeats them as they are now
+/// The device changes its mute and its lines by itself too. Each report repeats them as they are now
 /// (`DeviceMute`), not as they were written last.
 class OutputReports {
 public:
@@ -44,6 +43,6 @@ private:
     };
 
     const std::shared_ptr<DeviceMute> m_mute;
-    std::mutex m_mutex; ///< held for a whole write
+    /// Used only while a `DeviceMute::Report` is held.
     std::map<uint8_t, Report> m_reports;
 };

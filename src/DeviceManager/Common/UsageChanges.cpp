@@ -1,6 +1,9 @@
 #include "DeviceManager/Common/UsageChanges.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 
 #include <algorithm>
 #include <iterator>
@@ -15,6 +18,9 @@ std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<US
 }
 
 } // namespace
+
+ActiveUsages::ActiveUsages(IDevice* device, uint16_t page)
+    : m_page(page), m_mute(sharedByDevice<DeviceMute>(device)) {}
 
 std::optional<UsageChanges> ActiveUsages::update(IDeviceUsage& input, const uint8_t* report, int32_t length) {
     // Whether the device has such usages follows from the longest possible list, not from how many are active
@@ -31,5 +37,6 @@ std::optional<UsageChanges> ActiveUsages::update(IDeviceUsage& input, const uint
     const auto [last, isFirst] = m_active.try_emplace(report[0]);
     const UsageChanges changes{difference(active, last->second), difference(last->second, active), isFirst};
     last->second = std::move(active);
+    if (std::ranges::count(changes.made, SharedUsage::kMute) > 0) m_mute->keyPressed();
     return changes;
 }

@@ -5,8 +5,12 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <vector>
+
+class DeviceMute;
+class IDevice;
 
 /// How an input report, read as a list of the active usages of one page, differs from the last one with the
 /// same id.
@@ -22,10 +26,11 @@ struct UsageChanges {
 /// The usages that are active in the input reports of one device. A device may spread its usages over several
 /// reports, so a report says nothing of the usages of another id.
 ///
-/// It belongs to a decoder and is used on the device's report thread only.
+/// It belongs to a decoder and is used on the device's report thread only. `DeviceMute` hears from it of each
+/// press of the mute button.
 class ActiveUsages {
 public:
-    explicit ActiveUsages(uint16_t page = kVendorPage) : m_page(page) {}
+    explicit ActiveUsages(IDevice* device, uint16_t page = kVendorPage);
 
     /// Compares the report with the last one of its id, and keeps it for the next call. A usage that a short
     /// report lacks counts as inactive. Returns nothing when no input report of the device can hold usages of
@@ -34,5 +39,6 @@ public:
 
 private:
     const uint16_t m_page;
+    const std::shared_ptr<DeviceMute> m_mute;
     std::map<uint8_t, std::vector<USAGE>> m_active; ///< by report id
 };

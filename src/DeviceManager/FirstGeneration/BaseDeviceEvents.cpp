@@ -8,7 +8,8 @@
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
 BaseDeviceEvents::BaseDeviceEvents(IDevice* device)
-    : ReportDecoder(device, kVendorPage), m_audioMixer(device), m_mute(sharedByDevice<DeviceMute>(device)) {
+    : ReportDecoder(device, kVendorPage), m_activeUsages(device), m_audioMixer(device),
+      m_mute(sharedByDevice<DeviceMute>(device)) {
     FUNCLOG;
     m_device->getHostCommand(&m_hostCommand);
     InitReportIDs();
@@ -73,7 +74,6 @@ DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t le
         return DM_RESULT_FAIL;
     }
     if (changes->made.empty() && changes->broken.empty()) muteStateRepeated(report, length);
-    if (std::ranges::count(changes->made, VendorUsage::kMute) > 0) m_mute->keyPressed();
     for (const USAGE usage : changes->made)
         if (usage != VendorUsage::kDockState || !changes->isFirst) ProcessMakeUsage(usage, report, length);
     for (const USAGE usage : changes->broken)

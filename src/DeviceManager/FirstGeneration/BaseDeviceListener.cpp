@@ -8,6 +8,22 @@
 #include "DeviceManager/Common/EventTranslation.h"
 #include "DeviceManager/Common/HostCommandCall.h"
 
+namespace {
+
+struct LineEvents {
+    LineType type;
+    BaseEventType opens, closes;
+};
+
+// clang-format off
+constexpr LineEvents kLineEvents[] = {
+    {LINE_TYPE_PSTN, BASE_EVENT_TYPE_PSTN_LINK_UP, BASE_EVENT_TYPE_PSTN_LINK_DOWN},
+    {LINE_TYPE_VOIP, BASE_EVENT_TYPE_VOIP_LINK_UP, BASE_EVENT_TYPE_VOIP_LINK_DOWN},
+};
+// clang-format on
+
+} // namespace
+
 BaseDeviceListener::BaseDeviceListener(IDevice* device) : HostCommandListener(device, {}) {
     FUNCLOG;
     RegisterForDeviceEvents(m_deviceEvents, this);
@@ -55,8 +71,9 @@ void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args
 
 void BaseDeviceListener::onBaseEventReceived(const BaseEventArgs& args) {
     FUNCLOG;
-    if (args.type == BASE_EVENT_TYPE_VOIP_LINK_UP || args.type == BASE_EVENT_TYPE_VOIP_LINK_DOWN)
-        m_mute->linkChanged(args.type == BASE_EVENT_TYPE_VOIP_LINK_UP);
+    for (const LineEvents& line : kLineEvents)
+        if (args.type == line.opens || args.type == line.closes)
+            m_mute->lineChanged(line.type, args.type == line.opens);
     static constexpr EventTranslation::BaseRow kOwn[] = {
         {BASE_EVENT_TYPE_MOBILE_CONNECTED, BASE_STATE_CHANGE_MOBILE_CONNECTED},
         {BASE_EVENT_TYPE_MOBILE_DISCONNECTED, BASE_STATE_CHANGE_MOBILE_DISCONNECTED},

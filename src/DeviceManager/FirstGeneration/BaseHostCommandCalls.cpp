@@ -170,7 +170,7 @@ DMResult BaseHostCommand::setAudioEnabled(bool on) {
     std::lock_guard lock(m_audioMutex);
     if (!hasButton(VendorUsage::kAudioLink, ReportTypeFeature)) return DM_RESULT_NOT_SUPPORTED;
     const DMResult result = writeButton(VendorUsage::kAudioLink, on);
-    if (result == DM_RESULT_SUCCESS) m_mute->linkChanged(on);
+    if (result == DM_RESULT_SUCCESS) m_mute->lineChanged(LINE_TYPE_VOIP, on);
     return result;
 }
 

@@ -19,7 +19,8 @@ class IHostCommand;
 /// object and outlives it.
 class SimpleDeviceEvents : public IDeviceEventsDisposable {
 public:
-    explicit SimpleDeviceEvents(IDevice* device) : m_device(device), m_mixer(device) {}
+    explicit SimpleDeviceEvents(IDevice* device)
+        : m_device(device), m_mixer(device), m_activeUsages(device) {}
     SimpleDeviceEvents(const SimpleDeviceEvents&) = delete;
     SimpleDeviceEvents& operator=(const SimpleDeviceEvents&) = delete;
 

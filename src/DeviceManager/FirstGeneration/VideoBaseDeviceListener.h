@@ -24,6 +24,7 @@ public:
     DMResult setAudioState(AudioState) override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult getMute(bool&) const override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult setMute(bool) override { return unsupported(__PRETTY_FUNCTION__); }
+    DMResult refreshMute() override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult getDeskrest(bool&) const override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult setDeskrest(bool) override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult getAudioMixerState(int32_t&) const override { return unsupported(__PRETTY_FUNCTION__); }

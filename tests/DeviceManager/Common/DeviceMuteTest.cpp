@@ -110,6 +110,10 @@ TEST_F(DeviceMuteTest, AsksADeviceThatMayHaveLostItsState) {
     mute->askAgain(); // its headset is switched on again, and open
     EXPECT_EQ(heard(1), "open");
     EXPECT_EQ(first.questions + second.questions, 1);
+    device = true;
+    EXPECT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
+    EXPECT_EQ(mute->known(), true) << "before anything else is written";
+    EXPECT_EQ(heard(1), "muted");
 }
 
 TEST_F(DeviceMuteTest, AnUnknownStateIsNoReasonToSendNothing) {

@@ -26,14 +26,17 @@ using B = DescriptorBuilder;
 constexpr uint8_t kInput = 1, kOutput = 2, kState = 6, kMuteCommand = 7; // report ids
 constexpr uint8_t kKey = 0x01, kChanged = 0x02;                          // bits of the input report
 constexpr uint8_t kMuteBit = 0x08;                                       // of the output report
+constexpr uint8_t kMutedState = 0x01, kLinkState = 0x02;                 // of the feature report
 
 struct Kind {
     const char* name;
     enum Output { Level, Change, Value } output; ///< how it takes the computer's command
     enum Echo { AtOnce, Late, Never } echo;      ///< when it reports what the computer has set
-    /// What its input report tells, apart from the key: a change, whose state can be read, the state itself,
-    /// or nothing more.
-    enum Tells { Changes, State, KeyOnly } tells;
+    /// What its input reports tell, apart from the key: a change, whose state can be read, with the key or in
+    /// the next report, the state itself, or nothing more.
+    enum Tells { Changes, ChangesNext, State, KeyOnly } tells;
+
+    bool hasFeature() const { return tells == Changes || tells == ChangesNext; }
 };
 
 // clang-format off
@@ -41,6 +44,7 @@ constexpr Kind kKinds[] = {
     {"level, at once",          Kind::Level,  Kind::AtOnce, Kind::Changes},
     {"level, late",             Kind::Level,  Kind::Late,   Kind::Changes},
     {"level, never",            Kind::Level,  Kind::Never,  Kind::Changes},
+    {"level, never, spread",    Kind::Level,  Kind::Never,  Kind::ChangesNext},
     {"change, at once",         Kind::Change, Kind::AtOnce, Kind::Changes},
     {"change, never",           Kind::Change, Kind::Never,  Kind::Changes},
     {"level, state, late",      Kind::Level,  Kind::Late,   Kind::State},
@@ -57,8 +61,8 @@ uint16_t pageOf(const Kind& kind) {
 
 VirtualDevice::Description describe(const Kind& kind) {
     B builder(pageOf(kind), 3);
-    if (kind.tells == Kind::Changes)
-        builder.buttons(B::Input, kInput, {0xB5, 0x9C}).buttons(B::Feature, kState, {0xB5});
+    if (kind.hasFeature())
+        builder.buttons(B::Input, kInput, {0xB5, 0x9C}).buttons(B::Feature, kState, {0xB5, 0xA1});
     else
         builder.buttons(B::Input, kInput, {0xB5, uint8_t(kind.tells == Kind::State ? 0xAB : 0xB7)});
     if (kind.output == Kind::Value)
@@ -76,6 +80,7 @@ public:
     Headset(const Kind& kind, VirtualDevice& unit) : m_kind(kind), m_unit(unit) {
         unit.setFeature({kState, 0});
         unit.whenWritten = [this](const VirtualDevice::Report& report) { written(report); };
+        unit.whenRead = [this](const VirtualDevice::Report&) { requested(Read); };
     }
 
     bool isMuted() const { return m_muted; }
@@ -83,16 +88,21 @@ public:
         set(!m_muted);
         tell(kKey);
     }
-    /// The user presses the key just before the headset takes the next report.
-    void pressKeyAtNextWrite() { m_isKeyDue = true; }
+    enum Moment { Never, Read, Write };
+    /// The user presses the key just after the headset has answered the next read, or just before it takes
+    /// the next report. From now on it needs 50 ms for each request.
+    void pressKeyAtNext(Moment moment) { m_keyDue = moment, m_isSlow = true; }
     void stop() { m_echoes.stop(); } ///< call it while the virtual device still exists
 
 private:
+    void requested(Moment moment) {
+        Moment due = moment;
+        if (m_keyDue.compare_exchange_strong(due, Never)) pressKey();
+        if (m_isSlow) std::this_thread::sleep_for(50ms);
+    }
+
     void written(const VirtualDevice::Report& report) {
-        if (m_isKeyDue.exchange(false)) {
-            pressKey();
-            std::this_thread::sleep_for(50ms); // the headset is slow
-        }
+        requested(Write);
         const uint8_t data = report.at(1);
         std::optional<bool> command;
         if (m_kind.output == Kind::Value) {
@@ -100,6 +110,9 @@ private:
         } else if (report[0] == kOutput) {
             const bool bit = (data & kMuteBit) != 0;
             if (std::exchange(m_lastBit, bit) != bit || m_kind.output == Kind::Level) command = bit;
+        } else if (report[0] == kState) {
+            m_link = (data & kLinkState) != 0;
+            command = (data & kMutedState) != 0;
         }
         if (!command || !set(*command) || m_kind.echo == Kind::Never) return;
         m_echoes.post([this] {
@@ -110,7 +123,7 @@ private:
 
     bool set(bool mute) {
         const bool hasChanged = m_muted.exchange(mute) != mute;
-        m_unit.setFeature({kState, mute});
+        m_unit.setFeature({kState, uint8_t((mute ? kMutedState : 0) | (m_link ? kLinkState : 0))});
         return hasChanged;
     }
 
@@ -119,12 +132,17 @@ private:
         if (m_kind.tells == Kind::State) return m_unit.send({kInput, m_muted});
         m_unit.send({kInput, uint8_t(m_kind.tells == Kind::Changes ? key | kChanged : key)});
         m_unit.send({kInput, 0});
+        if (m_kind.tells != Kind::ChangesNext) return;
+        m_unit.send({kInput, kChanged});
+        m_unit.send({kInput, 0});
     }
 
     const Kind& m_kind;
     VirtualDevice& m_unit;
     std::atomic<bool> m_muted = false;
-    std::atomic<bool> m_isKeyDue = false;
+    std::atomic<bool> m_link = false;
+    std::atomic<bool> m_isSlow = false;
+    std::atomic<Moment> m_keyDue = Never;
     bool m_lastBit = false;
     std::mutex m_tellMutex;
     Platform::SerialQueue m_echoes{"Echoes"};
@@ -176,7 +194,7 @@ void play(const Kind& kind, unsigned seed) {
     };
     for (int round = 0; round < 10; ++round) {
         for (unsigned step = 0, count = 1 + random() % 4; step < count; ++step) {
-            const unsigned choice = random() % 7;
+            const unsigned choice = random() % 8;
             if (choice < 3) {
                 headset->pressKey();
                 isMuted = headset->isMuted();
@@ -186,9 +204,12 @@ void play(const Kind& kind, unsigned seed) {
                 isMuted = random() % 2;
                 steps += isMuted ? "wish to mute; " : "wish to open; ";
                 sides[choice % 2].wish(isMuted);
-            } else {
+            } else if (choice == 6) {
                 steps += "ring; ";
                 attached.command().setRing(random() % 2);
+            } else {
+                steps += "link; ";
+                attached.command().setAudioState(random() % 2 ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF);
             }
             if (random() % 2) Platform::sleepFor(300ms);
         }
@@ -212,9 +233,27 @@ TEST_P(MuteSequences, EndInAgreement) {
         play<BaseHostCommand, BaseDeviceEvents, BaseDeviceListener>(kind, seed);
 }
 
-TEST_P(MuteSequences, AReportForAnotherReasonLeavesTheUsersMute) {
-    const Kind& kind = GetParam();
+/// What the product writes for a call that is answered while the user mutes.
+struct Answer {
+    const char* name;
+    Headset::Moment keyPress;
+    bool stopsRing, opensLink;
+};
+
+constexpr Answer kAnswers[] = {
+    {"the ring ends", Headset::Write, true, false},
+    {"the link opens", Headset::Write, false, true},
+    {"the link opens, and its state has been read", Headset::Read, false, true},
+    {"the ring ends and the link opens", Headset::Write, true, true},
+};
+
+class MuteWhileAnswering : public testing::TestWithParam<std::tuple<Kind, Answer>> {};
+
+TEST_P(MuteWhileAnswering, LeavesTheUsersMute) {
+    const Platform::FasterClock fast(5);
+    const auto& [kind, answer] = GetParam();
     if (kind.output == Kind::Value) return; // its mute is a report of its own
+    if (!kind.hasFeature() && answer.opensLink) return;
     std::optional<Headset> headset;
     AttachedDevice<> attached(describe(kind), [&](VirtualDevice& unit) { headset.emplace(kind, unit); });
     const std::shared_ptr<void> end(nullptr, [&](void*) { headset->stop(); });
@@ -224,9 +263,10 @@ TEST_P(MuteSequences, AReportForAnotherReasonLeavesTheUsersMute) {
     attached.listener().getMute(muted);
     ASSERT_FALSE(muted);
     attached.command().setRing(true);
-    headset->pressKeyAtNextWrite();
-    attached.command().setRing(false);
-    std::this_thread::sleep_for(1500ms); // late echoes and the second between two commands
+    headset->pressKeyAtNext(answer.keyPress);
+    if (answer.stopsRing) attached.command().setRing(false);
+    if (answer.opensLink) attached.command().setAudioState(AUDIO_STATE_MONOON);
+    Platform::sleepFor(1500ms); // late echoes and the second between two commands
     EXPECT_TRUE(eventually([&] {
         return headset->isMuted() && sides[0].knows(true) && sides[1].knows(true);
     })) << "the headset is "
@@ -234,5 +274,7 @@ TEST_P(MuteSequences, AReportForAnotherReasonLeavesTheUsersMute) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, MuteSequences, testing::ValuesIn(kKinds));
+INSTANTIATE_TEST_SUITE_P(Kinds, MuteWhileAnswering,
+                         testing::Combine(testing::ValuesIn(kKinds), testing::ValuesIn(kAnswers)));
 
 } // namespace

@@ -99,8 +99,8 @@ TEST_F(Marivo, linesAndSettings) {
             {{}, [](C& c) { return c.setG616Enabled(true); }, 0, "F AA 72"},
             {{}, value(&C::getAntiStartleEnabled), 0, ""},
             {{}, [](C& c) { return c.registerCommand(REGISTRATION_DETACH); }, 0, ""},
-            // The computer's line is still open.
-            {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, "O 02 0B; O 02 0F; O 02 0B"},
+            // Both lines are still open.
+            {{}, [](C& c) { return c.registerCommand(REGISTRATION_ATTACH); }, 0, "O 02 1B; O 02 1F; O 02 1B"},
         });
     bool held = false;
     EXPECT_EQ(command.getHoldState(LINE_TYPE_VOIP, held), DM_RESULT_SUCCESS);
@@ -122,6 +122,17 @@ TEST_F(Marivo, linesThatItReports) {
     EXPECT_EQ(command.isLineConnected(LINE_TYPE_PSTN, on), DM_RESULT_NOT_SUPPORTED);
     EXPECT_EQ(command.isLineActive(static_cast<LineType>(3), on), DM_RESULT_ILLEGAL_ARGUMENT);
     EXPECT_EQ(value(&C::getAudioLocation)(command), -5);
+}
+
+TEST_F(Marivo, aReportForAnotherReasonLeavesTheLineThatTheUserHasSwitched) {
+    Family::sent(unit);
+    command.setActiveLink(LINE_TYPE_PSTN, true);
+    arrive({1, 0x10});
+    arrive({1, 0}); // the user ends the desk phone's call at the base
+    command.setActiveLink(LINE_TYPE_VOIP, true);
+    arrive({1, 0x10}); // and takes the next one there
+    command.setActiveLink(LINE_TYPE_VOIP, false);
+    EXPECT_EQ(Family::sent(unit), "O 02 10; O 02 08; O 02 10");
 }
 
 TEST_F(Marivo, versionsOfItsParts) {

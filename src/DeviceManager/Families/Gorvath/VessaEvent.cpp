@@ -36,7 +36,7 @@ bool VessaEvent::Report::isOn(USAGE usage) const {
     return read(usage, value) && value == 1;
 }
 
-VessaEvent::VessaEvent(IDevice* device) : m_device(device), m_mixer(device) {
+VessaEvent::VessaEvent(IDevice* device) : m_device(device), m_mixer(device), m_activeUsages(device) {
     FUNCLOG;
     m_device->getDeviceAttributes(&m_attributes);
 }

@@ -44,7 +44,8 @@ BaseDeviceEvents2::BaseDeviceEvents2(IDevice* device)
       m_hidPipeReport(findReport(SecondGenerationUsage::kCommandReport)),
       m_mocReport(findReport(SecondGenerationUsage::kMOCReport)),
       m_wqReport(findReport(SecondGenerationUsage::kWQData)),
-      m_rangeReport(findReport(SecondGenerationUsage::kInRange)), m_audioMixer(device),
+      m_rangeReport(findReport(SecondGenerationUsage::kInRange)),
+      m_activeUsages(device, kSecondGenerationPage), m_audioMixer(device),
       m_mute(sharedByDevice<DeviceMute>(device)), m_range(sharedByDevice<HeadsetRange>(device)) {
     m_mute->join(*this);
 }

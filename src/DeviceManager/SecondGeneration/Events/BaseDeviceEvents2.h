@@ -82,7 +82,7 @@ private:
     const std::optional<uint8_t> m_rangeReport; ///< the one that tells whether the headset is in range
 
     WQFragments m_fragments;
-    ActiveUsages m_activeUsages{kSecondGenerationPage};
+    ActiveUsages m_activeUsages;
     DMEvent<IAudioIntelligenceEventsCallback> m_audioIntelligence;
     DMEvent<ILinkQualityEventsCallback> m_linkQuality;
     HeadsetMixer m_audioMixer;
