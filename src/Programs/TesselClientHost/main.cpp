@@ -10,6 +10,9 @@ int main(int argc, char** argv) {
     if (geteuid() == 0) setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", true);
     // Otherwise a screen reader finds an empty window.
     setenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1", false);
+    // The browser sets this one while the framework starts on another thread. That is safe only when the
+    // variable exists already.
+    setenv("force_s3tc_enable", "true", true);
     using namespace ClientHost;
     return runRoles(CommandLine(argc, argv), {showAlert, runDesktopSession});
 }

@@ -226,13 +226,13 @@ TEST_F(Shell, RestAnswersKeepTheirBytesUpToTheLimit) {
         std::wstring asked;
         std::string answer = "é" + std::string(16381, 'x');
     } api;
-    CRestHandler handler(&api);
+    CRestHandler handler([&] { return &api; });
     EXPECT_EQ(handler.ProcessRequest({"http://any:1/tesselapi/a/b?x=%20/?#end", {"abcdef"}}), api.answer);
     EXPECT_EQ(api.asked, L"/tesselapi/a/b?x=%20/? abc");
     api.answer += 'x';
     EXPECT_EQ(handler.ProcessRequest({"file:///tesselapi/a/b?"}), "");
     EXPECT_EQ(api.asked, L"/tesselapi/a/b");
-    EXPECT_EQ(CRestHandler(nullptr).ProcessRequest({"file:///tesselapi/a/b"}), std::nullopt);
+    EXPECT_EQ(CRestHandler([] { return nullptr; }).ProcessRequest({"file:///tesselapi/a/b"}), std::nullopt);
 }
 
 TEST_F(Shell, ExternalAddresses) {

@@ -59,14 +59,15 @@ bool CCustomHandler::getPostDataValueString(const PageRequest& request, const st
 }
 
 std::optional<std::string> CRestHandler::ProcessRequest(const PageRequest& request) {
-    if (!m_api) return {};
+    ITesselRestAPI* const api = m_api();
+    if (!api) return {};
     const std::string query = request.query();
     const std::string target = request.path() + (query.empty() ? "" : "?" + query);
     TesselPostData body(request);
     // In both directions a wide character stands for one byte.
     std::vector<wchar_t> answer(kAnswerSize);
-    if (m_api->Execute(std::wstring(target.begin(), target.end()).c_str(), body.GetPostData(), answer.data(),
-                       kAnswerSize) != RT_RESULT_SUCCESS)
+    if (api->Execute(std::wstring(target.begin(), target.end()).c_str(), body.GetPostData(), answer.data(),
+                     kAnswerSize) != RT_RESULT_SUCCESS)
         return "";
     return std::string(answer.begin(), std::ranges::find(answer, L'\0'));
 }

@@ -2,6 +2,7 @@
 
 #include "Api/ITesselRestAPI.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -54,14 +55,14 @@ public:
 /// Passes requests to the framework's local REST API.
 class CRestHandler final : public CCustomHandler {
 public:
-    /// With a null `api` every request fails.
-    explicit CRestHandler(ITesselRestAPI* api) : m_api(api) {}
+    /// `api` is asked at each request. While it gives null, requests fail.
+    explicit CRestHandler(std::function<ITesselRestAPI*()> api) : m_api(std::move(api)) {}
 
     /// The answer is empty when the path is malformed, or the answer has 16384 bytes or more.
     std::optional<std::string> ProcessRequest(const PageRequest& request) override;
 
 private:
-    ITesselRestAPI* const m_api;
+    const std::function<ITesselRestAPI*()> m_api;
 };
 
 } // namespace ClientHost

@@ -43,7 +43,7 @@ void RestLogger::Log(const std::string& message, const std::string& filename, co
     const std::string form =
         "message=" + UriTools::UriEncode(message) + "&filename=" + UriTools::UriEncode(filename) +
         "&linenumber=" + UriTools::UriEncode(line) + "&severity=" + UriTools::UriEncode(severity);
-    CRestHandler(getTesselRestAPI()).ProcessRequest({"/tesselapi/tessel/log", {form}});
+    CRestHandler(getTesselRestAPI).ProcessRequest({"/tesselapi/tessel/log", {form}});
 }
 
 std::string PageError::text() const {

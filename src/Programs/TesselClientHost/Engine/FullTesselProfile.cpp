@@ -46,7 +46,7 @@ std::string asLine(const std::string& text) {
 }
 
 std::string restAnswer(const std::string& command) {
-    return asLine(CRestHandler(getTesselRestAPI()).ProcessRequest({"tesselapi/" + command}).value_or(""));
+    return asLine(CRestHandler(getTesselRestAPI).ProcessRequest({"tesselapi/" + command}).value_or(""));
 }
 
 std::string configurationFile(const std::string& heading, const std::wstring& path) {

@@ -26,9 +26,12 @@
 #include <QSocketNotifier>
 #include <QSystemTrayIcon>
 #include <QTimer>
+#include <atomic>
 #include <chrono>
 #include <clocale>
 #include <functional>
+#include <future>
+#include <latch>
 #include <memory>
 #include <string>
 #include <sys/signalfd.h>
@@ -81,7 +84,8 @@ private:
     QTimer m_repeat;
 };
 
-/// All that the user sees, and the order in which it starts and ends.
+/// All that the user sees, and the order in which it starts and ends. The window opens while the framework
+/// starts on another thread.
 class DesktopSession {
 public:
     explicit DesktopSession(const CommandLine& commandLine);
@@ -92,58 +96,84 @@ public:
     /// An update that waits for the user to plug its device in would hold off the end for ever, so it is
     /// cancelled. It can be recovered after the next start.
     void quitWithoutUser() {
-        if (IUpdateRequester* const requester = service(getUpdateRequester)) requester->CancelOpenQuestion();
+        IUpdateRequester* const requester = usesFramework() ? service(getUpdateRequester) : nullptr;
+        if (requester) requester->CancelOpenQuestion();
         quit();
     }
 
 private:
-    void loadPlugins();
+    /// Until then the accessors would wait for its start.
+    bool usesFramework() const { return m_frameworkStart.try_wait() && m_shield; }
     bool isUpdating() const;
-    void startMenus();
-    void startCloudConnector();
+    void pageIsReady();
 
-    IConfigurationManager* const m_configuration = service(getConfigManager);
-    EnterpriseConnector* m_connector = nullptr; ///< set, by the engine commands' worker, once it is started
-    UpdateShield m_shield{service(getNotificationManager)};
-    MainWindow m_window{{.firstLoad = [this] { m_starter.post([this] { startMenus(); }); },
-                         .uiReady = [this] { startCloudConnector(); },
-                         .quit = [this] { quit(); }}};
+    // These run on `m_worker`, in this order.
+    void useFramework();
+    void loadPlugins();
+    void startCloudConnector();
+    void startMenus();
+
+    std::future<bool> m_framework = std::async(std::launch::async, startFramework);
+    std::latch m_frameworkStart{1}; ///< counts none once the page's requests can be served
+    std::atomic<bool> m_isEnding = false;
+
+    MainWindow m_window{{.uiReady = [this] { pageIsReady(); }, .quit = [this] { quit(); }}};
     MenuHandler m_menuHandler{m_window, [this] { return isUpdating(); }};
-    CRestHandler m_restCalls{getTesselRestAPI()};
-    SysTrayMenu m_trayMenu{std::make_shared<SystemTray>([this] { m_menuHandler.ShowMainWindow(); }),
-                           m_menuHandler, service(getNotificationManager)};
+    std::shared_ptr<SystemTray> m_tray;
     DesktopServices m_desktop{m_window};
+    CRestHandler m_restCalls{getTesselRestAPI};
     CEngineHandler m_engineCommands;
-    PageBridge m_bridge{m_restCalls, m_engineCommands};
-    Platform::SerialQueue m_starter{"MenuStart"};
+    PageBridge m_bridge{m_restCalls, m_engineCommands, m_frameworkStart};
     std::unique_ptr<Platform::MessagePort> m_reopenPort = Platform::MessagePort::create(
         kReopenPort, [this](std::string_view) { m_menuHandler.ShowMainWindow(); });
+
+    // What follows uses the framework, and is null until that has started.
+    IConfigurationManager* m_configuration = nullptr;
+    EnterpriseConnector* m_connector = nullptr; ///< also null until it has been started
+    std::unique_ptr<UpdateShield> m_shield;
+    std::unique_ptr<SysTrayMenu> m_trayMenu;
+    Platform::SerialQueue m_worker{"DesktopSession"};
 };
 
 DesktopSession::DesktopSession(const CommandLine& commandLine)
     : m_engineCommands(m_menuHandler, m_desktop, commandLine.language(),
-                       [this](bool enable) { m_trayMenu.EnableQuitMenuItem(enable); }) {
-    // The page's process starts while the plug-ins load. Its requests wait for the event loop.
+                       [this](bool enable) { m_trayMenu->EnableQuitMenuItem(enable); }) {
+    // The page's process starts while the rest is made.
     m_window.openPage(m_bridge);
-    loadPlugins();
-    if (m_configuration) QTimer::singleShot(0, &m_window, [this] { m_configuration->Apply(); });
-    m_trayMenu.ShowTray();
+    m_tray = std::make_shared<SystemTray>([this] { m_menuHandler.ShowMainWindow(); });
+    m_tray->ShowTray();
+    m_worker.post([this] { useFramework(); });
+    m_worker.post([this] { m_frameworkStart.count_down(); });
+    m_worker.post([this] { loadPlugins(); });
     if (!commandLine.HasSwitch("min") || !QSystemTrayIcon::isSystemTrayAvailable()) m_window.show();
 }
 
 DesktopSession::~DesktopSession() {
     LogWriter_debug("Tessel cleanup", "void TesselCleanup()", "<>");
+    m_isEnding = true;
     m_reopenPort.reset(); // A copy that is started from now on becomes the running one.
     m_window.closeBrowsers();
     m_menuHandler.releaseWaiters();
     m_desktop.cancelDialogs();
     m_bridge.stop();
-    m_starter.stop();
+    m_worker.stop();
     if (m_connector) m_connector->Exit();
     if (m_configuration) m_configuration->Exit();
 }
 
+void DesktopSession::useFramework() {
+    if (m_framework.get()) {
+        m_configuration = service(getConfigManager);
+        m_shield = std::make_unique<UpdateShield>(service(getNotificationManager));
+        m_trayMenu = std::make_unique<SysTrayMenu>(m_tray, m_menuHandler, service(getNotificationManager));
+    } else {
+        QMetaObject::invokeMethod(
+            &m_window, [] { QApplication::exit(1); }, Qt::QueuedConnection);
+    }
+}
+
 void DesktopSession::loadPlugins() {
+    if (m_isEnding) return;
     if (ISessionManagerInt* const plugins = service(getSessionManagerInt))
         plugins->SetPluginPaths({Corvex::PathUtils::getSoftphonePluginDirectory()});
     if (m_configuration) m_configuration->Init();
@@ -151,28 +181,38 @@ void DesktopSession::loadPlugins() {
         sessions->setOption(SM_OPTION_PLUGINS, 1);
         LOG_INFO("TesselClientHost is starting...");
     }
+    if (m_configuration) m_configuration->Apply();
 }
 
 bool DesktopSession::isUpdating() const {
+    if (!usesFramework()) return false;
     ICorvexAtriumAPI* const api = getCorvexAtriumAPI();
-    return m_shield.isRaised() || (api && api->IsAnyDFUOngoing());
+    return m_shield->isRaised() || (api && api->IsAnyDFUOngoing());
 }
 
-/// Runs on `m_starter`, because it waits for the page's texts.
+/// Runs on the engine commands' worker, again after each reload of the page.
+void DesktopSession::pageIsReady() {
+    LOG_INFO("The page is ready");
+    m_worker.post([this] {
+        if (m_connector || m_isEnding) return;
+        startCloudConnector();
+        startMenus();
+    });
+}
+
+void DesktopSession::startCloudConnector() {
+    m_connector = service(getEnterpriseConnector);
+    if (m_connector) m_connector->Init();
+}
+
 void DesktopSession::startMenus() {
     const QString about = QString::fromStdWString(m_menuHandler.GetString("menuAboutApp"));
     const QString quit = QString::fromStdWString(m_menuHandler.GetString("menuQuitApp"));
     QMetaObject::invokeMethod(&m_window, [=, this] { m_window.setMainMenu(about, quit, m_menuHandler); });
     if (ICorvexAtriumAPI* const api = getCorvexAtriumAPI())
-        m_trayMenu.Init({service(getDeviceManager), service(getSessionManager), service(getSessionManagerInt),
-                         m_configuration, api->getUpdateNotifier(), api->getBatteryWatcher()});
-}
-
-void DesktopSession::startCloudConnector() {
-    LOG_INFO("The page is ready");
-    if (m_connector) return; // The page has been reloaded.
-    m_connector = service(getEnterpriseConnector);
-    if (m_connector) m_connector->Init();
+        m_trayMenu->Init({service(getDeviceManager), service(getSessionManager),
+                          service(getSessionManagerInt), m_configuration, api->getUpdateNotifier(),
+                          api->getBatteryWatcher()});
 }
 
 } // namespace
@@ -188,16 +228,18 @@ void showAlert(const CommandLine& commandLine, const std::string& text) {
     alert.exec();
 }
 
-void runDesktopSession(const CommandLine& commandLine, const sigset_t& endSignals) {
+bool runDesktopSession(const CommandLine& commandLine, const sigset_t& endSignals) {
     const ClientApplication application;
+    bool hasFramework = true;
     {
         DesktopSession session(commandLine);
         const QuitOnSignal quitOnSignal(endSignals, [&] { session.quitWithoutUser(); });
         LOG_DEBUG("CEF message loop entering");
-        ClientApplication::exec();
+        hasFramework = ClientApplication::exec() == 0;
         LOG_DEBUG("CEF message loop exited");
     }
     ShutDownTesselRuntime();
+    return hasFramework;
 }
 
 } // namespace ClientHost

@@ -11,6 +11,6 @@ namespace ClientHost {
 // application for as long as it runs.
 
 void showAlert(const CommandLine& commandLine, const std::string& text);
-void runDesktopSession(const CommandLine& commandLine, const sigset_t& endSignals);
+bool runDesktopSession(const CommandLine& commandLine, const sigset_t& endSignals);
 
 } // namespace ClientHost

@@ -58,9 +58,6 @@ void MainWindow::openPage(PageBridge& bridge) {
     new ColorScheme(*m_browser->page(), *this);
     setCentralWidget(m_browser);
     m_browser->setFocus();
-    connect(m_browser, &Browser::loadFinished, this, [this](bool isLoaded) {
-        if (isLoaded && m_events.firstLoad) std::exchange(m_events.firstLoad, nullptr)();
-    });
     connect(m_browser, &Browser::renderProcessTerminated, this, [this](auto, int exitCode) {
         LOG_ERROR("The page's process has ended with code %d", exitCode);
         m_hasLostPage = true;

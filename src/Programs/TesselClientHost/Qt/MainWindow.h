@@ -20,9 +20,8 @@ class PageBridge;
 class MainWindow final : public QMainWindow, public IMainWindow {
 public:
     struct Events {
-        std::function<void()> firstLoad; ///< the page has been loaded for the first time; on the main thread
-        std::function<void()> uiReady;   ///< on the thread that calls `OnUIReady`
-        std::function<void()> quit;      ///< the user closes the window, and there is no tray
+        std::function<void()> uiReady; ///< on the thread that calls `OnUIReady`
+        std::function<void()> quit;    ///< the user closes the window, and there is no tray
     };
 
     explicit MainWindow(Events events);

@@ -40,8 +40,11 @@ std::optional<std::string> answerOf(CCustomHandler& handler, const PageRequest& 
 
 } // namespace
 
-PageBridge::PageBridge(CCustomHandler& restCalls, CCustomHandler& engineCommands)
-    : m_restCalls(restCalls), m_engineCommands(engineCommands) {}
+PageBridge::PageBridge(CCustomHandler& restCalls, CCustomHandler& engineCommands, const std::latch& framework)
+    : m_restCalls(restCalls), m_engineCommands(engineCommands) {
+    for (Platform::SerialQueue* worker : {&m_engineWorker, &m_restWorker})
+        worker->post([&] { framework.wait(); });
+}
 
 void PageBridge::attachTo(QWebEnginePage& page) {
     m_page = &page;

@@ -5,6 +5,7 @@
 
 #include <QObject>
 #include <atomic>
+#include <latch>
 #include <string>
 
 class QWebEnginePage;
@@ -20,8 +21,8 @@ class PageBridge final : public QObject {
     Q_OBJECT
 
 public:
-    /// The handlers must live until `stop` has returned.
-    PageBridge(CCustomHandler& restCalls, CCustomHandler& engineCommands);
+    /// The requests wait until `framework` counts none. All must live until `stop` has returned.
+    PageBridge(CCustomHandler& restCalls, CCustomHandler& engineCommands, const std::latch& framework);
 
     /// Serves the main frame of this one page.
     void attachTo(QWebEnginePage& page);

@@ -96,7 +96,8 @@ void runUnattendedUpdate(void (*update)(ISilentUpdater&, const CommandLine&),
 }
 
 /// The cloud connector reports what the installer did while it starts.
-void reportInstallerEvents() {
+bool reportInstallerEvents() {
+    if (!startFramework()) return false;
     IConfigurationManager* configuration = nullptr;
     EnterpriseConnector* connector = nullptr;
     if (getConfigManager(&configuration) == 0) configuration->Init();
@@ -105,6 +106,7 @@ void reportInstallerEvents() {
     if (connector) connector->Exit();
     if (configuration) configuration->Exit();
     ShutDownTesselRuntime();
+    return true;
 }
 
 } // namespace
@@ -116,6 +118,15 @@ void updateFromArchive(ISilentUpdater& updater, const CommandLine& commandLine) 
     updater.Init(log.c_str());
     updater.Execute(archive.c_str());
     updater.Exit();
+}
+
+bool startFramework() try {
+    if (InitTesselRuntime() != 0) return false;
+    InitTesselSupportModules();
+    return true;
+} catch (const std::exception& error) {
+    LOG_ERROR("The framework cannot start: %s", error.what());
+    return false;
 }
 
 int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
@@ -140,13 +151,9 @@ int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
     if (isPending(endSignals) || commandLine.HasSwitch("exitonfinish")) return 0;
 
     if (!isInstallerEvent && !hasDisplay()) return fail("there is no display.");
-    if (InitTesselRuntime() != 0) return fail("the log under ~/Library tells why.");
-    InitTesselSupportModules();
-    if (isInstallerEvent)
-        reportInstallerEvents();
-    else
-        desktop.runSession(commandLine, endSignals);
-    return 0;
+    const bool hasRun =
+        isInstallerEvent ? reportInstallerEvents() : desktop.runSession(commandLine, endSignals);
+    return hasRun ? 0 : fail("the log under ~/Library tells why.");
 }
 
 } // namespace ClientHost

@@ -13,9 +13,9 @@ namespace ClientHost {
 struct Desktop {
     /// Shows a modal alert with the program's own `text`, given in English.
     void (*alert)(const CommandLine& commandLine, const std::string& text);
-    /// Runs the session on the started framework until the user quits or one of the blocked `endSignals`
-    /// comes, and shuts the framework down.
-    void (*runSession)(const CommandLine& commandLine, const sigset_t& endSignals);
+    /// Starts the framework, runs the session until the user quits or one of the blocked `endSignals` comes,
+    /// and shuts the framework down. Returns false when the framework cannot start.
+    bool (*runSession)(const CommandLine& commandLine, const sigset_t& endSignals);
 };
 
 /// The port at which a running session takes any message as the wish to see its window.
@@ -25,6 +25,9 @@ inline constexpr char kReopenPort[] = "desktop-window";
 /// which lets the first one show its window, and after a failed update; it is 1 when the framework cannot
 /// start or the desktop session finds no display. Call it before any other thread exists.
 int runRoles(const CommandLine& commandLine, const Desktop& desktop);
+
+/// Starts the framework in the role that has been set, and returns whether it runs.
+bool startFramework();
 
 /// Runs the update from the folder that "archive" names, with the separate log that "logdfu" asks for.
 void updateFromArchive(ISilentUpdater& updater, const CommandLine& commandLine);

@@ -15,6 +15,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <mutex>
 #include <net/route.h>
 #include <sstream>
@@ -341,18 +342,36 @@ TEST_F(Session, ThePageReachesTheFrameworkAndNoFrameDoes) {
     EXPECT_EQ(program.quit(), 0);
 }
 
-TEST_F(Session, ThePagesTextsBringTheMenuThatQuits) {
+TEST_F(Session, AReadyPageBringsTheMenuThatQuits) {
     program.startTray();
     program.start({"-language=fr-FR"});
     EXPECT_EQ(program.evaluate("fetch('/engineapi/language').then(answer => answer.json())"),
               R"({"language":"fr-FR"})");
     program.evaluate(
         R"(fetch('/engineapi/localizedstrings', {method: 'POST', body: '{"menuQuitApp": "Quitter"}'}))");
+    program.evaluate("fetch('/engineapi/uiIsReady')");
     EXPECT_TRUE(patiently([&] {
         program.press("^Test page$", "ctrl+q");
         return !program.process().isRunning();
     }));
     EXPECT_EQ(program.process().exitCode(), 0);
+}
+
+TEST_F(Session, QuitsAtAnyMomentOfItsStart) {
+    const fs::path port = program.home() / "run/corvex" / ClientHost::kReopenPort;
+    const auto logs = [&](const char* text) { return program.log().find(text) != std::string::npos; };
+    const std::function<bool()> moments[] = {
+        [&] { return fs::exists(port); },
+        [&] { return logs("CallManager Initialization"); },
+        [&] { return logs("Loading tessel plugins"); },
+    };
+    for (const auto& hasCome : moments) {
+        fs::remove_all(program.logsFolder());
+        const auto process = program.startBeside({program.file()});
+        ASSERT_TRUE(patiently(hasCome));
+        kill(process->pid(), SIGTERM);
+        EXPECT_EQ(exitCodeOf(*process), 0);
+    }
 }
 
 TEST_F(Session, LinksOpenOutsideAndTheWindowKeepsItsPage) {

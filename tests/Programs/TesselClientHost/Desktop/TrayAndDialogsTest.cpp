@@ -21,7 +21,8 @@ protected:
         program.writePage("index.html", R"(<!doctype html><title>Test page</title><input><script>
             const engine = async (command, body) => (await fetch('/engineapi/' + command, {method: 'POST', body})).text();
             const sendTexts = () => engine('localizedstrings',
-                JSON.stringify({menuMUTEON: 'Stumm', menuMUTEOFF: 'Hörbar', menuQuitApp: 'Quit', menuMute: 'Mute'}));
+                JSON.stringify({menuMUTEON: 'Stumm', menuMUTEOFF: 'Hörbar', menuQuitApp: 'Quit', menuMute: 'Mute'}))
+                .then(() => engine('uiIsReady'));
             </script>)");
     }
 
