@@ -123,5 +123,5 @@ void interruptAndFinish(const UpdateCut& cut, const fs::path& driver) {
     EXPECT_EQ(desk.device->image(), cut.update.image);
     EXPECT_EQ(desk.recoveryFiles(), 0);
     for (const auto& file : fs::recursive_directory_iterator(desk.home.path()))
-        EXPECT_NE(file.path().filename(), "handle.json");
+        EXPECT_FALSE(file.path().filename().string().starts_with("handle"));
 }

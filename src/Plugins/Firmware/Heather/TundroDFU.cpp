@@ -220,7 +220,7 @@ bool TundroDFU::TransferFile(uint32_t blockSize) {
     if (m_operations->getVersion(version)) LOG_ERROR("Failed to get version after reboot.");
     LOG_INFO("FW ver: %d", version);
     if (!checkFile()) return false;
-    HandleFile::RemoveHandle();
+    HandleFile::RemoveHandle(m_serialNumber);
     LOG_INFO("UloDFU Component update: SUCCESSFUL.");
     return true;
 }
@@ -230,7 +230,8 @@ bool TundroDFU::openForWrite() {
         char noName[] = "";
         if (uint32_t handle = 0;
             m_operations->OpenUloFileForWrite(noName, 0, size(), handle) == DM_RESULT_SUCCESS) {
-            HandleFile::SaveHandle(handle, static_cast<uint32_t>(m_component.csrReverseCrc32));
+            HandleFile::SaveHandle(m_serialNumber, handle,
+                                   static_cast<uint32_t>(m_component.csrReverseCrc32));
             return true;
         }
         LOG_INFO("Open file for write failed. Closing File & Pausing for 5 seconds");

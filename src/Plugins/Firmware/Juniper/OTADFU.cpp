@@ -192,7 +192,7 @@ bool OTADFU::TransferFile(uint32_t blockSize, uint32_t ackEvery) {
     const std::optional<uint32_t> handle = openForWrite();
     if (!handle) return false;
     const auto crc = static_cast<uint32_t>(m_component.csrReverseCrc32);
-    HandleFile::SaveHandle(*handle, crc);
+    HandleFile::SaveHandle(m_serialNumber, *handle, crc);
     if (!sendImage({"OTADFU", *handle, blockSize, ackEvery, &IOTADFUOperations::WriteNextBlock}))
         return false;
 
@@ -212,7 +212,7 @@ bool OTADFU::TransferFile(uint32_t blockSize, uint32_t ackEvery) {
         LOG_ERROR("close file failed.");
         return false;
     }
-    HandleFile::RemoveHandle();
+    HandleFile::RemoveHandle(m_serialNumber);
     return checkSums();
 }
 

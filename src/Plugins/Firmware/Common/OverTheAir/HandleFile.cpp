@@ -7,23 +7,36 @@
 
 #include <json/json.h>
 
+#include <cctype>
 #include <filesystem>
 #include <sstream>
 
 namespace HandleFile {
 
-DMResult GetMarkerFileLocation(std::string& path) {
+namespace {
+
+bool isLetterOrDigit(wchar_t character) {
+    return character < 0x80 && std::isalnum(static_cast<int>(character));
+}
+
+} // namespace
+
+DMResult GetMarkerFileLocation(const std::wstring& serialNumber, std::string& path) {
     if (Corvex::PathUtils::getUserAppDataDirectory(path) != 0) {
         LOG_ERROR("Failed to get user app directory.");
         return DM_RESULT_FAIL;
     }
-    path += "/Corvex/Tesselkit/FWUpgrade/handle.json";
+    path += "/Corvex/Tesselkit/FWUpgrade/handle";
+    if (!serialNumber.empty()) path += '-';
+    for (const wchar_t each : serialNumber)
+        path += isLetterOrDigit(each) ? static_cast<char>(each) : '_';
+    path += ".json";
     return DM_RESULT_SUCCESS;
 }
 
-void SaveHandle(uint32_t fileHandle, uint32_t crc) {
+void SaveHandle(const std::wstring& serialNumber, uint32_t fileHandle, uint32_t crc) {
     std::string path;
-    if (GetMarkerFileLocation(path) != DM_RESULT_SUCCESS) return;
+    if (GetMarkerFileLocation(serialNumber, path) != DM_RESULT_SUCCESS) return;
     Json::Value record;
     record["fileHandle"] = fileHandle;
     record["crc"] = crc;
@@ -36,10 +49,11 @@ void SaveHandle(uint32_t fileHandle, uint32_t crc) {
     if (!file.isOpen() || !file.commit(text.str())) LOG_ERROR("Cannot write " + path);
 }
 
-DMResult RestoreHandle(uint32_t& fileHandle, uint32_t& crc) {
+DMResult RestoreHandle(const std::wstring& serialNumber, uint32_t& fileHandle, uint32_t& crc) {
     std::string path;
-    if (GetMarkerFileLocation(path) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+    if (GetMarkerFileLocation(serialNumber, path) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
     const std::optional<std::string> text = Corvex::readStoredFile(path);
+    if (!text && !serialNumber.empty()) return RestoreHandle({}, fileHandle, crc);
     if (!text) {
         LOG_INFO("Marker file does not exist.");
         return DM_RESULT_FAIL;
@@ -57,11 +71,12 @@ DMResult RestoreHandle(uint32_t& fileHandle, uint32_t& crc) {
     }
 }
 
-DMResult RemoveHandle() {
+DMResult RemoveHandle(const std::wstring& serialNumber) {
     std::string path;
     std::error_code error;
-    if (GetMarkerFileLocation(path) != DM_RESULT_SUCCESS || !std::filesystem::remove(path, error))
-        return DM_RESULT_FAIL;
+    if (GetMarkerFileLocation(serialNumber, path) != DM_RESULT_SUCCESS) return DM_RESULT_FAIL;
+    if (!std::filesystem::remove(path, error))
+        return serialNumber.empty() ? DM_RESULT_FAIL : RemoveHandle({});
     LOG_INFO("Remove handle marker file successfull.");
     return DM_RESULT_SUCCESS;
 }

@@ -5,16 +5,17 @@
 #include <cstdint>
 #include <string>
 
-/// "handle.json" tells the next run that a transfer was cut off, and which file the device may still hold
-/// open. There is one for each user, with one record. All operations return DM_RESULT_FAIL when they fail.
+/// "handle.json" tells the next run that a transfer was cut off, and which file the headset may still hold
+/// open. Each headset that tells a serial number has a file of its own, such as "handle-1234.json". While
+/// there is none, "handle.json" counts for it too. All operations return DM_RESULT_FAIL when they fail.
 namespace HandleFile {
 
-DMResult GetMarkerFileLocation(std::string& path);
+DMResult GetMarkerFileLocation(const std::wstring& serialNumber, std::string& path);
 /// A failure is only logged: the transfer can go on without the file.
-void SaveHandle(uint32_t fileHandle, uint32_t crc);
+void SaveHandle(const std::wstring& serialNumber, uint32_t fileHandle, uint32_t crc);
 /// Fails when there is no file or a member is not a 32-bit number. A missing member reads as 0.
-DMResult RestoreHandle(uint32_t& fileHandle, uint32_t& crc);
+DMResult RestoreHandle(const std::wstring& serialNumber, uint32_t& fileHandle, uint32_t& crc);
 /// Fails also when there is no file.
-DMResult RemoveHandle();
+DMResult RemoveHandle(const std::wstring& serialNumber);
 
 } // namespace HandleFile

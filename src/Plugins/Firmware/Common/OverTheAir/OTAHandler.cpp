@@ -116,11 +116,12 @@ bool OTAHandler::isReady() {
 void OTAHandler::prepareTransfer(const std::function<void(uint32_t)>& closeStaleFile) {
     require(isReady(), "OTA DFU ready command reports device not ready. Quit without loading file.");
     require(readFile(), kTransferFailed);
+    if (m_operations->GetSerialNumber(m_serialNumber)) m_serialNumber.clear();
     uint32_t handle = 0;
     uint32_t crc = 0;
-    if (HandleFile::RestoreHandle(handle, crc) != DM_RESULT_SUCCESS) return;
+    if (HandleFile::RestoreHandle(m_serialNumber, handle, crc) != DM_RESULT_SUCCESS) return;
     closeStaleFile(handle);
-    if (HandleFile::RemoveHandle() == DM_RESULT_SUCCESS)
+    if (HandleFile::RemoveHandle(m_serialNumber) == DM_RESULT_SUCCESS)
         LOG_INFO("Removing file handle sucessfull.");
     else
         LOG_ERROR("Removing file handle failed.");

@@ -110,6 +110,7 @@ protected:
     uint16_t m_versionValue = 0;
     std::vector<uint8_t> m_image;
     std::vector<BTDeviceSettingParams> m_settings; ///< of the request
+    std::wstring m_serialNumber; ///< since `prepareTransfer`; empty when the headset tells none
     OTAHeadset m_headset{.productId = m_component.pid};
     Operations m_operations;
 

@@ -45,10 +45,17 @@ constexpr const char* kTransferFailed = "Firmware update failed: File transfer f
 
 enum Way { ByCable, OverTheAir };
 
-std::string handleFile() {
+std::string handleFile(const std::string& serialNumber = "") {
     std::string path;
-    HandleFile::GetMarkerFileLocation(path);
+    HandleFile::GetMarkerFileLocation(Converter::ConvertUTF8ToWString(serialNumber), path);
     return path;
+}
+
+bool isAnyHandleFileLeft() {
+    std::error_code error;
+    const std::filesystem::directory_iterator files(std::filesystem::path(handleFile()).parent_path(), error);
+    return std::ranges::any_of(
+        files, [](const auto& file) { return file.path().filename().string().starts_with("handle"); });
 }
 
 /// A handler of the static libraries, and a virtual headset with the firmware version 214 or 120.
@@ -143,14 +150,14 @@ INSTANTIATE_TEST_SUITE_P(Ways, EitherWayTest, Values(ByCable, OverTheAir),
 TEST_P(EitherWayTest, HeatherClosesAStaleFileAndGoesBackToANAK) {
     plug(kUlo, GetParam());
     writeImage(1000);
-    HandleFile::SaveHandle(9, 1);
+    HandleFile::SaveHandle({}, 9, 1);
     askForResend("write 200@800", 400);
     EXPECT_THAT(run(), ElementsAre("40", "80", "40", "80", "100", kDone));
     EXPECT_THAT(device->steps(), ElementsAre("close 1000", "open", "write 400@0", "write 400@400",
                                              "write 200@800", "write 200@400", "write 400@400",
                                              "write 200@800", "close 1000", "read", "close 1000"));
     EXPECT_EQ(device->image(), image);
-    EXPECT_FALSE(std::filesystem::exists(handleFile()));
+    EXPECT_FALSE(isAnyHandleFileLeft());
 }
 
 TEST_P(EitherWayTest, HeatherSetsTheSetIdWithoutAFile) {
@@ -372,7 +379,7 @@ TEST_P(RefusalTest, EndsTheTransferAndLeavesTheHandleFile) {
     askForResend(GetParam().step, GetParam().offset, 1000);
     EXPECT_EQ(end(), kTransferFailed);
     EXPECT_THAT(device->steps(), SizeIs(GetParam().steps));
-    EXPECT_THAT(Corvex::ArchiveUtils::getFileContents(handleFile()),
+    EXPECT_THAT(Corvex::ArchiveUtils::getFileContents(handleFile(device->description().serialNumber)),
                 EndsWith("{\n\t\"crc\" : 49374,\n\t\"fileHandle\" : 7\n}\n"));
 }
 
@@ -395,7 +402,7 @@ TEST_F(OTATest, NothingIsChangedWithoutAnImageOrWhenTheHeadsetIsNotReady) {
 TEST_P(EitherWayTest, JuniperLeavesTheHeadsetWithTheNewLanguageOnly) {
     plug(kGlimra, GetParam());
     writeImage(11 * 102 + 50);
-    HandleFile::SaveHandle(7, 1);
+    HandleFile::SaveHandle({}, 7, 1);
     std::vector<Bytes> locks;
     std::mutex mutex;
     device->wq().addHook([&](const Packet& request) -> std::optional<Packets> {
@@ -419,7 +426,7 @@ TEST_P(EitherWayTest, JuniperLeavesTheHeadsetWithTheNewLanguageOnly) {
     EXPECT_EQ(device->wq().value(0x0E1A, device->headset()), u16(0x407));
     EXPECT_THAT(device->partitions(),
                 ElementsAre(FieldsAre(0x8002, 1, 3), FieldsAre(0x407, 0x102, 2), FieldsAre(0, 0, 1)));
-    EXPECT_FALSE(std::filesystem::exists(handleFile()));
+    EXPECT_FALSE(isAnyHandleFileLeft());
 }
 
 TEST_F(OTATest, JuniperTakesNoOtherHeadsetForTheOneThatRestarts) {
@@ -557,7 +564,7 @@ TEST_F(OTATest, JuniperClosesAFileWithAWrongChecksumAndFails) {
     });
     EXPECT_EQ(end(), kTransferFailed);
     EXPECT_EQ(device->steps().back(), "close with C0DE");
-    EXPECT_FALSE(std::filesystem::exists(handleFile()));
+    EXPECT_FALSE(isAnyHandleFileLeft());
 }
 
 TEST_F(OTATest, JuniperGivesUpOnPartitionsThatItCannotUse) {
@@ -578,19 +585,42 @@ TEST_F(OTATest, JuniperGivesUpOnPartitionsThatItCannotUse) {
 
 // --- The handle file ---------------------------------------------------------------------------------------
 
+TEST_F(OTATest, AStaleFileIsClosedInItsOwnHeadset) {
+    const auto pathOfUlo = [] { return DFUHelper::DFUDevice::detail::GetUsbDevPath(kUlo); };
+    plug(kUlo);
+    writeImage(100);
+    askForResend("write 100@0", 800);
+    EXPECT_EQ(end(), kTransferFailed);
+
+    UpdatableWqDevice other(onTheVirtualBus(kUlo), Model::corded());
+    other.description().serialNumber = "OTHER";
+    const auto replace = [&](UpdatableWqDevice& former, UpdatableWqDevice& next) {
+        former.unplug();
+        ASSERT_TRUE(eventually([&] { return pathOfUlo().empty(); }));
+        next.plug();
+        ASSERT_TRUE(eventually([&] { return !(path = pathOfUlo()).empty(); }));
+    };
+    replace(*device, other);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(other.steps().front(), "open");
+    replace(other, *device);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_THAT(device->steps(), Contains("close 100").Times(3)) << "one more than in an ordinary run";
+}
+
 TEST_F(OTATest, TheHandleFileTakesOnlyNumbers) {
     uint32_t handle = 1;
     uint32_t crc = 1;
-    EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_FAIL);
-    HandleFile::SaveHandle(3, UINT32_MAX);
-    EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_SUCCESS);
+    EXPECT_EQ(HandleFile::RestoreHandle({}, handle, crc), DM_RESULT_FAIL);
+    HandleFile::SaveHandle({}, 3, UINT32_MAX);
+    EXPECT_EQ(HandleFile::RestoreHandle({}, handle, crc), DM_RESULT_SUCCESS);
     EXPECT_EQ(std::pair(handle, crc), std::pair(3U, UINT32_MAX));
     for (const char* const text : {R"({"crc": "1"})", R"({"fileHandle": -1})", "[1]"}) {
         std::ofstream(handleFile()) << text;
-        EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_FAIL) << text;
+        EXPECT_EQ(HandleFile::RestoreHandle({}, handle, crc), DM_RESULT_FAIL) << text;
     }
     std::ofstream{handleFile()};
-    EXPECT_EQ(HandleFile::RestoreHandle(handle, crc), DM_RESULT_SUCCESS);
+    EXPECT_EQ(HandleFile::RestoreHandle({}, handle, crc), DM_RESULT_SUCCESS);
     EXPECT_EQ(std::pair(handle, crc), std::pair(0U, 0U));
 }
 
