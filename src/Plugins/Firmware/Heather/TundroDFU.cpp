@@ -126,6 +126,7 @@ void TundroDFU::VerifyDevicePath() {
     LOG_INFO("Empty path detected - examining case 4");
     const wchar_t* const serialNumber = DFUParam::find(m_settings, DFUParam::kSerialNumber);
     m_headset.serialNumber = serialNumber ? serialNumber : L"";
+    m_headset.showsOtherId = true;
     if (!isIn(m_family.adapters, m_component.pid))
         UpdateDevicePath(findUnderOtherId());
     else if (const std::wstring path = findFinchly(); !path.empty())

@@ -412,7 +412,8 @@ private:
     /// A component may also name the base.
     bool mayBeFor(int wanted, int productId) const {
         if (!isIn(m_family.headsets, productId)) return false;
-        return productId == wanted || !isIn(m_family.headsets, wanted) || mayShow(wanted, productId);
+        return productId == wanted || !isIn(m_family.headsets, wanted) ||
+               (m_headset.showsOtherId && mayShow(wanted, productId));
     }
 
     /// Forgets the headset at this address, or all when it is null.

@@ -313,6 +313,14 @@ TEST_P(OtherHeadsetTest, JuniperGoesOnInItsOwnAfterEachRestart) {
     EXPECT_EQ(stepsOfOther, 0);
 }
 
+TEST_P(OtherHeadsetTest, HeatherWritesItsOwnBesideOneWithAnIdThatItMayGetLater) {
+    plugBoth(0x0163, 0x016D);
+    writeImage(100);
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->image(), image);
+    EXPECT_EQ(stepsOfOther, 0);
+}
+
 TEST_P(OtherHeadsetTest, HeatherFailsWhenItsOwnDoesNotReturn) {
     plugBoth(kUlo, GetParam().pid == kGlimra ? kUlo : 0x0160);
     writeImage(100);
