@@ -109,6 +109,14 @@ WatchedDevice::~WatchedDevice() {
     m_device->detach();
 }
 
+void WatchedDevice::abandon() {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_abandoned = true;
+    }
+    m_abandonment.notify_all();
+}
+
 std::vector<DeviceFacts> WatchedDevice::facts() const {
     const std::lock_guard lock(m_mutex);
     return m_facts;
@@ -173,7 +181,9 @@ void WatchedDevice::open() {
 }
 
 void WatchedDevice::askIdentity() {
-    Platform::sleepFor(kVersionDelay);
+    std::unique_lock lock(m_mutex);
+    if (Platform::waitFor(m_abandonment, lock, kVersionDelay, [this] { return m_abandoned.load(); })) return;
+    lock.unlock();
     IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
     std::map<std::string, std::string> versions;
     for (const auto& version : kVersions)

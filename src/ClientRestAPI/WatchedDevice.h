@@ -10,6 +10,7 @@
 #include "ClientRestAPI/SettingsToRead.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <list>
 #include <map>
@@ -77,7 +78,7 @@ public:
     void restoreDefaults(const std::string& path);
 
     /// Drops the queued work, so that the destructor waits as briefly as possible.
-    void abandon() { m_abandoned = true; }
+    void abandon();
 
 private:
     using Task = void (WatchedDevice::*)();
@@ -134,6 +135,7 @@ private:
     int m_unfinishedWrites = 0;
 
     std::atomic<bool> m_abandoned{false};
+    std::condition_variable m_abandonment;
     std::atomic<bool> m_identityQueued{false};
     std::atomic<bool> m_muteQueued{false};
     std::atomic<bool> m_batteriesQueued{false};

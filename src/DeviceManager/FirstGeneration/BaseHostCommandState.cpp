@@ -6,6 +6,7 @@
 #include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/VersionText.h"
+#include "DeviceManager/HID/HidAccess.h"
 
 #include <algorithm>
 #include <chrono>
@@ -398,7 +399,7 @@ uint32_t BaseHostCommand::getFeatureSupported() const {
             std::lock_guard lock(m_versionMutex);
             if (m_versions.features) return *m_versions.features;
         }
-        if (sleeps == 10) return 0;
+        if (sleeps == 10 || hidal_is_hurried()) return 0;
         Platform::sleepFor(50ms);
     }
 }
