@@ -123,6 +123,19 @@ TEST_F(VirtualHeadsetCalls, ABusyHeadsetGetsWhatIsTrueOnceItAnswersAgain) {
     EXPECT_TRUE(eventually([&] { return !v.has(Headset::InCall) && !v.audioIsOn(); }));
 }
 
+TEST_F(VirtualHeadsetCalls, AHeadsetGetsAgainWhatItHasRefused) {
+    plug(v);
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    v.refuseNext(Headset::Ring);
+    phone.incoming(1);
+    EXPECT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
+    v.refuseNext(Headset::Ring);
+    v.refuseNext(Headset::InCall);
+    v.talk();
+    EXPECT_TRUE(eventually([&] { return !v.has(Headset::Ring) && v.has(Headset::InCall); }));
+    phone.report(&ICallManager::terminateCall, 1);
+}
+
 TEST_F(VirtualHeadsetCalls, SecondHeadset) {
     plug(v);
     plug(w);

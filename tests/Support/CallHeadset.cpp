@@ -1,6 +1,7 @@
 #include "tests/Support/CallHeadset.h"
 
 #include <algorithm>
+#include <bit>
 
 CallHeadset::CallHeadset(const Description& description) : VirtualDevice(description) {
     setFeature({3, kDeskrest});
@@ -30,6 +31,11 @@ void CallHeadset::talk() {
     send({1, 0x00});
 }
 
+void CallHeadset::refuseNext(Output what) {
+    const int light = std::countr_zero(static_cast<unsigned>(what));
+    spoil(HidSocketDevice::OutputReport, static_cast<uint8_t>(kLights + light), HidSocketDevice::Failed);
+}
+
 bool CallHeadset::audioWasWritten() const {
     return std::ranges::any_of(written(), [](const Written& one) {
         return one.kind == HidSocketDevice::SetFeature && one.report[0] == 3;
@@ -46,6 +52,7 @@ uint8_t CallHeadset::outputs() const {
 uint8_t CallHeadset::last(Request kind, uint8_t id) const {
     uint8_t value = 0;
     for (const Written& one : written())
-        if (one.kind == kind && one.report[0] == id) value = one.report[1];
+        if (one.kind == kind && one.report[0] == id && one.status == HidSocketDevice::Done)
+            value = one.report[1];
     return value;
 }

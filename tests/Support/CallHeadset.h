@@ -21,6 +21,8 @@ public:
         send({kStand, 1});
     }
 
+    void refuseNext(Output what); ///< the next report with this output; not for `SignedOn`
+
     bool has(Output what) const { return (outputs() & what) == what; }
     bool isSignedOff() const { return (outputs() & SignedOn) == 0; }
     bool audioIsOn() const { return last(HidSocketDevice::SetFeature, 3) & kAudio; }

@@ -159,7 +159,7 @@ VirtualDevice::Status VirtualDevice::record(Request request, Report& report) {
         report = known->second;
         return status;
     }
-    m_written.push_back({request, report, std::chrono::steady_clock::now()});
+    m_written.push_back({request, report, std::chrono::steady_clock::now(), status});
     if (request == HidSocketDevice::SetFeature && status == HidSocketDevice::Done)
         m_readable[{HidSocketDevice::GetFeature, id}] = report;
     m_changed.notify_all();

@@ -53,6 +53,7 @@ public:
         Request kind; ///< OutputReport or SetFeature
         Report report;
         std::chrono::steady_clock::time_point time;
+        Status status; ///< a report that is not `Done` has changed nothing
     };
 
     /// A first-generation device, 047F:0ABC, page 0xFFA0, usage 3. Lowest bit first:

@@ -9,8 +9,9 @@
 class IDeviceCallback {
 public:
     virtual void onDataReceived(const ReportDataEventArgs& args) = 0;
-    /// The device with this path has been silent for a while, and answers again. It may have missed what it
-    /// was told meanwhile, or take it only now, so tell it what is true. The same thread and rule hold.
+    /// The device with this path has been silent for a while, and answers again, or it has refused a report.
+    /// It may have missed what it was told, or take it only now, so tell it what is true. The same thread and
+    /// rule hold.
     virtual void onAnswersAgain(const std::wstring& path) { (void)path; }
 
 protected:

@@ -92,6 +92,7 @@ DMResult DeviceMute::ask(const User& user) {
 DMResult DeviceMute::refresh() {
     if (!known()) return DM_RESULT_SUCCESS; // the next `get` asks
     const std::lock_guard exchange(m_exchangeMutex);
+    const Report noneIsSent(*this, false); // it might change the answer
     std::unique_lock lock(m_mutex);
     const std::vector<User*> users = m_joined;
     lock.unlock();

@@ -68,11 +68,25 @@ int HIDAL_Device::run(const Request& request, DeviceSilence::Report& report) {
 
 int HIDAL_Device::write(Write operation, const uint8_t* report, size_t length) {
     DeviceSilence::Report copy(report, report + length);
-    return run(
+    const int error = run(
         [operation](Platform::HidDevice& device, DeviceSilence::Report& bytes) {
             return (device.*operation)(bytes.data(), bytes.size());
         },
         copy);
+    if (length > 0) noteRefusal(report[0], error);
+    return error;
+}
+
+void HIDAL_Device::noteRefusal(uint8_t reportId, int error) {
+    constexpr int kMostInARow = 10; // a device may refuse some report for good
+    if (hidal_is_patient()) return; // a firmware update repeats its own reports
+    std::unique_lock lock(m_mutex);
+    if (error == 0) m_refusals.erase(reportId);
+    if (error == 0 || error == ENODEV || error == ETIMEDOUT || error == DeviceSilence::kSilent) return;
+    if (++m_refusals[reportId] > kMostInARow) return;
+    lock.unlock();
+    m_hasRefused = true;
+    watch();
 }
 
 int HIDAL_Device::read(Read operation, uint8_t* buffer, size_t length, size_t& received) {
@@ -93,14 +107,23 @@ void HIDAL_Device::noteSilence() {
     const bool isSilent = silence()->isSilent();
     if (m_wasSilent.exchange(isSilent) == isSilent) return;
     if (!isSilent) return onAnswersAgain();
+    watch();
+}
+
+void HIDAL_Device::watch() {
     constexpr std::chrono::milliseconds kInterval = 1s;
-    m_questions.StartPeriodically([this] { askWhetherItAnswers(); }, kInterval.count());
+    m_questions.StartPeriodically([this] { lookAfter(); }, kInterval.count());
+}
+
+void HIDAL_Device::lookAfter() {
+    if (m_wasSilent) return askWhetherItAnswers();
+    if (m_hasRefused.exchange(false)) onAnswersAgain();
 }
 
 /// Reads a feature report, which changes nothing, or an input report where the device has none.
 void HIDAL_Device::askWhetherItAnswers() {
     const auto descriptor = parser->parser();
-    if (!m_wasSilent || !descriptor) return;
+    if (!descriptor) return;
     std::vector<ButtonCap> buttons;
     std::vector<ValueCap> values;
     const auto ask = [&](ReportType type, Read operation) {

@@ -56,7 +56,8 @@ struct HIDAL_Device {
     /// asked now and then, since nobody else may have a request for it.
     void noteSilence();
     /// Set it before the first request. It runs when a silent device has answered or sent anything, on the
-    /// thread that noticed, and must not wait for the device.
+    /// thread that noticed, and within a second after the device has refused a report. It must not wait for
+    /// the device.
     std::function<void()> onAnswersAgain;
 
     void keepReport(const std::vector<uint8_t>& report);
@@ -75,10 +76,14 @@ private:
     using Request = std::function<int(Platform::HidDevice& device, DeviceSilence::Report& report)>;
 
     int run(const Request& request, DeviceSilence::Report& report);
+    void noteRefusal(uint8_t reportId, int error);
+    void watch(); ///< runs `lookAfter` each second
+    void lookAfter();
     void askWhetherItAnswers();
 
     std::atomic<bool> m_wasSilent = false;
-    /// Runs from the first silence on, until the device is closed.
+    std::atomic<bool> m_hasRefused = false;
+    /// Runs from the first silence or refusal on, until the device is closed.
     Corvex::Timer m_questions{"HID_Questions"};
     /// Held for a whole request. Fair, so that a firmware update lets others' requests through.
     FairRecursiveMutex m_requestMutex;
@@ -86,6 +91,7 @@ private:
     std::shared_ptr<Platform::HidDevice> m_attached;
     std::shared_ptr<DeviceSilence> m_silence = std::make_shared<DeviceSilence>();
     std::map<uint8_t, std::vector<uint8_t>> m_lastReports;
+    std::map<uint8_t, int> m_refusals; ///< by report id, since the device has taken one
 };
 
 namespace hidal {

@@ -8,8 +8,8 @@ class IReportReaderCallback {
 public:
     virtual ~IReportReaderCallback() = default;
     virtual void OnReportDataReceived(const ReportDataEventArgs& args) = 0;
-    /// The device has let requests run into their time-outs or fail at once, and now answers again. What was
-    /// written meanwhile is lost, or reaches it late.
+    /// The device has let requests run into their time-outs or fail at once, and now answers again; or it has
+    /// refused a report. What was written meanwhile is lost, or reaches it late.
     virtual void OnAnswersAgain() {}
 };
 
