@@ -44,7 +44,9 @@ CsrHidDevice::Status CsrHidDevice::handle(Request request, Bytes& report) {
     if (request != HidSocketDevice::GetFeature) return statusOf(isOutput);
     const bool fails = m_copy == Copy::Fails || m_copy == Copy::FailsLater;
     report = {kCopyStateReport, static_cast<uint8_t>((m_isCopyDue ? 1 : 0) | (fails ? 2 : 0))};
-    const bool isTooEarly = m_copy == Copy::FailsLater && m_isCopyDue && !std::exchange(m_wasAsked, true);
+    const bool isFirst =
+        (m_copy == Copy::FailsLater && m_isCopyDue) || (m_copy == Copy::TellsLater && !m_isCopyDue);
+    const bool isTooEarly = isFirst && !std::exchange(m_wasAsked, true);
     return statusOf(m_copy != Copy::CannotBeAsked && !isTooEarly);
 }
 

@@ -15,8 +15,9 @@
 class CsrHidDevice final : public UpdatableDevice {
 public:
     /// What the new firmware says about copying its image internally. With `FailsLater` it does not answer
-    /// the first question about it, and then behaves as with `Fails`.
-    enum class Copy { NotNeeded, Needed, Fails, FailsLater, NeverEnds, CannotBeAsked };
+    /// the first question about it, and then behaves as with `Fails`. With `TellsLater` it copies, and does
+    /// not answer the first question about the result.
+    enum class Copy { NotNeeded, Needed, Fails, FailsLater, TellsLater, NeverEnds, CannotBeAsked };
 
     /// `usagePage` is the page of the firmware's top-level collection. Only with 0xFFA2 does the product hear
     /// the end of a copy.

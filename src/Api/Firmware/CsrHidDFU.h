@@ -94,6 +94,7 @@ private:
     bool is_download_failed(int pass);
     /// Its serial number decides, or else its port.
     bool isUpdatedDevice(const std::wstring& path) const;
+    bool isThereInASecond() const;
     bool copy_internally(IDevice& device, int& progress);
     bool wait_for_copy(int& progress);
     void report_start(int pid, int vid);

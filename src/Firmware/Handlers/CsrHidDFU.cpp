@@ -43,7 +43,7 @@ constexpr int32_t kStillRunning = -14;
 constexpr int kNormalTimeScale = 1000;
 constexpr int kLeastBatteryMinutes = 120;
 constexpr int kBatteryReads = 3;
-constexpr int kCopyQuestions = 4;
+constexpr int kFeatureQuestions = 4;
 constexpr int kSilentCopySeconds = 40;
 constexpr int kCopyWaits = 60;
 constexpr int kCopyProgressSteps = 80;
@@ -73,6 +73,8 @@ OwnedUsage usageOf(IDevice* device, ReportType type) {
 struct Feature {
     DMResult result = DM_RESULT_FAIL;
     std::optional<unsigned> value; ///< empty when the report that was read lacks the usage
+
+    bool isUnanswered() const { return result != DM_RESULT_SUCCESS && result != DM_RESULT_USAGE_NOT_FOUND; }
 };
 
 Feature readFeature(IDevice& device, uint16_t usage) {
@@ -82,6 +84,16 @@ Feature readFeature(IDevice& device, uint16_t usage) {
     Feature feature{report->ReadFeature(), std::nullopt};
     if (unsigned value = 0; report->GetValue(kSecondGenerationPage, usage, value) == DM_RESULT_SUCCESS)
         feature.value = value;
+    return feature;
+}
+
+/// A device that has just come back, or has just copied its image, may not answer at once. `wait` makes the
+/// pause before the next question, and returns false when the device has left.
+template <typename Wait>
+Feature askForFeature(IDevice& device, uint16_t usage, Wait wait) {
+    Feature feature = readFeature(device, usage);
+    for (int question = 1; question < kFeatureQuestions && feature.isUnanswered() && wait(); ++question)
+        feature = readFeature(device, usage);
     return feature;
 }
 
@@ -365,18 +377,9 @@ bool CsrHidDFU::is_download_failed(int pass) {
 bool CsrHidDFU::post_process(HID_VIDPID, int& progress) {
     const OwnedDevice device = lookUp(*m_deviceManager, m_returnedPath.c_str());
     if (!device) return false;
-    Feature isCopyNeeded = readFeature(*device, kCopyNeeded);
-    // A device that has just come back may not answer yet. Without the copy it would keep its old firmware.
-    const auto mayAnswerLater = [&] {
-        return isCopyNeeded.result != DM_RESULT_SUCCESS && isCopyNeeded.result != DM_RESULT_USAGE_NOT_FOUND;
-    };
-    for (int question = 1; question < kCopyQuestions && mayAnswerLater(); ++question) {
-        do_scalable_sleep(1000);
-        // A read that failed because the device was unplugged returns a moment before the removal becomes
-        // known.
-        if (std::ranges::count(hidal_get_all_paths(), m_returnedPath) == 0) return false;
-        isCopyNeeded = readFeature(*device, kCopyNeeded);
-    }
+    // Without the copy the device would keep its old firmware.
+    const Feature isCopyNeeded = askForFeature(*device, kCopyNeeded, [this] { return isThereInASecond(); });
+    if (isCopyNeeded.isUnanswered() && !isThereInASecond()) return false;
     if (isCopyNeeded.result == DM_RESULT_SUCCESS) {
         if (isCopyNeeded.value.value_or(0) != 0) return copy_internally(*device, progress);
         LOG_INFO("No internal copy is needed.");
@@ -389,6 +392,12 @@ bool CsrHidDFU::post_process(HID_VIDPID, int& progress) {
         report_progress(progress + (100 - progress) * second / kSilentCopySeconds - 1);
     }
     return true;
+}
+
+/// A read that failed because the device was unplugged returns a moment before the removal becomes known.
+bool CsrHidDFU::isThereInASecond() const {
+    do_scalable_sleep(1000);
+    return std::ranges::count(hidal_get_all_paths(), m_returnedPath) != 0;
 }
 
 bool CsrHidDFU::copy_internally(IDevice& device, int& progress) {
@@ -407,7 +416,7 @@ bool CsrHidDFU::copy_internally(IDevice& device, int& progress) {
     m_copyingDevice = nullptr;
     if (!isFinished) return fail(isStarted ? "Internal copy timed out." : "Can not start internal copy.");
 
-    const Feature outcome = readFeature(device, kCopyResult);
+    const Feature outcome = askForFeature(device, kCopyResult, [this] { return isThereInASecond(); });
     if (outcome.result != DM_RESULT_SUCCESS) return false;
     if (!outcome.value) LOG_ERROR("Copy result usage not found.");
     if (outcome.value != 0u) return fail("Internal copy failed.");

@@ -170,6 +170,7 @@ std::vector<Case> cases() {
     return {
         {"NoCopy",         Copy::NotNeeded,     0,  kSucceeded},
         {"SilentCopy",     Copy::CannotBeAsked, 0,  kSucceeded},
+        {"LateResult",     Copy::TellsLater,    0,  kSucceeded},
         {"FailedCopy",     Copy::Fails,         0,  afterwards},
         {"LateAnswer",     Copy::FailsLater,    0,  afterwards},
         {"EndlessCopy",    Copy::NeverEnds,     0,  afterwards},
