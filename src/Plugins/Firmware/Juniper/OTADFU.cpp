@@ -22,11 +22,22 @@ using Partition = GlimraPartitionInfo;
 constexpr uint32_t kBlockSize = 102;
 constexpr uint32_t kAckEvery = 10;
 constexpr int kOpenAttempts = 6;
+constexpr int kAttempts = 3;
 constexpr size_t kLeastPartitions = 3;
 
 // The power states that restart a headset.
 constexpr uint8_t kRestart = 2;
 constexpr uint8_t kRestartAndUpgrade = 4;
+
+/// Asks again when the headset is busy, as it may be after a restart.
+template <typename Request>
+bool succeeds(Request request) {
+    for (int attempt = 1; attempt < kAttempts; ++attempt) {
+        if (request()) return true;
+        Platform::sleepFor(1s);
+    }
+    return request();
+}
 
 bool isPack(const DFUFileDescriptor& component) {
     return component.type == DFU_FILE_LANGUAGE_OTA;
@@ -218,15 +229,16 @@ bool OTADFU::TransferFile(uint32_t blockSize, uint32_t ackEvery) {
 
 void OTADFU::installImage() {
     uint16_t spoken = 0;
-    m_operations->getLanguage(spoken);
+    succeeds([&] { return m_operations->getLanguage(spoken) == DM_RESULT_SUCCESS; });
     const uint16_t requested = DFUParam::languageId(m_settings) ? languageInEffect(m_settings) : spoken;
     require(RebootDeviceWithSingleLock(kRestartAndUpgrade) && hasInstalledImage(), "Upgrade reboot failed");
-    Partitions packs = readPartitions(*m_operations);
+    Partitions packs;
+    succeeds([&] { return !(packs = readPartitions(*m_operations)).empty(); });
     std::erase_if(packs, std::not_fn(&Partition::holdsLanguage));
     std::optional<Partition> chosen = holding(packs, requested);
     if (!chosen) chosen = holding(packs, spoken);
     if (!chosen && !packs.empty()) chosen = packs.front();
-    if (chosen) m_operations->setLanguage(chosen->contentId);
+    if (chosen) selectLanguage(chosen->contentId);
 }
 
 void OTADFU::installLanguage(uint16_t target) {
@@ -238,5 +250,9 @@ void OTADFU::installLanguage(uint16_t target) {
         isReady(),
         "OTA DFU ready command reports device not ready after file transfer. Quit before rebooting device.");
     require(RebootDeviceWithSingleLock(kRestart), "Failed to reboot device after removing device.");
-    require(m_operations->setLanguage(language()), "Set language failed");
+    require(selectLanguage(language()), "Set language failed");
+}
+
+bool OTADFU::selectLanguage(uint16_t id) {
+    return succeeds([=, this] { return m_operations->setLanguage(id) == DM_RESULT_SUCCESS; });
 }

@@ -38,4 +38,5 @@ private:
     std::optional<uint32_t> openForWrite();
     void installImage();
     void installLanguage(uint16_t target);
+    bool selectLanguage(uint16_t id);
 };

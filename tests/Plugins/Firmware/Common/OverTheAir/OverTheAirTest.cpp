@@ -510,6 +510,24 @@ TEST_F(OTATest, JuniperSelectsTheRequestedOrTheSpokenLanguageAgainAfterAnImage) 
     EXPECT_EQ(device->wq().value(0x0E1A, device->headset()), u16(0x409));
 }
 
+TEST_F(OTATest, JuniperAsksABusyHeadsetForItsLanguageAgain) {
+    plug(kGlimra, OverTheAir);
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(100);
+    device->wq().setValue(0x0E1A, u16(0x40C), device->headset());
+    const Fault refusal{.effect = Fault::Refuse, .id = 0x0E1A, .times = 1};
+    device->wq().addFault(refusal);
+    device->wq().addHook([=, this](const Packet& request) -> std::optional<Packets> {
+        if (WqStorage::isStep(request) && WqStorage::describe(request).starts_with("restart")) {
+            device->wq().setValue(0x0E1A, u16(0x409), device->headset()); // as the new image begins
+            device->wq().addFault(refusal);
+        }
+        return {};
+    });
+    EXPECT_EQ(end(), kDone);
+    EXPECT_EQ(device->wq().value(0x0E1A, device->headset()), u16(0x40C));
+}
+
 TEST_F(OTATest, JuniperResendsABlockThatIsRefusedLateAndHasNoAcknowledgedOneBehindIt) {
     plug(kGlimra);
     component.fileType = DFU_FILE_HEADSET_OTA;
