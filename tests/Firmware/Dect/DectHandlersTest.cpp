@@ -120,6 +120,16 @@ TEST_F(DectHandlersTest, TheRunGoesOnWhenTheBaseIsPluggedInAgain) {
     EXPECT_EQ(base->image(), image);
 }
 
+TEST_F(DectHandlersTest, AReportThatIsRefusedOnceIsSentAgain) {
+    PlayOptions options = onTheVirtualBus(pid = 0xAC01);
+    options.temper = std::make_shared<Temper>();
+    updates.plug(base.emplace(options), pid);
+    base->atReport(5, [&] { options.temper->refuseOnce(); });
+    start(file);
+    EXPECT_EQ(endOfRun(), "done");
+    EXPECT_EQ(base->image(), image);
+}
+
 TEST_F(DectHandlersTest, AStreamImageArrivesWhole) {
     plug(0xAC01, Kind::StreamBase);
     const std::string stream = DectImages::stream(pattern(1000));
@@ -211,7 +221,7 @@ TEST_F(DectHandlersTest, AnOutdatedDeviceThatDoesNotAnswerDoesNotCutTheUpdateOfA
 /// The clock leaves the test time to announce a second headset.
 class DectHeadsetsTest : public DectHandlersTest {
 protected:
-    DectHeadsetsTest() : DectHandlersTest(2) {}
+    DectHeadsetsTest() : DectHandlersTest(1) {}
 };
 
 TEST_F(DectHeadsetsTest, TheRunGoesOnWithAHeadsetThatIsAnnouncedAfterACurrentOne) {

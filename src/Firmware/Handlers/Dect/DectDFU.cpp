@@ -151,9 +151,13 @@ void DectDFU::CheckFwuTimer() {
 }
 
 bool DectDFU::writeReport(ByteView report) {
-    const std::shared_ptr<IDeviceSettings> settings = deviceSettings();
-    return settings && settings->setData(CUSTOM_DATA_RAW_WRITE, report.data(),
-                                         static_cast<int32_t>(report.size())) == DM_RESULT_SUCCESS;
+    const auto write = [&] {
+        const std::shared_ptr<IDeviceSettings> settings = deviceSettings();
+        return settings && settings->setData(CUSTOM_DATA_RAW_WRITE, report.data(),
+                                             static_cast<int32_t>(report.size())) == DM_RESULT_SUCCESS;
+    };
+    // The base would wait for a lost report. One that it gets twice is harmless: it checks what it has got.
+    return write() || write();
 }
 
 bool DectDFU::hasSkuTag(int pid, const wchar_t* fileName, const char* prefix) {

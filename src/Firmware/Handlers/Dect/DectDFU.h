@@ -58,7 +58,7 @@ protected:
     /// Replaces the engine's timer. The caller holds `m_engineMutex`.
     void setTimer(unsigned id, std::chrono::milliseconds duration);
     void StopTimer(unsigned id) override;
-    /// Returns false when the write fails or there is no device.
+    /// Tries twice. Returns false when the write fails or there is no device.
     bool writeReport(ByteView report);
 
     /// Returns whether the file name holds both the product id and the product's tag; always true while SKU
