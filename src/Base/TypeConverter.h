@@ -30,6 +30,15 @@ public:
     static bool ToBoolean(const unsigned char* bytes, std::uint32_t position) { return bytes[position] != 0; }
 };
 
+/// A text enters a wide string by `wide`, and leaves it by `utf8`. Both take and give what `Converter` says
+/// of ConvertUTF8ToWString and ConvertAnyToUTF8String.
+inline std::wstring wide(const std::string& text) {
+    return Converter::ConvertUTF8ToWString(text);
+}
+inline std::string utf8(const std::wstring& text) {
+    return Converter::ConvertAnyToUTF8String(text);
+}
+
 /// Little-endian numbers inside a byte buffer; the caller knows that the bytes exist.
 class BitConverter {
 public:

@@ -99,8 +99,4 @@ std::string compactText(const Json::Value& value) {
     return Json::writeString(writer, value) + "\n";
 }
 
-std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 } // namespace LocalApi

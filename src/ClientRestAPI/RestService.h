@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Base/TypeConverter.h"
+
 #include <json/value.h>
 
 #include <algorithm>
@@ -86,7 +88,5 @@ Json::Value done();
 
 /// The JSON text of an answer: compact, in UTF-8, with a closing line break.
 std::string compactText(const Json::Value& value);
-
-std::string utf8(const std::wstring& text);
 
 } // namespace LocalApi

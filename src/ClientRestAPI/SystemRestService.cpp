@@ -128,7 +128,7 @@ Json::Value SystemRestService::info(const Fields&) {
     SystemInfo::getTesselVersion(version, "3.4");
     std::wstring system, systemVersion, clientId;
     SystemInfo::getOSInfo(system, systemVersion);
-    SystemInfo::getClientId(clientId, Converter::ConvertToWString(server.defaultTenantId), false);
+    SystemInfo::getClientId(clientId, wide(server.defaultTenantId), false);
     // clang-format off
     return object({
         {"version",     version},

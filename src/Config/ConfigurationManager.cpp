@@ -25,7 +25,7 @@ constexpr mode_t kPrivateFolder = S_IRWXU;
 constexpr mode_t kPrivateFile = S_IRUSR | S_IWUSR;
 
 fs::path defaultFile() {
-    const std::string path = Converter::ConvertToUTF8String(Corvex::PathUtils::getDefaultConfigFilePath());
+    const std::string path = utf8(Corvex::PathUtils::getDefaultConfigFilePath());
     if (path.empty()) LOG_WARN("Could not retrieve default config file path");
     return path;
 }

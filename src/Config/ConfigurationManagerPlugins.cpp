@@ -21,7 +21,7 @@ struct PluginFacts {
 
     void copyTo(PluginInfo& info) const {
         info.pluginId = metadata.pluginId;
-        info.pluginName = Converter::ConvertToUTF8String(name);
+        info.pluginName = utf8(name);
         info.version = metadata.fileVersion;
         info.softphoneVersion = Converter::ConvertToString(metadata.softphoneVersion);
         info.canBeDefault = metadata.canBeDefault;
@@ -109,25 +109,22 @@ bool ConfigurationManager::ApplyUserPrefsConfig(const UserPreferenceConfig& pref
     if (!target) return false;
 
     LOG_DEBUG("Updating user preferences");
-    const auto wide = [](const SingleUserPref<std::string>& text) {
-        return Converter::ConvertToWString(text.value);
-    };
     target->setAutoPresence(preferences.autoPresence.value);
     target->setKeepLinkUp(preferences.keepLinkUp.value);
     target->setRingPCAndHS(preferences.ringPCAndHeadset.value);
     target->setDefaultSoftphone(preferences.defaultSoftPhone.value);
     target->setEscalateToVoiceSoftPhone(preferences.etvSoftphone.value);
-    target->setMediaPlayerActionCallEnded(wide(preferences.callEnded).c_str());
-    target->setMediaPlayerActionIncomingCall(wide(preferences.incomingCall).c_str());
+    target->setMediaPlayerActionCallEnded(wide(preferences.callEnded.value).c_str());
+    target->setMediaPlayerActionIncomingCall(wide(preferences.incomingCall.value).c_str());
     target->setSmartLock(preferences.smartLock.value);
     target->setKmtp(preferences.kmtp.value);
     target->setSmartHold(preferences.smartHold.value);
     target->setEnableCitrix(preferences.enableCitrix.value);
     target->setEnableMeadowsong(preferences.enableSoundscaping.value);
-    target->setMeadowsongTheme(wide(preferences.defaultSoundscapeTheme).c_str());
+    target->setMeadowsongTheme(wide(preferences.defaultSoundscapeTheme.value).c_str());
     target->setMeadowsongActivation(preferences.activateSoundscaping.value);
     target->setPlayGreeting(preferences.playGreeting.value);
-    target->setPlayGreetingFile(wide(preferences.playGreetingFile).c_str());
+    target->setPlayGreetingFile(wide(preferences.playGreetingFile.value).c_str());
 
     if (sessions.sessionManagerInt->SetCallControl(preferences.callControl.value) == SM_RESULT_SUCCESS)
         return true;

@@ -23,8 +23,7 @@ namespace {
 fs::path fileOf(int32_t productId) {
     const std::wstring folder = Corvex::PathUtils::getDeviceConfigPath();
     if (folder.empty()) return {};
-    return Converter::ConvertAnyToUTF8String(folder + L"/device" +
-                                             Converter::ConvertToHexFormattedWStr(productId) + L".config");
+    return utf8(folder + L"/device" + Converter::ConvertToHexFormattedWStr(productId) + L".config");
 }
 
 /// The members are named by their positions, from "0" on. Throws when a member's value is not a number.

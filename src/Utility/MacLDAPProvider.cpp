@@ -29,7 +29,7 @@ class MacLDAPProvider : public ILDAPProvider {
 public:
     explicit MacLDAPProvider(const LDAPParams& params) : m_port(params.secure ? kSecurePort : kPort) {
         FUNCLOG;
-        m_host = Converter::ConvertToString(params.host);
+        m_host = utf8(params.host);
         UserDomainInfo user;
         if (m_host.empty() && m_providerApi.getUserDomainInfo(user) == 0) m_host = domainOf(user.dn);
         if (m_host.empty()) return;
@@ -51,8 +51,8 @@ public:
             LOG_ERROR("MacLDAPProvider::isMemberOfGroup failed due unable to parse query");
             return LDAP_RESULT_FAIL;
         }
-        const std::string name = Converter::ConvertAnyToUTF8String(std::wstring(found.end(), query.end()));
-        const std::wstring group = Converter::ConvertUTF8ToWString(splitDistinguishedName(name).front());
+        const std::string name = utf8(std::wstring(found.end(), query.end()));
+        const std::wstring group = wide(splitDistinguishedName(name).front());
         const std::locale unicode("C.UTF-8"); // the classic locale knows the case of English letters only
         isMember = std::ranges::any_of(
             groups, [&](const std::wstring& candidate) { return boost::iequals(candidate, group, unicode); });
@@ -111,7 +111,7 @@ private:
         if (!servers) return;
         LDAPServerInformation& record = activeRecord(*servers);
         record.autodiscovered = m_host.empty();
-        record.server = m_isServerInfo ? Converter::ConvertToWString(m_ldapUrl) : L"";
+        record.server = m_isServerInfo ? wide(m_ldapUrl) : L"";
         record.port = m_isServerInfo ? m_port : kPort;
         record.domainController.clear();
         record.succeeded = true;
@@ -121,7 +121,7 @@ private:
         LOG_DEBUG(error);
         if (!servers) return;
         LDAPServerInformation& record = activeRecord(*servers);
-        record.errorText = Converter::ConvertToWString(error);
+        record.errorText = wide(error);
         record.succeeded = false;
     }
 
@@ -140,8 +140,7 @@ ILDAPProvider* LDAPProviderFactory::createLDAPProvider(const LDAPParams& params)
     LOG_DEBUG(
         "LDAPProviderFactory::createLDAPProvider factory, params values: Provider: %s, host: %s, port: %u, "
         "version: %d, secure: %s",
-        params.directoryType == 0 ? "Active Directory" : "OpenLDAP",
-        Converter::ConvertToString(params.host).c_str(), params.port, params.version,
-        params.secure ? "true" : "false");
+        params.directoryType == 0 ? "Active Directory" : "OpenLDAP", utf8(params.host).c_str(), params.port,
+        params.version, params.secure ? "true" : "false");
     return new MacLDAPProvider(params);
 }

@@ -105,7 +105,7 @@ std::vector<std::wstring> groupsOf(const Records& records) {
         if (memberOf == record.end()) continue;
         for (const std::string& value : memberOf->second) {
             const std::string name = groupName(value);
-            const std::wstring group = Converter::ConvertUTF8ToWString(name);
+            const std::wstring group = wide(name);
             if (group.empty() || std::ranges::find(groups, group) != groups.end()) continue;
             groups.push_back(group);
             LOG_DEBUG("MacLdapProviderAPI:query:foundResults: group is found: " + name);
@@ -122,7 +122,7 @@ std::vector<QueryResult> attributesOf(const Platform::DirectoryRecord& record) {
         std::string value;
         for (const char* name : attribute.names)
             if (name && value.empty()) value = firstValue(record, name);
-        if (!value.empty()) attributes.push_back({attribute.type, {Converter::ConvertUTF8ToWString(value)}});
+        if (!value.empty()) attributes.push_back({attribute.type, {wide(value)}});
     }
     return attributes;
 }

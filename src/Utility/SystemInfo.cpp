@@ -25,7 +25,7 @@ namespace {
 /// Stores the text in `out`. For an empty text it returns false and leaves `out` as it was.
 bool take(const std::string& text, std::wstring& out) {
     if (text.empty()) return false;
-    out = Converter::ConvertUTF8ToWString(text);
+    out = wide(text);
     return true;
 }
 
@@ -227,7 +227,7 @@ int SystemInfo::getCurrentTZBias() {
 
 std::wstring SystemInfo::getDisplayTimezone() {
     FUNCLOG;
-    return Converter::ConvertUTF8ToWString(Platform::timeZoneName());
+    return wide(Platform::timeZoneName());
 }
 
 std::wstring SystemInfo::getTimeFormat() {
@@ -237,7 +237,7 @@ std::wstring SystemInfo::getTimeFormat() {
 
 std::wstring SystemInfo::getLocale() {
     FUNCLOG;
-    return Converter::ConvertUTF8ToWString(CvxMacSystemInfo::mapLocale(localeText()));
+    return wide(CvxMacSystemInfo::mapLocale(localeText()));
 }
 
 uint32_t SystemInfo::getLocaleID() {

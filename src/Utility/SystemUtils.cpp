@@ -167,22 +167,20 @@ std::filesystem::path createUniqueTemporaryDirectory(std::error_code* error) {
 
 bool SetRegValueForKey(RegType type, const std::wstring& key, const std::wstring& value) {
     FUNCLOG;
-    return isUsable(type, key) && StoredValues::ofThisProgram().set(Converter::ConvertToUTF8String(key),
-                                                                    Converter::ConvertToUTF8String(value));
+    return isUsable(type, key) && StoredValues::ofThisProgram().set(utf8(key), utf8(value));
 }
 
 bool GetRegValueForKey(RegType type, const std::wstring& key, std::wstring& value) {
     FUNCLOG;
     if (!isUsable(type, key)) return false;
-    const std::optional<std::string> stored =
-        StoredValues::ofThisProgram().get(Converter::ConvertToUTF8String(key));
-    if (stored) value = Converter::ConvertUTF8ToWString(*stored);
+    const std::optional<std::string> stored = StoredValues::ofThisProgram().get(utf8(key));
+    if (stored) value = wide(*stored);
     return stored.has_value();
 }
 
 bool RemoveRegValueForKey(RegType type, const std::wstring& key) {
     FUNCLOG;
-    return isUsable(type, key) && StoredValues::ofThisProgram().remove(Converter::ConvertToUTF8String(key));
+    return isUsable(type, key) && StoredValues::ofThisProgram().remove(utf8(key));
 }
 
 } // namespace Corvex::SystemUtils

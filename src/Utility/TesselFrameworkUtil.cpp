@@ -82,21 +82,21 @@ TesselFrameworkUtil::TesselFrameworkUtil(const fs::path& library, const fs::path
 }
 
 std::wstring TesselFrameworkUtil::getTesselFrameworkPath() const {
-    return Converter::ConvertUTF8ToWString(m_frameworkPath.string());
+    return wide(m_frameworkPath.string());
 }
 
 std::wstring TesselFrameworkUtil::getCurrentPath() const {
-    return Converter::ConvertUTF8ToWString(currentPath().string());
+    return wide(currentPath().string());
 }
 
 void TesselFrameworkUtil::copyDefaultConfigIfMissing(const std::wstring& source,
                                                      const std::wstring& destination) {
     FUNCLOG;
-    const fs::path target = Converter::ConvertToUTF8String(destination);
+    const fs::path target = utf8(destination);
     std::error_code error;
     if (fs::exists(target, error)) return;
     LOG_DEBUG("Default config is missing!");
-    fs::copy_file(Converter::ConvertToUTF8String(source), target, error);
+    fs::copy_file(utf8(source), target, error);
 }
 
 InstalledProgram::InstalledProgram(const fs::path& bundle)

@@ -74,7 +74,7 @@ void TesselLogUtils::createLogArchive(const std::wstring& archive, const std::ws
                                       bool full) {
     FUNCLOG;
     const fs::path folder = logFolder();
-    const std::string archivePath = Converter::ConvertAnyToUTF8String(archive);
+    const std::string archivePath = utf8(archive);
     std::error_code ignored;
     fs::remove(archivePath, ignored);
     fs::remove(folder / kSystemInformation, ignored);
@@ -82,7 +82,7 @@ void TesselLogUtils::createLogArchive(const std::wstring& archive, const std::ws
         std::ofstream topology(folder / kTopology);
         USBToplogyUtils::writeUSBTopologyToFile(topology);
     }
-    std::ofstream(folder / kSystemInformation) << Converter::ConvertAnyToUTF8String(systemInformation);
+    std::ofstream(folder / kSystemInformation) << utf8(systemInformation);
 
     const auto files = full ? allLogsIn(folder) : currentLogsIn(folder);
     if (files) ArchiveUtils::zipFiles(*files, archivePath);

@@ -23,7 +23,7 @@ void IWaveOutPlayer::freeInstance(IWaveOutPlayer* player) {
     delete player;
 }
 
-WaveOutPlayer::WaveOutPlayer(const std::wstring& path) : m_path(Converter::ConvertAnyToUTF8String(path)) {}
+WaveOutPlayer::WaveOutPlayer(const std::wstring& path) : m_path(utf8(path)) {}
 
 int32_t WaveOutPlayer::getNumDevices() {
     FUNCLOG;

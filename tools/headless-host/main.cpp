@@ -37,9 +37,8 @@ public:
 
 private:
     static void print(const char* what, const NonCvxDeviceArgs& args) {
-        std::cout << "Another maker's audio device has " << what << ": "
-                  << Converter::ConvertToUTF8String(args.nameText) << " ("
-                  << Converter::ConvertToUTF8String(args.idText) << ")" << std::endl;
+        std::cout << "Another maker's audio device has " << what << ": " << utf8(args.nameText) << " ("
+                  << utf8(args.idText) << ")" << std::endl;
     }
 
     IDeviceManager* m_manager = nullptr;

@@ -21,7 +21,7 @@ int FWUHelper::getFWUpgradeCfgPath(std::wstring& path) {
     std::string folder;
     if (Corvex::PathUtils::getPstorePath(folder) != 0) return 1;
     folder.pop_back(); // the "/" at its end
-    path = Converter::ConvertToWString(folder);
+    path = wide(folder);
     return 0;
 }
 

@@ -67,6 +67,6 @@ void BaseDFU::runWorker() {
 
     LOG_ERROR("The handler has failed: " + reason);
     FWUEventArgs report{FWU_STATUS_ERROR};
-    report.setTexts(FWUInfo::FailurePrefix + Converter::ConvertUTF8ToWString(reason));
+    report.setTexts(FWUInfo::FailurePrefix + wide(reason));
     OnProgress(report);
 }

@@ -12,14 +12,14 @@ using Corvex::SystemInfo;
 namespace {
 
 void read(bool (*fact)(std::wstring&), std::string& text) {
-    if (std::wstring value; fact(value)) text = Converter::ConvertAnyToUTF8String(value);
+    if (std::wstring value; fact(value)) text = utf8(value);
 }
 
 void read(bool (*facts)(std::wstring&, std::wstring&), std::string& first, std::string& second) {
     std::wstring one, other;
     if (!facts(one, other)) return;
-    first = Converter::ConvertAnyToUTF8String(one);
-    second = Converter::ConvertAnyToUTF8String(other);
+    first = utf8(one);
+    second = utf8(other);
 }
 
 } // namespace
@@ -88,7 +88,7 @@ ClientProfile SystemProfileProviderImpl::GetClientProfile() {
     ClientProfile profile{.appName = "Corvex Atrium"};
     SystemInfo::getTesselVersion(profile.appVersion, "3.4");
     SystemInfo::getTesselDisplayVersion(profile.displayVersion, "");
-    profile.locale = Converter::ConvertAnyToUTF8String(SystemInfo::getLocale());
+    profile.locale = utf8(SystemInfo::getLocale());
     profile.permissionLevel = SystemInfo::isUserAdmin() ? "Administrator" : "User";
     return profile;
 }

@@ -167,8 +167,7 @@ void CMAudioPlayerManager::playFile(const Worker& worker, const std::wstring& fi
                                     int32_t productId, int32_t count) {
     const PlayerPointer player(IWaveOutPlayer::getInstance(file));
     Playback playback(*this, *player);
-    CMAudioPlayerManagerEventArgs args{
-        .fileName = Converter::ConvertToString(file), .playCount = 1, .player = &playback};
+    CMAudioPlayerManagerEventArgs args{.fileName = utf8(file), .playCount = 1, .player = &playback};
     m_events.stable_fire(&CMAudioPlayerManagerEvents::OnPlayBegin, args);
 
     const Outputs outputs = findOutputs(*player, vendorId, productId);

@@ -15,10 +15,6 @@
 
 namespace {
 
-std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 IHostCommand* commandOf(IDevice& device) {
     IHostCommand* command = nullptr;
     device.getHostCommand(&command);

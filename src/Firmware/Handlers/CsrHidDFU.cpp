@@ -53,10 +53,6 @@ constexpr eVendorID kVendors[] = {kCorvexVendorId, kDellVendorId};
 
 using OwnedUsage = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
 
-std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 template <typename... Key>
 OwnedDevice lookUp(IDeviceManager& manager, Key... key) {
     IDevice* device = nullptr;

@@ -24,10 +24,6 @@ constexpr int kBootloaderAttempts = 10;
 constexpr int kGreetings = 10;
 constexpr int kReturnAttempts = 15;
 
-std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 bool fail(const std::string& text) {
     LOG_ERROR(text);
     return false;

@@ -38,7 +38,7 @@ constexpr int32_t kSecureGlobalCatalogPort = 3269;
 std::string factText(bool (*fact)(std::wstring&)) {
     std::wstring text;
     fact(text);
-    return Converter::ConvertAnyToUTF8String(text);
+    return utf8(text);
 }
 
 void logClientId(const std::string& id, bool retBothBitLengthClId) {
@@ -92,14 +92,14 @@ std::string GetClientKey(const std::string& tenantId, const std::wstring& system
     static std::mutex mutex;
     static std::wstring cache;
     const std::lock_guard lock(mutex);
-    const std::wstring tenant = Converter::ConvertToWString(tenantId);
+    const std::wstring tenant = wide(tenantId);
     if (!userName.empty())
         SystemInfo::getClientIdForUser(cache, tenant, userName, systemId, retBothBitLengthClId);
     else if (cache.empty())
         SystemInfo::getClientId(cache, tenant, systemId, retBothBitLengthClId);
     else
-        return Converter::ConvertToUTF8String(cache);
-    const std::string key = Converter::ConvertToUTF8String(cache);
+        return utf8(cache);
+    const std::string key = utf8(cache);
     logClientId(key, retBothBitLengthClId);
     return key;
 }
@@ -113,12 +113,11 @@ std::string GetClientId(IConfigurationManager* configManager, const std::wstring
                         bool retBothBitLengthClId) {
     FUNCLOG;
     if (!configManager) return {};
-    std::wstring systemId = Converter::ConvertToWString(getSystemIdFromCfg(configManager));
+    std::wstring systemId = wide(getSystemIdFromCfg(configManager));
     if (systemId.empty()) {
         LOG_INFO("systemId not found in either Tessel.config or registry/file. Generating new systemId...");
         systemId = SystemInfo::generateNewSystemIDValue();
-        LOG_INFO("Generated new systemId, value: [" + Converter::ConvertToString(systemId) +
-                 "], writing to config...");
+        LOG_INFO("Generated new systemId, value: [" + utf8(systemId) + "], writing to config...");
         if (!configManager->SetSystemID(systemId)) {
             LOG_ERROR("Failed to write new systemId to Tessel.config!");
             return {};
@@ -144,7 +143,7 @@ std::string getSystemIdFromCfg(IConfigurationManager* configManager) {
 std::string GetSystemId() {
     std::wstring id;
     SystemInfo::getSystemId(id);
-    return Converter::ConvertAnyToUTF8String(id);
+    return utf8(id);
 }
 
 std::string GetOSDisplayName() {
@@ -293,7 +292,7 @@ ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurat
     if (!factory || !configManager) return nullptr;
     const LDAPInfo info = configManager->GetLDAPInfo();
     return factory->createLDAPProvider(
-        {.host = Converter::ConvertUTF8ToWString(info.server),
+        {.host = wide(info.server),
          .port = static_cast<uint32_t>(info.port),
          .globalCatalogPort = info.ssl ? kSecureGlobalCatalogPort : kGlobalCatalogPort,
          .version = info.version,

@@ -14,7 +14,7 @@ Value valueOf(const JsonDeSerializer& reader, const char* key) {
 }
 
 std::wstring wideText(const JsonDeSerializer& reader, const char* key) {
-    return Converter::ConvertUTF8ToWString(valueOf<std::string>(reader, key));
+    return wide(valueOf<std::string>(reader, key));
 }
 
 } // namespace

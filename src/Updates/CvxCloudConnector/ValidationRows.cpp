@@ -23,7 +23,7 @@ std::wstring quotes(const std::wstring& text) {
 }
 
 TestEnvironmentEntry wideRow(const std::string& element, const std::wstring& result, bool failed = false) {
-    TestEnvironmentEntry entry{Converter::ConvertToWString(element), result, failed};
+    TestEnvironmentEntry entry{wide(element), result, failed};
     if (failed) entry.statusText = ENTRY_STATUS_FAIL;
     return entry;
 }
@@ -43,7 +43,7 @@ std::string policyOfProduct(const std::string& name, int32_t productId, const ch
 } // namespace
 
 TestEnvironmentEntry row(const std::string& element, const std::string& result, bool failed) {
-    return wideRow(element, Converter::ConvertToWString(result), failed);
+    return wideRow(element, wide(result), failed);
 }
 
 std::string quotes(const std::string& text) {
@@ -64,14 +64,14 @@ Rows general(IConfigurationManager& configuration) {
     const auto name = [&](bool (*read)(std::wstring&), bool anonymize, size_t length) {
         std::wstring text;
         if (!read(text) || !anonymize) return text;
-        return Converter::ConvertToWString(Corvex::anonymize(text, server.tenantToken).substr(0, length));
+        return wide(Corvex::anonymize(text, server.tenantToken).substr(0, length));
     };
     using Corvex::SystemInfo;
     // clang-format off
     const std::pair<const char*, std::wstring> facts[] = {
-        {"Timestamp", Converter::ConvertToWString(getDateAndTime(std::time(nullptr)))},
-        {"Tenant",    Converter::ConvertToWString(server.defaultTenantId)},
-        {"Region",    Converter::ConvertToWString(server.authInfo.region)},
+        {"Timestamp", wide(getDateAndTime(std::time(nullptr)))},
+        {"Tenant",    wide(server.defaultTenantId)},
+        {"Region",    wide(server.authInfo.region)},
         {"Hostname",  name(SystemInfo::getComputerName, preferences.anonymizeHostName, kAnonymousHostLength)},
         {"Username",  name(SystemInfo::getCurrentUserId, preferences.anonymizeDisplayName, kAnonymousUserLength)},
     };
@@ -137,8 +137,7 @@ Rows ldapAttributes(const std::vector<std::wstring>& names, const LDAPAttributes
 TestEnvironmentEntry ldapGroup(ILDAPProvider& provider, const LdapGroupUpdateResponsePayload& group) {
     const std::string element = quotes("LDAPQuery: " + group.groupName + " - " + group.query);
     bool isMember = false;
-    if (provider.isMemberOfGroup(isMember, Converter::ConvertUTF8ToWString(group.query), nullptr) !=
-        LDAP_RESULT_SUCCESS)
+    if (provider.isMemberOfGroup(isMember, wide(group.query), nullptr) != LDAP_RESULT_SUCCESS)
         return row(element, "Error occurred while querying for the membership status", true);
     return row(element, isMember ? "Membership=Yes" : "Membership=No");
 }

@@ -48,7 +48,7 @@ bool isSameId(const std::string& one, const std::string& other) {
 std::string GetComputerNameForLogger() {
     std::wstring name;
     Corvex::SystemInfo::getComputerName(name);
-    return Converter::ConvertAnyToUTF8String(name);
+    return utf8(name);
 }
 
 void logWithoutArchive(const char* headline, const char* state, const std::string& error = {}) {
@@ -174,7 +174,7 @@ void SilentUpdater::Execute(const char* archiveFolder) {
     const auto result = requester->GetRecoveriesFromLocalStore(&count, recoveries.data());
     if (result == IUpdateRequester::RecoveryFound) {
         LOG_INFO("Bricked device found, performing unbrick");
-        if (archiveFolder) m_loggedId.set(Converter::ConvertAnyToUTF8String(recoveries.front().updateId));
+        if (archiveFolder) m_loggedId.set(utf8(recoveries.front().updateId));
         DoUnbrick(recoveries.front());
     } else if (result == IUpdateRequester::NoNonOperableDevice) {
         archiveFolder ? DoQuorvanDFU(archiveFolder) : DoScheduledDFU();
@@ -191,8 +191,8 @@ void SilentUpdater::DoUnbrick(const IUpdateRequester::DeviceRecoveryData& recove
     }
     m_archive.set(archive);
     logArchive("DEVICE RECOVERY ARCHIVE FOUND!", "recoveryArchiveFound");
-    const std::string id = Converter::ConvertAnyToUTF8String(recovery.updateId);
-    noteDevice(id, archive.pid, Converter::ConvertAnyToUTF8String(recovery.serialNumber));
+    const std::string id = utf8(recovery.updateId);
+    noteDevice(id, archive.pid, utf8(recovery.serialNumber));
 
     IUpdateHandler::FWUpdate update = silentUpdate(recovery.filePath, archive.pid);
     update.recovery = true;

@@ -226,7 +226,7 @@ std::vector<BTDeviceSettingParams> FWUpdateJob::parameters() const {
     if (const std::wstring language = m_language.get(); !language.empty())
         settings.push_back(DFUParam::make(DFUParam::kLanguageId, language));
     if (isRecovery()) settings.push_back(DFUParam::make(DFUParam::kRecovery, L"true"));
-    settings.push_back(DFUParam::make(DFUParam::kVersion, Converter::ConvertUTF8ToWString(updateVersion())));
+    settings.push_back(DFUParam::make(DFUParam::kVersion, wide(updateVersion())));
     return settings;
 }
 

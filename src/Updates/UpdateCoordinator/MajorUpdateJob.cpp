@@ -38,7 +38,7 @@ std::string runningVersion() {
 }
 
 fs::path currentVersionFile() {
-    return Converter::ConvertAnyToUTF8String(PathUtils::getCurrentVersionFilepath());
+    return utf8(PathUtils::getCurrentVersionFilepath());
 }
 
 bool doUpdate(const UpdateServiceServices& services, const std::string& installer,

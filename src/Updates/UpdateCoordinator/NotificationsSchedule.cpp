@@ -38,8 +38,7 @@ uint64_t StandardClock::GetCurrentTimestamp() {
 }
 
 NotificationsSchedule::NotificationsSchedule(StandardClock* clock)
-    : m_clock(clock),
-      m_filePath(Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getNotificationsScheduleFilePath())) {
+    : m_clock(clock), m_filePath(utf8(Corvex::PathUtils::getNotificationsScheduleFilePath())) {
     if (!LoadClientData()) LOG_WARN("Could not load data.");
 }
 

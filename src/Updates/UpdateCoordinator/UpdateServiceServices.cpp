@@ -68,8 +68,7 @@ bool UpdateServiceServices::informTesselUpdateService(const std::string& install
     if (!Corvex::SystemInfo::getCurrentUserId(user)) return false;
     std::ofstream file(markerPath(kRequestFile));
     if (!file) return false;
-    const std::string content =
-        Converter::ConvertAnyToUTF8String(user) + "|" + wordOf(m_type) + "|" + installer;
+    const std::string content = utf8(user) + "|" + wordOf(m_type) + "|" + installer;
     LOG_INFO("Marker file content: " + content);
     file << content;
     return true;

@@ -32,10 +32,6 @@ constexpr unsigned kMostSettings = 30;
 constexpr const wchar_t* kEnglish = L"1033";
 constexpr const wchar_t* kNotDownloaded = L"DfuEngine:download failed: Firmware was not downloaded";
 
-std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 template <size_t Size>
 std::string textIn(const char (&field)[Size]) {
     return {field, std::ranges::find(field, '\0')};

@@ -81,7 +81,7 @@ void readArguments(const Http::Request& request, const CallCommand& command, Arg
 CUserPluginPtr findClient(const Http::Request& request, const char* blank = " ") {
     const std::wstring wideName = wideParameter(request, "name");
     if (CUserPluginPtr client = plugin().getPluginByName(wideName)) return client;
-    const std::string name = Converter::ConvertToUTF8String(wideName);
+    const std::string name = utf8(wideName);
     const std::string text = "Couldn't find plugin with the given name of:";
     failRequest(CRestError::REST_ERROR_ARGUMENT, text + blank + name, 0, text + " " + name);
 }

@@ -4,7 +4,7 @@
 #include "Base/TypeConverter.h"
 
 void CJSONSerializer::addValue(const char* key, const std::wstring& value) {
-    m_root[key] = Converter::ConvertToUTF8String(value);
+    m_root[key] = utf8(value);
 }
 
 void CJSONSerializer::addValue(const char* key, const TextSerializablePtr& object) {

@@ -28,7 +28,7 @@ void errorHandler(const Http::Request&, Http::Connection& connection) {
 /// Returns 0 when the text is no port number.
 uint16_t portOf(const wchar_t* text) {
     try {
-        const auto port = boost::lexical_cast<uint16_t>(Converter::ConvertToUTF8String(text));
+        const auto port = boost::lexical_cast<uint16_t>(utf8(text));
         if (port == 0) LOG_ERROR("Invalid port number: 0");
         return port;
     } catch (const boost::bad_lexical_cast& error) {
@@ -38,7 +38,7 @@ uint16_t portOf(const wchar_t* text) {
 }
 
 boost::asio::ip::address addressOf(const wchar_t* text) {
-    const std::string address = Converter::ConvertToUTF8String(text);
+    const std::string address = utf8(text);
     if (address.size() > kLongestAddress) throw std::invalid_argument("the address is too long");
     return boost::asio::ip::make_address(address);
 }
@@ -162,7 +162,7 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
         }
         info.server->setEndpoint(endpoint);
         LOG_INFO("Setting handlers");
-        addServices(*info.server, Converter::ConvertToUTF8String(path));
+        addServices(*info.server, utf8(path));
         info.server->setNotFoundHandler(errorHandler);
         info.server->start();
         LOG_INFO("The server is up");

@@ -170,7 +170,7 @@ std::vector<std::string> CPluginInterface::getPluginNameList() {
     const std::lock_guard lock(m_clientsMutex);
     std::vector<std::string> names;
     for (const auto& [name, client] : m_clients)
-        names.push_back(Converter::ConvertToUTF8String(name));
+        names.push_back(utf8(name));
     return names;
 }
 

@@ -105,7 +105,7 @@ std::vector<SubHandlers> subHandlers() {
         });
         add(each.setName, each.setDescription, [&each](const Http::Request& request) {
             IUserPreference& all = preferences();
-            (all.*each.set)(Converter::ConvertUTF8ToWString(required(request, each.parameter)).c_str());
+            (all.*each.set)(wide(required(request, each.parameter)).c_str());
             return succeed(REST_TYPE_BOOL, true, each.setDescription);
         });
     }

@@ -56,7 +56,7 @@ void CWebServiceHandler::addHandlerToServer(Http::Server& server) const {
 }
 
 std::wstring wideParameter(const Http::Request& request, const char* name) {
-    return Converter::ConvertUTF8ToWString(request.parameter(name));
+    return wide(request.parameter(name));
 }
 
 bool isTrue(const std::string& text) {

@@ -63,8 +63,7 @@ std::string makeKeyAndCertificate() {
 
 fs::path findOrMakeCertificate() {
     std::error_code ignored;
-    const fs::path installed =
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE));
+    const fs::path installed = utf8(Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE));
     if (fs::exists(installed, ignored)) return installed;
 
     std::string folder;

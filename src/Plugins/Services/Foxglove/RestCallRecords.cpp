@@ -142,7 +142,7 @@ int CRestContact::populateContactFromJsonString(const std::string& text) {
         return kInvalid;
     }
     for (const ContactText& member : kContactTexts)
-        (this->*member.set)(Converter::ConvertUTF8ToWString(textMember(object, member.key)).c_str());
+        (this->*member.set)(wide(textMember(object, member.key)).c_str());
     return readNumber(object, "Id", [this](int32_t id) { setID(id); }) ? 0 : kInvalid;
 }
 

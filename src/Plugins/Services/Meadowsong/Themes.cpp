@@ -47,9 +47,8 @@ std::string getThemeFilePath(ISessionManager& sessionManager) {
         LOG_ERROR("Cannot get user preferences.");
         return {};
     }
-    const std::string name = Converter::ConvertAnyToUTF8String(preference->getMeadowsongTheme());
-    const std::string listPath =
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getThemesConfigFilePath());
+    const std::string name = utf8(preference->getMeadowsongTheme());
+    const std::string listPath = utf8(Corvex::PathUtils::getThemesConfigFilePath());
     const std::optional<std::string> list = Corvex::readStoredFile(listPath);
     if (!list) {
         LOG_ERROR("Cannot open file " + listPath);
@@ -60,8 +59,7 @@ std::string getThemeFilePath(ISessionManager& sessionManager) {
         return {};
     }
     LOG_DEBUG("Found file " + name + "for theme: " + name);
-    return std::filesystem::path(Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getThemesDirectory())) /
-           name;
+    return std::filesystem::path(utf8(Corvex::PathUtils::getThemesDirectory())) / name;
 }
 
 } // namespace Meadowsong

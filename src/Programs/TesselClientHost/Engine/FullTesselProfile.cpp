@@ -36,10 +36,6 @@ constexpr std::pair<VersionType, const char*> kVersions[] = {
 };
 // clang-format on
 
-std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 /// Ends the text with exactly one newline, unless it is empty.
 std::string asLine(const std::string& text) {
     return text.empty() || text.ends_with('\n') ? text : text + "\n";

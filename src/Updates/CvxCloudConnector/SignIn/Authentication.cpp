@@ -369,7 +369,7 @@ UrlQueryParams Authentication::GetPasswordTokenRequestParams() const {
     if (!m_vdiRegistered)
         username = GetClientId(m_configManager, L"", false);
     else if (const auto desktop = virtualDesktop())
-        username = GetClientId(m_configManager, Converter::ConvertUTF8ToWString(desktop->user), false);
+        username = GetClientId(m_configManager, wide(desktop->user), false);
     return AuthCommon::GetPasswordTokenRequestParams(username);
 }
 
@@ -389,8 +389,7 @@ std::string Authentication::GetClientInstanceRequestBody() {
     instance.clientProfile = m_profileProvider->GetClientProfile();
 
     if (auto desktop = virtualDesktop(); desktop && *desktop->user && *desktop->domain) {
-        const std::string id =
-            GetClientId(m_configManager, Converter::ConvertUTF8ToWString(desktop->user), true);
+        const std::string id = GetClientId(m_configManager, wide(desktop->user), true);
         std::snprintf(desktop->clientInstanceId, sizeof desktop->clientInstanceId, "%s", id.c_str());
         instance.vdiInfo = desktop;
     }

@@ -195,8 +195,8 @@ bool NetworkShareScanner::isMember(const LdapGroupUpdateResponsePayload& group) 
     const std::unique_ptr<ILDAPProvider> directory(
         CloudCommon::GetLDAPProvider(m_services.ldapProviderFactory, m_services.configuration));
     bool isMember = false;
-    if (!directory || directory->isMemberOfGroup(isMember, Converter::ConvertUTF8ToWString(group.query),
-                                                 nullptr) != LDAP_RESULT_SUCCESS) {
+    if (!directory ||
+        directory->isMemberOfGroup(isMember, wide(group.query), nullptr) != LDAP_RESULT_SUCCESS) {
         LOG_ERROR("The directory has not told whether the user is in the group " + group.groupName);
         isMember = false;
     }

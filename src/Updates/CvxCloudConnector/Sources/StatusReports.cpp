@@ -139,7 +139,7 @@ void CloudUpdateStatusHandler::report(const UpdateStatusInfo& status, const std:
     if (status.updateType == utFirmware && status.phase == Phase::Completed)
         event.record.fwVersion = versionsOf(status.objId);
     if (status.updateType == utFirmware || status.updateType == utDeviceSettings)
-        event.record.deviceId = Converter::ConvertAnyToUTF8String(serialNumberOf(status));
+        event.record.deviceId = utf8(serialNumberOf(status));
     post(bodyOf(std::vector{event}));
 }
 

@@ -211,17 +211,16 @@ std::optional<DirectoryFacts> UpdateReceiver::askDirectory(const LdapConfigUpdat
     for (const LdapGroupUpdateResponsePayload& group : ldap.groups) {
         bool isMember = false;
         LDAPServersInformation servers;
-        const LDAP_RESULT result =
-            directory->isMemberOfGroup(isMember, Converter::ConvertUTF8ToWString(group.query), &servers);
+        const LDAP_RESULT result = directory->isMemberOfGroup(isMember, wide(group.query), &servers);
         hasAnswered |= hasReached(servers);
         if (result != LDAP_RESULT_SUCCESS || !isMember) continue;
         facts.groups.push_back(group.groupName);
-        groups.push_back(Converter::ConvertUTF8ToWString(group.groupName));
+        groups.push_back(wide(group.groupName));
     }
 
     std::vector<std::wstring> names;
     for (const std::string& name : ldap.attributes)
-        names.push_back(Converter::ConvertUTF8ToWString(name));
+        names.push_back(wide(name));
     LDAPAttributes attributes;
     if (LDAPServersInformation servers; !names.empty()) {
         directory->getUserAttributes(attributes, names, &servers);
@@ -235,8 +234,7 @@ std::optional<DirectoryFacts> UpdateReceiver::askDirectory(const LdapConfigUpdat
     m_services.notifier.NotifyListeners(&IUpdateEventListener::OnLdapGroupsChanged, groups);
     for (const auto& [name, values] : attributes)
         for (const std::wstring& value : values)
-            facts.attributes[Converter::ConvertAnyToUTF8String(name)].push_back(
-                Converter::ConvertAnyToUTF8String(value));
+            facts.attributes[utf8(name)].push_back(utf8(value));
     return facts;
 }
 
@@ -353,8 +351,7 @@ void UpdateReceiver::receiveThemes(const Json::Value& answer) {
     }
 
     const std::string text = list.toStyledString();
-    const std::filesystem::path path =
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getThemesConfigFilePath());
+    const std::filesystem::path path = utf8(Corvex::PathUtils::getThemesConfigFilePath());
     std::error_code ignored;
     if (std::filesystem::exists(path, ignored) && Corvex::ArchiveUtils::getFileContents(path) == text) return;
     std::filesystem::create_directories(path.parent_path(), ignored);

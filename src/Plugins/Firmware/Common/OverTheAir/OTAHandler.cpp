@@ -26,10 +26,6 @@ constexpr int kRestartMarginSeconds = 100;
 constexpr uint16_t kMostPartitions = 64;
 constexpr uint16_t kDefaultLanguage = 0x8001;
 
-std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 } // namespace
 
 OTAHandler::OTAHandler(const OTAFamily& family, const wchar_t* devicePath, const wchar_t* fileName,
