@@ -6,6 +6,7 @@
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/ISilence.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Settings/FeatureLockConversion.h"
 #include "DevSettingCoordinator/SettingTable.h"
@@ -63,7 +64,7 @@ Locks locksOfWord(unsigned word) {
 
 template <typename Part>
 bool knowsOfSilence(Part* part) {
-    auto* const silence = dynamic_cast<ISilence*>(part);
+    auto* const silence = interfaceOf<ISilence>(part);
     return silence && silence->isSilent();
 }
 
@@ -96,7 +97,7 @@ public:
 
     DMResult write(const DevSettingData& data) override {
         IHostCommand* const command = getHostCommand();
-        if (data.id == SETTING_LANGUAGE && hasNoLanguageToChoose(dynamic_cast<IDeviceSettingsExt*>(command)))
+        if (data.id == SETTING_LANGUAGE && hasNoLanguageToChoose(interfaceOf<IDeviceSettingsExt>(command)))
             return DM_RESULT_NOT_SUPPORTED;
         return SetDevSet(command, &data);
     }

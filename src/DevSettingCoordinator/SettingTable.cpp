@@ -8,6 +8,7 @@
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
@@ -37,7 +38,7 @@ struct Signature<DMResult (*)(I*, V)> : Signature<DMResult (I::*)(V)> {};
 
 template <typename Device, typename Codec, typename Operations, auto get, auto... fixed>
 DMResult readThrough(Device* device, Neutral& out) {
-    auto* const target = dynamic_cast<typename Operations::Interface*>(device);
+    auto* const target = interfaceOf<typename Operations::Interface>(device);
     if (!target) return DM_RESULT_NOT_SUPPORTED;
     typename Operations::Value value{};
     const DMResult result = std::invoke(get, target, fixed..., value);
@@ -49,7 +50,7 @@ template <typename Device, typename Codec, typename Operations, auto set, auto..
 DMResult writeThrough(Device* device, const Neutral& neutral) {
     typename Operations::Value value{};
     if (const EarlyResult result = Codec::toDevice(neutral, value)) return *result;
-    auto* const target = dynamic_cast<typename Operations::Interface*>(device);
+    auto* const target = interfaceOf<typename Operations::Interface>(device);
     return target ? std::invoke(set, target, fixed..., value) : DM_RESULT_NOT_SUPPORTED;
 }
 
@@ -232,7 +233,7 @@ uint16_t idToHID2UsagePage(NDevSettingId id) {
 }
 
 bool getIsConstant(IHostCommand* command, NDevSettingId id, PID_T productId) {
-    const auto* const extended = dynamic_cast<IHostCommandExt*>(command);
+    const auto* const extended = interfaceOf<IHostCommandExt>(command);
     if (!extended) return false;
     const uint16_t usage =
         command->isSupported(FEATURE_TYPE_HID2) ? idToHID2UsagePage(id) : idToHID1UsagePage(productId, id);
@@ -268,7 +269,7 @@ int32_t LargestSettingNumber(NDevSettingId id) {
 }
 
 DMResult getMuteReminderExt(IHostCommand* command, MuteAlertValues& value) {
-    const auto* const settings = dynamic_cast<IAdvanceSettingsExt*>(command);
+    const auto* const settings = interfaceOf<IAdvanceSettingsExt>(command);
     MuteReminder reminder{};
     if (!settings || settings->getMuteReminder(reminder) != DM_RESULT_SUCCESS) return DM_RESULT_NOT_SUPPORTED;
     VoiceMuteReminder voice{};
@@ -281,7 +282,7 @@ DMResult getMuteReminderExt(IHostCommand* command, MuteAlertValues& value) {
 }
 
 DMResult setMuteReminderExt(IHostCommand* command, MuteAlertValues value) {
-    auto* const settings = dynamic_cast<IAdvanceSettingsExt*>(command);
+    auto* const settings = interfaceOf<IAdvanceSettingsExt>(command);
     if (!settings) return DM_RESULT_NOT_SUPPORTED;
     for (const auto& row : kMuteReminders) {
         if (row.alert != value) continue;

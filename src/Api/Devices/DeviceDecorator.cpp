@@ -4,6 +4,7 @@
 #include "Api/Devices/DeviceTexts.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/TypeConverter.h"
 #include "Portico/Clock.h"
 
@@ -43,7 +44,7 @@ std::wstring DeviceDecorator::getSerialNumber() const {
 std::wstring DeviceDecorator::getSerialNumberExt(SerNumDevType type) const {
     IHostCommand* any = nullptr;
     m_device->getHostCommand(&any);
-    auto* const command = dynamic_cast<IHostCommandExt*>(any);
+    auto* const command = interfaceOf<IHostCommandExt>(any);
     if (!command) return {};
     command->sendSerialNumberReq(type);
     uint8_t number[kSerialNumberLength] = {};
@@ -74,14 +75,14 @@ IDeviceAttributes* DeviceDecorator::getDeviceAttributes() const {
 
 BatteryLevel DeviceDecorator::getBatteryLevel() const {
     BatteryLevel level = BATTERY_LEVEL_EMPTY;
-    if (const auto* const command = dynamic_cast<IHostCommandExt*>(getHostCommand()))
+    if (const auto* const command = interfaceOf<IHostCommandExt>(getHostCommand()))
         command->getBatteryLevel(level);
     return level;
 }
 
 DMResult DeviceDecorator::getBatteryInfo(BTBatteryStatus& status, int& talkTime,
                                          BTChargingStatus& charging) const {
-    const auto* const command = dynamic_cast<IHostCommandExt*>(getHostCommand());
+    const auto* const command = interfaceOf<IHostCommandExt>(getHostCommand());
     if (!command) return DM_RESULT_DATA_NOT_AVAILABLE;
     status = BT_BATTERY_STATUS_UNKNOWN;
     talkTime = 0;
@@ -91,7 +92,7 @@ DMResult DeviceDecorator::getBatteryInfo(BTBatteryStatus& status, int& talkTime,
 
 DMResult DeviceDecorator::getBatteryInfo(BTBatteryStatus& status, int& talkTime, BTChargingStatus& charging,
                                          BatteryLevel* level, int* levelIndex, int* levelCount) const {
-    const auto* const command = dynamic_cast<IHostCommandExt*>(getHostCommand());
+    const auto* const command = interfaceOf<IHostCommandExt>(getHostCommand());
     if (!command) return DM_RESULT_DATA_NOT_AVAILABLE;
     status = BT_BATTERY_STATUS_UNKNOWN;
     talkTime = 0;

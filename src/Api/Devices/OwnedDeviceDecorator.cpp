@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Settings/FeatureLockConversion.h"
 
 #include <cstring>
@@ -46,7 +47,7 @@ OwnedDeviceDecorator::OwnedDeviceDecorator(const std::wstring& path) : DeviceDec
 OwnedDeviceDecorator::~OwnedDeviceDecorator() {
     if (!device()) return;
     void_xcptnet([this] {
-        if (auto* const events = dynamic_cast<IBaseEvents*>(getDeviceEvents()))
+        if (auto* const events = interfaceOf<IBaseEvents>(getDeviceEvents()))
             events->unregCbBaseEvents(&m_receiver);
     });
     device()->Release();
@@ -54,15 +55,15 @@ OwnedDeviceDecorator::~OwnedDeviceDecorator() {
 
 /// Asks the device to send the data as an event.
 bool OwnedDeviceDecorator::request(CustomData kind) {
-    auto* const settings = dynamic_cast<IDeviceSettings*>(getHostCommand());
-    auto* const events = settings ? dynamic_cast<IBaseEvents*>(getDeviceEvents()) : nullptr;
+    auto* const settings = interfaceOf<IDeviceSettings>(getHostCommand());
+    auto* const events = settings ? interfaceOf<IBaseEvents>(getDeviceEvents()) : nullptr;
     if (!events) return false;
     events->regCbBaseEvents(&m_receiver); // a second registration is refused and does no harm
     return settings->getData(kind) == DM_RESULT_SUCCESS;
 }
 
 DMResult OwnedDeviceDecorator::send(CustomData kind, const uint8_t* data, int length) {
-    auto* const settings = dynamic_cast<IDeviceSettings*>(getHostCommand());
+    auto* const settings = interfaceOf<IDeviceSettings>(getHostCommand());
     return settings ? settings->setData(kind, data, length) : DM_RESULT_NOT_SUPPORTED;
 }
 
@@ -90,7 +91,7 @@ std::future<std::set<unsigned>> OwnedDeviceDecorator::HID2_GetFeatureLock() {
 }
 
 DMResult OwnedDeviceDecorator::HID2_SetFeatureLock(const std::set<unsigned>& ids) {
-    if (!dynamic_cast<IDeviceSettings*>(getHostCommand())) return DM_RESULT_NOT_SUPPORTED;
+    if (!interfaceOf<IDeviceSettings>(getHostCommand())) return DM_RESULT_NOT_SUPPORTED;
     uint8_t codes[256] = {};
     int length = sizeof codes;
     if (!hid2_feature_lock_settings_to_data(ids, codes, length)) return DM_RESULT_BUFFER_TOO_SMALL;

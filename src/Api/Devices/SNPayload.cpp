@@ -6,6 +6,7 @@
 #include "Api/Devices/IDeviceExtendedInfo.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/TypeConverter.h"
 
 #include <algorithm>
@@ -37,7 +38,7 @@ std::string readText(Read read) {
 }
 
 bool hasHeadsetWithoutTattoo(const IHostCommand* command) {
-    const auto* const state = dynamic_cast<const IHostCommandExt*>(command);
+    const auto* const state = interfaceOf<const IHostCommandExt>(command);
     HeadsetType type{};
     return state && state->getHeadsetType(type) == DM_RESULT_SUCCESS && type == kHeadsetWithoutTattoo;
 }
@@ -46,7 +47,7 @@ using InfoGetter = DMResult (IDeviceExtendedInfo::*)(SerNumDevType, uint8_t*, in
 
 std::pair<std::string, std::string> readBoth(const DeviceDecorator& device, InfoGetter getter) {
     const IHostCommand* const command = xcptnet(nullptr, [&] { return device.getHostCommand(); });
-    const auto* const info = dynamic_cast<const IDeviceExtendedInfo*>(command);
+    const auto* const info = interfaceOf<const IDeviceExtendedInfo>(command);
     if (!info) return {};
     const auto read = [&](SerNumDevType type) {
         return readText([&](uint8_t* buffer, int& length) { return (info->*getter)(type, buffer, length); });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/IDeviceEvents.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/Trace.h"
 
 #include <type_traits>
@@ -11,7 +12,7 @@ namespace detail {
 template <typename Events, typename Callback, typename Listener>
 void changeSubscription(IDeviceEvents* events, DMResult (Events::*operation)(Callback*), Listener* listener) {
     if constexpr (std::is_base_of_v<Callback, Listener>)
-        if (Events* const extension = dynamic_cast<Events*>(events)) (extension->*operation)(listener);
+        if (Events* const extension = interfaceOf<Events>(events)) (extension->*operation)(listener);
 }
 
 } // namespace detail

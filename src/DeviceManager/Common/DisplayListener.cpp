@@ -5,6 +5,7 @@
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/IHostCommandInternal.h"
 #include "Api/Devices/IVOIPCall.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
@@ -35,7 +36,7 @@ uint8_t hidPipeReportId(IDeviceAttributes* attributes, uint16_t page) {
 
 DisplayListener::DisplayListener(IDevice* device, uint16_t page)
     : HostCommandListener(device, {.lineState = DM_RESULT_FAIL}), m_device(device),
-      m_encoder(dynamic_cast<IDeviceSettings*>(m_device.getHostCommand()),
+      m_encoder(interfaceOf<IDeviceSettings>(m_device.getHostCommand()),
                 outputReportSize(m_device.getDeviceAttributes()),
                 hidPipeReportId(m_device.getDeviceAttributes(), page)) {}
 
@@ -149,7 +150,7 @@ void DisplayListener::onBaseEventReceived(const BaseEventArgs& args) {
     case BASE_EVENT_TYPE_PSTN_INCOMING_CALL_ENDED:
         return m_events.atdState(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
     case BASE_EVENT_TYPE_DIAL_PAD:
-        if (auto* const command = dynamic_cast<IHostCommandInternal*>(m_hostCommand))
+        if (auto* const command = interfaceOf<IHostCommandInternal>(m_hostCommand))
             DialKeyHandler::DialedKeyArrival(m_events.devicePath(), command);
         return;
     default:

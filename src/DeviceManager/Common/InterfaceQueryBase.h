@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Api/Devices/InterfaceOf.h"
+
 /// Base of the query objects: reaches the interfaces of one object through any one of them.
 /// The object is not owned; it usually holds the query object itself.
 template <typename Interface>
@@ -14,7 +16,7 @@ protected:
     }
     template <typename Other>
     bool find(Other** out) const {
-        *out = dynamic_cast<Other*>(m_object);
+        *out = interfaceOf<Other>(m_object);
         return *out != nullptr;
     }
 

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
@@ -13,11 +14,11 @@ BaseHostCommand* BaseDeviceEvents::baseHostCommand() const {
 }
 
 IHostCommandExt* BaseDeviceEvents::hostCommandExt() const {
-    return dynamic_cast<IHostCommandExt*>(m_hostCommand);
+    return interfaceOf<IHostCommandExt>(m_hostCommand);
 }
 
 IHostCommandInternal* BaseDeviceEvents::hostCommandInternal() const {
-    return dynamic_cast<IHostCommandInternal*>(m_hostCommand);
+    return interfaceOf<IHostCommandInternal>(m_hostCommand);
 }
 
 // ---- Mute

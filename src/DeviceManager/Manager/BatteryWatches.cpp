@@ -4,6 +4,7 @@
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
 #include "DeviceManager/Manager/BatteryWatcher.h"
@@ -86,8 +87,8 @@ AttachedWatch::BatteryWatcherDeviceEventsExtCallback(BatteryWatcher& owner, Owne
     : productId(device->getProductID()), serialNumber(DeviceDecorator(device.get()).getSerialNumber()),
       m_owner(owner), m_device(std::move(device)) {
     record.adjust([this](BatteryWatcherData& data) { data.btFromInfo = checkPids(productId); });
-    IDeviceEvents* const events = DeviceDecorator(m_device.get()).getDeviceEvents();
-    if (events && events->getQuery()->query(&m_events)) m_events->regCbDeviceEventsExt(this);
+    m_events = interfaceOf<IDeviceEventsExt>(DeviceDecorator(m_device.get()).getDeviceEvents());
+    if (m_events) m_events->regCbDeviceEventsExt(this);
 }
 
 AttachedWatch::~BatteryWatcherDeviceEventsExtCallback() {
@@ -151,7 +152,7 @@ std::optional<DMResult> AttachedWatch::pull() {
     return DM_xcptnet([this] {
         const DeviceDecorator device(m_device.get());
         LOG_DEBUG("dev " + Converter::ConvertToUTF8String(device.getDevicePath()));
-        const auto* const command = dynamic_cast<IHostCommandExt*>(device.getHostCommand());
+        const auto* const command = interfaceOf<IHostCommandExt>(device.getHostCommand());
         BatteryLevel level{};
         const bool isKnown = command && command->getBatteryLevel(level) == DM_RESULT_SUCCESS;
         if (!isKnown && !record.data().btFromInfo) return DM_RESULT_DATA_NOT_AVAILABLE;
@@ -176,7 +177,7 @@ AdapterWatch::BatteryWatcherConnectedDeviceCallback(BatteryWatcher& owner, Owned
     if (IHostCommand* const command = DeviceDecorator(m_adapter.get()).getHostCommand())
         command->registerCommand(REGISTRATION_ATTACH);
     m_extension =
-        dynamic_cast<IDeviceExt*>(m_adapter->getDeviceManager()->getDeviceExtension(m_adapter.get(), false));
+        interfaceOf<IDeviceExt>(m_adapter->getDeviceManager()->getDeviceExtension(m_adapter.get(), false));
 }
 
 AdapterWatch::~BatteryWatcherConnectedDeviceCallback() {

@@ -5,6 +5,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandOption.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "DeviceManager/Manager/ConnectedDeviceConnectDisconnectThreadObject.h"
 
 #include <algorithm>
@@ -30,10 +31,8 @@ private:
 /// Returns null when the host command has no options.
 IHostCommandOption* commandOptions(IDevice* device) {
     IHostCommand* command = nullptr;
-    IHostCommandOption* options = nullptr;
-    if (device->getHostCommand(&command) != DM_RESULT_SUCCESS || !command) return nullptr;
-    IHostCommandQuery* const query = command->getQuery();
-    return query && query->query(&options) ? options : nullptr;
+    device->getHostCommand(&command);
+    return interfaceOf<IHostCommandOption>(command);
 }
 
 } // namespace

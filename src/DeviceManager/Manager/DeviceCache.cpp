@@ -7,6 +7,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Portico/Clock.h"
 
 #include <algorithm>
@@ -57,7 +58,7 @@ CachedConnectedDeviceInfo readConnectedDevice(IConnectedDevice& device) {
 
 IDeviceExt* extensionOf(IDevice& device) {
     IDeviceManager* const manager = device.getDeviceManager();
-    return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(&device, false)) : nullptr;
+    return manager ? interfaceOf<IDeviceExt>(manager->getDeviceExtension(&device, false)) : nullptr;
 }
 
 /// The extension keeps a device that has left until it is released, and would hand it out again for the next

@@ -2,6 +2,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceManager.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "DeviceManager/Manager/ConnectedDeviceConnectDisconnectThreadObject.h"
 #include "Portico/Clock.h"
 
@@ -14,7 +15,7 @@
 namespace {
 
 IDeviceExt* extensionOf(IDevice* device, IDeviceManager* manager) {
-    return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, true)) : nullptr;
+    return manager ? interfaceOf<IDeviceExt>(manager->getDeviceExtension(device, true)) : nullptr;
 }
 
 /// Makes the device objects of what connects, and tells when there is a first one.

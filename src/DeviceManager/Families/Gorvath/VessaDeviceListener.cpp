@@ -1,5 +1,6 @@
 #include "DeviceManager/Families/Gorvath/VessaDeviceListener.h"
 
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/DeviceEventsSubscription.h"
 #include "DeviceManager/Common/HostCommandCall.h"
@@ -54,13 +55,13 @@ VessaDeviceListener::VessaDeviceListener(IDevice* device)
     : HostCommandListener(device, {.request = DM_RESULT_FAIL, .lineState = DM_RESULT_FAIL}) {
     FUNCLOG;
     RegisterForDeviceEvents(m_deviceEvents, this);
-    if (auto* const events = dynamic_cast<IVessaEvents*>(m_deviceEvents)) events->regCbVessaEvents(this);
+    if (auto* const events = interfaceOf<IVessaEvents>(m_deviceEvents)) events->regCbVessaEvents(this);
 }
 
 void VessaDeviceListener::unsubscribe() {
     FUNCLOG;
     UnRegisterForDeviceEvents(m_deviceEvents, this);
-    if (auto* const events = dynamic_cast<IVessaEvents*>(m_deviceEvents)) events->unregCbVessaEvents(this);
+    if (auto* const events = interfaceOf<IVessaEvents>(m_deviceEvents)) events->unregCbVessaEvents(this);
 }
 
 // ---- Requests

@@ -5,6 +5,7 @@
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/CallFlags.h"
@@ -104,7 +105,7 @@ void VessaEvent::PasswordReceived(const Report& report) {
     FUNCLOG;
     if (report.length < 5) return;
     const bool hasNone = report.bytes[3] == 0x00 && report.bytes[4] == 0xFF;
-    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    auto* const internal = interfaceOf<IVessaCommandInternal>(hostCommand());
     if (internal && hasNone) internal->SetPasswordState(false);
 
     const VessaBaseEventArgs password(VESSA_BASE_EVENT_PASSWORD, report.bytes, report.length);
@@ -136,7 +137,7 @@ void VessaEvent::VersionReceived(const Report& report) {
     m_vessaEvents.fire(
         &IVessaEventsCallback::onDeviceVersionReceived,
         DeviceVersionEventArgs(versionText(base), versionText(headset), versionText(processor), headsetType));
-    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    auto* const internal = interfaceOf<IVessaCommandInternal>(hostCommand());
     if (!internal) return;
     internal->setBaseVersion(versionText(base));
     internal->setHeadsetVersion(versionText(headset));
@@ -155,8 +156,8 @@ void VessaEvent::MOCReceived(const Report& report) {
 /// The usages of the report that answers a device-state request are the device's whole state.
 void VessaEvent::DeviceStateReceived(const Report& report) {
     FUNCLOG;
-    auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
-    const auto* const ext = dynamic_cast<IHostCommandExt*>(hostCommand());
+    auto* const internal = interfaceOf<IVessaCommandInternal>(hostCommand());
+    const auto* const ext = interfaceOf<IHostCommandExt>(hostCommand());
     if (!internal || !ext) return;
     internal->ResetDeviceStateRequest();
 

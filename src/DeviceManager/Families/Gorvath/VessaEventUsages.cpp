@@ -4,6 +4,7 @@
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
@@ -155,13 +156,13 @@ void VessaEvent::fireHeadsetState(HeadsetState state) {
 }
 
 void VessaEvent::fireMOCStates(void (IMOCEventsCallback::*event)(const MOCEventArgs&)) {
-    if (const auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand()))
+    if (const auto* const internal = interfaceOf<IVessaCommandInternal>(hostCommand()))
         m_mocEvents.fire(event, MOCEventArgs{1, internal->getMOCStates()});
 }
 
 void VessaEvent::BatteryLevelChanged() {
     FUNCLOG;
-    const auto* const command = dynamic_cast<IHostCommandExt*>(hostCommand());
+    const auto* const command = interfaceOf<IHostCommandExt>(hostCommand());
     BatteryLevelEventArgs args;
     // Without an answer the level is unknown, not empty.
     if (!command || command->getBatteryLevel(args.level) != DM_RESULT_SUCCESS) return;
@@ -170,7 +171,7 @@ void VessaEvent::BatteryLevelChanged() {
 
 void VessaEvent::ConferenceChanged() {
     FUNCLOG;
-    const auto* const command = dynamic_cast<IHostCommandExt*>(hostCommand());
+    const auto* const command = interfaceOf<IHostCommandExt>(hostCommand());
     if (!command) return;
     uint32_t count = 0;
     command->getHeadsetsInConference(count);
@@ -183,14 +184,14 @@ void VessaEvent::ConferenceChanged() {
 
 void VessaEvent::CallMuteChanged() {
     FUNCLOG;
-    if (const auto* const command = dynamic_cast<IVessaCommand*>(hostCommand()))
+    if (const auto* const command = interfaceOf<IVessaCommand>(hostCommand()))
         m_vessaEvents.fire(&IVessaEventsCallback::onCallMuteChanged,
                            CallMuteEventArgs{command->getCallMuteState()});
 }
 
 void VessaEvent::DECTModeChanged() {
     FUNCLOG;
-    const auto* const settings = dynamic_cast<IDeviceSettings*>(hostCommand());
+    const auto* const settings = interfaceOf<IDeviceSettings>(hostCommand());
     bool on = false;
     if (settings && settings->getDECTMode(on) == DM_RESULT_SUCCESS)
         fireBase(VessaBaseEventArgs(on ? VESSA_BASE_EVENT_DECT_MODE_ON : VESSA_BASE_EVENT_DECT_MODE_OFF));
@@ -220,7 +221,7 @@ void VessaEvent::RFLinkChanged(bool up) {
 
 void VessaEvent::MOCWindowsSpeakerChanged() {
     FUNCLOG;
-    const auto* const internal = dynamic_cast<IVessaCommandInternal*>(hostCommand());
+    const auto* const internal = interfaceOf<IVessaCommandInternal>(hostCommand());
     if (!internal) return;
     const bool on = internal->getMOCWindowsSpeaker();
     m_mocEvents.fire(&IMOCEventsCallback::onMOCEvent, MOCEventArgs{on, MOC_STATE_WINDOWS_SPEAKER});

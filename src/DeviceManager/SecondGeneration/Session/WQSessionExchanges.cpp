@@ -1,5 +1,6 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/ISilence.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/Trace.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/SecondGeneration/Session/WQChannel.h"
@@ -196,8 +197,7 @@ void WQSession::noteUnanswered(const std::shared_ptr<WQAddress>& target) const {
 }
 
 bool WQSession::isSilent(const Target& data) const {
-    if (auto* const attached = dynamic_cast<ISilence*>(m_device); attached && attached->isSilent())
-        return true;
+    if (auto* const attached = interfaceOf<ISilence>(m_device); attached && attached->isSilent()) return true;
     const auto controller = m_controller.lock();
     return controller && controller->isSilent(m_devicePath, routeOf(addressOf(data)));
 }

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "DeviceManager/SecondGeneration/Settings/WQExchanges.h"
 
 #include <string>
@@ -69,6 +70,6 @@ AudioBandwidth WQDeviceSettings::getAudioBandwidth(LineType line) const {
 }
 
 DMResult WQDeviceSettings::setData(CustomData kind, const uint8_t* data, int32_t length) {
-    auto* const settings = dynamic_cast<IDeviceSettings*>(DeviceDecorator(device()).getHostCommand());
+    auto* const settings = interfaceOf<IDeviceSettings>(DeviceDecorator(device()).getHostCommand());
     return settings ? settings->setData(kind, data, length) : DM_RESULT_FAIL;
 }
