@@ -1,4 +1,5 @@
 // The set of call-control devices: who joins it, which of them is the active one, who leaves.
+#include "Api/Devices/InterfaceOf.h"
 #include "CallManager/CallManager.h"
 
 #include "Api/Devices/DeviceDecorator.h"
@@ -34,7 +35,7 @@ std::string narrow(const std::wstring& text) {
 }
 
 bool isSilent(IDevice* device) {
-    auto* const silence = dynamic_cast<ISilence*>(device);
+    auto* const silence = interfaceOf<ISilence>(device);
     return silence && silence->isSilent();
 }
 

@@ -1,5 +1,6 @@
 // What the states of headsets, bases and mobile phones do to calls. Handled on the device-event thread with
 // the main lock held.
+#include "Api/Devices/InterfaceOf.h"
 #include "CallManager/CallManager.h"
 
 #include "Api/Devices/IATDCommand.h"
@@ -211,7 +212,7 @@ void CallManager::BaseButtonPressed(const CMDeviceEvent& event) {
             device->m_dialBuffer += text;
         }
     } else if (event.args->baseButton == BASE_BUTTON_MAKE_CALL_FROM_CALL_LOG) {
-        if (auto* const display = dynamic_cast<IDisplayDeviceListener*>(listener))
+        if (auto* const display = interfaceOf<IDisplayDeviceListener>(listener))
             MakeCall(display->getMakeCallName(),
                      DisplayDeviceCallHandler::GetSoftphoneId(display->getSoftphoneID()));
     }
@@ -252,7 +253,7 @@ void CallManager::ATDStateChanged(const CMDeviceEvent& event) {
                                                           device->m_path);
             break;
         case ATD_STATE_CHANGE_MOBILE_CALLER_ID:
-            if (const auto* const command = dynamic_cast<IATDCommand*>(device->hostCommand())) {
+            if (const auto* const command = interfaceOf<IATDCommand>(device->hostCommand())) {
                 const std::wstring callerId = command->getCallerId();
                 if (!callerId.empty()) device->m_callerId = Converter::ConvertToString(callerId);
             }

@@ -1,4 +1,5 @@
 // Devices with a screen: which calls and softphones they show.
+#include "Api/Devices/InterfaceOf.h"
 #include "CallManager/CallManager.h"
 
 #include "Api/Devices/IDevice.h"
@@ -47,7 +48,7 @@ constexpr DDSoftphoneID kNamedSoftphones[] = {5,  4,  3,  2,  9,  10, 1,  8,  6,
                                               14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24};
 
 IDisplayDeviceListener* displayOf(IDevice* device) {
-    return dynamic_cast<IDisplayDeviceListener*>(listenerOf(device));
+    return interfaceOf<IDisplayDeviceListener>(listenerOf(device));
 }
 
 /// Logs a failure. The caller goes on with its next step all the same.

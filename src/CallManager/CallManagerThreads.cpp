@@ -3,6 +3,7 @@
 // The ringing thread rings one incoming call at a time: it waits until `RingingCall` has none. The
 // device-event thread handles what the devices' callbacks queued. Both threads survive errors and end only
 // when `Exit` queues their sentinel.
+#include "Api/Devices/InterfaceOf.h"
 #include "CallManager/CallManager.h"
 
 #include "Api/Devices/IAdvanceSettings.h"
@@ -25,7 +26,7 @@ UndockingSettings askAboutUndocking(IDevice* device, bool isIdle) {
     bool answers = false;
     if (!listener || listener->getDeskrest(answers) != DM_RESULT_SUCCESS || !answers) return {};
 
-    const auto* const settings = dynamic_cast<IAdvanceSettings*>(hostCommandOf(device));
+    const auto* const settings = interfaceOf<IAdvanceSettings>(hostCommandOf(device));
     bool dialTone = false;
     if (isIdle && hasPhoneLines(device) && settings) settings->getDialTone(dialTone);
     return {.answers = true, .dialTone = dialTone};

@@ -6,6 +6,7 @@
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 
 namespace Corvex {
@@ -33,7 +34,7 @@ IHostCommand* hostCommandOf(IDevice* device) {
 
 IDeviceExt* extensionOf(IDevice* device) {
     IDeviceManager* const manager = device ? device->getDeviceManager() : nullptr;
-    return manager ? dynamic_cast<IDeviceExt*>(manager->getDeviceExtension(device, false)) : nullptr;
+    return manager ? interfaceOf<IDeviceExt>(manager->getDeviceExtension(device, false)) : nullptr;
 }
 
 bool hasPhoneLines(IDevice* device) {

@@ -5,6 +5,7 @@
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "CallManager/Sessions/Session.h"
 
 #include <algorithm>
@@ -129,7 +130,7 @@ void MultiInterfaceCallHandler::HoldCallInLineTypeIfAny(::LineType line) {
 
 bool MultiInterfaceCallHandler::IsHeadsetDocked() const {
     bool docked = true;
-    const auto* const command = dynamic_cast<IHostCommandExt*>(getHostCommand());
+    const auto* const command = interfaceOf<IHostCommandExt>(getHostCommand());
     if (command && m_manager->devicePresent()) command->isHeadsetDocked(docked);
     return docked;
 }

@@ -1,4 +1,5 @@
 // Conferences of two lines, calls that move between this base and other devices, and the greeting.
+#include "Api/Devices/InterfaceOf.h"
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
 
 #include "Api/Devices/IAdvanceSettingsExt.h"
@@ -143,7 +144,7 @@ void MultiInterfaceCallHandler::prepareGreeting(const ptCall& call) {
 
 bool MultiInterfaceCallHandler::mixGreeting(bool on) {
     FUNCLOG;
-    auto* const settings = dynamic_cast<IAdvanceSettingsExt*>(getHostCommand());
+    auto* const settings = interfaceOf<IAdvanceSettingsExt>(getHostCommand());
     if (!settings) return false;
     if (IDeviceListener* const listener = getDeviceListener()) listener->setMute(on);
     settings->setVOIPAudioToPSTNMix(on);
