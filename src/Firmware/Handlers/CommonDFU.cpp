@@ -3,6 +3,7 @@
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceUsage.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
@@ -24,7 +25,7 @@ IHostCommand* commandOf(IDevice& device) {
 IDFUEvents* dfuEventsOf(IDevice& device) {
     IDeviceEvents* events = nullptr;
     device.getDeviceEvents(&events);
-    return dynamic_cast<IDFUEvents*>(events);
+    return interfaceOf<IDFUEvents>(events);
 }
 
 /// Calls `exchange` with the device's usage object for the report type. Returns false when there is no device
@@ -89,9 +90,8 @@ bool CommonDFU::attach_device_at(const std::wstring& path) {
         return false;
     }
     const Device device(found, IDisposableDeleter());
-    IDeviceSettings* settings = nullptr;
-    IHostCommand* const command = commandOf(*device);
-    if (!command || !command->getQuery()->query(&settings)) return false;
+    auto* const settings = interfaceOf<IDeviceSettings>(commandOf(*device));
+    if (!settings) return false;
 
     replaceHeld({device, path, settings});
     if (m_wantsDFUEvents) {

@@ -6,6 +6,7 @@
 #include "Api/Devices/HidAccessForModules.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
 #include "Api/Firmware/FWUInfo.h"
 #include "Base/Trace.h"
@@ -117,8 +118,7 @@ void ConexantDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
     if (!isIn(ProductSet::kImageForEachLanguage, idsInPath(m_devicePath).pid)) return;
     int32_t language = kDefaultLanguage;
     if (const OwnedDevice device = attach_device()) {
-        auto* const command =
-            dynamic_cast<IDeviceSettingsExt*>(DeviceDecorator(device.get()).getHostCommand());
+        auto* const command = interfaceOf<IDeviceSettingsExt>(DeviceDecorator(device.get()).getHostCommand());
         if (uint16_t spoken = 0; command && command->getLanguage(spoken) == DM_RESULT_SUCCESS)
             language = spoken;
     }

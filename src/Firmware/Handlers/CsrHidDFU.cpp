@@ -1,4 +1,5 @@
 #include "Api/Firmware/CsrHidDFU.h"
+#include "Api/Devices/InterfaceOf.h"
 
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/DevicePath.h"
@@ -252,7 +253,7 @@ bool CsrHidDFU::leave_firmware(int vid) {
     LOG_INFO("Switching CSR HID device to Driverless DFU mode.");
     IHostCommand* command = nullptr;
     device->getHostCommand(&command);
-    auto* const wqCommand = dynamic_cast<IWQCommandInternal*>(command);
+    auto* const wqCommand = interfaceOf<IWQCommandInternal>(command);
     std::unique_ptr<IWQSettings, SwitchWQOn> silenced(wqCommand ? wqCommand->getWQSettings() : nullptr);
     if (silenced) silenced->WQEnable(false);
     do_scalable_sleep(1000);
@@ -276,7 +277,7 @@ bool CsrHidDFU::is_update_acceptable(IDevice*, unsigned int, std::wstring) {
 bool CsrHidDFU::check_battery(IDevice* device) {
     IHostCommand* command = nullptr;
     if (device) device->getHostCommand(&command);
-    const auto* const extended = dynamic_cast<IHostCommandExt*>(command);
+    const auto* const extended = interfaceOf<IHostCommandExt>(command);
     if (!extended) {
         LOG_ERROR(!device    ? "Empty device."
                   : !command ? "Could not get host command."

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceSettings.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Firmware/Handlers/HandlerReports.h"
 #include "Portico/Clock.h"
 
@@ -17,7 +18,7 @@ bool PipeDFU::attach_device() {
     const Device held = CommonDFU::attach_device() ? device() : nullptr;
     IDeviceEvents* events = nullptr;
     if (held) held->getDeviceEvents(&events);
-    return dynamic_cast<IDFUEvents*>(events) != nullptr;
+    return interfaceOf<IDFUEvents>(events) != nullptr;
 }
 
 bool PipeDFU::send(CustomData kind, std::span<const uint8_t> message) {

@@ -6,6 +6,7 @@
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Firmware/Handlers/HandlerReports.h"
 #include "Firmware/Manager/DFUDevice.h"
@@ -97,7 +98,7 @@ const wchar_t* TuningDFU::tune(IDevice& base, const TuningFile& file) {
     const DeviceDecorator parts(&base);
     IDeviceListener* listener = nullptr;
     base.getDeviceListener(&listener);
-    auto* const advanced = dynamic_cast<IAdvanceSettings*>(parts.getHostCommand());
+    auto* const advanced = interfaceOf<IAdvanceSettings>(parts.getHostCommand());
     const auto settings = deviceSettings();
     const DeviceCaps* const caps = parts.getDeviceAttributes()->GetDeviceCaps();
     if (!listener || !advanced || !settings || !caps) return FWUInfo::AttachFail;

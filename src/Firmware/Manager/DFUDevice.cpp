@@ -9,6 +9,7 @@
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/IPeripheralDevice.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HidAccess.h"
@@ -58,7 +59,7 @@ template <typename Interface>
 Interface* commandOf(IDevice& device) {
     IHostCommand* command = nullptr;
     device.getHostCommand(&command);
-    return dynamic_cast<Interface*>(command);
+    return interfaceOf<Interface>(command);
 }
 
 template <typename Ranges>
@@ -189,7 +190,7 @@ std::optional<HeadsetType> askHeadsetType(const OwnedDeviceDecorator& device) {
     FUNCLOG;
     device.device()->attach();
     IHostCommand* const command = device.getHostCommand();
-    const auto* const extended = dynamic_cast<IHostCommandExt*>(command);
+    const auto* const extended = interfaceOf<IHostCommandExt>(command);
     if (!extended) return std::nullopt;
     command->registerCommand(REGISTRATION_ATTACH);
     const Platform::TimePoint deadline = Platform::deadlineAfter(5s);
@@ -333,7 +334,7 @@ bool isHeadsetAway(PID_T basePid) {
 
 bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T) {
     const char* fault = nullptr;
-    if (const auto* const extended = dynamic_cast<IHostCommandExt*>(device.getHostCommand())) {
+    if (const auto* const extended = interfaceOf<IHostCommandExt>(device.getHostCommand())) {
         BTBatteryStatus status{};
         BTChargingStatus charging{};
         BatteryLevel level{};

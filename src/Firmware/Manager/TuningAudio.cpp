@@ -5,6 +5,7 @@
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 
 using RecoveryStore::AudioSettings;
@@ -52,8 +53,8 @@ void TuningAudio::restoreAfterCut(PID_T pid) {
         const AudioSettings users = RecoveryStore::keptAudioSettings(pid, serialNumber);
         if (!users.sensing && !users.bandwidth) return;
         base.device()->attach();
-        auto* const advanced = dynamic_cast<IAdvanceSettings*>(base.getHostCommand());
-        auto* const settings = dynamic_cast<IDeviceSettings*>(base.getHostCommand());
+        auto* const advanced = interfaceOf<IAdvanceSettings>(base.getHostCommand());
+        auto* const settings = interfaceOf<IDeviceSettings>(base.getHostCommand());
         if (advanced && settings && write(users, *advanced, *settings))
             RecoveryStore::keepAudioSettings(pid, serialNumber, {});
     });

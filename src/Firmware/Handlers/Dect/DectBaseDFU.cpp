@@ -4,6 +4,7 @@
 #include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandInternal2.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/Trace.h"
 #include "Firmware/Manager/DFUDevice.h"
@@ -55,7 +56,7 @@ void dropOtherHeadsets(Plan& plan) try {
 }
 
 std::optional<int32_t> voicePromptLanguageOf(IHostCommand& command) {
-    const auto* const internal = dynamic_cast<IHostCommandInternal2*>(&command);
+    const auto* const internal = interfaceOf<IHostCommandInternal2>(&command);
     wchar_t text[32] = {};
     uint32_t length = std::size(text);
     if (!internal || internal->getVoicePromptLanguage(text, length) != DM_RESULT_SUCCESS) return {};

@@ -6,6 +6,7 @@
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceExtendedInfo.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
 #include "Base/Tokenizer.h"
@@ -51,7 +52,7 @@ IDeviceExtendedInfo* extendedInfoOf(IDevice& device) {
     device.attach();
     IHostCommand* command = nullptr;
     const bool hasAnswered = device.getHostCommand(&command) == DM_RESULT_SUCCESS;
-    auto* const info = dynamic_cast<IDeviceExtendedInfo*>(command);
+    auto* const info = interfaceOf<IDeviceExtendedInfo>(command);
     if (!info) LOG_ERROR(hasAnswered ? "Failed to cast to Extended info." : "Failed to get Host command");
     return info;
 }

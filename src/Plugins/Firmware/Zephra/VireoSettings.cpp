@@ -6,6 +6,7 @@
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IWQCommandInternal.h"
 #include "Api/Devices/IWQSettings.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Firmware/Common/ByCable/SettingsFile.h"
@@ -32,9 +33,8 @@ constexpr std::pair kOnAndOff<SensorControl>{SENSOR_CONTROL_ENABLED, SENSOR_CONT
 template <typename Interface>
 Interface* as(IHostCommand* command) {
     if constexpr (std::is_same_v<Interface, IWQCommands>)
-        if (auto* const internal = dynamic_cast<IWQCommandInternal*>(command))
-            return internal->getWQSettings();
-    return dynamic_cast<Interface*>(command);
+        if (auto* const internal = interfaceOf<IWQCommandInternal>(command)) return internal->getWQSettings();
+    return interfaceOf<Interface>(command);
 }
 
 struct Access {

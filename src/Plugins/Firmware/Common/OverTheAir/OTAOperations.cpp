@@ -5,9 +5,9 @@
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/IHostCommand.h"
-#include "Api/Devices/IHostCommandQuery.h"
 #include "Api/Devices/IWQCommandInternal.h"
 #include "Api/Devices/IWQSettings.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -198,10 +198,9 @@ protected:
     /// Returns null unless the attached device is of the second generation.
     IWQSettings* attachedSettings() const {
         IHostCommand* command = nullptr;
-        IWQCommandInternal* wqCommand = nullptr;
-        if (!m_device || m_device->getHostCommand(&command) != DM_RESULT_SUCCESS || !command) return nullptr;
-        IHostCommandQuery* const query = command->getQuery();
-        return query && query->query(&wqCommand) ? wqCommand->getWQSettings() : nullptr;
+        if (m_device) m_device->getHostCommand(&command);
+        auto* const wqCommand = interfaceOf<IWQCommandInternal>(command);
+        return wqCommand ? wqCommand->getWQSettings() : nullptr;
     }
 
     /// `source` is a host command or a connected device.
@@ -284,7 +283,7 @@ public:
     DMResult Prepare(const wchar_t* devicePath, unsigned int timeout) override {
         FUNCLOG;
         if (!openDevice(devicePath)) return DM_RESULT_FAIL;
-        m_extension = dynamic_cast<IDeviceExt*>(m_deviceManager->getDeviceExtension(m_device.get(), true));
+        m_extension = interfaceOf<IDeviceExt>(m_deviceManager->getDeviceExtension(m_device.get(), true));
         if (m_extension) {
             m_extension->registerCallback(this);
             m_extension->getAllConnectedDevices();
