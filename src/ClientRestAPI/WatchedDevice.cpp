@@ -10,6 +10,7 @@
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
@@ -160,7 +161,7 @@ void WatchedDevice::open() {
     m_device->getDeviceListener(&m_listener);
     if (m_listener) m_listener->registerCallback(this);
     m_extension =
-        dynamic_cast<IDeviceExt*>(m_surroundings.deviceManager->getDeviceExtension(m_device.get(), true));
+        interfaceOf<IDeviceExt>(m_surroundings.deviceManager->getDeviceExtension(m_device.get(), true));
     if (m_extension) m_extension->registerCallback(this);
 
     const IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
@@ -239,7 +240,7 @@ std::optional<BatteryWatcherData> WatchedDevice::askOwnBattery() const {
     }
     const DeviceDecorator device(m_device.get());
     const int productId = m_device->getProductID();
-    const auto* const command = dynamic_cast<IHostCommandExt*>(device.getHostCommand());
+    const auto* const command = interfaceOf<IHostCommandExt>(device.getHostCommand());
     if (!command || !hasBatteryToShow(productId) ||
         !device.getHostCommand()->isSupported(FEATURE_TYPE_BATTERY_LEVEL) ||
         command->getBatteryLevel(data.batteryLevel) != DM_RESULT_SUCCESS)
@@ -378,7 +379,7 @@ bool WatchedDevice::askSettingsOf(const DeviceFacts& device) {
 
 std::vector<uint16_t> WatchedDevice::askLanguagesOf(const DeviceFacts& device) const {
     if (device.child) return askLanguages(ConnectedDeviceDecorator(device.child.get()).getDeviceSettings());
-    return askLanguages(dynamic_cast<IDeviceSettingsExt*>(DeviceDecorator(m_device.get()).getHostCommand()));
+    return askLanguages(interfaceOf<IDeviceSettingsExt>(DeviceDecorator(m_device.get()).getHostCommand()));
 }
 
 /// Whether reading has to stop now. After a write it begins anew.
@@ -427,7 +428,7 @@ void WatchedDevice::restoreDefaults(const std::string& path) {
             device && xcptnet(false, [&] {
                 return device->child
                            ? restore(ConnectedDeviceDecorator(device->child.get()).getDeviceSettings())
-                           : restore(dynamic_cast<IDeviceSettings*>(attached.getHostCommand()));
+                           : restore(interfaceOf<IDeviceSettings>(attached.getHostCommand()));
             });
         if (restored) {
             const std::wstring serialNumber(device->serialNumber.begin(), device->serialNumber.end());

@@ -9,7 +9,7 @@
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
-#include "Api/Devices/IHostCommandQuery.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Settings/IConnectedDeviceProvider.h"
@@ -45,15 +45,8 @@ void logClientId(const std::string& id, bool retBothBitLengthClId) {
     LOG_INFO("ClientId: %s with parameter retBothBitLengthClId = %d", id.c_str(), retBothBitLengthClId);
 }
 
-template <typename Interface>
-Interface* query(IHostCommand* command) {
-    Interface* found = nullptr;
-    if (command && command->getQuery()) command->getQuery()->query(&found);
-    return found;
-}
-
 std::optional<int32_t> modelIdOf(const DeviceDecorator& device, SerNumDevType type) try {
-    const auto* const info = dynamic_cast<IDeviceExtendedInfo*>(device.getHostCommand());
+    const auto* const info = interfaceOf<IDeviceExtendedInfo>(device.getHostCommand());
     int32_t id = 0;
     if (!info || info->getModelID(type, id) != DM_RESULT_SUCCESS) return {};
     return id;
@@ -62,7 +55,7 @@ std::optional<int32_t> modelIdOf(const DeviceDecorator& device, SerNumDevType ty
 }
 
 std::optional<std::string> ownSetId(IHostCommand* command) {
-    const auto* const info = dynamic_cast<IDeviceExtendedInfo*>(command);
+    const auto* const info = interfaceOf<IDeviceExtendedInfo>(command);
     uint16_t parts[4] = {};
     if (!info || info->getSetID(parts[0], parts[1], parts[2], parts[3]) != DM_RESULT_SUCCESS) return {};
     char text[sizeof "ffff.ffff.ffff.ffff"];
@@ -190,7 +183,7 @@ std::string FixSerialNumber(const std::wstring& serialNumber) {
 
 int GetHeadsetType(IHostCommand* command) {
     FUNCLOG;
-    auto* const extended = query<IHostCommandExt>(command);
+    auto* const extended = interfaceOf<IHostCommandExt>(command);
     HeadsetType type = HEADSET_TYPE_UNKNOWN;
     if (!extended || extended->getHeadsetType(type) == DM_RESULT_SUCCESS) return type;
     extended->sendVersionRequest();
@@ -206,7 +199,7 @@ int GetHeadsetType(IHostCommand* command) {
 
 std::string GetHeadsetOrHtopType(IHostCommand* command) {
     if (const int type = GetHeadsetType(command); type != 0) return std::to_string(type);
-    const auto* const settings = query<IDeviceSettingsExt>(command);
+    const auto* const settings = interfaceOf<IDeviceSettingsExt>(command);
     HTopSelectorType selector = HTOP_SELECTOR_NEW;
     if (!settings || settings->getHTopSelector(selector) != DM_RESULT_SUCCESS) return "0";
     if (selector == HTOP_SELECTOR_LEGACY) return HEADSET_TYPE_HTOP_LEGACY;

@@ -3,8 +3,8 @@
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
-#include "Api/Devices/IHostCommandQuery.h"
 #include "Api/Devices/IPeripheralDevice.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Devices/VersionKinds.h"
 #include "Base/TypeConverter.h"
@@ -68,18 +68,16 @@ public:
     }
 
     int32_t headsetType() const {
-        IHostCommandExt* extended = nullptr;
         HeadsetType type = HEADSET_TYPE_UNKNOWN;
-        if (m_command.getQuery()->query(&extended)) extended->getHeadsetType(type);
+        if (const auto* const extended = interfaceOf<IHostCommandExt>(&m_command))
+            extended->getHeadsetType(type);
         return type;
     }
 
     uint16_t language() const {
-        IDeviceSettingsExt* settings = nullptr;
+        auto* const settings = interfaceOf<IDeviceSettingsExt>(&m_command);
         uint16_t id = 0;
-        const bool isKnown =
-            m_command.getQuery()->query(&settings) && settings->getLanguage(id) == DM_RESULT_SUCCESS;
-        return isKnown ? id : kDefaultLanguage;
+        return settings && settings->getLanguage(id) == DM_RESULT_SUCCESS ? id : kDefaultLanguage;
     }
 
 private:
@@ -135,7 +133,7 @@ Result compareComponents(const SignedOnDevice& device, const FWUResponsePayload&
 std::optional<uint32_t> adapterVersionThrough(eProductID productId) try {
     const OwnedDeviceDecorator device(productId);
     device.device()->attach();
-    const auto* const peripheral = dynamic_cast<IPeripheralDevice*>(device.getHostCommand());
+    const auto* const peripheral = interfaceOf<IPeripheralDevice>(device.getHostCommand());
     uint32_t adapter = 0, version = 0;
     if (!peripheral || peripheral->getHostDeviceProductId(adapter) != DM_RESULT_SUCCESS ||
         adapter != ProductId::kKVA6xx)

@@ -6,7 +6,7 @@
 #include "Api/Devices/IDeviceExtendedInfo.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
-#include "Api/Devices/IHostCommandQuery.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HidAccess.h"
@@ -59,7 +59,7 @@ bool WQCommandWrapper::Init(int productId) {
     IHostCommand* const command = m_device->getHostCommand();
     if (static_cast<int>(hidal_get_vid_pid(path) >> 16) != productId) return openChild(productId);
     m_command = command;
-    m_command->getQuery()->query(&m_settings);
+    m_settings = interfaceOf<IDeviceSettingsExt>(command);
     return true;
 }
 
@@ -113,7 +113,7 @@ DMResult WQCommandWrapper::getLanguage(uint16_t& languageId) {
 
 DMResult WQCommandWrapper::getBootloaderOrTuningVersion(uint16_t& version, uint8_t component) {
     if (!m_settings) return DM_RESULT_FAIL;
-    const auto* const info = dynamic_cast<IDeviceExtendedInfo*>(m_settings);
+    const auto* const info = interfaceOf<IDeviceExtendedInfo>(m_settings);
     if (!info) {
         LOG_ERROR("Failed to cast to Extended info.");
         return DM_RESULT_FAIL;

@@ -3,6 +3,7 @@
 #include "Api/Devices/IATDCommand.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 
@@ -237,7 +238,7 @@ void CDeviceContainer::changeQueues(int mask, Change change) {
 template <typename Interface>
 std::shared_ptr<Interface> CDeviceContainer::hostCommand() {
     const std::lock_guard lock(m_mutex);
-    return std::dynamic_pointer_cast<Interface>(m_source.command);
+    return interfaceOf<Interface>(m_source.command);
 }
 
 int CDeviceContainer::registerForProximity(bool on) {

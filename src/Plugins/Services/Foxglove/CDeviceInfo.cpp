@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Services/Foxglove/MD5.h"
 #include "Portico/Clock.h"
@@ -27,7 +28,7 @@ IHostCommand* hostCommand(IDevice& device) {
 }
 
 IHostCommandExt* hostCommandExt(IDevice& device) {
-    return dynamic_cast<IHostCommandExt*>(hostCommand(device));
+    return interfaceOf<IHostCommandExt>(hostCommand(device));
 }
 
 template <uint32_t capacity = 16>

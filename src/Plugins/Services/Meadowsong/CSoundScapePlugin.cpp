@@ -4,6 +4,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Api/TesselRuntime.h"
@@ -45,10 +46,10 @@ std::unique_ptr<IDevice, IDisposableDeleter> activeDevice(ISession* session) {
 std::optional<bool> isActiveHeadsetWorn(ISession* session) {
     const auto device = activeDevice(session);
     IHostCommand* command = nullptr;
-    IHostCommandExt* headset = nullptr;
+    if (device) device->getHostCommand(&command);
+    const auto* const headset = interfaceOf<IHostCommandExt>(command);
     HeadsetState state = HEADSET_STATE_UNKNOWN;
-    if (!device || device->getHostCommand(&command) != DM_RESULT_SUCCESS || !command ||
-        !command->getQuery()->query(&headset) || headset->getHeadsetState(state) != DM_RESULT_SUCCESS ||
+    if (!headset || headset->getHeadsetState(state) != DM_RESULT_SUCCESS ||
         (state != HEADSET_STATE_DON && state != HEADSET_STATE_DOFF))
         return {};
     return state == HEADSET_STATE_DON;

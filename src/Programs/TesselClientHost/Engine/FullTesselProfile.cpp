@@ -4,6 +4,7 @@
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Updates/SystemProfileProvider.h"
 #include "Base/Trace.h"
@@ -71,7 +72,7 @@ void printVersionsAndBattery(IHostCommand& command, std::ostream& out) {
         if (command.getVersion(type, version, std::size(version)) == DM_RESULT_SUCCESS)
             out << label << utf8(version) << "\n";
     }
-    const auto* const extended = dynamic_cast<IHostCommandExt*>(&command);
+    const auto* const extended = interfaceOf<IHostCommandExt>(&command);
     if (!extended) return;
     BTBatteryStatus status{};
     BTChargingStatus charge{};

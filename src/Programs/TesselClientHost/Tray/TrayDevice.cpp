@@ -9,6 +9,7 @@
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -72,7 +73,7 @@ TrayDevice::TrayDevice(std::shared_ptr<IDevice> device, IDeviceManager& manager,
     m_device->getDeviceListener(&m_listener);
     // The listeners come first, so that they get what the device reports on being attached.
     if (m_deviceEvents) m_deviceEvents->regCbDeviceEvents(this);
-    if (auto* const more = dynamic_cast<IDeviceEventsExt*>(m_deviceEvents)) more->regCbDeviceEventsExt(this);
+    if (auto* const more = interfaceOf<IDeviceEventsExt>(m_deviceEvents)) more->regCbDeviceEventsExt(this);
     if (m_listener) m_listener->registerCallback(this);
     m_device->attach();
     registerCommand(REGISTRATION_ATTACH);
@@ -81,8 +82,7 @@ TrayDevice::TrayDevice(std::shared_ptr<IDevice> device, IDeviceManager& manager,
 TrayDevice::~TrayDevice() {
     leaveChildren();
     if (m_deviceEvents) m_deviceEvents->unregCbDeviceEvents(this);
-    if (auto* const more = dynamic_cast<IDeviceEventsExt*>(m_deviceEvents))
-        more->unregCbDeviceEventsExt(this);
+    if (auto* const more = interfaceOf<IDeviceEventsExt>(m_deviceEvents)) more->unregCbDeviceEventsExt(this);
     if (m_listener) m_listener->unregisterCallback(this);
     registerCommand(REGISTRATION_DETACH);
     m_device->detach();
@@ -92,7 +92,7 @@ template <typename Interface>
 Interface* TrayDevice::command() const {
     IHostCommand* command = nullptr;
     m_device->getHostCommand(&command);
-    return dynamic_cast<Interface*>(command);
+    return interfaceOf<Interface>(command);
 }
 
 void TrayDevice::registerCommand(RegistrationType type) {
@@ -169,7 +169,7 @@ void TrayDevice::endVoiceNotes() {
 
 void TrayDevice::followChildren() {
     if (m_extension || DeviceTest::IsConnectedDeviceSupport(m_productId)) return;
-    m_extension = dynamic_cast<IDeviceExt*>(m_manager.getDeviceExtension(m_device.get(), false));
+    m_extension = interfaceOf<IDeviceExt>(m_manager.getDeviceExtension(m_device.get(), false));
     if (m_extension) m_extension->registerCallback(&m_childCallbacks);
     askForChildren();
 }
