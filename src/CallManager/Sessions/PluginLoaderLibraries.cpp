@@ -2,6 +2,7 @@
 #include "CallManager/Sessions/PluginLoader.h"
 
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Portico/FileInfo.h"
@@ -63,14 +64,7 @@ bool PluginLoader::Selection::wants(const PluginProperties& properties) const {
 }
 
 int32_t PluginLoader::call(const std::function<int32_t()>& work) {
-    try {
-        return work();
-    } catch (const std::exception& error) {
-        LOG_ERROR("a plug-in failed: %s", error.what());
-    } catch (...) {
-        LOG_ERROR("a plug-in failed");
-    }
-    return -1;
+    return guarded("a plug-in failed: ", -1, work);
 }
 
 int32_t PluginLoader::startOrEnd(const Plugin& plugin, const std::function<int32_t()>& work) {

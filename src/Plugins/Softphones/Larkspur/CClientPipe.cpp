@@ -1,5 +1,6 @@
 #include "Plugins/Softphones/Larkspur/CClientPipe.h"
 
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Platform/PollLoop.h"
 #include "Platform/Users.h"
@@ -84,11 +85,9 @@ void CClientPipe::PipeConnect() {
     Platform::TimePoint start;
     do {
         start = Platform::now();
-        try {
+        guarded("The connection to the Avaya client failed: ", [this] {
             if (const Socket socket = connect()) Receive(socket);
-        } catch (const std::exception& error) {
-            LOG_ERROR("The connection to the Avaya client failed: %s", error.what());
-        }
+        });
         // The interval counts from the start of the attempt. So a connection that lasted is retried at once,
         // but a client that hangs up immediately is not.
     } while (waitUntil(start + m_retryInterval));
