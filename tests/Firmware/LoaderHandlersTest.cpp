@@ -52,11 +52,15 @@ class HandlerTest : public testing::Test {
 protected:
     static constexpr PID_T kPid = kProductId;
 
+    static void awaitAbsence() {
+        EXPECT_TRUE(eventually([] { return DFUHelper::DFUDevice::detail::GetUsbDevPath(kPid).empty(); }));
+    }
+
     /// It replaces the device before.
     template <typename... Quirks>
     Device& plug(Quirks... quirks) {
         device.reset();
-        EXPECT_TRUE(eventually([] { return DFUHelper::DFUDevice::detail::GetUsbDevPath(kPid).empty(); }));
+        awaitAbsence();
         updates.plug(device.emplace(onTheVirtualBus(kPid), quirks...), kPid);
         return *device;
     }
@@ -190,6 +194,7 @@ TEST_F(PnxDFUTest, EachDeviceHasARecordOfItsOwn) {
     EXPECT_EQ(updates.recorder.takeRun().back(), "done");
     other.unplug();
 
+    awaitAbsence();
     updates.plug(broken, kPid);
     ASSERT_EQ(records().size(), 1u);
     EXPECT_STREQ(records()[0].serialNumber, L"BROKEN");
@@ -243,6 +248,7 @@ TEST_F(PnxBaseTest, ARecoveryWithTheRecordOfAnotherDeviceSkipsNothing) {
         keepRecord(archive, cutOfOther);
         other.unplug();
 
+        awaitAbsence();
         updates.plug(*device, kPid);
         uint32_t count = 1;
         ASSERT_EQ(updates.requester.GetRecoveriesFromLocalStore(&count, &found),

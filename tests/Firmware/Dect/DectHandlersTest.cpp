@@ -56,7 +56,10 @@ class DectHandlersTest : public testing::Test {
 protected:
     explicit DectHandlersTest(int clockFactor = 10) : updates(clockFactor) {}
 
+    /// It replaces the device before, whose late removal would count for the new one.
     DectDevice& plug(PID_T productId, Kind kind = Kind::Base) {
+        base.reset();
+        awaitAbsence();
         pid = productId;
         updates.plug(base.emplace(onTheVirtualBus(pid), kind), pid);
         return *base;
@@ -66,6 +69,11 @@ protected:
         const char* const type = pid == 0xCA03 ? "usb" : "base";
         ASSERT_EQ(updates.request(pid, UpdateArchive::of(pid, {{type, file, "", extension}})),
                   kUpdateStarted);
+    }
+
+    void awaitAbsence() {
+        EXPECT_TRUE(
+            eventually([&] { return pid == 0 || DFUHelper::DFUDevice::detail::GetUsbDevPath(pid).empty(); }));
     }
 
     std::string endOfRun() { return updates.recorder.takeRun().back(); }
@@ -305,6 +313,7 @@ TEST_F(DectHandlersTest, AVenloIsWrittenAndAwaitedAtItsOwnPort) {
     // The neighbour gets the image. Then it is there when another one returns without it.
     EXPECT_EQ(run(), "Firmware update completed.");
     neighbour.unplug();
+    awaitAbsence();
     base.emplace(onTheVirtualBus(0xCA01), Kind::Venlo).breakFlash();
     base->restartAs(DectDevice::Mode::Loader);
     updates.plug(*base, pid);
