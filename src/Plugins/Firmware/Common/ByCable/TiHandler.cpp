@@ -10,8 +10,6 @@
 #include <filesystem>
 #include <utility>
 
-constexpr auto utf8 = Converter::ConvertAnyToUTF8String;
-
 TiHandler::TiHandler(const char* name, const wchar_t* subject, const wchar_t* devicePath,
                      const wchar_t* fileName, IDeviceManager* deviceManager)
     : BaseDFU(deviceManager), m_devicePath(devicePath ? devicePath : L""),
