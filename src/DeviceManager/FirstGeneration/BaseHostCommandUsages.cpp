@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IDeviceAttributes.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Common/VendorReports.h"
 
@@ -48,6 +49,13 @@ DMResult BaseHostCommand::writeOutputReport(uint16_t usage,
     uint8_t id = 0;
     if (!report || report->GetReportID(kVendorPage, usage, id) != DM_RESULT_SUCCESS)
         return DM_RESULT_NOT_SUPPORTED;
+
+    // The first report would open a headset that is muted.
+    const uint64_t reports = m_mute->reports();
+    bool muted = false;
+    if (!m_mute->known() && hasButton(VendorUsage::kMute, ReportTypeOutput) &&
+        readButton(VendorUsage::kMute, muted) == DM_RESULT_SUCCESS)
+        m_mute->written(muted, reports);
 
     const std::lock_guard lock(m_outputMutex);
     if (!m_outputReports) return DM_RESULT_FAIL;

@@ -83,6 +83,7 @@ public:
         unit.whenRead = [this](const VirtualDevice::Report&) { requested(Read); };
     }
 
+    void startMuted() { set(true); }
     bool isMuted() const { return m_muted; }
     void pressKey() {
         set(!m_muted);
@@ -231,6 +232,21 @@ TEST_P(MuteSequences, EndInAgreement) {
         play<BaseHostCommand2, BaseDeviceEvents2, BaseDeviceListener2>(kind, seed);
     else
         play<BaseHostCommand, BaseDeviceEvents, BaseDeviceListener>(kind, seed);
+}
+
+TEST_P(MuteSequences, TheFirstReportLeavesTheHeadsetMuted) {
+    const Kind& kind = GetParam();
+    if (kind.output != Kind::Level || !kind.hasFeature()) return;
+    std::optional<Headset> headset;
+    AttachedDevice<> attached(describe(kind), [&](VirtualDevice& unit) {
+        headset.emplace(kind, unit);
+        headset->startMuted();
+    });
+    const std::shared_ptr<void> end(nullptr, [&](void*) { headset->stop(); });
+    const Side side(*attached.device);
+    attached.command().registerCommand(REGISTRATION_EXSIGNCM);
+    EXPECT_TRUE(headset->isMuted());
+    EXPECT_TRUE(eventually([&] { return side.knows(true); }));
 }
 
 /// What the product writes for a call that is answered while the user mutes.

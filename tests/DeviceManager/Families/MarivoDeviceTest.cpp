@@ -1,3 +1,5 @@
+#include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Families/Marivo/MarivoCommand.h"
 #include "DeviceManager/Families/Marivo/MarivoEvent.h"
 #include "tests/Support/FamilyTest.h"
@@ -125,12 +127,17 @@ TEST_F(Marivo, linesThatItReports) {
 }
 
 TEST_F(Marivo, aReportForAnotherReasonLeavesTheLineThatTheUserHasSwitched) {
+    const auto state = sharedByDevice<DeviceMute>(headset.device.get());
+    const auto reportLine = [&](bool isOpen) {
+        unit.send({1, uint8_t(isOpen ? 0x10 : 0)});
+        EXPECT_TRUE(eventually([&] { return state->isOpen(LINE_TYPE_PSTN) == isOpen; }));
+    };
+    reportLine(true);
     Family::sent(unit);
     command.setActiveLink(LINE_TYPE_PSTN, true);
-    arrive({1, 0x10});
-    arrive({1, 0}); // the user ends the desk phone's call at the base
+    reportLine(false); // the user ends the desk phone's call at the base
     command.setActiveLink(LINE_TYPE_VOIP, true);
-    arrive({1, 0x10}); // and takes the next one there
+    reportLine(true); // and takes the next one there
     command.setActiveLink(LINE_TYPE_VOIP, false);
     EXPECT_EQ(Family::sent(unit), "O 02 10; O 02 08; O 02 10");
 }

@@ -62,7 +62,7 @@ public:
     std::string taken() {
         std::ostringstream text;
         text << std::hex << std::uppercase << std::setfill('0');
-        for (const auto& [kind, report, time] : unit.written()) {
+        for (const auto& [kind, report, time, status] : unit.written()) {
             if (text.tellp() > 0) text << ", ";
             if (report[0] != 2) {
                 for (const int byte : report)
