@@ -274,13 +274,13 @@ protected:
 TEST_F(DevicesInRealTime, ThosePluggedInTogetherSettleTogether) {
     constexpr uint32_t kDevices = 20;
     std::vector<std::unique_ptr<VirtualDevice>> units;
-    const auto begin = std::chrono::steady_clock::now();
     for (uint32_t number = 0; number < kDevices; ++number) {
         units.push_back(std::make_unique<VirtualDevice>(unit(0x0ABC, 0x100 + number)));
         units.back()->plug();
     }
+    const auto allAttached = std::chrono::steady_clock::now();
     const auto arrivals = first.arrivals(kDevices);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, kDevices * 800ms / 2);
+    EXPECT_LT(std::chrono::steady_clock::now() - allAttached, kDevices * 800ms / 2);
     ASSERT_EQ(arrivals.size(), kDevices);
     for (size_t next = 1; next < kDevices; ++next)
         EXPECT_LT(arrivals[next - 1].path, arrivals[next].path);

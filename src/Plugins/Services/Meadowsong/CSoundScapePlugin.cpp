@@ -201,8 +201,10 @@ void CSoundScapePlugin::wearingChanged(const char* name, bool isWorn) {
     if (isFollowed) LOG_DEBUG("Received %s event for active device.", name);
     LOG_DEBUG("Received %s event.", name);
     const std::lock_guard lock(m_mutex);
-    m_isWorn = isWorn;
-    if (isFollowed) queueLocked(isWorn ? Event::PlayForDon : Event::Pause);
+    if (isFollowed)
+        queueLocked(isWorn ? Event::PlayForDon : Event::PauseForDoff);
+    else
+        m_isWorn = isWorn;
 }
 
 bool CSoundScapePlugin::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
@@ -223,10 +225,8 @@ void CSoundScapePlugin::deviceBecameActive(const std::wstring& path) {
             queueLocked(Event::StartProcessing);
             LOG_INFO("Device added, stop ignoring Soundscaping events, dev path:  " + narrow(path));
         }
-        // Queued before the menu offers to play: a request that came ahead of it would find no device.
-        queueLocked(Event::Reset);
+        queueLocked(Event::ResetForDevice);
     }
-    setMenuState(Silent);
     LOG_INFO("Active device changed to: " + narrow(path));
 }
 
@@ -275,11 +275,13 @@ void CSoundScapePlugin::changeTheme(const std::string& theme) {
 const char* CSoundScapePlugin::textOf(Event event) {
     // clang-format off
     switch (event) {
-    case Event::Reset:              return "RESET";
+    case Event::Reset:
+    case Event::ResetForDevice:     return "RESET";
     case Event::ResetAndResumePlay: return "RESET_AND_RESUME_PLAY";
     case Event::Play:
     case Event::PlayForDon:         return "PLAY";
-    case Event::Pause:              return "PAUSE";
+    case Event::Pause:
+    case Event::PauseForDoff:       return "PAUSE";
     case Event::PauseForCall:       break;
     case Event::ResumeOnlyIfPaused: return "RESUME_ONLY_IF_PAUSED";
     case Event::StopProcessing:     return "STOP_PROCESSING_PLAYBACK_EVENTS";
@@ -292,7 +294,7 @@ const char* CSoundScapePlugin::textOf(Event event) {
 void CSoundScapePlugin::process(Event event) {
     if (!m_isRunning) return;
     const bool needsDevice = event == Event::Play || event == Event::PlayForDon || event == Event::Pause ||
-                             event == Event::ResumeOnlyIfPaused;
+                             event == Event::PauseForDoff || event == Event::ResumeOnlyIfPaused;
     if (needsDevice && !m_deviceReady) {
         LOG_DEBUG("Device not set, skip event: %s", textOf(event));
         return;
@@ -307,21 +309,27 @@ void CSoundScapePlugin::process(Event event) {
 void CSoundScapePlugin::act(Event event) {
     switch (event) {
     case Event::Reset:
+    case Event::ResetForDevice:
         resetActiveDevicePath();
-        if (std::exchange(m_playing, false)) setMenuState(Silent);
+        if (std::exchange(m_playing, false) || event == Event::ResetForDevice) setMenuState(Silent);
         break;
     case Event::ResetAndResumePlay:
         resetAndResumePlay();
         break;
-    case Event::Play:
     case Event::PlayForDon:
+        if (!isNews(true)) break;
+        [[fallthrough]];
+    case Event::Play:
         m_playing = true;
         if (event == Event::Play || !isInCall()) play();
         if (m_playing) m_playStart = Platform::now();
         break;
+    case Event::PauseForDoff:
+        if (!isNews(false)) break;
+        [[fallthrough]];
     case Event::Pause:
         m_playing = false;
-        pause();
+        if (event == Event::Pause || !isInCall()) pause();
         break;
     case Event::PauseForCall:
         noteWearing();
@@ -400,11 +408,16 @@ void CSoundScapePlugin::noteWearing() {
     if (!m_isWorn) m_isWorn = isWorn;
 }
 
+/// An event may come after the state has been read.
+bool CSoundScapePlugin::isNews(bool isWorn) {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_isWorn, isWorn) != isWorn;
+}
+
 void CSoundScapePlugin::catchUpWithWearing() {
     if (!followsHeadset()) return;
     const std::optional<bool> isWorn = isActiveHeadsetWorn(m_session);
-    const std::lock_guard lock(m_mutex);
-    if (!isWorn || std::exchange(m_isWorn, isWorn) == isWorn) return;
+    if (!isWorn || !isNews(*isWorn)) return;
     m_playing = *isWorn;
     if (m_playing) m_playStart = Platform::now();
 }

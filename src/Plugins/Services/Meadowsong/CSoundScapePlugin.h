@@ -49,10 +49,12 @@ public:
 private:
     enum class Event {
         Reset,
+        ResetForDevice, ///< and tells the menu that it may offer to play
         ResetAndResumePlay,
         Play,
         PlayForDon, ///< in a call it waits for the call's end
         Pause,
+        PauseForDoff, ///< nothing plays in a call
         PauseForCall,
         ResumeOnlyIfPaused,
         StopProcessing,
@@ -89,6 +91,7 @@ private:
     // and the second does after the last call what a change has asked for.
     void noteWearing();
     void catchUpWithWearing();
+    bool isNews(bool isWorn);
 
     ISessionManager* m_sessionManager = nullptr;
     ISessionManagerInt* m_sessionManagerInt = nullptr;

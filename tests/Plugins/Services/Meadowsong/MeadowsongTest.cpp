@@ -3,7 +3,6 @@
 #include "Api/Calls/CallID.h"
 #include "Api/Calls/Contact.h"
 #include "Api/Configuration/IConfigurationManager.h"
-#include "Api/Devices/IDevice.h"
 #include "Api/TesselRuntime.h"
 #include "Portico/Clock.h"
 #include "Utility/PathUtils.h"
@@ -35,7 +34,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class Soundscape : public ::testing::Test, private ISessionManagerIntSoundscapeEvents {
+class Soundscape : public ::testing::Test,
+                   private ISessionManagerEvents,
+                   private ISessionManagerIntSoundscapeEvents {
 protected:
     Soundscape() {
         const fs::path resources = home.path() / "Atrium/Contents/Frameworks/Tesselkit.framework/Resources";
@@ -63,6 +64,7 @@ protected:
         sessionsInt->regSoundscapeEvents(this);
     }
     void TearDown() override {
+        sessions->unregisterCallback(this);
         configuration->Exit();
         ShutDownTesselRuntime();
     }
@@ -76,8 +78,9 @@ protected:
     }
     /// Plugs a headset in, and only then switches the soundscape on.
     void switchOn(const char* kind = "headset") {
+        sessions->registerCallback(this);
         headset.emplace(VIRTUAL_HEADSET, std::vector<std::string>{"--kind", kind});
-        ASSERT_TRUE(eventually([this] { return hasActiveDevice(); }));
+        ASSERT_TRUE(eventually([this] { return hasActiveDevice.load(); }));
         prefer("activateSoundscaping", "true");
         prefer("enableSoundscaping", "true");
         ASSERT_TRUE(runs());
@@ -92,13 +95,6 @@ protected:
         bool isActive = false;
         sessions->getActive(4200, isActive);
         return isActive;
-    }
-    bool hasActiveDevice() const {
-        IDevice* device = nullptr;
-        sessions->getActiveDevice(&device);
-        wchar_t path[256] = {};
-        const std::unique_ptr<IDevice, IDisposableDeleter> owned(device);
-        return device && device->getDevicePath(path, std::size(path)) == DM_RESULT_SUCCESS;
     }
     bool logHolds(const std::string& text) const {
         std::ostringstream log;
@@ -123,8 +119,14 @@ protected:
     IConfigurationManager* configuration = nullptr;
     Transcript menu;
     std::atomic<double> playTime = 0;
+    std::atomic<bool> hasActiveDevice = false;
 
 private:
+    bool OnCallStateChanged(const CallStateEventArgs&) override { return true; }
+    bool OnDeviceStateChanged(const DeviceStateEventArgs& args) override {
+        if (args.state == DEVICE_STATE_ACTIVE) hasActiveDevice = true;
+        return true;
+    }
     void onSoundscapeChangePlayingState(const SoundScaping::PlayState&) override {}
     void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState&) override {}
     void onSoundscapeThemePaused(const double& milliseconds) override { playTime = milliseconds; }
