@@ -87,7 +87,8 @@ Json::Value ConfigurationRestService::setPreference(const Fields& fields) {
     std::visit(change, row->member);
     checkValue(row->id, wanted);
     if (!m_configuration->SetUserPreferences(wanted, true))
-        throw Refusal("The preference could not be applied.");
+        throw Refusal(row->id == USER_PREF_CALL_CONTROL ? "Call control cannot be switched off during a call."
+                                                        : "The preference could not be applied.");
     return done();
 }
 

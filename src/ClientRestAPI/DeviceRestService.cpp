@@ -297,7 +297,7 @@ Json::Value DeviceRestService::setActive(const Fields& fields) {
             throw Refusal("Choose the base or the adapter through which this device is connected.");
         if (!device.callControl) throw Refusal("This device cannot be used for calls.");
         if (m_framework.configuration && !m_framework.configuration->GetCallControl())
-            throw Refusal("Call control is off. Switch it on in the preferences first.");
+            throw Refusal("Call control is off. Switch it on under Preferences first.");
         m_commands.post([&sessions = required(m_framework.sessionsInternal), path = device.path] {
             sessions.SetActiveDevice(Converter::ConvertToWString(path));
         });

@@ -141,7 +141,8 @@ RTResult TesselRestAPI::Execute(const wchar_t* path, ITesselPostData* postData, 
         result = object({{"error", refusal.what()}});
     } catch (const std::exception& failure) {
         LOG_ERROR("The command %s/%s failed: %s", segments[1].c_str(), segments[2].c_str(), failure.what());
-        result = object({{"error", "Something went wrong. The log says what."}});
+        result = object({{"error", "Something went wrong. Try again. If it happens again, save the support "
+                                   "archive and send it to support."}});
     }
 
     const std::string text = compactText(result);

@@ -31,7 +31,7 @@ constexpr Advice kAdvice[] = {
     {UpdFailReason::NoDevice,          "The device was not found. Plug it in, switch it on, and then try again."},
     {UpdFailReason::FileSystem,        "The update could not be stored on this computer. Free some disk space, and then try again."},
     {UpdFailReason::LowBattery,        "The battery is too low for an update. Charge the device, and then try again."},
-    {UpdFailReason::BadMetadata,       "The file of the update is damaged or incomplete. Get it anew, and then install that one."},
+    {UpdFailReason::BadMetadata,       "The file of the update is damaged or incomplete. Get a new copy, and then install that one."},
     {UpdFailReason::ResourceBusy,      "Another update is running. Wait until it has ended, and then try again."},
     {UpdFailReason::DownloadFailed,    "The update could not be downloaded. Check the network connection, and then try again."},
     {UpdFailReason::ConnectError,      "The update could not be downloaded. Check the network connection, and then try again."},
@@ -41,8 +41,9 @@ constexpr Advice kAdvice[] = {
 
 /// Explains a failure of which the framework says no more than that it happened.
 const char* generalAdvice(UpdateType type) {
-    return type == utFirmware ? "The device stopped answering. Plug it in again, and then try again."
-                              : "The update could not be installed. The log says why; support can read it.";
+    return type == utFirmware ? "The device did not take the update. Plug it in again, and then try again."
+                              : "The update could not be installed. Try again. If it fails again, save the "
+                                "support archive and send it to support.";
 }
 
 } // namespace

@@ -38,7 +38,7 @@ namespace {
 /// Indexed by `IUpdateHandler::DeployMode`.
 constexpr const char* kModeNames[] = {"dmInvalid", "dmSilent", "dmAdvertise",
                                       "dmLocal",   "dmForced", "dmScheduled"};
-constexpr const char* kManualUpdatesOff = "An administrator has switched off updates by the user.";
+constexpr const char* kManualUpdatesOff = "An administrator has switched off manual updates.";
 constexpr int64_t kLargestId = 0xFFFF; ///< of a product or a locale
 constexpr int64_t kMinutesOfAYear = 366 * 24 * 60;
 constexpr size_t kMostRecoveries = 8;
@@ -101,10 +101,11 @@ std::optional<CachedDeviceInfo> cachedDevice(int productId) {
     return getDeviceCache(&cache) == 0 ? cache->GetCachedDevice(productId) : std::nullopt;
 }
 
-/// Names a product that need not be attached. The name is empty for one without an entry.
+/// Names a product that need not be attached. The name is empty for one without a family.
 std::string familyName(int productId) {
     boost::shared_ptr<DeviceConfig> entry;
-    return GetDeviceHandler(productId, entry) == DM_RESULT_SUCCESS ? utf8(entry->Name) : "";
+    const std::string name = GetDeviceHandler(productId, entry) == DM_RESULT_SUCCESS ? utf8(entry->Name) : "";
+    return name.starts_with("BaseDevice") ? "" : name;
 }
 
 } // namespace

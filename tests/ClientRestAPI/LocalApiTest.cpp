@@ -411,6 +411,15 @@ private:
     std::atomic<int32_t>& m_language;
 };
 
+TEST_F(LocalApiTest, AnArchiveNamesTheFamilyOfItsDevice) {
+    start();
+    for (const auto& [productId, name] : {std::pair(0xAD03, "Tavik"), {0x0C10, ""}}) {
+        const std::string archive = UpdateArchive::of(productId, {{"usb", ":00000001FF\n"}}).write();
+        api("updates/local?id=a&path=" + Corvex::UriTools::UriEncode(archive));
+        EXPECT_EQ(api("updates/list")["updates"][0]["deviceName"], name);
+    }
+}
+
 TEST_F(LocalApiTest, AFailedUpdateStaysOfferedAndACutOneIsRecoveredInItsLanguage) {
     constexpr PID_T kPid = 0xAD03;
     const auto endsAs = [&](const char* state) {
@@ -520,6 +529,8 @@ TEST_F(LocalApiTest, APreferenceAndAPluginAreStoredAndTold) {
     plugHeadset();
     EXPECT_EQ(commands->incomingCall(&call, nullptr, RING_TONE_UNKNOWN, ToHeadset), CM_RESULT_SUCCESS);
     EXPECT_FALSE(api.takeChange("calls").isNull());
+    EXPECT_EQ(api("configuration/setpreference?name=callControl&value=false")["error"],
+              "Call control cannot be switched off during a call.");
     commands->terminateCall(&call);
     EXPECT_FALSE(api.takeChange("calls").isNull());
     commands->Release();

@@ -115,7 +115,7 @@ protected:
         program.evaluate("fetch('/engineapi/copyToClipboard', {method: 'POST', body: JSON.stringify({data: " +
                          literal(archive) + "})})");
         click("chooseArchive");
-        const std::string dialog = "^Choose an update archive$";
+        const std::string dialog = "^Choose a firmware archive$";
         EXPECT_TRUE(patiently([&] { return program.hasWindow(dialog); }));
         program.press(dialog, "ctrl+v");
         program.press(dialog, "Return");
@@ -238,19 +238,25 @@ TEST_F(Page, ALockedSettingStaysAndARefusedOneFallsBack) {
     picture("settings-refused");
 }
 
-TEST_F(Page, NamesALanguageThatCannotBeChanged) {
+TEST_F(Page, ShowsAFixedLanguageByNameAndTheReminderIntervalOnce) {
     VirtualDevice::Description description = headsetNamed("Headset with a voice");
     description.productId = 0x011A; // it tells its language, but not which others it has
     description.descriptor = DescriptorBuilder(0xFFA0, 3)
                                  .buttons(DescriptorBuilder::Input, 1, {0xB7})
                                  .buttons(DescriptorBuilder::Output, 2, {0x8D, 0x8F})
                                  .value(DescriptorBuilder::Feature, 4, 0x45, 16)
+                                 .value(DescriptorBuilder::Feature, 5, 0x27, 8)
                                  .build();
     VirtualDevice headset(description);
     headset.setFeature({4, 0x07, 0x04});
+    headset.setFeature({5, 3});
     headset.plug();
     click("show-settings");
     EXPECT_TRUE(has("setting-language", "selectedOptions[0].text === 'German'"));
+    EXPECT_TRUE(has("setting-muteReminderFrequency2", "value === '3'"));
+    EXPECT_EQ(program.evaluate("[...document.querySelectorAll('.label')]"
+                               ".filter(({innerText}) => innerText === 'Reminder interval').length"),
+              "1");
 
     program.evaluate(R"(
         const view = document.querySelector('settings-view'), read = view.read.bind(view);
@@ -263,7 +269,7 @@ TEST_F(Page, NamesALanguageThatCannotBeChanged) {
 TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(5));
     chooseSampleArchive();
-    EXPECT_TRUE(shows("It is for a Tavik, which is not plugged in."));
+    EXPECT_TRUE(shows("It is for Tavik, which is not plugged in."));
     picture("updates-device-away");
     device.plug();
     EXPECT_TRUE(shows("Version 100 → 200"));

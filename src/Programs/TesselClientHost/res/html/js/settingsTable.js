@@ -1,7 +1,11 @@
 // What the page knows of device settings beside their labels, which are in the language files.
 
 /** Settings that the device keeps as one. Only the first of such a pair is shown when the device has both. */
-export const TWINS = { muteReminderFrequency: 'mutePromptInterval', muteToneBehavior: 'muteTone' };
+export const TWINS = {
+  muteReminderFrequency: 'mutePromptInterval',
+  muteReminderFrequency2: 'muteReminderFrequency',
+  muteToneBehavior: 'muteTone',
+};
 
 /** The locale ids of the voice prompts, with the language tags that name them. */
 const LOCALES = {

@@ -97,7 +97,7 @@ export class UpdatesView extends View {
           element('p.help', {}, describe(update, device)),
           isRecovery && element('p.help', {}, text('recoversDevice')),
           isDeviceAway && element('p.caution', {},
-            text(deviceName ? 'plugInNamed' : 'plugInProduct', { name: deviceName, id: objId.toString(16).toUpperCase() })),
+            text(deviceName ? 'plugInNamed' : 'plugInProduct', { name: deviceName, id: objId.toString(16).toUpperCase().padStart(4, '0') })),
           update.instructions && element('p.notes', { id: `instructions-${id}`, tabindex: 0 }, update.instructions),
           /^https?:\/\//.test(notesPath) &&
             button('releaseNotes', () => openInBrowser(notesPath), { style: 'link', id: `notes-${id}` })),
