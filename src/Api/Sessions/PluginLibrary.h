@@ -90,9 +90,8 @@ struct PluginLookup {
     }
 };
 
-/// The version of every module of the product.
-#define TESSEL_MODULE_VERSION "3.25.53799.37131"
-
+/// The build defines TESSEL_MODULE_VERSION for the product's modules.
+///
 /// After the table come the members of `PluginLookup` that differ from their defaults:
 /// `TESSEL_PLUGIN_LIBRARY(kPlugins, .otherIndexesGetFirst = true, .ignoresClassName = true)`.
 #define TESSEL_PLUGIN_LIBRARY(entries, ...)                                                                  \

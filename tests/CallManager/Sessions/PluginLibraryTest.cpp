@@ -1,4 +1,5 @@
 // The functions that a plug-in library exports, made from its table.
+#define TESSEL_MODULE_VERSION "1.2.3.4"
 #include "Api/Sessions/PluginLibrary.h"
 
 #include <gtest/gtest.h>

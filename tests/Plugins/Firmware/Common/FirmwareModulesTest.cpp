@@ -83,7 +83,7 @@ TEST_P(FirmwareModuleTest, CountsAnAttachedDeviceUnlessItHasItsOwnCounter) {
 }
 
 TEST_P(FirmwareModuleTest, TellsItsVersion) {
-    EXPECT_EQ(Corvex::FileInfo::getFileVersion(path, ""), "3.25.53799.37131");
+    EXPECT_EQ(Corvex::FileInfo::getFileVersion(path, ""), Corvex::FileInfo::getFileVersion(TESSELKIT, ""));
     void* const handle = dlopen(path.c_str(), RTLD_NOW);
     Dl_info origin{};
     const bool hasOwnEntry =
