@@ -194,6 +194,7 @@ TEST_F(DfuEngine, WaitsForADeviceThatChangesItsModeLongAfterTheReset) {
         }
         Platform::SerialQueue later{"SlowModule"};
     };
+    const Platform::PatientWaits patient;
     module->unplug();
     const auto slow = bus.plug(std::make_shared<SlowModule>(Module::Mode::RunTime));
     EXPECT_EQ(engine.detach(), kDfuResultOk);
