@@ -86,15 +86,18 @@ public:
             return testing::AssertionSuccess();
         return testing::AssertionFailure() << testing::PrintToString(balloons());
     }
-    /// Waits for the item, because the menu changes a moment after the icon.
-    void choose(const std::wstring& text) const {
-        ASSERT_TRUE(eventually([&] {
+    /// Waits for the item, because the menu changes a moment after the icon. Without it the action throws.
+    std::function<void()> actionOf(const std::wstring& text) const {
+        std::function<void()> action;
+        EXPECT_TRUE(eventually([&] {
             const std::vector<MenuItem> items = get(m_items);
             const auto item = std::ranges::find(items, text, &MenuItem::text);
-            if (item != items.end()) item->action();
+            if (item != items.end()) action = item->action;
             return item != items.end();
         })) << shown();
+        return action;
     }
+    void choose(const std::wstring& text) const { actionOf(text)(); }
 
 private:
     template <typename Value>
@@ -261,6 +264,23 @@ TEST_F(Tray, FollowsPluggingMuteAndUpdates) {
     EXPECT_THAT(tray->balloons(),
                 ElementsAre("Virtual headset: menuMUTEON", "Vessa 2.0: updateAvailable", "kept: Corvex",
                             "Corvex: updatesAvailable", "kept: Brevo Corvex Vessa 2.0", "kept: Brevo"));
+}
+
+/// The user opens the menu, mutes the headset by its key, and then chooses what the menu still shows.
+TEST_F(Tray, MuteOfAnOpenMenuLeavesAMutedHeadsetMuted) {
+    std::atomic<bool> isOpened = false;
+    Headset muted({getenv("TESSEL_HID_SOCKET"), 0x0C10, [&](const std::string& event) {
+                       if (event == "the product opens the microphone") isOpened = true;
+                   }});
+    show();
+    plug(muted);
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+    const std::function<void()> mute = tray->actionOf(L"menuMute");
+    muted.mute();
+    ASSERT_TRUE(tray->comesTo("|menuUnMute|"));
+    mute();
+    menu.reset(); // does first what was chosen
+    EXPECT_FALSE(isOpened);
 }
 
 /// The headset itself reports no mute that comes from the computer.

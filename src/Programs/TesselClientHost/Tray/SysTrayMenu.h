@@ -127,7 +127,7 @@ private:
 
     void reactTo(TrayDevice& device, const HeadsetStateEventArgs& args);
     void muteChanged(bool isMuted);
-    void ProcessMute();
+    void requestMute(bool mute);
     void ProcessSoundscape();
     void toggleVoiceNotes();
     void endVoiceNotes();

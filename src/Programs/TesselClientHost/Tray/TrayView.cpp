@@ -209,7 +209,8 @@ std::vector<TrayView::Entry> TrayView::menuForPrimary(const TrayState& state) co
         if (const auto& agent = state.agent; agent.isAttached)
             add(agent.hasVoiceNotes ? "voiceNotesOn" : "voiceNotesOff", m_actions.voiceNotes,
                 agent.hasPstnCall && primary.isMuted);
-        add(primary.isMuted ? "menuUnMute" : "menuMute", m_actions.mute, true);
+        const auto turnOver = [this, mute = !primary.isMuted] { m_actions.mute(mute); };
+        add(primary.isMuted ? "menuUnMute" : "menuMute", turnOver, true);
     }
     menu.push_back({separator()});
     return menu;

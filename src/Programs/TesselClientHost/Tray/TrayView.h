@@ -54,7 +54,8 @@ class TrayView {
 public:
     /// What the menu's items do, beside those that lead to the page.
     struct Actions {
-        std::function<void()> mute, soundscape, voiceNotes;
+        std::function<void(bool)> mute; ///< gets the state that the item's text names
+        std::function<void()> soundscape, voiceNotes;
     };
 
     /// `tray` and `menus` outlive this object.
