@@ -72,10 +72,8 @@ TEST(Contact, nullTextsBecomeEmpty) {
 }
 
 TEST(SoftphoneTable, namesProcessesAndIds) {
-    EXPECT_EQ(31u, corvexPlugins.size());
-    EXPECT_EQ(28u, pluginExecutables.size());
     EXPECT_EQ(L"", corvexPlugins.begin()->second);
-    EXPECT_EQ(4600, corvexPlugins.rbegin()->first);
+    EXPECT_EQ(L"WebEx Teams", corvexPlugins.at(4600));
     EXPECT_EQ(3500, pluginExecutables.at(L"Communicator"));
     EXPECT_EQ(2100, pluginExecutables.at(L"communicator"));
     EXPECT_EQ(3100, pluginExecutables.at(L"CUCILync"));

@@ -155,20 +155,22 @@ TEST_F(Settings, ASetterSignsOffExactlyOnce) {
 }
 
 TEST_F(Settings, AFailedReadOnlyDropsItsSetting) {
+    const size_t all = coordinator.GetDeviceSettings(0, child).size();
     store.readResults["AutoTransfer"] = DM_RESULT_FAIL;
-    EXPECT_EQ(coordinator.GetDeviceSettings(0, child).size(), 74u);
+    EXPECT_EQ(coordinator.GetDeviceSettings(0, child).size(), all - 1);
     EXPECT_EQ(coordinator.GetDevSetting(0, SETTING_AUTO_TRANSFER_CALL, child).lockState,
               LOCK_STATE_UNDETERMINED);
     store.throwsAt = "AnswerOnDon";
-    EXPECT_EQ(coordinator.GetDeviceSettings(0xABD, child).size(), 73u);
+    EXPECT_EQ(coordinator.GetDeviceSettings(0xABD, child).size(), all - 2);
     EXPECT_EQ(log.count("Error while reading device setting, id = 8"), 1);
 }
 
 TEST_F(Settings, WhatASoftwareLockFileLocks) {
+    const std::string none = std::to_string(SETTING_NONE);
     // clang-format off
-    const std::pair<const char*, Locks> cases[] = {
+    const std::pair<std::string, Locks> cases[] = {
         {R"({"0": 12, "1": 27})",                       {SETTING_AUDIO_SENSING, SETTING_AUDIO_BANDWIDTH_MOBILE}},
-        {R"({"0": 100, "1": -1, "2": 1e30, "3": 12})",  {SETTING_AUDIO_SENSING}},
+        {R"({"1": -1, "2": 1e30, "3": 12, "4": )" + none + "}", {SETTING_AUDIO_SENSING}},
         {R"({"0": 12, "1": "x", "2": 27})",             {SETTING_AUDIO_SENSING}},
         {R"({"3": 5})", {}}, {R"({"0": 12, )", {}}, {"no JSON", {}}, {"null", {}}, {"[1]", {}},
     };
