@@ -25,6 +25,8 @@ namespace Corvex {
 namespace {
 
 constexpr auto kAfterArrival = 500ms; ///< Then a device takes calls over.
+constexpr int kSignOnAttempts = 3;
+constexpr auto kBetweenSignOns = 500ms;
 
 std::wstring pathOf(IDevice* device) {
     return device ? DeviceDecorator(device).getDevicePath() : std::wstring();
@@ -37,6 +39,17 @@ std::string narrow(const std::wstring& text) {
 bool isSilent(IDevice* device) {
     auto* const silence = interfaceOf<ISilence>(device);
     return silence && silence->isSilent();
+}
+
+/// A device that was plugged in just now may refuse at first. One that is only busy counts as signed on: that
+/// is made up for when it answers again.
+bool signOn(IDevice* device, IHostCommand& command) {
+    for (int attempt = 1;; ++attempt) {
+        if (command.registerCommand(REGISTRATION_EXSIGNCM) == DM_RESULT_SUCCESS || isSilent(device))
+            return true;
+        if (attempt == kSignOnAttempts) return false;
+        Platform::sleepFor(kBetweenSignOns);
+    }
 }
 
 std::string productNameOf(IDevice* device) {
@@ -134,8 +147,7 @@ bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
             LOG_ERROR("Unable to get HostCommand for device ");
             return false;
         }
-        // One that is only busy is signed on when it answers again.
-        if (command->registerCommand(REGISTRATION_EXSIGNCM) != DM_RESULT_SUCCESS && !isSilent(device)) {
+        if (!signOn(device, *command)) {
             LOG_ERROR("Unable to register with device");
             return false;
         }

@@ -136,6 +136,12 @@ TEST_F(VirtualHeadsetCalls, AHeadsetGetsAgainWhatItHasRefused) {
     phone.report(&ICallManager::terminateCall, 1);
 }
 
+TEST_F(VirtualHeadsetCalls, AHeadsetThatRefusesItsSignOnIsAskedAgain) {
+    v.refuseNext(Headset::SignedOn);
+    plug(v);
+    EXPECT_TRUE(isActive(v) && v.has(Headset::SignedOn));
+}
+
 TEST_F(VirtualHeadsetCalls, SecondHeadset) {
     plug(v);
     plug(w);

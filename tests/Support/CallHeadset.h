@@ -21,7 +21,7 @@ public:
         send({kStand, 1});
     }
 
-    void refuseNext(Output what); ///< the next report with this output; not for `SignedOn`
+    void refuseNext(Output what); ///< the next report with this output, or with the first of `SignedOn`
 
     bool has(Output what) const { return (outputs() & what) == what; }
     bool isSignedOff() const { return (outputs() & SignedOn) == 0; }
