@@ -299,7 +299,8 @@ private:
     void followFlash(const ptCall& active, const ptCall& held, DeviceInfo* device);
     void rejectCall(ptCall call, const std::wstring& devicePath);
     /// Returns the call that a talk press on the device acts on, and takes it out of its queue. If the only
-    /// candidate is on another device, it is moved to this one and null is returned.
+    /// candidate is on another device, it is moved to this one and null is returned. A held call whose
+    /// headset was unplugged is moved and returned.
     ptCall TakeNextCall(DeviceInfo* device);
     /// Takes the oldest held call on the device out of the queue and returns it, or null when there is none.
     ptCall TakeHeldCall(DeviceInfo* device);

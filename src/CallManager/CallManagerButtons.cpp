@@ -53,8 +53,10 @@ ptCall CallManager::TakeNextCall(DeviceInfo* device) {
     ptCall elsewhere = TestAndGetActiveCall();
     if (elsewhere && elsewhere->m_device == device) return elsewhere;
     if (!elsewhere) elsewhere = PeekHeldCall();
-    if (elsewhere) UpdateDeviceInfo(elsewhere, device);
-    return nullptr;
+    if (!elsewhere) return nullptr;
+    const bool hasLostItsHeadset = !elsewhere->m_device;
+    UpdateDeviceInfo(elsewhere, device);
+    return hasLostItsHeadset ? TakeHeldCall(device) : nullptr;
 }
 
 void CallManager::HandleNormalTalkPressed(ptCall call, DeviceInfo* device) {
