@@ -211,7 +211,7 @@ protected:
     std::vector<std::shared_ptr<FakeHeadset>> headsets;
     std::vector<std::unique_ptr<PlayedPhone>> phones;
     std::shared_ptr<FakeHeadset> marker; ///< always plugged in
-    std::set<const FakeHeadset*> opened; ///< by their talk button, without a call
+    std::set<const FakeHeadset*> opened; ///< by the user, without a call
     bool showsOwnCalls = false;          ///< one of the softphones does
     bool withPhones = false;             ///< the desk phone and the mobile phone of the bases take part
 };
@@ -352,7 +352,11 @@ std::string RandomCalls::faultsOf(const FakeHeadset& device) {
     if (isHeld || !withPhones) expect(isHeld, holds && !talks, "held");
     if (talks) expect(device.isOpen(), true, "open");
     if (!device.isOpen()) opened.erase(&device);
-    if (calls.empty() && !opened.contains(&device)) expect(device.isOpen(), false, "open");
+    if (std::ranges::any_of(calls, [](const ptCall& call) { return call->isPlaceholder(); }))
+        opened.insert(&device); // The line stays open when a softphone's call takes its place.
+    // The link of a first-generation headset stays open while another call rings there.
+    const bool mayBeOpen = device.hasOneLink() ? talks || holds : !calls.empty();
+    if (!mayBeOpen && !opened.contains(&device)) expect(device.isOpen(), false, "open");
     if (device.features.contains(FEATURE_TYPE_DISPLAY_DEVICE)) {
         std::string shown;
         for (const std::string& command : device.commands())

@@ -138,19 +138,22 @@ void MultiInterfaceCallHandler::EnterStateIdle(ptCall call, bool, bool activeCal
 
 void MultiInterfaceCallHandler::leaveLine(const ptCall& call, bool activeCallEnded) {
     const ::LineType line = call->m_lineType;
-    if (!m_manager->IsLastCall(line, m_deviceInfo)) {
+    const bool voip = line == LINE_TYPE_VOIP;
+    const IUserPreference* const preference = m_client->getUserPreference();
+    const bool keepsLinkUp = preference && preference->getKeepLinkUp() && !IsDummyVOIP(call);
+    // Softphones' calls that only ring need no open line.
+    const bool othersOnlyRing = voip && !keepsLinkUp && !m_manager->carriedCall(m_deviceInfo);
+    if (!m_manager->IsLastCall(line, m_deviceInfo) && !othersOnlyRing) {
         const bool holdsAnother = heldCall(line) != nullptr;
         if (holdsAnother && isLineFree(line)) HoldLineType(line, true);
-        if (!holdsAnother && line == LINE_TYPE_VOIP) HoldLineType(line, false);
+        if (!holdsAnother && voip) HoldLineType(line, false);
         return;
     }
-    const bool voip = line == LINE_TYPE_VOIP;
     if (voip && isUnanswered(call->m_prevState) && !activeCallEnded) return;
 
     IDeviceListener* const listener = getDeviceListener();
     if (!listener) return;
-    const IUserPreference* const preference = m_client->getUserPreference();
-    if (preference && preference->getKeepLinkUp() && !IsDummyVOIP(call)) {
+    if (keepsLinkUp) {
         if (!IsIdle()) return;
         listener->setActiveLink(LINE_TYPE_VOIP, true);
         HoldLineType(LINE_TYPE_VOIP, false);

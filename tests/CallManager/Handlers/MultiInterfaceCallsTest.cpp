@@ -258,6 +258,22 @@ TEST_F(MultiInterfaceCalls, LineStaysClosedWhileACallOnlyRings) {
     EXPECT_FALSE(second->isOpen());
 }
 
+TEST_F(MultiInterfaceCalls, LineClosesAfterACallThoughAnotherRings) {
+    const auto second = plug(L"C", 0x0C10, {FEATURE_TYPE_HID2, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT});
+    for (const auto& base : {b, second}) {
+        manager->setActiveDevice(base->path.c_str());
+        phone.outgoing(1);
+        ring(2);
+        press(*base, HEADSET_BUTTON_TALK);
+        ASSERT_EQ(calls(), "Cr");
+        EXPECT_FALSE(base->isOpen()) << base->path;
+        press(*base, HEADSET_BUTTON_TALK);
+        ASSERT_EQ(calls(), "Cc");
+        EXPECT_TRUE(base->isOpen()) << base->path;
+        phone.report(&ICallManager::terminateCall, 2);
+    }
+}
+
 TEST_F(MultiInterfaceCalls, LineClosesWhenItsLastCallRingsElsewhere) {
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
     phone.outgoing(1);
