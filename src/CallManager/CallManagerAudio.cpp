@@ -49,7 +49,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         LOG_INFO("MuteCall  mute:%s", mute ? "true" : "false");
         const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
         SoftphoneMute& softphone = m_softphoneMutes[dynamic_cast<Session&>(*session).getGuid()];
-        softphone.isMuted = mute;
+        const bool wasMuted = std::exchange(softphone.isMuted, mute);
         const bool mayBeAnswer = arrival < softphone.answersUntil;
         const bool isRepeated = mayBeAnswer && mute == softphone.toldMute;
         softphone.wantsMute = false;
@@ -78,6 +78,8 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             softphone.isMuted = softphone.toldMute = true;
             return CM_RESULT_SUCCESS;
         }
+        // The headset is open. As a wish, the answer would cancel a mute that the headset gets in a moment.
+        if (!mute && isRepeated && !wasMuted) return CM_RESULT_SUCCESS;
 
         DeviceInfo* const device = call ? call->m_device : GetADeviceFromDeviceSet();
         if (!device || !device->m_iDevice || !device->m_iDevice->isAttached()) return CM_RESULT_SUCCESS;

@@ -106,6 +106,18 @@ TEST_F(CallAudio, AnswerToAnEarlierPressOpensNoHeadset) {
     EXPECT_EQ(phone.count(MUTEON), 1);
 }
 
+/// The user has opened the headset and muted it at once. It gets that a second after the last command.
+TEST_F(CallAudio, LateAnswerCancelsNoMute) {
+    fast.reset(); // an answer counts as late for a second only
+    phone.outgoing(1);
+    for (const bool muted : {true, false}) {
+        v->mute(muted);
+        settle();
+    }
+    manager->muteCall(&phone.session, false);
+    EXPECT_EQ(v->count("mute 0"), 0);
+}
+
 /// The softphone repeats what it was told, when its call on another headset is over already.
 TEST_F(CallAudio, LateAnswerAfterTheCallOpensNoIdleHeadset) {
     Softphone jabber(PluginName::CiscoJabber, 3100, manager);

@@ -90,7 +90,6 @@ DMResult DeviceMute::ask(const User& user) {
 }
 
 DMResult DeviceMute::refresh() {
-    if (!known()) return DM_RESULT_SUCCESS; // the next `get` asks
     const std::lock_guard exchange(m_exchangeMutex);
     const Report noneIsSent(*this, false); // it might change the answer
     std::unique_lock lock(m_mutex);
@@ -109,7 +108,13 @@ DMResult DeviceMute::refresh() {
 }
 
 void DeviceMute::askAgain() {
-    m_queue->post([self = shared_from_this()] { self->refresh(); });
+    m_queue->post([self = shared_from_this()] {
+        if (!self->known()) return; // the next `get` asks
+        // A command that is under way is told first, so that whoever gave it hears what has undone it.
+        { const std::lock_guard exchange(self->m_exchangeMutex); }
+        self->tell();
+        self->refresh();
+    });
 }
 
 void DeviceMute::reported(bool muted) {

@@ -50,8 +50,8 @@ public:
     /// Asks the device only while nothing is known. When it does not answer, `muted` is false and the result
     /// tells why.
     DMResult get(const User& user, bool& muted);
-    /// The device may have lost its state: its headset was switched off, or the computer slept. It is asked
-    /// again, if it can tell: now, or soon on another thread.
+    /// The device may have lost its state, or has been silent: its headset was switched off, or the computer
+    /// slept. It is asked again, if it can tell: now, or soon on another thread.
     DMResult refresh();
     void askAgain();
     /// Returns nothing until the device has told its state or taken one.

@@ -12,30 +12,33 @@
 
 namespace {
 
-/// One bit of the report that is being written, which says what the device has now: the mute or a line.
+/// One bit of the report that is being written, which says what the device has now: the mute or a line. On
+/// the page of the second generation it is a command, which other reports leave out.
 class StateBit {
 public:
-    StateBit(IDeviceUsage& report, uint8_t id, uint16_t usage) : m_report(report), m_usage(usage) {
+    StateBit(IDeviceUsage& report, uint8_t id, uint16_t usage, uint16_t page = kVendorPage)
+        : m_report(report), m_usage(usage), m_page(page) {
         uint8_t its = 0;
-        m_exists = report.GetReportID(kVendorPage, usage, its) == DM_RESULT_SUCCESS && its == id;
+        m_exists = report.GetReportID(page, usage, its) == DM_RESULT_SUCCESS && its == id;
     }
 
     bool exists() const { return m_exists; }
     void set(std::optional<bool> on) {
-        if (m_exists && on) m_report.SetOutputUsage(kVendorPage, m_usage, *on);
+        if (m_exists && on) m_report.SetOutputUsage(m_page, m_usage, *on);
     }
-    /// Returns false for an absent bit and for an empty report.
-    bool isSetIn(const std::vector<uint8_t>& report) const {
+    /// Returns 0 for an absent bit and for an empty report.
+    unsigned valueIn(const std::vector<uint8_t>& report) const {
         unsigned value = 0;
-        return m_exists && !report.empty() &&
-               m_report.GetData(kVendorPage, m_usage, report.data(), static_cast<int>(report.size()),
-                                value) == DM_RESULT_SUCCESS &&
-               value != 0;
+        const bool isThere = m_exists && !report.empty() &&
+                             m_report.GetData(m_page, m_usage, report.data(), static_cast<int>(report.size()),
+                                              value) == DM_RESULT_SUCCESS;
+        return isThere ? value : 0;
     }
+    bool isSetIn(const std::vector<uint8_t>& report) const { return valueIn(report) != 0; }
 
 private:
     IDeviceUsage& m_report;
-    const uint16_t m_usage;
+    const uint16_t m_usage, m_page;
     bool m_exists;
 };
 
@@ -46,6 +49,7 @@ OutputReports::OutputReports(IDevice* device) : m_mute(sharedByDevice<DeviceMute
 DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const Step& change,
                               const Step& send) {
     StateBit mute(report, id, VendorUsage::kMute);
+    const StateBit muteCommand(report, id, VendorUsage::kMute, kSecondGenerationPage);
     struct {
         LineType type;
         StateBit bit;
@@ -70,11 +74,11 @@ DMResult OutputReports::write(IDeviceUsage& report, uint8_t id, bool keep, const
     if (const DMResult result = change()) return result;
     const Bytes changed(buffer.begin(), buffer.end());
 
-    const auto isChanged = [&](const StateBit& bit) { return bit.isSetIn(present) != bit.isSetIn(changed); };
+    const auto isChanged = [&](const StateBit& bit) { return bit.valueIn(present) != bit.valueIn(changed); };
     const auto looksUnchanged = [&](const StateBit& bit) {
-        return isChanged(bit) && bit.isSetIn(changed) == bit.isSetIn(last.sent);
+        return isChanged(bit) && bit.valueIn(changed) == bit.valueIn(last.sent);
     };
-    if (looksUnchanged(mute) ||
+    if (looksUnchanged(mute) || looksUnchanged(muteCommand) ||
         std::ranges::any_of(lines, [&](const auto& line) { return looksUnchanged(line.bit); })) {
         std::ranges::copy(present, bytes);
         send();

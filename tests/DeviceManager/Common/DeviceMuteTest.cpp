@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <random>
 #include <thread>
 #include <vector>
@@ -38,6 +39,7 @@ public:
         m_device = mute;
         m_writes.push_back({mute, Platform::now()});
         m_changed.notify_all();
+        if (afterWrite) afterWrite();
         return DM_RESULT_SUCCESS;
     }
     void muteChanged(bool muted) override { heard.add(muted ? "muted" : "open"); }
@@ -51,6 +53,7 @@ public:
     EventLog heard;
     DMResult readResult = DM_RESULT_SUCCESS;
     int refusals = 0;
+    std::function<void()> afterWrite;
     mutable std::atomic<int> questions = 0;
 
 private:
@@ -114,6 +117,27 @@ TEST_F(DeviceMuteTest, AsksADeviceThatMayHaveLostItsState) {
     EXPECT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
     EXPECT_EQ(mute->known(), true) << "before anything else is written";
     EXPECT_EQ(heard(1), "muted");
+}
+
+TEST_F(DeviceMuteTest, AsksAgainADeviceThatWasSilentWhenItCame) {
+    first.readResult = DM_RESULT_BUSY;
+    device = true;
+    bool muted = false;
+    EXPECT_EQ(mute->get(first, muted), DM_RESULT_BUSY);
+    first.readResult = DM_RESULT_SUCCESS;
+    EXPECT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
+    EXPECT_EQ(heard(1), "muted");
+}
+
+TEST_F(DeviceMuteTest, TellsWhoeverHasOpenedItThatTheUserHasMuted) {
+    mute->reported(true);
+    EXPECT_EQ(heard(1), "muted");
+    first.afterWrite = [&] {
+        device = true; // by a press that crosses the command, so that the device is asked
+        mute->askAgain();
+    };
+    EXPECT_EQ(mute->set(first, false), DM_RESULT_SUCCESS);
+    EXPECT_EQ(heard(2), "open; muted");
 }
 
 TEST_F(DeviceMuteTest, AnUnknownStateIsNoReasonToSendNothing) {

@@ -30,33 +30,35 @@ constexpr uint8_t kMutedState = 0x01, kLinkState = 0x02;                 // of t
 
 struct Kind {
     const char* name;
-    enum Output { Level, Change, Value } output; ///< how it takes the computer's command
-    enum Echo { AtOnce, Late, Never } echo;      ///< when it reports what the computer has set
+    enum Output { Level, Change, Value, ChangedValue } output; ///< how it takes the computer's command
+    enum Echo { AtOnce, Late, Never } echo;                    ///< when it reports what the computer has set
     /// What its input reports tell, apart from the key: a change, whose state can be read, with the key or in
     /// the next report, the state itself, or nothing more.
     enum Tells { Changes, ChangesNext, State, KeyOnly } tells;
 
+    bool isSecondGeneration() const { return output == Value || output == ChangedValue; }
     bool hasFeature() const { return tells == Changes || tells == ChangesNext; }
 };
 
 // clang-format off
 constexpr Kind kKinds[] = {
-    {"level, at once",          Kind::Level,  Kind::AtOnce, Kind::Changes},
-    {"level, late",             Kind::Level,  Kind::Late,   Kind::Changes},
-    {"level, never",            Kind::Level,  Kind::Never,  Kind::Changes},
-    {"level, never, spread",    Kind::Level,  Kind::Never,  Kind::ChangesNext},
-    {"change, at once",         Kind::Change, Kind::AtOnce, Kind::Changes},
-    {"change, never",           Kind::Change, Kind::Never,  Kind::Changes},
-    {"level, state, late",      Kind::Level,  Kind::Late,   Kind::State},
-    {"change, state, at once",  Kind::Change, Kind::AtOnce, Kind::State},
-    {"change, key only",        Kind::Change, Kind::Never,  Kind::KeyOnly},
-    {"second generation, late", Kind::Value,  Kind::Late,   Kind::Changes},
-    {"second generation",       Kind::Value,  Kind::Never,  Kind::Changes},
+    {"level, at once",            Kind::Level,        Kind::AtOnce, Kind::Changes},
+    {"level, late",               Kind::Level,        Kind::Late,   Kind::Changes},
+    {"level, never",              Kind::Level,        Kind::Never,  Kind::Changes},
+    {"level, never, spread",      Kind::Level,        Kind::Never,  Kind::ChangesNext},
+    {"change, at once",           Kind::Change,       Kind::AtOnce, Kind::Changes},
+    {"change, never",             Kind::Change,       Kind::Never,  Kind::Changes},
+    {"level, state, late",        Kind::Level,        Kind::Late,   Kind::State},
+    {"change, state, at once",    Kind::Change,       Kind::AtOnce, Kind::State},
+    {"change, key only",          Kind::Change,       Kind::Never,  Kind::KeyOnly},
+    {"second generation, late",   Kind::Value,        Kind::Late,   Kind::Changes},
+    {"second generation",         Kind::Value,        Kind::Never,  Kind::Changes},
+    {"second generation, change", Kind::ChangedValue, Kind::Never,  Kind::Changes},
 };
 // clang-format on
 
 uint16_t pageOf(const Kind& kind) {
-    return kind.output == Kind::Value ? 0xFFA2 : 0xFFA0;
+    return kind.isSecondGeneration() ? 0xFFA2 : 0xFFA0;
 }
 
 VirtualDevice::Description describe(const Kind& kind) {
@@ -65,7 +67,7 @@ VirtualDevice::Description describe(const Kind& kind) {
         builder.buttons(B::Input, kInput, {0xB5, 0x9C}).buttons(B::Feature, kState, {0xB5, 0xA1});
     else
         builder.buttons(B::Input, kInput, {0xB5, uint8_t(kind.tells == Kind::State ? 0xAB : 0xB7)});
-    if (kind.output == Kind::Value)
+    if (kind.isSecondGeneration())
         builder.buttons(B::Output, kOutput, {0x9E}).value(B::Output, kMuteCommand, 0xB5, 8);
     else
         builder.buttons(B::Output, kOutput, {0x8D, 0x8F, 0xF2, 0xB5, 0x9E});
@@ -106,8 +108,10 @@ private:
         requested(Write);
         const uint8_t data = report.at(1);
         std::optional<bool> command;
-        if (m_kind.output == Kind::Value) {
-            if (report[0] == kMuteCommand && data != 0) command = data == 2;
+        if (m_kind.isSecondGeneration()) {
+            if (report[0] != kMuteCommand) return;
+            const bool isNew = std::exchange(m_lastValue, data) != data || m_kind.output == Kind::Value;
+            if (isNew && data != 0) command = data == 2;
         } else if (report[0] == kOutput) {
             const bool bit = (data & kMuteBit) != 0;
             if (std::exchange(m_lastBit, bit) != bit || m_kind.output == Kind::Level) command = bit;
@@ -145,6 +149,7 @@ private:
     std::atomic<bool> m_isSlow = false;
     std::atomic<Moment> m_keyDue = Never;
     bool m_lastBit = false;
+    uint8_t m_lastValue = 0;
     std::mutex m_tellMutex;
     Platform::SerialQueue m_echoes{"Echoes"};
 };
@@ -228,7 +233,7 @@ TEST_P(MuteSequences, EndInAgreement) {
     const Kind& kind = GetParam();
     const char* const number = std::getenv("SEED");
     const unsigned seed = number ? std::atoi(number) : 1;
-    if (kind.output == Kind::Value)
+    if (kind.isSecondGeneration())
         play<BaseHostCommand2, BaseDeviceEvents2, BaseDeviceListener2>(kind, seed);
     else
         play<BaseHostCommand, BaseDeviceEvents, BaseDeviceListener>(kind, seed);
@@ -268,7 +273,7 @@ class MuteWhileAnswering : public testing::TestWithParam<std::tuple<Kind, Answer
 TEST_P(MuteWhileAnswering, LeavesTheUsersMute) {
     const Platform::FasterClock fast(5);
     const auto& [kind, answer] = GetParam();
-    if (kind.output == Kind::Value) return; // its mute is a report of its own
+    if (kind.isSecondGeneration()) return; // its mute is a report of its own
     if (!kind.hasFeature() && answer.opensLink) return;
     std::optional<Headset> headset;
     AttachedDevice<> attached(describe(kind), [&](VirtualDevice& unit) { headset.emplace(kind, unit); });
