@@ -1,4 +1,5 @@
 // labels: threads
+#include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Handlers/MarivoBC5DFU.h"
 #include "Firmware/Handlers/MirrowDFU.h"
 #include "Firmware/Handlers/PnxDFU.h"
@@ -333,6 +334,13 @@ TEST_F(MarivoBC5DFUTest, AnAcknowledgeThatComesLateDoesNotCountForTheNextReport)
 TEST_F(MarivoBC5DFUTest, AnAcknowledgeThatComesLateIsNotTakenForTheVerdict) {
     plug(BC5Device::Quirks{.diesOfImage = true, .workTime = 1100ms}); // more than the 5 seconds for a block
     EXPECT_EQ(run(std::string(77, 2)).back(), failure("Maximum retries exceeded."));
+}
+
+TEST_F(MarivoBC5DFUTest, TheSecondAcknowledgeOfARepeatedBlockIsNotTakenForTheVerdict) {
+    plug(BC5Device::Quirks{.refusesImage = true, .workTime = 200ms, .repeatedBlock = 2});
+    hidal_set_patient(true); // as in a program that does nothing but update firmware
+    EXPECT_EQ(run(std::string(77, 2)).back(),
+              failure("File is for this device but fails some vendor-specific verification test"));
 }
 
 TEST_F(MarivoBC5DFUTest, ABlockThatCannotBeWrittenEndsTheUpdate) {

@@ -2,6 +2,8 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <utility>
+
 namespace {
 
 constexpr uint8_t kPipeReport = 3;
@@ -21,8 +23,10 @@ HidSocketDevice::Description BC5Device::describe(Mode) const {
 BC5Device::Status BC5Device::handle(Request request, Bytes& report) {
     if (request != HidSocketDevice::OutputReport || report.size() != kReportBytes)
         return HidSocketDevice::Failed;
+    const bool isRepeated =
+        report[1] == Block && m_blocks + 1 == m_quirks.repeatedBlock && !std::exchange(m_hasTimedOut, true);
     work(timeFor(report), [this, report] { obey(report); });
-    return HidSocketDevice::Done;
+    return isRepeated ? HidSocketDevice::NoAnswer : HidSocketDevice::Done;
 }
 
 std::chrono::milliseconds BC5Device::timeFor(const Bytes& report) const {

@@ -17,6 +17,7 @@ public:
         std::chrono::milliseconds workTime{}; ///< for each report
         size_t slowBlock = 0;                 ///< it takes `slowTime`
         std::chrono::milliseconds slowTime{};
+        size_t repeatedBlock = 0; ///< its report times out though it has arrived, so that it comes twice
     };
 
     explicit BC5Device(PlayOptions options) : BC5Device(std::move(options), Quirks()) {}
@@ -36,5 +37,6 @@ private:
     const Quirks m_quirks;
     std::optional<Bytes> m_transfer;
     size_t m_blocks = 0;
+    bool m_hasTimedOut = false;
     uint8_t m_status = 0;
 };

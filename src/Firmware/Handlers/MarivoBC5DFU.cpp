@@ -5,6 +5,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Handlers/HandlerReports.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
 #include <chrono>
@@ -109,10 +110,14 @@ bool MarivoBC5DFU::exchange(Report command, std::chrono::milliseconds timeout) {
     }
 }
 
-/// Acknowledges that were taken for lost may still come, and must not pass for the verdict.
+/// Acknowledges that were taken for lost may still come, and must not pass for the verdict. Nor must that of
+/// a report which the HID layer has written again after a time-out, though the base had taken it.
 bool MarivoBC5DFU::finalize() {
     isAcknowledged(kLongTimeout, 0);
     if (m_status != 0) return false;
+    const Platform::TimePoint deadline = Platform::deadlineAfter(kLongTimeout);
+    while (Platform::now() < deadline && awaitAnswer(kShortTimeout))
+        continue;
     m_unanswered = 0;
     return write({Finalize}) && isAcknowledged(kLongTimeout, 0);
 }
