@@ -1,4 +1,5 @@
 // labels: threads
+#include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Plugins/Firmware/Common/OverTheAir/HandleFile.h"
@@ -624,7 +625,12 @@ TEST_F(OTATest, AStaleFileIsClosedInItsOwnHeadset) {
         former.unplug();
         ASSERT_TRUE(eventually([&] { return pathOfUlo().empty(); }));
         next.plug();
-        ASSERT_TRUE(eventually([&] { return !(path = pathOfUlo()).empty(); }));
+        // At first the manager may still take it for the former one, which had the same port.
+        const std::wstring serialNumber = Converter::ConvertUTF8ToWString(next.description().serialNumber);
+        ASSERT_TRUE(eventually([&] {
+            path = pathOfUlo();
+            return !path.empty() && OwnedDeviceDecorator(path).getSerialNumber() == serialNumber;
+        }));
     };
     replace(*device, other);
     EXPECT_EQ(end(), kDone);
