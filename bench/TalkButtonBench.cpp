@@ -9,7 +9,7 @@
 #include "Api/Sessions/ICallEvents.h"
 #include "CallManager/CallManager.h"
 #include "CallManager/Sessions/Session.h"
-#include "Utility/Logger.h"
+#include "Utility/Log/Logger.h"
 #include "bench/Latency.h"
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/VirtualWqDevice.h"

@@ -12,7 +12,7 @@
 #include "CallManager/Handlers/DisplayDeviceCallHandler.h"
 #include "CallManager/UserPreference.h"
 #include "Platform/Machine.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
 
 #include <algorithm>
 #include <chrono>

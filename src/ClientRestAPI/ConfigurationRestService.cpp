@@ -1,7 +1,7 @@
 #include "ClientRestAPI/ConfigurationRestService.h"
 
 #include "Api/Configuration/UserPreferenceTable.h"
-#include "Utility/TesselUtils.h"
+#include "Api/Sessions/TesselUtils.h"
 
 #include <algorithm>
 #include <limits>

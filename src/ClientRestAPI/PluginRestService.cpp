@@ -1,8 +1,8 @@
 #include "ClientRestAPI/PluginRestService.h"
 
 #include "Api/Sessions/SoftphoneTable.h"
-#include "Utility/PathUtils.h"
-#include "Utility/TesselUtils.h"
+#include "Api/Sessions/TesselUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -7,9 +7,9 @@
 #include "Base/Crypto.h"
 #include "Base/TypeConverter.h"
 #include "Portico/LogWriter.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <array>

@@ -11,9 +11,9 @@
 #include "DeviceManager/HID/InstalledDevices.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
-#include "Utility/PathUtils.h"
-#include "Utility/PropertyFile.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/PropertyFile.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <json/reader.h>
 

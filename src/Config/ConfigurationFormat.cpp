@@ -1,12 +1,12 @@
 #include "Config/ConfigurationFormat.h"
 
 #include "Api/Configuration/UserPreferenceTable.h"
+#include "Api/Sessions/TesselUtils.h"
 #include "Base/JsonDeSerializer.h"
 #include "Base/JsonSerializer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Base/UriTools.h"
-#include "Utility/TesselUtils.h"
 
 #include <boost/algorithm/string/predicate.hpp>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Api/Configuration/IConfigurationManager.h"
-#include "Utility/Logger.h"
+#include "Utility/Log/Logger.h"
 
 #include <string>
 

@@ -6,9 +6,9 @@
 #include "Base/TypeConverter.h"
 #include "Config/ConfigurationChanges.h"
 #include "Config/ConfigurationFormat.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <json/reader.h>
 #include <json/writer.h>

@@ -4,7 +4,7 @@
 #include "Base/TypeConverter.h"
 #include "Config/ConfigurationFormat.h"
 #include "Config/ConfigurationManager.h"
-#include "Utility/Logger.h"
+#include "Utility/Log/Logger.h"
 
 #include <map>
 #include <mutex>

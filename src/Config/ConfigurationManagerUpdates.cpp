@@ -1,9 +1,9 @@
 // What users, the cloud and the network share change in the configuration.
 #include "Api/Configuration/UserPreferenceTable.h"
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Api/Sessions/TesselUtils.h"
 #include "Base/TypeConverter.h"
 #include "Config/ConfigurationManager.h"
-#include "Utility/TesselUtils.h"
 
 #include <algorithm>
 #include <mutex>

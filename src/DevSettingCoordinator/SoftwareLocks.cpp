@@ -4,9 +4,9 @@
 #include "Base/JsonSerializer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <filesystem>
 #include <sstream>

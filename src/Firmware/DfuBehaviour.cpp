@@ -11,7 +11,7 @@
 #include "Firmware/Handlers/TavikUsbDFU.h"
 #include "Firmware/Handlers/TuningDFU.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <functional>
 #include <memory>

@@ -21,9 +21,9 @@
 #include "Updates/SilentUpdater/SilentUpdater.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Updates/UpdateCoordinator/UpdateNotifier.h"
-#include "Utility/Logger.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Log/Logger.h"
 
 #include <atomic>
 #include <memory>

@@ -1,7 +1,7 @@
 // labels: threads
 #include "Api/Updates/ScheduledUpdates.h"
 
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <gmock/gmock.h>

@@ -3,7 +3,7 @@
 #include "Api/Calls/CallID.h"
 #include "Api/Sessions/SessionManagerDecorator.h"
 #include "Api/Updates/IUpdateHandler.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/Support/SessionClient.h"
 #include "tests/Updates/ManagedClient.h"
 

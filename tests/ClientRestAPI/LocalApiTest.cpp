@@ -15,7 +15,7 @@
 #include "ClientRestAPI/UpdateObserver.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/DevSettingCoordinator/SettingRecords.h"
 #include "tests/Support/DownloadServer.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Base/JsonDeSerializer.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <filesystem>

@@ -2,7 +2,7 @@
 
 #include "Api/Settings/DeviceSettingDefs.h"
 #include "Base/TypeConverter.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <cstdio>
 #include <filesystem>

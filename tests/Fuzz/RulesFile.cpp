@@ -1,7 +1,7 @@
 #include "Api/Updates/uiDFURulesFile.h"
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Updates/UpdateCoordinator/Rules.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Fuzz/Fuzz.h"
 
 #include <filesystem>

@@ -1,6 +1,6 @@
 // libusb and the DFU engine, checked by an independent program.
 #include "Protocols/UsbDfu/DfuEngine.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Kernel/Guest.h"
 #include "tests/Kernel/UsbGadget.h"
 #include "tests/Support/Eventually.h"

@@ -1,6 +1,6 @@
 #include "tests/Kernel/Guest.h"
 
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 
 #include <filesystem>
 #include <memory>

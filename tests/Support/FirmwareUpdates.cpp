@@ -7,8 +7,8 @@
 #include "Firmware/DfuBehaviour.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/Support/Eventually.h"
 
 #include <gtest/gtest.h>

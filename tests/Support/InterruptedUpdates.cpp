@@ -2,7 +2,7 @@
 
 #include "Base/TypeConverter.h"
 #include "Platform/ChildProcess.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 
 #include <gtest/gtest.h>
 

@@ -5,7 +5,7 @@
 #include "DeviceManager/Manager/DeviceBehaviour.h"
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "Portico/Clock.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/VirtualDevice.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Api/Sessions/IPlugin.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/CallManager/CallManagerFixture.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/FakeSessionManager.h"

@@ -9,7 +9,7 @@
 #include "Api/Devices/INotificationManager.h"
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Portico/Clock.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/VirtualDevice.h"

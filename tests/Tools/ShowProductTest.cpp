@@ -1,5 +1,5 @@
 #include "Platform/ChildProcess.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <gmock/gmock.h>

@@ -5,9 +5,9 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Portico/Clock.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 

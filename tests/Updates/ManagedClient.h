@@ -2,7 +2,7 @@
 
 #include "Api/Updates/EnterpriseConnector.h"
 #include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
-#include "Utility/NetworkAccess.h"
+#include "Utility/Network/NetworkAccess.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/Namespaces.h"

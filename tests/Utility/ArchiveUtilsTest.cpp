@@ -1,4 +1,4 @@
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 
 #include "Platform/ChildProcess.h"
 #include "tests/Support/LogCapture.h"

@@ -1,8 +1,8 @@
 // The installer of a new version, with stub programs that write down how they were called.
-#include "Utility/InstallerLaunch.h"
+#include "Utility/Installation/InstallerLaunch.h"
 
 #include "Base/Crypto.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 

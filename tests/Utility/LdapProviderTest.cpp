@@ -1,7 +1,7 @@
 // labels: threads
 // Look-ups in a real directory server.
-#include "Utility/ILDAPProvider.h"
-#include "Utility/MacLdapProviderAPI.h"
+#include "Utility/Network/ILDAPProvider.h"
+#include "Utility/Network/MacLdapProviderAPI.h"
 
 #include "Platform/ChildProcess.h"
 #include "Platform/Directory.h"

@@ -1,6 +1,6 @@
-#include "Utility/Logger.h"
+#include "Utility/Log/Logger.h"
 
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <gmock/gmock.h>

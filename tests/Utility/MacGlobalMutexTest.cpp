@@ -1,4 +1,4 @@
-#include "Utility/MacGlobalMutex.h"
+#include "Utility/Processes/MacGlobalMutex.h"
 
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"

@@ -1,5 +1,5 @@
 // labels: threads
-#include "Utility/CvxITunesAPI.h"
+#include "Utility/Media/CvxITunesAPI.h"
 
 #include "Portico/Clock.h"
 #include "tests/Support/Eventually.h"

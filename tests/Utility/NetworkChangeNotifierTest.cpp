@@ -1,8 +1,8 @@
 // labels: threads
-#include "Utility/NetworkChangeNotifier.h"
+#include "Utility/Network/NetworkChangeNotifier.h"
 
 #include "Platform/Network.h"
-#include "Utility/NetworkAccess.h"
+#include "Utility/Network/NetworkAccess.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"

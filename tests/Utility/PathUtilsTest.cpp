@@ -1,7 +1,7 @@
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include "Base/TypeConverter.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/TemporaryHome.h"

@@ -1,5 +1,5 @@
 // labels: threads
-#include "Utility/ProcessWatcher.h"
+#include "Utility/Processes/ProcessWatcher.h"
 
 #include "Platform/ChildProcess.h"
 #include "Portico/Clock.h"

@@ -1,4 +1,4 @@
-#include "Utility/PropertyFile.h"
+#include "Utility/Files/PropertyFile.h"
 
 #include "tests/Support/TemporaryHome.h"
 

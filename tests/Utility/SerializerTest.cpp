@@ -1,4 +1,4 @@
-#include "Utility/Serializer.h"
+#include "Utility/Files/Serializer.h"
 
 #include "tests/Support/TemporaryHome.h"
 

@@ -1,4 +1,4 @@
-#include "Utility/MacShareMounter.h"
+#include "Utility/Network/MacShareMounter.h"
 
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"

@@ -1,9 +1,9 @@
-#include "Utility/SharedLibrary.h"
+#include "Utility/Installation/SharedLibrary.h"
 
 #include "Api/Devices/IDisposable.h"
+#include "Api/Sessions/TesselUtils.h"
 #include "Base/DLLwrap.h"
 #include "Base/Trace.h"
-#include "Utility/TesselUtils.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 

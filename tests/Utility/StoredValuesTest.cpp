@@ -1,4 +1,4 @@
-#include "Utility/StoredValues.h"
+#include "Utility/Files/StoredValues.h"
 
 #include "tests/Support/TemporaryHome.h"
 

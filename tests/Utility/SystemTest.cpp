@@ -1,4 +1,4 @@
-#include "Utility/System.h"
+#include "Utility/Computer/System.h"
 
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"

@@ -1,5 +1,5 @@
 // labels: threads
-#include "Utility/SystemUtils.h"
+#include "Utility/Processes/SystemUtils.h"
 
 #include "Platform/ChildProcess.h"
 #include "Portico/Clock.h"

@@ -1,10 +1,10 @@
 // The archive of log files for support requests, and the report on attached devices in it.
-#include "Utility/TesselLogUtils.h"
+#include "Utility/Log/TesselLogUtils.h"
 
 #include "Base/TypeConverter.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
-#include "Utility/USBToplogyUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Log/USBToplogyUtils.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 

@@ -1,5 +1,5 @@
 // labels: threads
-#include "Utility/IWaveOutPlayer.h"
+#include "Utility/Media/IWaveOutPlayer.h"
 
 #include "Base/TypeConverter.h"
 #include "tests/Support/SoundRecorder.h"

@@ -9,8 +9,8 @@
 #include "Api/Updates/EnterpriseConnector.h"
 #include "Base/TypeConverter.h"
 #include "Platform/Processes.h"
-#include "Utility/MacGlobalMutex.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Processes/MacGlobalMutex.h"
 
 #include <csignal>
 #include <iostream>

@@ -1,7 +1,7 @@
 #include "Api/Devices/FWUConfig.h"
 
 #include "Base/TypeConverter.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <cwchar>
 #include <utility>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Api/Devices/FWUConfig.h"
-#include "Utility/Serializer.h"
+#include "Utility/Files/Serializer.h"
 
 #include <boost/serialization/version.hpp>
 

@@ -16,6 +16,7 @@ struct HIDAL_Parser;
 enum HIDAL_res : int;
 
 TESSEL_API std::vector<std::wstring> hidal_get_all_paths();
+TESSEL_API std::vector<std::wstring> csr_get_all_paths();
 TESSEL_API uint32_t hidal_private_get_location_id(const std::wstring& path);
 
 TESSEL_API HIDAL_Device* hidal_open(const wchar_t* path);

@@ -4,7 +4,7 @@
 #include "Api/Sessions/PluginProperties.h"
 #include "Portico/Export.h"
 #include "Portico/LogWriter.h"
-#include "Utility/ProcessWatcher.h"
+#include "Utility/Processes/ProcessWatcher.h"
 
 #include <cstdint>
 #include <string>
@@ -14,7 +14,7 @@ class IContact;
 class IDevice;
 class IDeviceGroup;
 class ISession;
-enum TesselLogLevel : int32_t; // defined in Utility/Logger.h
+enum TesselLogLevel : int32_t; // defined in Utility/Log/Logger.h
 
 struct PluginEventArgs {
     int32_t pluginId = 0;

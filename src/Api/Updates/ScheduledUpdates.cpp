@@ -1,8 +1,8 @@
 #include "Api/Updates/ScheduledUpdates.h"
 
 #include "Base/JsonTextMembers.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
 
 #include <charconv>
 #include <ctime>

@@ -5,7 +5,7 @@
 #include "Base/Crypto.h"
 #include "Base/JsonSerializer.h"
 #include "Base/TypeConverter.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
 
 using Corvex::SystemInfo;
 

@@ -3,7 +3,7 @@
 #include "Api/Devices/FirmwareProducts.h"
 #include "Base/JsonDeSerializer.h"
 #include "Portico/LogWriter.h"
-#include "Utility/Unzipper.h"
+#include "Utility/Files/Unzipper.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/UpdateDuration.h"
+#include "Api/Updates/UpdateDuration.h"
 
 #include <string>
 #include <vector>

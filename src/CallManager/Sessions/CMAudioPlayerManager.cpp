@@ -5,8 +5,8 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Portico/Clock.h"
-#include "Utility/IWaveOutPlayer.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Media/IWaveOutPlayer.h"
 
 #include <algorithm>
 #include <chrono>

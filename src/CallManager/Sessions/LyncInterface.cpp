@@ -1,7 +1,7 @@
 #include "CallManager/Sessions/LyncInterface.h"
 
 #include "Base/Trace.h"
-#include "Utility/SharedLibrary.h"
+#include "Utility/Installation/SharedLibrary.h"
 
 #include <dlfcn.h>
 

@@ -6,8 +6,8 @@
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SharedLibrary.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Installation/SharedLibrary.h"
 
 #include <algorithm>
 #include <utility>

@@ -6,7 +6,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Portico/FileInfo.h"
-#include "Utility/SharedLibrary.h"
+#include "Utility/Installation/SharedLibrary.h"
 
 #include <dlfcn.h>
 

@@ -10,7 +10,7 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/Sessions/SessionDevices.h"
 #include "Portico/FileInfo.h"
-#include "Utility/Logger.h"
+#include "Utility/Log/Logger.h"
 
 #include <algorithm>
 

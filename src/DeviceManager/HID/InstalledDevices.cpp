@@ -1,7 +1,7 @@
 #include "DeviceManager/HID/InstalledDevices.h"
 
-#include "Utility/PathUtils.h"
-#include "Utility/Serializer.h"
+#include "Utility/Files/Serializer.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <boost/make_shared.hpp>
 #include <boost/serialization/level.hpp>

@@ -2,8 +2,8 @@
 
 #include "DeviceManager/HID/InstalledDevices.h"
 #include "Portico/FileInfo.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SharedLibrary.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Installation/SharedLibrary.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "DeviceManager/Model/SOL.h"
 
-#include "Utility/SharedLibrary.h"
+#include "Utility/Installation/SharedLibrary.h"
 
 #include <stdexcept>
 

@@ -8,7 +8,7 @@
 #include "Base/TypeConverter.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 #include "Firmware/Manager/DFUDevice.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 
 #include <algorithm>
 #include <cwctype>

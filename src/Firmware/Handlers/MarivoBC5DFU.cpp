@@ -2,9 +2,9 @@
 
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/ProductIds.h"
+#include "Api/Firmware/HandlerReports.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Firmware/Handlers/HandlerReports.h"
 #include "Portico/Clock.h"
 
 #include <algorithm>

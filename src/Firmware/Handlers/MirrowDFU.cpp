@@ -3,12 +3,12 @@
 #include "Api/Devices/DevicePath.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDevice.h"
+#include "Api/Firmware/HandlerReports.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HidAccess.h"
-#include "Firmware/Handlers/HandlerReports.h"
 #include "Portico/Clock.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 
 #include <chrono>
 #include <string>

@@ -3,7 +3,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/InterfaceOf.h"
-#include "Firmware/Handlers/HandlerReports.h"
+#include "Api/Firmware/HandlerReports.h"
 #include "Portico/Clock.h"
 
 #include <mutex>

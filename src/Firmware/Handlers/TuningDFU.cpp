@@ -8,7 +8,7 @@
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
-#include "Firmware/Handlers/HandlerReports.h"
+#include "Api/Firmware/HandlerReports.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/TuningAudio.h"
 #include "Portico/Clock.h"

@@ -6,7 +6,7 @@
 #include "DeviceManager/Model/DeviceModules.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Portico/FileInfo.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <cwchar>
 #include <mutex>

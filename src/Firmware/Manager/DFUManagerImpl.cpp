@@ -8,7 +8,7 @@
 #include "Firmware/Manager/TuningAudio.h"
 #include "Firmware/Manager/UIAnswerRelay.h"
 #include "Portico/Clock.h"
-#include "Utility/System.h"
+#include "Utility/Computer/System.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,8 +1,8 @@
 #include "Firmware/Manager/DFURulesFile.h"
 
 #include "Base/Trace.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <json/json.h>
 

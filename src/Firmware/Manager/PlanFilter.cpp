@@ -7,10 +7,10 @@
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Devices/VersionKinds.h"
 #include "Base/TypeConverter.h"
+#include "Base/VersionComparator.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
 #include "Portico/Clock.h"
-#include "Utility/VersionComparator.h"
 
 #include <algorithm>
 #include <chrono>

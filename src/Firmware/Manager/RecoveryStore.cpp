@@ -4,7 +4,7 @@
 #include "Api/Devices/FWUConfigArchive.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Firmware/Manager/DFUDevice.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -6,8 +6,8 @@
 #include "Firmware/Manager/PlanFilter.h"
 #include "Firmware/Manager/RecoveryStore.h"
 #include "Firmware/Manager/TuningAudio.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <cstdlib>
 #include <filesystem>

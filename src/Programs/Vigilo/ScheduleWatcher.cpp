@@ -3,8 +3,8 @@
 #include "Base/Trace.h"
 #include "Platform/ChildProcess.h"
 #include "Platform/Processes.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SystemUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Processes/SystemUtils.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,8 +1,8 @@
 // The scheduled-update service. One runs in each user's session; see docs/updates.md.
 #include "Platform/Processes.h"
 #include "Programs/Vigilo/ScheduleWatcher.h"
-#include "Utility/Logger.h"
-#include "Utility/MacGlobalMutex.h"
+#include "Utility/Log/Logger.h"
+#include "Utility/Processes/MacGlobalMutex.h"
 
 #include <unistd.h>
 

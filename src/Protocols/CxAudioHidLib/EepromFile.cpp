@@ -2,7 +2,7 @@
 
 #include "Protocols/CxAudioHidLib/Log.h"
 #include "Protocols/CxAudioHidLib/Utils.h"
-#include "Utility/FileReplacement.h"
+#include "Utility/Files/FileReplacement.h"
 
 #include <filesystem>
 #include <fstream>

@@ -2,9 +2,9 @@
 
 #include "Base/Trace.h"
 #include "Portico/BundleInfo.h"
-#include "Utility/PathUtils.h"
-#include "Utility/PropertyFile.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Files/PropertyFile.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>

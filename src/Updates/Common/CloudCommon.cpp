@@ -16,8 +16,8 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Portico/Clock.h"
-#include "Utility/ILDAPProvider.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Network/ILDAPProvider.h"
 
 #include <algorithm>
 #include <chrono>

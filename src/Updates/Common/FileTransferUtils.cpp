@@ -4,8 +4,8 @@
 #include "Base/UriTools.h"
 #include "Platform/Proxies.h"
 #include "Updates/Common/CurlConnection.h"
-#include "Utility/IShareMounter.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Network/IShareMounter.h"
 
 #include <algorithm>
 #include <curl/curl.h>

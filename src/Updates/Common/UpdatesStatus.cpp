@@ -7,9 +7,9 @@
 #include "Base/JsonTextMembers.h"
 #include "Base/TypeConverter.h"
 #include "Updates/Common/CloudCommon.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <functional>

@@ -2,8 +2,8 @@
 
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/Unzipper.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Files/Unzipper.h"
 
 #include <algorithm>
 #include <functional>

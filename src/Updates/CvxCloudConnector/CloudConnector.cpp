@@ -15,7 +15,7 @@
 #include "Updates/CvxCloudConnector/Transport/CurlHTTPAdapter.h"
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
 #include "Updates/CvxCloudConnector/Transport/WebRequester.h"
-#include "Utility/ILDAPProvider.h"
+#include "Utility/Network/ILDAPProvider.h"
 
 #include <algorithm>
 #include <functional>

@@ -14,8 +14,8 @@
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/CvxCloudConnector/Transport/Secrets.h"
 #include "Updates/CvxCloudConnector/ValidationRows.h"
-#include "Utility/NetworkAccess.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Network/NetworkAccess.h"
 
 #include <algorithm>
 #include <chrono>

@@ -3,9 +3,9 @@
 #include "Base/JsonDeSerializer.h"
 #include "Base/JsonSerializer.h"
 #include "Base/Trace.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -5,7 +5,7 @@
 #include "Base/TypeConverter.h"
 #include "Updates/Common/FileTransferUtils.h"
 #include "Updates/CvxCloudConnector/TenantConfig.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
 
 #include <ctime>
 #include <string>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Api/Updates/ICloudValidation.h"
-#include "Utility/ILDAPProvider.h"
+#include "Utility/Network/ILDAPProvider.h"
 
 #include <string>
 #include <vector>

@@ -12,9 +12,9 @@
 #include "Updates/Common/UpdatesStatus.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <boost/algorithm/string/case_conv.hpp>
 

@@ -3,8 +3,8 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFURulesFile.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -8,11 +8,11 @@
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Devices/VersionKinds.h"
 #include "Base/TypeConverter.h"
+#include "Base/VersionComparator.h"
 #include "Portico/Clock.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/UpdateCoordinator/FWCompareStrategies.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
-#include "Utility/VersionComparator.h"
 
 #include <algorithm>
 #include <chrono>

@@ -4,7 +4,7 @@
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
 #include "Updates/Common/FileTransferUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <string>

@@ -2,11 +2,11 @@
 
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <strings.h>
 

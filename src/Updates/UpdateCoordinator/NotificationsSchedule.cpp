@@ -2,10 +2,10 @@
 
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -4,7 +4,7 @@
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
 #include "Updates/Common/CloudCommon.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <filesystem>

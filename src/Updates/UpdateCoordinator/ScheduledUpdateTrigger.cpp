@@ -10,7 +10,7 @@
 #include "Base/Trace.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
 #include "Updates/UpdateCoordinator/UnattendedUpdate.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <optional>
 #include <string>

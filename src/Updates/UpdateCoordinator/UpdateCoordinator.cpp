@@ -7,7 +7,7 @@
 #include "Updates/UpdateCoordinator/JobFactory.h"
 #include "Updates/UpdateCoordinator/JobRun.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateTrigger.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
 
 #include <algorithm>
 #include <array>

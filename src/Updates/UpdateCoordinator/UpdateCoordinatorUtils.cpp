@@ -2,9 +2,9 @@
 
 #include "Base/Trace.h"
 #include "Updates/Common/VerifyArchive.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
-#include "Utility/Unzipper.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Files/Unzipper.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -3,9 +3,9 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Portico/Clock.h"
-#include "Utility/InstallerLaunch.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Installation/InstallerLaunch.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <chrono>

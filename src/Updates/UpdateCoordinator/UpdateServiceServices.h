@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Utility/SystemUtils.h"
+#include "Utility/Processes/SystemUtils.h"
 
 #include <functional>
 #include <future>

@@ -2,7 +2,7 @@
 #include "CallManager/Sessions/CMAudioPlayerManager.h"
 
 #include "Portico/Clock.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/SoundRecorder.h"

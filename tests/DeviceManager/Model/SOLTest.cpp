@@ -1,6 +1,6 @@
 #include "DeviceManager/Model/DeviceModules.h"
 
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/DevicesFile.h"
 #include "tests/Support/TemporaryHome.h"
 

@@ -5,7 +5,7 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Portico/PatientWaits.h"
 #include "Updates/UpdateCoordinator/FWVersionComparer.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/Support/DectImages.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"

@@ -1,8 +1,8 @@
 // The engine commands, with a user who has made up their mind.
 #include "Programs/TesselClientHost/Engine/CEngineHandler.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/Programs/TesselClientHost/RecordingWindow.h"
 #include "tests/Support/CallHeadset.h"

@@ -10,7 +10,7 @@
 #include "Programs/TesselClientHost/Startup/Roles.h"
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Programs/TesselClientHost/RecordingWindow.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"

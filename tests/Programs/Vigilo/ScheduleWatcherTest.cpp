@@ -2,9 +2,9 @@
 
 #include "Platform/ChildProcess.h"
 #include "Platform/Processes.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
-#include "Utility/SystemUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Processes/SystemUtils.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/TemporaryHome.h"
 

@@ -2,7 +2,7 @@
 
 #include "Api/Devices/DeviceDecorator.h"
 #include "Config/ConfigurationManager.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/AttachedDevice.h"
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/TemporaryHome.h"

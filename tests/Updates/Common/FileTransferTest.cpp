@@ -1,7 +1,7 @@
 #include "Updates/Common/FileTransferUtils.h"
 
-#include "Utility/ArchiveUtils.h"
-#include "Utility/MacShareMounter.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Network/MacShareMounter.h"
 #include "tests/Support/Daemon.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/Eventually.h"

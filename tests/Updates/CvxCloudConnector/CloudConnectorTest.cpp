@@ -8,7 +8,7 @@
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "Platform/PollLoop.h"
 #include "Updates/Common/UpdatesStatus.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/Updates/ManagedClient.h"
 
 #include <gtest/gtest.h>

@@ -9,7 +9,7 @@
 #include "Platform/ChildProcess.h"
 #include "Portico/PatientWaits.h"
 #include "Updates/Common/UpdatesStatus.h"
-#include "Utility/SystemUtils.h"
+#include "Utility/Processes/SystemUtils.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/SessionClient.h"

@@ -4,7 +4,7 @@
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"

@@ -3,8 +3,8 @@
 #include "Api/Updates/uiDFURulesFile.h"
 #include "Updates/UpdateCoordinator/CommonJobExecution.h"
 #include "Updates/UpdateCoordinator/JobFactory.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/Support/FirmwareUpdates.h"
 
 #include <gmock/gmock.h>

@@ -3,8 +3,8 @@
 
 #include "Portico/Clock.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 

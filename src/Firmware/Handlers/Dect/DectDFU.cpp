@@ -5,7 +5,7 @@
 #include "Api/Devices/IDeviceSettings.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <chrono>

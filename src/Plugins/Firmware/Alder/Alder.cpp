@@ -9,8 +9,8 @@
 #include "Plugins/Firmware/Alder/ModuleAccess.h"
 #include "Plugins/Firmware/Alder/ModuleSettings.h"
 #include "Portico/Clock.h"
-#include "Utility/PathUtils.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 
 #include <algorithm>
 #include <chrono>

@@ -4,9 +4,9 @@
 #include "Base/TypeConverter.h"
 #include "Plugins/Firmware/Alder/SettingsConfigParser.h"
 #include "Protocols/UsbDfu/BlueCore.h"
-#include "Utility/PathUtils.h"
-#include "Utility/Serializer.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/Serializer.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <boost/serialization/vector.hpp>
 

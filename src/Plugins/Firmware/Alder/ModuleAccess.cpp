@@ -4,7 +4,7 @@
 #include "Api/Devices/Usages.h"
 #include "Base/Trace.h"
 #include "Protocols/UsbDfu/PrivilegedScriptRunner.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <chrono>
 #include <memory>

@@ -1,8 +1,8 @@
 #include "Plugins/Services/Foxglove/Certificate.h"
 
 #include "Base/TypeConverter.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <openssl/pem.h>
 #include <openssl/rand.h>

@@ -5,8 +5,8 @@
 #include "Base/JsonDeSerializer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <filesystem>

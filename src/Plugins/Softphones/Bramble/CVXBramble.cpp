@@ -2,7 +2,7 @@
 
 #include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <mutex>
 #include <string>

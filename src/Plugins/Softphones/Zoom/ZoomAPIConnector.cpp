@@ -3,7 +3,7 @@
 #include "Api/Devices/IDeviceManager.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <filesystem>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Plugins/Softphones/Zoom/ZoomClientSdk.h"
-#include "Utility/SharedLibrary.h"
+#include "Utility/Installation/SharedLibrary.h"
 
 #include <memory>
 #include <string>

@@ -1,7 +1,7 @@
 #include "Programs/TesselClientHost/Bridge/Navigation.h"
 
 #include "Base/UriTools.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 
 #include <cstring>
 #include <string_view>

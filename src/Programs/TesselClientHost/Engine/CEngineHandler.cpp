@@ -10,9 +10,9 @@
 #include "Programs/TesselClientHost/Engine/FullTesselProfile.h"
 #include "Programs/TesselClientHost/Service.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
-#include "Utility/TesselLogUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Log/TesselLogUtils.h"
 
 #include <boost/algorithm/string/replace.hpp>
 #include <json/json.h>

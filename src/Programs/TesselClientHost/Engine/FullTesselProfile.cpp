@@ -12,8 +12,8 @@
 #include "Base/UriTools.h"
 #include "Portico/FileInfo.h"
 #include "Programs/TesselClientHost/Bridge/CCustomHandler.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <fstream>

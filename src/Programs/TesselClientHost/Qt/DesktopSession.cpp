@@ -19,7 +19,7 @@
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
 #include "Programs/TesselClientHost/Tray/SysTrayMenu.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <QApplication>
 #include <QMessageBox>

@@ -4,7 +4,7 @@
 #include "Base/TypeConverter.h"
 #include "Programs/TesselClientHost/Bridge/Navigation.h"
 #include "Programs/TesselClientHost/Bridge/RestLogger.h"
-#include "Utility/System.h"
+#include "Utility/Computer/System.h"
 
 #include <QFile>
 #include <QWebChannel>

@@ -1,7 +1,7 @@
 #include "Programs/TesselClientHost/Startup/CommandLine.h"
 
 #include "Base/TypeConverter.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
 
 #include <string_view>
 

@@ -2,9 +2,9 @@
 
 #include "Base/TypeConverter.h"
 #include "Platform/Users.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <boost/property_tree/xml_parser.hpp>
 #include <json/json.h>

@@ -1,7 +1,7 @@
 #include "Programs/TesselClientHost/Startup/MacPostCrashReporter.h"
 
 #include "Platform/Users.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <atomic>
 #include <charconv>

@@ -12,9 +12,9 @@
 #include "Programs/TesselClientHost/Startup/InstallerList.h"
 #include "Programs/TesselClientHost/Startup/MacPostCrashReporter.h"
 #include "Programs/TesselClientHost/Startup/UpdateShield.h"
-#include "Utility/Logger.h"
-#include "Utility/MacGlobalMutex.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
+#include "Utility/Log/Logger.h"
+#include "Utility/Processes/MacGlobalMutex.h"
 
 #include <unistd.h>
 

@@ -1,8 +1,8 @@
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 
 #include "Base/TypeConverter.h"
-#include "Utility/PathUtils.h"
-#include "Utility/PropertyFile.h"
+#include "Utility/Files/PropertyFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <json/json.h>
 

@@ -4,8 +4,8 @@
 #include "Base/JsonTextMembers.h"
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
-#include "Utility/PathUtils.h"
-#include "Utility/PropertyFile.h"
+#include "Utility/Files/PropertyFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <string>
 #include <vector>

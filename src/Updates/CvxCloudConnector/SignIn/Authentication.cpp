@@ -8,8 +8,8 @@
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/CvxCloudConnector/Transport/Secrets.h"
-#include "Utility/NetworkAccess.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
+#include "Utility/Network/NetworkAccess.h"
 
 #include <algorithm>
 #include <boost/algorithm/string/replace.hpp>

@@ -6,7 +6,7 @@
 #include "Base/UriTools.h"
 #include "Updates/CvxCloudConnector/SignIn/Authentication.h"
 #include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
-#include "Utility/SystemInfo.h"
+#include "Utility/Computer/SystemInfo.h"
 
 #include <chrono>
 #include <map>

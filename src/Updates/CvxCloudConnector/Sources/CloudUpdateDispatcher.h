@@ -3,7 +3,7 @@
 #include "Updates/CvxCloudConnector/IAuthEventListener.h"
 #include "Updates/CvxCloudConnector/Sources/UpdateSource.h"
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
-#include "Utility/NetworkChangeNotifier.h"
+#include "Utility/Network/NetworkChangeNotifier.h"
 
 #include <atomic>
 #include <functional>

@@ -2,14 +2,14 @@
 
 #include "Base/JsonDeSerializer.h"
 #include "Base/TypeConverter.h"
+#include "Base/VersionComparator.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
-#include "Utility/ILDAPProvider.h"
-#include "Utility/IShareMounter.h"
-#include "Utility/PathUtils.h"
-#include "Utility/Unzipper.h"
-#include "Utility/VersionComparator.h"
+#include "Utility/Files/Unzipper.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Network/ILDAPProvider.h"
+#include "Utility/Network/IShareMounter.h"
 
 #include <algorithm>
 #include <chrono>

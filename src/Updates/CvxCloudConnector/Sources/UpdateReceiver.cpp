@@ -1,6 +1,7 @@
 #include "Updates/CvxCloudConnector/Sources/UpdateReceiver.h"
 
 #include "Api/Updates/IUpdateHandler.h"
+#include "Api/Updates/UpdateDuration.h"
 #include "Base/JsonDeSerializer.h"
 #include "Base/TypeConverter.h"
 #include "Updates/Common/CloudCommon.h"
@@ -8,11 +9,10 @@
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/UpdateCoordinator/FWVersionComparer.h"
 #include "Updates/UpdateCoordinator/JobRun.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/ILDAPProvider.h"
-#include "Utility/PathUtils.h"
-#include "Utility/UpdateDuration.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Installation/PathUtils.h"
+#include "Utility/Network/ILDAPProvider.h"
 
 #include <arpa/inet.h>
 #include <strings.h>

@@ -9,7 +9,7 @@
 #include "Updates/Common/UpdatesStatus.h"
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <chrono>

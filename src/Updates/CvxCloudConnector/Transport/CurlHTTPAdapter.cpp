@@ -5,7 +5,7 @@
 #include "Updates/Common/CurlConnection.h"
 #include "Updates/Common/FileTransferUtils.h"
 #include "Updates/CvxCloudConnector/Transport/Secrets.h"
-#include "Utility/NetworkAccess.h"
+#include "Utility/Network/NetworkAccess.h"
 
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>

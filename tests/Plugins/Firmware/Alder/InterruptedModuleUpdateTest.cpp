@@ -1,5 +1,5 @@
 #include "Platform/ChildProcess.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Plugins/Firmware/Alder/ModuleFixture.h"
 #include "tests/Support/Eventually.h"
 

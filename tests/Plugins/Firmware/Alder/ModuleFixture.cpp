@@ -2,8 +2,8 @@
 
 #include "Base/TypeConverter.h"
 #include "Protocols/UsbDfu/DfuFirmware.h"
-#include "Utility/ArchiveUtils.h"
-#include "Utility/PathUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -4,7 +4,7 @@
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/TesselRuntime.h"
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"

@@ -5,7 +5,7 @@
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/TesselRuntime.h"
 #include "Platform/ChildProcess.h"
-#include "Utility/TesselFrameworkUtil.h"
+#include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/CallManager/CallManagerFixture.h"
 #include "tests/Plugins/Softphones/Larkspur/AvayaClient.h"
 #include "tests/Support/CallHeadset.h"

@@ -1,5 +1,5 @@
 // The real program's tray, balloons, file dialogs and clipboard.
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Support/DesktopProgram.h"
 #include "tests/Support/Eventually.h"
 #include "tools/virtual-headset/Headset.h"

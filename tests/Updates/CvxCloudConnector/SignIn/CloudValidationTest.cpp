@@ -2,7 +2,7 @@
 #include "Updates/CvxCloudConnector/CloudValidation.h"
 #include "Base/TypeConverter.h"
 #include "Updates/CvxCloudConnector/ConnectionInfoManager.h"
-#include "Utility/ILDAPProvider.h"
+#include "Utility/Network/ILDAPProvider.h"
 #include "tests/Support/AttachedDevice.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 

@@ -5,7 +5,7 @@
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/CvxCloudConnector/Transport/CurlHTTPAdapter.h"
 #include "Updates/CvxCloudConnector/Transport/WebRequester.h"
-#include "Utility/NetworkAccess.h"
+#include "Utility/Network/NetworkAccess.h"
 #include "tests/Config/InstalledConfiguration.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FakeSessionManager.h"

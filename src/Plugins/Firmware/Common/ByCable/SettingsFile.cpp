@@ -1,9 +1,9 @@
 #include "Plugins/Firmware/Common/ByCable/SettingsFile.h"
 
 #include "Base/Trace.h"
-#include "Utility/FileReplacement.h"
-#include "Utility/PathUtils.h"
-#include "Utility/StoredFile.h"
+#include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <filesystem>
 #include <json/reader.h>

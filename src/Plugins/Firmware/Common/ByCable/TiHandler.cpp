@@ -4,7 +4,7 @@
 #include "Api/Firmware/FWUInfo.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -6,7 +6,7 @@
 #include "Plugins/Firmware/Heather/TundroDFU.h"
 #include "Plugins/Firmware/Juniper/OTADFU.h"
 #include "Portico/PatientWaits.h"
-#include "Utility/ArchiveUtils.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/LogCapture.h"
