@@ -33,6 +33,9 @@ public:
         virtual DMResult readMute(bool&) const { return DM_RESULT_NOT_SUPPORTED; }
         virtual DMResult writeMute(bool) { return DM_RESULT_NOT_SUPPORTED; }
         virtual void muteChanged(bool muted) = 0;
+        /// Calls `join` of the device's mute. A constructor must not do that: a change may come on another
+        /// thread at once, and meet an incomplete object. So the device manager does it afterwards.
+        virtual void joinMute() = 0;
 
     protected:
         ~User() = default;

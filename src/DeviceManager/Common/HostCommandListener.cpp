@@ -30,11 +30,6 @@ HostCommandListener::HostCommandListener(IDevice* device, Missing missing)
     device->getHostCommand(&m_hostCommand);
     device->getDeviceEvents(&m_deviceEvents);
     device->getDeviceAttributes(&m_attributes);
-    m_mute->join(*this);
-}
-
-HostCommandListener::~HostCommandListener() {
-    m_mute->leave(*this); // for a derived class whose constructor throws; otherwise `Release` has done it
 }
 
 // ---- Requests

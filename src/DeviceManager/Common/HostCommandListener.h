@@ -19,7 +19,7 @@ class IHostCommand;
 class HostCommandListener : public IDeviceListenerDisposable,
                             public IDeviceEventsCallback,
                             public IDeviceEventsExtCallback,
-                            private DeviceMute::User {
+                            public DeviceMute::User {
 public:
     HostCommandListener(const HostCommandListener&) = delete;
     HostCommandListener& operator=(const HostCommandListener&) = delete;
@@ -73,7 +73,7 @@ protected:
 
     /// The device owns this object; its events and host command exist before and outlive it.
     HostCommandListener(IDevice* device, Missing missing);
-    ~HostCommandListener() override;
+    ~HostCommandListener() override = default;
 
     /// Ends the listener's subscriptions and waits for running events. It runs before any destructor,
     /// because an event on another thread must not meet an object that is partly destroyed.
@@ -90,6 +90,7 @@ protected:
 private:
     DMResult readMute(bool& muted) const override;
     void muteChanged(bool muted) override { m_events.muteState(muted); }
+    void joinMute() override { m_mute->join(*this); }
 
     const Missing m_missing;
     DeviceListenerQuery m_query{this};

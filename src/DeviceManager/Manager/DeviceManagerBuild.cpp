@@ -1,6 +1,8 @@
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
@@ -54,8 +56,10 @@ bool usagePagesEqual(uint16_t page, const std::wstring& text) {
 template <typename Base, typename Handler>
 std::shared_ptr<Handler> createStaticIntf(const HandlerRegistry<Handler>& registry, const std::wstring& name,
                                           Device& device) {
-    Handler* const handler = registry.create(name, &device);
-    return {handler ? handler : new Base(&device), IDisposableDeleter()};
+    Handler* const registered = registry.create(name, &device);
+    std::shared_ptr<Handler> handler(registered ? registered : new Base(&device), IDisposableDeleter());
+    if (auto* const user = interfaceOf<DeviceMute::User>(handler.get())) user->joinMute();
+    return handler;
 }
 
 } // namespace

@@ -43,6 +43,7 @@ public:
         return DM_RESULT_SUCCESS;
     }
     void muteChanged(bool muted) override { heard.add(muted ? "muted" : "open"); }
+    void joinMute() override {} // the tests call `join` themselves
 
     std::vector<Write> waitForWrites(size_t count) {
         std::unique_lock lock(m_mutex);

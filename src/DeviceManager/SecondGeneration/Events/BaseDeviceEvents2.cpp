@@ -46,9 +46,7 @@ BaseDeviceEvents2::BaseDeviceEvents2(IDevice* device)
       m_wqReport(findReport(SecondGenerationUsage::kWQData)),
       m_rangeReport(findReport(SecondGenerationUsage::kInRange)),
       m_activeUsages(device, kSecondGenerationPage), m_audioMixer(device),
-      m_mute(sharedByDevice<DeviceMute>(device)), m_range(sharedByDevice<HeadsetRange>(device)) {
-    m_mute->join(*this);
-}
+      m_mute(sharedByDevice<DeviceMute>(device)), m_range(sharedByDevice<HeadsetRange>(device)) {}
 
 BaseDeviceEvents2::~BaseDeviceEvents2() {
     m_isEnding = true;

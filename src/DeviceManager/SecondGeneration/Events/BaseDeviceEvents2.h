@@ -25,7 +25,7 @@ class BaseHostCommand2;
 class BaseDeviceEvents2 : public ReportDecoder,
                           public IAudioIntelligenceEvents,
                           public ILinkQualityEvents,
-                          private DeviceMute::User {
+                          public DeviceMute::User {
 public:
     /// The device owns this object and outlives it. Throws `std::runtime_error` unless its host command is a
     /// `BaseHostCommand2`, which must outlive this object too.
@@ -67,6 +67,7 @@ private:
     void fireLinkQuality(LinkQualityEventArgs args, const uint8_t* raw, size_t length);
     /// The computer's microphone follows the headset's while the call manager has claimed the device.
     void muteChanged(bool muted) override;
+    void joinMute() override { m_mute->join(*this); }
     HeadsetMixer* audioMixer(); ///< null while the device takes no part in the computer's sound
     /// Runs the work on the worker, unless this object ends first. The device counts as busy until then.
     void runLater(std::function<void()> work);
