@@ -12,6 +12,7 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <utility>
 
 /// A codec converts between the value that a device operation takes and the neutral value of a setting.
 /// `toNeutral` cannot fail. `toDevice` returns nothing when the value is to be written. If it returns a
@@ -101,7 +102,10 @@ struct Threshold {
     static EarlyResult toDevice(const Neutral& value, AALReportingThreshold& out) {
         const auto pieces = Tokenize(std::string(value.text, strnlen(value.text, sizeof value.text)), ",");
         if (pieces.size() != 2) return DM_RESULT_FAIL;
-        out = {static_cast<int16_t>(std::stoi(pieces[0])), static_cast<uint16_t>(std::stoi(pieces[1]))};
+        const int gain = std::stoi(pieces[0]), duration = std::stoi(pieces[1]);
+        if (!std::in_range<int16_t>(gain) || !std::in_range<uint16_t>(duration))
+            return DM_RESULT_ILLEGAL_ARGUMENT;
+        out = {static_cast<int16_t>(gain), static_cast<uint16_t>(duration)};
         return {};
     }
 };

@@ -128,6 +128,8 @@ TEST_F(SettingTable, WhatTheDeviceIsSent) {
         {60, "-10,300",        {"gain=-10", "duration=300"}},
         {60, ",5,,6,",         {"gain=5", "duration=6"}},
         {60, "5,6,7",          {}, DM_RESULT_FAIL},
+        {60, "-40000,300",     {}, DM_RESULT_ILLEGAL_ARGUMENT},
+        {60, "-10,65836",      {}, DM_RESULT_ILLEGAL_ARGUMENT},
         { 0, "Off",            {}, DM_RESULT_NOT_SUPPORTED},
         {49, "Off",            {}, DM_RESULT_FAIL},
         { 0, nullptr,          {}, DM_RESULT_FAIL},
