@@ -91,7 +91,8 @@ private:
     void ApplyDefaultSoftPhone(int32_t id);
 
     // ConfigurationManagerUpdates.cpp
-    bool storeAndApply(UserPreferenceConfig preferences);
+    /// Changes the preferences that differ between the two records.
+    bool storeAndApply(const UserPreferenceConfig& before, const UserPreferenceConfig& wanted);
 
     template <typename T>
     T copyOf(const T& member) const {

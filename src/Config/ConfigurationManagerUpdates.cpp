@@ -29,6 +29,16 @@ void setUserPref(SingleUserPref<T>& preference, const AnyUserPref& request, cons
         setValue(preference, request);
 }
 
+/// Takes over what `wanted` changes in `before`, and leaves alone what others have changed since.
+void takeOver(UserPreferenceConfig& preferences, const UserPreferenceConfig& before,
+              const UserPreferenceConfig& wanted) {
+    const auto apply = [&](auto member) {
+        if (wanted.*member != before.*member) preferences.*member = wanted.*member;
+    };
+    for (const UserPreferenceRow& row : kUserPreferences)
+        std::visit(apply, row.member);
+}
+
 bool CheckDefaultSPId(const std::vector<AnyUserPref>& requests) {
     for (const AnyUserPref& request : requests) {
         const auto* const id = std::any_cast<int32_t>(&request.value);
@@ -47,13 +57,13 @@ bool ConfigurationManager::SetUserPreferences(const UserPreferenceConfig& prefer
     // During a call the session manager refuses to end call control, so the preference must stay on too.
     const bool endsCallControl = GetCallControl() && !preferences.callControl.value;
     if ((!force || endsCallControl) && copyOf(m_sessions).HasActiveCalls()) return false;
+    const UserPreferenceConfig before = GetUserPreferences();
     // Check the id only when it changes: the stored one may be unsupported, and have become the default only
     // because its softphone ran first.
     const int32_t softphone = preferences.defaultSoftPhone.value;
-    if (softphone != GetUserPreferences().defaultSoftPhone.value &&
-        !TesselUtils::isPluginSupported(softphone))
+    if (softphone != before.defaultSoftPhone.value && !TesselUtils::isPluginSupported(softphone))
         return false;
-    return storeAndApply(preferences);
+    return storeAndApply(before, preferences);
 }
 
 bool ConfigurationManager::SetUserPreferences(const std::vector<AnyUserPref>& requests) {
@@ -65,19 +75,22 @@ bool ConfigurationManager::SetUserPreferences(const std::vector<AnyUserPref>& re
     const bool takesSoftphone = CheckDefaultSPId(requests);
     if (!takesSoftphone) LOG_WARN("Default SP id is incorrect. User preferences will not be applied");
     const UserPreferenceConfig defaults = copyOf(m_default.userPreferences);
-    UserPreferenceConfig preferences = GetUserPreferences();
+    const UserPreferenceConfig before = GetUserPreferences();
+    UserPreferenceConfig wanted = before;
     for (const AnyUserPref& request : requests) {
         const auto row = std::ranges::find(kUserPreferences, request.id, &UserPreferenceRow::id);
         if (row == std::end(kUserPreferences) || request.id == USER_PREF_CALL_CONTROL) continue;
         if (request.id == USER_PREF_DEFAULT_SOFTPHONE && !takesSoftphone) continue;
-        std::visit([&](auto member) { setUserPref(preferences.*member, request, (defaults.*member).value); },
+        std::visit([&](auto member) { setUserPref(wanted.*member, request, (defaults.*member).value); },
                    row->member);
     }
-    return storeAndApply(preferences);
+    return storeAndApply(before, wanted);
 }
 
-bool ConfigurationManager::storeAndApply(UserPreferenceConfig preferences) {
-    storeAndChange([&](Configuration& user) { user.userPreferences = preferences; });
+bool ConfigurationManager::storeAndApply(const UserPreferenceConfig& before,
+                                         const UserPreferenceConfig& wanted) {
+    storeAndChange([&](Configuration& user) { takeOver(user.userPreferences, before, wanted); });
+    UserPreferenceConfig preferences;
     bool applied = false;
     do { // Ending plug-ins takes time, so repeat if another thread changed the preferences meanwhile.
         preferences = GetUserPreferences();

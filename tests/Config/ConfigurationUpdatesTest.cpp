@@ -6,17 +6,22 @@
 #include "Api/Sessions/ISession.h"
 #include "CallManager/Sessions/SessionManager.h"
 #include "Config/ConfigurationManager.h"
+#include "Utility/Files/FileReplacement.h"
 #include "tests/CallManager/Sessions/PluginModules.h"
 #include "tests/Config/InstalledConfiguration.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
+#include "tests/Support/Threads.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
+#include <future>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -166,6 +171,28 @@ TEST_F(ConfigurationUpdatesTest, NothingChangesDuringACallUnlessForced) {
     command->Release();
     sessions.unregisterSession(session);
     session->Release();
+}
+
+TEST_F(ConfigurationUpdatesTest, ChangesAtTheSameTimeAllStay) {
+    start("{}");
+    std::optional<Corvex::FileReplacement> busyFolder(files.userFile.parent_path() / "other");
+    const auto change = [&](auto member) {
+        std::atomic<pid_t> thread = 0;
+        auto isChanged = std::async(std::launch::async, [&, member] {
+            UserPreferenceConfig preferences = configuration->GetUserPreferences();
+            (preferences.*member).value = false;
+            thread = gettid();
+            return configuration->SetUserPreferences(preferences, true);
+        });
+        EXPECT_TRUE(eventually([&] { return isAsleep(thread); }));
+        return isChanged;
+    };
+    std::future<bool> user = change(&UserPreferenceConfig::smartHold);
+    std::future<bool> cloud = change(&UserPreferenceConfig::kmtp);
+    busyFolder.reset();
+    EXPECT_TRUE(user.get() && cloud.get());
+    for (const UserPreferenceConfig& preferences : {configuration->GetUserPreferences(), stored()})
+        EXPECT_TRUE(!preferences.smartHold.value && !preferences.kmtp.value);
 }
 
 /// As in an installation for firmware updates alone.
