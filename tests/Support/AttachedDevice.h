@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Api/Devices/InterfaceOf.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceEvents.h"
 #include "DeviceManager/FirstGeneration/BaseDeviceListener.h"
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
@@ -48,9 +50,9 @@ public:
         hidal_get_product_info(handle, &product);
         std::unique_ptr<Device, IDisposableDeleter> made(new Device(handle, info, product, nullptr));
         made->setDeviceAttributes(new DeviceAttributes(handle));
-        made->setHostCommand({new Command(made.get()), IDisposableDeleter()});
-        made->setDeviceEvents({new Events(made.get()), IDisposableDeleter()});
-        made->setDeviceListener({new Listener(made.get()), IDisposableDeleter()});
+        made->setHostCommand(make<Command>(*made));
+        made->setDeviceEvents(make<Events>(*made));
+        made->setDeviceListener(make<Listener>(*made));
         made->attach();
         return made;
     }
@@ -65,6 +67,14 @@ public:
 
 private:
     const std::wstring m_path;
+
+    /// Makes a handler as the device manager does.
+    template <typename Handler>
+    static std::shared_ptr<Handler> make(Device& device) {
+        const std::shared_ptr<Handler> handler(new Handler(&device), IDisposableDeleter());
+        if (auto* const user = interfaceOf<DeviceMute::User>(handler.get())) user->joinMute();
+        return handler;
+    }
 
     template <typename Handler, typename Interface>
     Handler& get(DMResult (IDevice::*getter)(Interface**)) {
