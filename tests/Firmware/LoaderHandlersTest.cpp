@@ -1,4 +1,5 @@
 // labels: threads
+#include "Base/SerialQueue.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Handlers/MarivoBC5DFU.h"
 #include "Firmware/Handlers/MirrowDFU.h"
@@ -21,11 +22,13 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <thread>
 #include <tuple>
 #include <vector>
 
@@ -478,9 +481,40 @@ TEST_F(MirrowDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNeitherAnObstacleNorTh
     EXPECT_EQ(run(record("Dab") + record("E")).back(), "Firmware update completed.");
 }
 
-// --- A second device ---------------------------------------------------------------------------------------
+// --- Tavik -------------------------------------------------------------------------------------------------
 
 using TavikDFUTest = HandlerTest<TavikUsbDFU, TavikDevice, 0xAD03>;
+
+TEST_F(TavikDFUTest, AReplyThatTheLoaderOwesToACutRunAnswersNoCommand) {
+    using B = DescriptorBuilder;
+    VirtualDevice loader(
+        {.productId = 0xAD02,
+         .descriptor =
+             B(0xFF00, 3).value(B::Input, 0x61, 1, 8, 63).value(B::Output, 0x61, 2, 8, 63).build()});
+    Platform::SerialQueue work("Loader");
+    const auto reply = [&](bool isAccepted) {
+        work.post([&, isAccepted] {
+            std::this_thread::sleep_for(50ms);
+            Bytes report(64);
+            report[0] = 0x61;
+            report[2] = isAccepted ? 0 : 1;
+            loader.send(report);
+        });
+    };
+    std::atomic<std::chrono::steady_clock::time_point> start;
+    loader.whenWritten = [&](const Bytes& command) {
+        // For half a second it works on the last line of the cut run. It refuses the whole image.
+        if (command[1] == '1' && std::chrono::steady_clock::now() - start.load() < 500ms) reply(true);
+        reply(command[1] != '3');
+    };
+    loader.plug();
+    ASSERT_TRUE(eventually([] { return !DFUHelper::DFUDevice::GetNonopDevPath(kPid).empty(); }));
+    start = std::chrono::steady_clock::now();
+    EXPECT_EQ(run(":020010000102EB\n").back(), failure("Firmware update failed."));
+    work.runAndWait([] {});
+}
+
+// --- A second device ---------------------------------------------------------------------------------------
 
 // clang-format off
 TEST_F(PnxDFUTest,    LeavesTheLoaderAtAnotherPortAlone) { updateBesideALoader("image", 1); }

@@ -82,7 +82,8 @@ const wchar_t* TavikUsbDFU::update() {
         return isFound && found ? found->getProductID() : 0;
     }();
     if (pid == 0) return FWUInfo::DeviceNotFound;
-    if (pid != ProductId::kTavikBootloader) {
+    const bool wasInLoader = pid == ProductId::kTavikBootloader;
+    if (!wasInLoader) {
         if (!ValidateSKU(pid, m_fileName.c_str())) return FWUInfo::SKUValidationFailed;
         report_status_id(FWU_STATUS_STARTED, FWUInfo::Started, kCorvexVendorId);
         // A device may leave the bus before it has confirmed the switch, so a failure here does not end the
@@ -90,7 +91,7 @@ const wchar_t* TavikUsbDFU::update() {
         if (!corrupt_device()) report_error(FWUInfo::DeviceNotFound);
     }
     detach_device();
-    return find_vendor_device_wait() ? update_device(*image) : FWUInfo::DeviceNotFound;
+    return find_vendor_device_wait() ? update_device(*image, wasInLoader) : FWUInfo::DeviceNotFound;
 }
 
 // --- Reaching the bootloader -------------------------------------------------------------------------------
@@ -143,7 +144,7 @@ bool TavikUsbDFU::find_vendor_device_wait() {
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
-const wchar_t* TavikUsbDFU::update_device(const HexImage& image) {
+const wchar_t* TavikUsbDFU::update_device(const HexImage& image, bool mayOweReply) {
     const size_t length = get_output_report_length();
     if (length == 0) return FWUInfo::Failed;
     const auto isTooLong = [&](const auto& line) { return kWriteHeadBytes + line.data.size() > length; };
@@ -151,7 +152,9 @@ const wchar_t* TavikUsbDFU::update_device(const HexImage& image) {
     for (const size_t read : image.lineEnds)
         progress(read * 50 / m_firmware.size());
 
-    const bool isWritten = read_start() && load_hexfile(image);
+    const bool isReading = read_start();
+    if (isReading && mayOweReply) Platform::sleepFor(kReplyTimeout);
+    const bool isWritten = isReading && load_hexfile(image);
     m_reader.reset();
     return isWritten ? nullptr : FWUInfo::Failed;
 }

@@ -33,7 +33,9 @@ private:
     bool findHostKVA6xx();
     bool find_vendor_device();
     bool find_vendor_device_wait();
-    const wchar_t* update_device(const HexImage& image);
+    /// Replies do not tell their command. A bootloader that may still owe one to a run that was cut gets the
+    /// time to send it before the first command.
+    const wchar_t* update_device(const HexImage& image, bool mayOweReply);
     bool load_hexfile(const HexImage& image);
     void progress(size_t percentage);
 
