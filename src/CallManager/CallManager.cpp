@@ -92,6 +92,7 @@ void CallManager::Exit() {
         if (m_deviceManager) m_deviceManager->unregisterCallback(m_dmCallbackReceiver.get());
         keepForLateCalls(std::move(m_dmCallbackReceiver));
     }
+    m_waking.stop();
     {
         const std::lock_guard control(m_callControlMutex);
         DetachFromAllConnectedDevices();

@@ -20,6 +20,7 @@
 #include "CallManager/IDeviceSource.h"
 #include "CallManager/RingingCall.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <future>
@@ -499,6 +500,8 @@ private:
     std::unique_ptr<CMAudioPlayerManager> m_audioPlayerManager; ///< plays the ring on the computer
     INotificationManagerInt* const m_notificationManager;
     Platform::SerialQueue m_arrivals{"CallArrivals"};
+    std::atomic<int> m_wakes = 0;                   ///< how often the computer has woken
+    Platform::SerialQueue m_waking{"CallWaking"};   ///< attaches what is there after the computer has woken
     Platform::SerialQueue m_worker{"ChildDevices"}; ///< connects and disconnects devices behind a base
 };
 

@@ -288,8 +288,6 @@ void CallManager::StepDownDevice(DeviceInfo* device) {
 bool CallManager::AttachToAllConnectedDevices() {
     FUNCLOG;
     const std::vector<std::shared_ptr<IDevice>> devices = GetAllConnectedDevices();
-    if (devices.empty()) return false;
-    DetachFromAllConnectedDevices();
     bool anyAdded = false;
     for (const auto& device : devices) {
         if (!signOnToNewDevice(device.get())) continue;

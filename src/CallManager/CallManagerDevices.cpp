@@ -119,7 +119,10 @@ void CallManager::onSystemSuspending() {
 
 void CallManager::onSystemResuming() {
     FUNCLOG;
-    if (waitForDevices()) attachWhenEnabled();
+    // The caller also tells everybody which devices come and go, so it must not wait.
+    m_waking.post([this, wake = ++m_wakes] {
+        if (wake == m_wakes && waitForDevices()) attachWhenEnabled();
+    });
 }
 
 void CallManager::onFirmwareUpdateStarting() {
@@ -148,10 +151,11 @@ bool CallManager::waitForDevices() {
         DetachFromAllConnectedDevices();
     }
     for (int check = 0; check < kPresenceChecks; ++check) {
-        Platform::sleepFor(kPresenceInterval);
         {
-            const std::lock_guard lock(m_mutex);
-            if (m_exiting) return false;
+            std::unique_lock lock(m_mutex); // released while it waits
+            if (m_deviceAdded.wait_for(lock, Platform::realDuration(kPresenceInterval),
+                                       [this] { return m_exiting; }))
+                return false;
         }
         if (!GetFirstDevice()) return false;
     }

@@ -77,7 +77,8 @@ TEST_F(CallDevices, TheUserChoosesTheActiveOne) {
 TEST_F(CallDevices, TheChosenOneIsTakenUpAgain) {
     manager->setActiveDevice(L"W");
     manager->onSystemResuming();
-    EXPECT_TRUE(manager->isActiveDevice(L"W"));
+    EXPECT_TRUE(w->waitFor("register 2")) << "it is let go first";
+    EXPECT_TRUE(eventually([&] { return manager->isActiveDevice(L"W"); }));
     updates.firmwareUpdateStarting();
     updates.firmwareUpdateEnded();
     EXPECT_TRUE(manager->isActiveDevice(L"W"));
@@ -88,6 +89,16 @@ TEST_F(CallDevices, TheChosenOneIsTakenUpAgain) {
     EXPECT_TRUE(manager->isActiveDevice(L"W"));
     const auto states = listener.deviceStates();
     EXPECT_THAT(std::vector(states.end() - 2, states.end()), ElementsAre(Pair(down, L"V"), Pair(up, L"W")));
+}
+
+TEST_F(CallDevices, WakingHoldsUpNoArrival) {
+    manager->onSystemResuming();
+    ASSERT_TRUE(eventually([&] { return v->objects + w->objects == 0; }));
+    const auto x = plug(L"X");
+    EXPECT_TRUE(manager->isActiveDevice(L"X"));
+    EXPECT_TRUE(eventually([&] { return manager->shareDevice(L"V") && manager->shareDevice(L"W"); }));
+    EXPECT_TRUE(manager->isActiveDevice(L"X"));
+    EXPECT_EQ(x->count("register 2"), 0) << "it keeps its place";
 }
 
 TEST_F(CallDevices, MissedCallLeavesNoOpenMicrophone) {
