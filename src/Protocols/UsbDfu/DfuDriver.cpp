@@ -27,8 +27,11 @@ constexpr uint16_t kLongestDetachMs = 5000;
 constexpr uint32_t kShortestReturnMs = 1000;
 constexpr uint32_t kLongestIoTimeoutMs = 600000;
 constexpr int kClearAttempts = 3;
-/// The time that a device may be busy with one block or with the whole image, whatever it announces.
-constexpr auto kLongestWork = 5min;
+/// The time that a device may be busy with one block or with the whole image. The slowest flash is erased in
+/// less.
+constexpr auto kLongestWork = 2min;
+/// A device that announces a longer pause is believed up to here.
+constexpr auto kLongestPause = 5min;
 constexpr auto kRetryInterval = 200ms;
 constexpr auto kPause = 50ms;
 
@@ -226,7 +229,7 @@ DfuResult DfuDriver::writeBlocks(const DfuFirmware& firmware) {
         if (status.state == kDfuStateDownloadIdle || (status.state == kDfuStateIdle && download.sent == 0)) {
             if (const DfuResult failure = writeBlock(download, status.pollTimeoutMs)) return failure;
         } else if (status.state == kDfuStateDownloadBusy || status.state == kDfuStateManifest) {
-            if (now() > download.workLimit) return kDfuResultErrorTimeout;
+            if (now() > download.workLimit) return kDfuResultErrorBusy;
             notifyUpdate(download.progress(), status.pollTimeoutMs / 1000.0, 0);
             if (const DfuResult failure = devicePollWait(status.pollTimeoutMs)) return failure;
         } else {
@@ -353,7 +356,7 @@ void DfuDriver::deviceIoDelay(uint32_t frames) const {
 }
 
 DfuResult DfuDriver::devicePollWait(uint32_t waitMs) const {
-    const auto end = now() + std::min<Platform::Duration>(milliseconds(waitMs), kLongestWork);
+    const auto end = now() + std::min<Platform::Duration>(milliseconds(waitMs), kLongestPause);
     while (!shouldAbort()) {
         const Platform::Duration remaining = end - now();
         if (remaining <= 0ms) return kDfuResultOk;

@@ -15,8 +15,8 @@ bool isDevicePermitted(uint16_t vendorId, uint16_t productId);
 /// Only one thread may use it at a time, except for the abort flag and `probe`.
 ///
 /// Operations fail with
-/// - kDfuResultErrorTimeout when the device does not appear, cannot be opened, does not answer, or stays
-/// busy;
+/// - kDfuResultErrorTimeout when the device does not appear, cannot be opened or does not answer;
+/// - kDfuResultErrorBusy when it stays busy with what it has got;
 /// - kDfuResultErrorNotSupported for another vendor's device, or one that cannot transfer that way;
 /// - kDfuResultErrorProtocol in the wrong mode and in a state that the step does not expect;
 /// - the device's own status, 1 to 15, when it stalls a request;

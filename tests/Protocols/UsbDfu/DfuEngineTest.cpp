@@ -152,7 +152,7 @@ TEST_F(DfuEngineInMinutes, GivesUpAModuleThatStaysBusy) {
                 m.hangsIn = state;
                 m.pollTimeoutMs = pollTimeoutMs;
             });
-            EXPECT_EQ(engine.download(image), kDfuResultErrorTimeout) << state << " " << pollTimeoutMs;
+            EXPECT_EQ(engine.download(image), kDfuResultErrorBusy) << state << " " << pollTimeoutMs;
         }
 }
 

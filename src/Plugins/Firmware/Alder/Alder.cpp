@@ -158,7 +158,7 @@ Alder::Failure Alder::attempt(const std::function<Failure()>& steps, const std::
         LOG_DEBUG("DfuEngine:close");
         if (close() != kDfuResultOk && !failure)
             failure = L"DfuEngine:close failed: Device was not closed by engine";
-        if (!failure || m_isRefused) break;
+        if (!failure || m_isRefused || m_isStuck) break;
     }
     if (failure && m_hasSwitched && !m_hasDownloaded) leaveHciMode();
     return failure;
@@ -257,6 +257,7 @@ DfuResult Alder::performDownload(const xj::DfuFirmware& firmware) {
     m_hasDownloaded = true;
     const DfuResult result = DfuEngine::performDownload(firmware);
     m_mayWriteKeys = result == kDfuResultOk;
+    m_isStuck = result == kDfuResultErrorBusy;
     if (hasBackup && m_mayWriteKeys) keys.markAsOnlyCopy(m_image);
     return result;
 }

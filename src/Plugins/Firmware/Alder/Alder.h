@@ -104,6 +104,7 @@ private:
     std::optional<std::string> m_serialNumber; ///< as the module tells it in HID mode
     std::string m_image;                       ///< the digest of `m_firmware`
     bool m_isRefused = false;     ///< the firmware, or the device at the location, is another product's
+    bool m_isStuck = false;       ///< the module stays busy, so that only unplugging it helps
     bool m_hasSwitched = false;   ///< the module was asked to leave HID mode
     bool m_hasKeys = false;       ///< `m_psmap` holds the values to restore
     bool m_hasDownloaded = false; ///< a download has begun, so the chip's keys are no longer the user's

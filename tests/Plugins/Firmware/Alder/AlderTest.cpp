@@ -17,7 +17,7 @@ using namespace testing;
 
 class AlderTest : public Test {
 protected:
-    explicit AlderTest(bool hasFirstSwitch = false) {
+    explicit AlderTest(bool hasFirstSwitch = false, int clockFactor = 10) : updates(clockFactor) {
         module->hasFirstSwitch = hasFirstSwitch;
         linkDevicePlugins();
         EXPECT_TRUE(eventually([&] { return module->joinHidBus(); }));
@@ -128,6 +128,18 @@ TEST_F(AlderTest, AModuleThatStaysInDfuModeFailsAfterThreeDownloads) {
     EXPECT_EQ(reports.back(), "Firmware update failed: DfuEngine:restart failed: Device was not restarted");
     EXPECT_EQ(module.count("block"), 3 * 4);
     EXPECT_THAT(keyBackups(), SizeIs(1));
+}
+
+struct AlderInMinutesTest : AlderTest {
+    AlderInMinutesTest() : AlderTest(false, 200) {}
+};
+
+TEST_F(AlderInMinutesTest, AModuleThatStaysBusyGetsNoSecondAttempt) {
+    module->hangsIn = SimulatedDfuDevice::kDownloadBusy;
+    module->pollTimeoutMs = 1000;
+    EXPECT_EQ(update().back(),
+              "Firmware update failed: DfuEngine:download failed: Firmware was not downloaded");
+    EXPECT_EQ(module.count("block"), 1);
 }
 
 TEST_F(AlderTest, ARetryAfterTheKeysWereRestoredRestoresThemAgain) {

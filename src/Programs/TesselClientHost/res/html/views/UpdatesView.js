@@ -153,6 +153,6 @@ export class UpdatesView extends View {
       element('h2', { id: 'progress-title' }, text('updating', { name: productName })),
       element('progress', { max: 100, value: isMeasured && progress, 'aria-labelledby': 'progress-title' }),
       element('p', {}, isMeasured ? text('percent', { percent: progress }) : text(state === 'available' && !inCall ? 'state.preparing' : `state.${state}`)),
-      updateType === 'utFirmware' && doNotUnplug());
+      updateType === 'utFirmware' && [isMeasured && element('p.help', {}, text('mayPause')), doNotUnplug()]);
   }
 }
