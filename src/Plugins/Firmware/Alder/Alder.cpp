@@ -344,18 +344,18 @@ bool Alder::readFromChip() {
 }
 
 /// Gets the keys that are to be restored. The backup takes precedence after a download, also an interrupted
-/// one, because the chip then holds only the new firmware's defaults.
+/// one, because the chip then holds only the new firmware's defaults. These replace a damaged one.
 bool Alder::readKeys() {
     if (m_hasDownloaded) return true;
     const KeyBackup keys = backup();
-    m_hasKeys = keys.isOnlyCopy() ? keys.load(m_psmap) : readFromChip() && keys.save(m_psmap);
+    m_hasKeys = (keys.isOnlyCopy() && keys.load(m_psmap)) || (readFromChip() && keys.save(m_psmap));
     return m_hasKeys;
 }
 
 void Alder::writeKeys() {
     m_hasWrittenKeys = m_hasTriedKeys = false;
     const KeyBackup keys = backup();
-    if (!keys.load(m_psmap)) return;
+    if (!keys.load(m_psmap)) return keys.remove(); // a damaged one would be owed for ever
     m_hasKeys = true;
     const DMResult result = BTSettingsUtils::WritePSKeyStore(m_psmap, this);
     m_hasWrittenKeys = result == DM_RESULT_SUCCESS;
@@ -432,7 +432,7 @@ bool Alder::updateKeys(std::span<const HCISetting> settings) {
     // Keys that an update could not restore go back to the chip with this write.
     const KeyBackup keys = backup();
     BTSettingsUtils::Records saved;
-    if (keys.isOnlyCopy() && !keys.load(saved)) return false;
+    if (keys.isOnlyCopy()) keys.load(saved);
     for (BTDeviceSettingParams& record : m_psmap)
         if (const wchar_t* const value = valueIn(saved, record.psKeyName)) setValue(record, value);
 

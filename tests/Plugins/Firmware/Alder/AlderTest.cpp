@@ -1,5 +1,6 @@
 // labels: threads
 #include "Plugins/Firmware/Alder/Alder.h"
+#include "Base/Crypto.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
 #include "Portico/PatientWaits.h"
@@ -9,6 +10,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <fstream>
 #include <memory>
 
 namespace {
@@ -219,6 +221,26 @@ TEST_F(AlderTest, AModuleWhoseKeysCannotBeSavedReturnsToHidMode) {
     EXPECT_EQ(update().back(), "Firmware update failed: DfuEngine:detach failed: Device was not detached");
     EXPECT_EQ(module.count("block"), 0);
     EXPECT_TRUE(module->isInHidMode);
+}
+
+TEST_F(AlderTest, ADamagedBackupGivesWayToTheKeysThatTheChipHolds) {
+    const std::string image = Crypto::sha512(moduleImage().data(), moduleImage().size());
+    const auto damageBackup = [&](const std::string& writtenImage) {
+        const KeyBackup keys("M1", module->locationId());
+        keys.save({});
+        keys.markAsOnlyCopy(writtenImage);
+        for (const std::filesystem::path& file : keyBackups())
+            std::ofstream(file) << "damaged";
+    };
+    for (const std::string& writtenImage : {std::string(), image}) {
+        damageBackup(writtenImage);
+        EXPECT_EQ(update().back(), "Firmware update completed.") << writtenImage;
+        EXPECT_EQ(module.keys(), userKeys());
+        EXPECT_THAT(keyBackups(), IsEmpty());
+    }
+    damageBackup("");
+    EXPECT_EQ(disableDonDoff(settingsHandler()), DM_RESULT_SUCCESS);
+    EXPECT_THAT(keyBackups(), IsEmpty());
 }
 
 TEST_F(AlderTest, AModuleThatIsPluggedInAgainAfterTheLastBlockStillGetsItsKeys) {
