@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <optional>
@@ -17,21 +16,16 @@
 namespace Platform {
 namespace {
 
-namespace fs = std::filesystem;
-
-/// Returns an empty path when no private folder is available.
-fs::path pathOfPort(const std::string& name) {
-    const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
-    if (runtime && *runtime == '/' && makePrivateFolder(fs::path(runtime) / "corvex"))
-        return fs::path(runtime) / "corvex" / name;
-    const fs::path folder = "/tmp/corvex-" + std::to_string(getuid());
-    return makePrivateFolder(folder) ? folder / name : fs::path();
+File openFolder() {
+    return File(::open(meetingFolder().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
 }
 
-std::optional<sockaddr_un> addressOf(const fs::path& path) {
+/// The address leads through the open folder, because the path itself may be too long for one.
+std::optional<sockaddr_un> addressOf(const File& folder, const std::string& name) {
     sockaddr_un address{AF_UNIX, {}};
-    if (path.empty() || path.native().size() >= sizeof address.sun_path) return {};
-    path.native().copy(address.sun_path, sizeof address.sun_path);
+    const std::string path = "/proc/self/fd/" + std::to_string(folder.get()) + "/" + name;
+    if (folder.get() < 0 || path.size() >= sizeof address.sun_path) return {};
+    path.copy(address.sun_path, sizeof address.sun_path);
     return address;
 }
 
@@ -46,32 +40,31 @@ bool isFromOwnUser(const msghdr& message) {
 } // namespace
 
 std::unique_ptr<MessagePort> MessagePort::create(const std::string& name, Receiver receiver) {
-    if (const fs::path path = pathOfPort(name); addressOf(path)) {
-        std::unique_ptr<MessagePort> port(new MessagePort(path, std::move(receiver)));
-        if (port->listen()) return port;
-    }
+    std::unique_ptr<MessagePort> port(new MessagePort(name, std::move(receiver)));
+    if (port->listen()) return port;
     LOG_ERROR("the message port %s cannot be created", name.c_str());
     return nullptr;
 }
 
-MessagePort::MessagePort(const fs::path& path, Receiver receiver)
-    : m_path(path), m_receiver(std::move(receiver)),
-      m_lock(::open((path.string() + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600)),
+MessagePort::MessagePort(const std::string& name, Receiver receiver)
+    : m_name(name), m_receiver(std::move(receiver)), m_folder(openFolder()),
+      m_lock(::openat(m_folder.get(), (name + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW,
+                      0600)),
       m_socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {}
 
 MessagePort::~MessagePort() {
     m_loop.stop();
     // The lock file stays: were it removed, two processes could each lock a file of its name.
-    if (m_isBound) ::unlink(m_path.c_str());
+    if (m_isBound) ::unlinkat(m_folder.get(), m_name.c_str(), 0);
 }
 
 bool MessagePort::listen() {
-    if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) != 0) return false;
-    ::unlink(m_path.c_str()); // left by an owner that crashed
+    const std::optional<sockaddr_un> address = addressOf(m_folder, m_name);
+    if (!address || ::flock(m_lock.get(), LOCK_EX | LOCK_NB) != 0) return false;
+    ::unlinkat(m_folder.get(), m_name.c_str(), 0); // left by an owner that crashed
     const int on = 1;
-    const sockaddr_un address = *addressOf(m_path);
     m_isBound = ::setsockopt(m_socket.get(), SOL_SOCKET, SO_PASSCRED, &on, sizeof on) == 0 &&
-                ::bind(m_socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+                ::bind(m_socket.get(), reinterpret_cast<const sockaddr*>(&*address), sizeof *address) == 0;
     if (!m_isBound) return false;
     m_loop.watch(m_socket.get(), [this] {
         receive();
@@ -106,7 +99,8 @@ bool MessagePort::send(const std::string& name, std::string_view message, Durati
     using namespace std::chrono;
     // Nothing wakes a sender that waits for room, so it looks up this often.
     constexpr microseconds kLongestWait = 50ms;
-    const std::optional<sockaddr_un> address = addressOf(pathOfPort(name));
+    const File folder = openFolder();
+    const std::optional<sockaddr_un> address = addressOf(folder, name);
     if (!address) return false;
     const File socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     const TimePoint deadline = now() + timeout;

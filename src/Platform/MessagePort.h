@@ -3,7 +3,6 @@
 #include "Platform/PollLoop.h"
 #include "Portico/Clock.h"
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <stop_token>
@@ -13,8 +12,8 @@
 namespace Platform {
 
 /// A name under which one of the user's processes receives messages from the others, without connection or
-/// reply. It is a Unix datagram socket in "$XDG_RUNTIME_DIR/corvex", or else in "/tmp/corvex-<uid>"; whoever
-/// holds the lock on the file beside it owns the name.
+/// reply. It is a Unix datagram socket in their meetingFolder(); whoever holds the lock on the file beside it
+/// owns the name.
 class MessagePort {
 public:
     /// Runs on the port's own thread, for one message at a time. What it throws is logged.
@@ -34,12 +33,13 @@ public:
                      const std::stop_token& hurry = {});
 
 private:
-    MessagePort(const std::filesystem::path& path, Receiver receiver);
+    MessagePort(const std::string& name, Receiver receiver);
     bool listen();
     void receive();
 
-    const std::filesystem::path m_path;
+    const std::string m_name;
     const Receiver m_receiver;
+    const File m_folder;
     const File m_lock;
     const File m_socket;
     bool m_isBound = false;

@@ -6,7 +6,9 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <optional>
+#include <system_error>
 #include <vector>
 
 namespace Platform {
@@ -80,6 +82,18 @@ bool makePrivateFolder(const std::filesystem::path& folder) {
     struct stat status {};
     return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
            (status.st_mode & (S_IRWXG | S_IRWXO)) == 0;
+}
+
+std::filesystem::path meetingFolder() {
+    const std::filesystem::path home = homeFolder();
+    if (!home.is_absolute()) return {};
+    std::string computer = "computer";
+    std::ifstream("/etc/machine-id") >> computer; // several may share the home folder
+    const std::filesystem::path folder = home / ".local/state/corvex" / computer;
+    std::error_code error;
+    std::filesystem::create_directories(folder.parent_path(), error);
+    mkdir(folder.c_str(), S_IRWXU);
+    return std::filesystem::is_directory(folder, error) ? folder : std::filesystem::path();
 }
 
 } // namespace Platform

@@ -22,5 +22,9 @@ TESSEL_API bool isRootOrInGroup(const std::string& group);
 /// Creates the folder when it is missing. Returns whether it is a real folder that only this user may enter;
 /// in a place such as /tmp somebody else may have made it first.
 bool makePrivateFolder(const std::filesystem::path& folder);
+/// The folder in which the user's processes on this computer find each other's sockets and locks. It lies in
+/// the home folder, because $XDG_RUNTIME_DIR is not set for all of them, and in /tmp others could take its
+/// name first. Returns an empty path when it cannot be made.
+TESSEL_API std::filesystem::path meetingFolder();
 
 } // namespace Platform

@@ -24,6 +24,8 @@ TEST(SingleInstance, NobodyElseCanSwitchTheGuardOff) {
     auto first = Corvex::takeSingleInstanceGuard();
     ASSERT_NE(first, nullptr);
     EXPECT_EQ(Corvex::takeSingleInstanceGuard(), nullptr);
+    setenv("XDG_RUNTIME_DIR", (home.path() / "run").c_str(), true);
+    EXPECT_EQ(Corvex::takeSingleInstanceGuard(), nullptr) << "only one of them has the variable";
     first.reset();
     EXPECT_NE(Corvex::takeSingleInstanceGuard(), nullptr);
 }

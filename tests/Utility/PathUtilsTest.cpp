@@ -240,10 +240,10 @@ TEST(PathUtils, TrustsNoSharedFolderAndNoOtherUsersUpdates) {
     unsetenv("TMPDIR");
     const fs::path shared = "/tmp/Corvex-" + std::to_string(geteuid());
     fs::create_directory_symlink(home.path(), shared);
-    std::string path = "before";
-    EXPECT_FALSE(PathUtils::getTemporaryPath(path));
-    EXPECT_FALSE(PathUtils::getTemporaryFile(path));
-    EXPECT_EQ(path, "before");
+    std::string path;
+    ASSERT_TRUE(PathUtils::getTemporaryPath(path));
+    EXPECT_EQ(fs::path(path).parent_path(),
+              home.path() / "Library/Application Support/Corvex/Utility.Tests/temporary");
     fs::remove(shared);
     ASSERT_TRUE(PathUtils::getTemporaryPath(path));
     EXPECT_EQ(fs::path(path).parent_path(), shared);

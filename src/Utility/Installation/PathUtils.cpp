@@ -66,14 +66,14 @@ std::string besideScheduledUpdates(const char* name) {
     return scheduled.empty() ? std::string() : (scheduled.parent_path() / name).string();
 }
 
-/// The folder for this user's temporary files: $TMPDIR, otherwise a private folder below /tmp. The path is
-/// empty when that folder is not available.
+/// The folder for this user's temporary files: $TMPDIR, otherwise a private folder below /tmp. When somebody
+/// else has taken that name, they lie in the user's own folder.
 fs::path getSystemTemporaryFolder() {
     FUNCLOG;
     const char* const chosen = std::getenv("TMPDIR");
     if (chosen && *chosen) return chosen;
     fs::path folder = "/tmp/Corvex-" + std::to_string(geteuid());
-    return Platform::makePrivateFolder(folder) ? folder : fs::path();
+    return Platform::makePrivateFolder(folder) ? folder : userDataFolder("temporary");
 }
 
 std::string uniqueName() {

@@ -1,7 +1,7 @@
 #include "Utility/Processes/MacGlobalMutex.h"
 
+#include "Platform/Users.h"
 #include "Portico/Clock.h"
-#include "Utility/Installation/PathUtils.h"
 #include "Utility/Installation/TesselFrameworkUtil.h"
 
 #include <fcntl.h>
@@ -9,21 +9,12 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <cstdlib>
 #include <filesystem>
 #include <utility>
 
 namespace Corvex {
-namespace {
 
 using namespace std::chrono_literals;
-
-int openIn(const std::filesystem::path& folder, const std::string& name) {
-    if (!folder.is_absolute()) return -1;
-    return open((folder / name).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
-}
-
-} // namespace
 
 MacGlobalMutex::~MacGlobalMutex() {
     release();
@@ -35,10 +26,8 @@ void MacGlobalMutex::release() {
 
 bool MacGlobalMutex::InitWithName(const std::string& name) {
     release();
-    if (const char* const folder = std::getenv("XDG_RUNTIME_DIR")) m_file = openIn(folder, name);
-    // Anybody could take a name in a shared folder first, and so switch the guard off.
-    std::string ownFolder;
-    if (m_file < 0 && PathUtils::getUserAppDataDirectory(ownFolder) == 0) m_file = openIn(ownFolder, name);
+    if (const std::filesystem::path folder = Platform::meetingFolder(); !folder.empty())
+        m_file = open((folder / name).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
     if (m_file < 0 || flock(m_file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return true;
     release();
     return false;

@@ -14,9 +14,8 @@ public:
     MacGlobalMutex(const MacGlobalMutex&) = delete;
     MacGlobalMutex& operator=(const MacGlobalMutex&) = delete;
 
-    /// Gives up the name held so far and locks the file of this name in $XDG_RUNTIME_DIR, or else in the
-    /// user's own data folder. Returns false only when somebody else holds it: a system that cannot lock
-    /// keeps nobody from running.
+    /// Gives up the name held so far and locks the file of this name in Platform::meetingFolder(). Returns
+    /// false only when somebody else holds it: a system that cannot lock keeps nobody from running.
     bool InitWithName(const std::string& name);
 
 private:

@@ -131,7 +131,7 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
     EXPECT_TRUE(refused->wait(30s));
     EXPECT_EQ(refused->exitCode(), 1) << "a user has one copy";
 
-    setenv("XDG_RUNTIME_DIR", home.path().c_str(), true); // as for another user
+    setenv("HOME", (home.path() / "other").c_str(), true); // as for another user
     const std::string errors = home.path() / "errors";
     const auto second =
         Platform::ChildProcess::start("sh", {"-c", "exec \"$0\" 2>\"$1\"", HEADLESS_HOST, errors});

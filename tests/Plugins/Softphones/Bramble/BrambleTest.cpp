@@ -1,5 +1,6 @@
 // labels: threads
 // The plug-in inside Jabber. The stand-in loads it, and the test is the host.
+#include "Platform/Users.h"
 #include "Plugins/Softphones/Bramble/AccessoryAPI.h"
 #include "tests/Plugins/Softphones/JabberEnd.h"
 #include "tests/Support/StandIn.h"
@@ -231,7 +232,7 @@ TEST(BrambleStart, LeavesNothingButALogLineWhenJabberRefuses) {
         s_stepsLeft = steps++;
         EXPECT_EQ(initialize(failingEntryPoint), -1);
         EXPECT_TRUE(eventually([&] { return log().find(error) != std::string::npos; })) << error;
-        EXPECT_FALSE(fs::exists(home.path() / "run/corvex" / MacCommonPipe::kJabberEnd.local));
+        EXPECT_FALSE(fs::exists(Platform::meetingFolder() / MacCommonPipe::kJabberEnd.local));
     }
     EXPECT_EQ(reinterpret_cast<int (*)()>(dlsym(module, "uninitialize"))(), 0);
     dlclose(module);

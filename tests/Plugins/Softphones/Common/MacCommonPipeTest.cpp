@@ -1,5 +1,6 @@
 // labels: threads
 // The record of the Jabber link and the pipe that carries it.
+#include "Platform/Users.h"
 #include "tests/Plugins/Softphones/JabberEnd.h"
 #include "tests/Support/TemporaryHome.h"
 
@@ -30,7 +31,7 @@ protected:
     static auto entries(const char* folder) { return std::distance(fs::directory_iterator(folder), {}); }
 
     const TemporaryHome home;
-    const fs::path socketFile = home.path() / "run/corvex/div.izuvizado.atrium";
+    const fs::path socketFile = Platform::meetingFolder() / MacCommonPipe::kHostEnd.local;
     MacCommonPipe jabber{MacCommonPipe::kJabberEnd, [](const Message&) {}};
 };
 
@@ -88,6 +89,16 @@ TEST_F(JabberPipe, ReplacesAStaleSocketButNotOneInUse) {
     JabberEnd(MacCommonPipe::kHostEnd).pipe.StopPipe();
     jabber.Send({.callId = 3});
     EXPECT_EQ(host.next().callId, 3);
+}
+
+TEST_F(JabberPipe, FindsAnEndWithAnotherEnvironment) {
+    JabberEnd host(MacCommonPipe::kHostEnd);
+    setenv("XDG_RUNTIME_DIR", home.path().c_str(), true);
+    jabber.Send({.callId = 1});
+    EXPECT_EQ(host.next().callId, 1);
+    unsetenv("XDG_RUNTIME_DIR");
+    jabber.Send({.callId = 2});
+    EXPECT_EQ(host.next().callId, 2);
 }
 
 TEST_F(JabberPipe, GivesUpOnAFullQueue) {

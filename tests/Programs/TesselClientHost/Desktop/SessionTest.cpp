@@ -1,5 +1,6 @@
 // The real program: its roles, its window and what its browser lets a page do.
 #include "Api/Updates/ScheduledUpdates.h"
+#include "Platform/Users.h"
 #include "Programs/TesselClientHost/Startup/Roles.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/DesktopProgram.h"
@@ -173,8 +174,8 @@ TEST_F(Session, ASecondCopyLetsTheFirstShowItsWindow) {
 
 TEST_F(Session, ASecondCopyIsRefusedBesideOneWithoutAWindow) {
     program.start();
-    fs::remove(program.home() / "run/corvex" /
-               ClientHost::kReopenPort); // as for a copy that updates unattended
+    // as for a copy that updates unattended
+    fs::remove(Platform::meetingFolder() / ClientHost::kReopenPort);
     const auto second = program.startBeside({program.file()});
     ASSERT_TRUE(patiently([&] { return program.hasWindow("^Corvex Atrium$"); }));
     EXPECT_TRUE(patiently([&] { return !program.press("^Corvex Atrium$", "Return"); }));
@@ -358,7 +359,7 @@ TEST_F(Session, AReadyPageBringsTheMenuThatQuits) {
 }
 
 TEST_F(Session, QuitsAtAnyMomentOfItsStart) {
-    const fs::path port = program.home() / "run/corvex" / ClientHost::kReopenPort;
+    const fs::path port = Platform::meetingFolder() / ClientHost::kReopenPort;
     const auto logs = [&](const char* text) { return program.log().find(text) != std::string::npos; };
     const std::function<bool()> moments[] = {
         [&] { return fs::exists(port); },
