@@ -197,6 +197,22 @@ void BaseDeviceEvents2::setVolumeLevel(float level) {
     if (HeadsetMixer* const sound = audioMixer()) sound->setVolumeLevel(level);
 }
 
+// ---- The headset's presence
+
+void BaseDeviceEvents2::headsetHeard() {
+    if (m_range->heard()) fireHeadsetState(HEADSET_STATE_IN_RANGE);
+}
+
+/// The decoders of all objects see the answers. `packetReceived` knows what they mean.
+void BaseDeviceEvents2::askHeadset() {
+    HeadsetState state{};
+    if (m_hostCommand.getHeadsetState(state) == DM_RESULT_SUCCESS) return;
+    BTBatteryStatus status{};
+    BTChargingStatus charging{};
+    int talkTime = 0;
+    m_hostCommand.getBatteryInfo(&status, &talkTime, &charging);
+}
+
 // ---- Listeners
 
 DMResult BaseDeviceEvents2::regCbDeviceEventsExt(IDeviceEventsExtCallback* callback) {

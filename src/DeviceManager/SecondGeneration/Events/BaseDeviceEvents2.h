@@ -69,6 +69,9 @@ private:
     void muteChanged(bool muted) override;
     void joinMute() override { m_mute->join(*this); }
     HeadsetMixer* audioMixer(); ///< null while the device takes no part in the computer's sound
+    /// To be called for each sign of life of the headset, on the report thread.
+    void headsetHeard();
+    void askHeadset();
     /// Runs the work on the worker, unless this object ends first. The device counts as busy until then.
     void runLater(std::function<void()> work);
 

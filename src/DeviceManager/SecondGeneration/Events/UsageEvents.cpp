@@ -257,6 +257,12 @@ const BaseDeviceEvents2::UsageEvents::Row BaseDeviceEvents2::UsageEvents::kRows[
 };
 // clang-format on
 
+/// Becomes active only while the headset is there.
+bool isFromHeadset(USAGE usage) {
+    constexpr USAGE kUsages[] = {kTalk, kMute, kMuteHeld, kVolumeUp, kVolumeDown, kAudioLinkState};
+    return std::ranges::count(kUsages, usage) != 0;
+}
+
 void BaseDeviceEvents2::UsageEvents::changed(USAGE usage, bool made) {
     const Row* const row = std::ranges::find(kRows, usage, &Row::usage);
     if (row == std::end(kRows)) {
@@ -285,8 +291,12 @@ DMResult BaseDeviceEvents2::usageReportReceived(const uint8_t* report, int32_t l
         usages.changed(usage, true);
     for (const USAGE usage : changes->broken)
         usages.changed(usage, false);
+    if (std::ranges::any_of(changes->made, isFromHeadset)) headsetHeard();
     // The headset may have been off all the time.
-    if (changes->isFirst && m_rangeReport == report[0] && std::ranges::count(changes->made, kInRange) == 0)
+    if (changes->isFirst && m_rangeReport == report[0] && std::ranges::count(changes->made, kInRange) == 0 &&
+        !m_range->isNeverReported()) {
         usages.changed(kInRange, false);
+        if (m_range->takeQuestion()) runLater([this] { askHeadset(); });
+    }
     return DM_RESULT_SUCCESS;
 }

@@ -24,6 +24,11 @@ constexpr uint16_t kQuellGUID = 0x0A1E;
 constexpr uint16_t kCallStatus = 0x0E22;
 constexpr uint16_t kFeatureLock = 0x0F12;
 
+/// The events that only a present headset sends.
+constexpr uint16_t kHeadsetEvents[] = {0x0200, 0x040A, 0x0816, 0x0A1C};
+/// The settings that only a present headset knows: its wearing state and its battery.
+constexpr uint16_t kHeadsetSettings[] = {0x0202, 0x0A1A};
+
 /// The events that only tell that a setting has changed.
 // clang-format off
 constexpr uint16_t kSettingEvents[] = {
@@ -328,6 +333,7 @@ DMResult BaseDeviceEvents2::packetReceived(const std::vector<uint8_t>& bytes) {
     if (packet.deserialize(stream) != WQPacket::kRead) return DM_RESULT_SUCCESS;
     WQEvents events(*this, packet);
     if (packet.getMessageType() == WQ_EVENT) {
+        if (std::ranges::count(kHeadsetEvents, packet.getId()) != 0) headsetHeard();
         events.dispatchEvent();
         return DM_RESULT_SUCCESS;
     }
@@ -337,5 +343,6 @@ DMResult BaseDeviceEvents2::packetReceived(const std::vector<uint8_t>& bytes) {
     m_hostCommand.setWQData(CUSTOM_DATA_WQ_RECEIVED, bytes.data(), static_cast<int32_t>(bytes.size()));
     if (setting == kQuellGUID) events.run(&WQEvents::serialNumber);
     if (setting == kCallStatus) events.run(&WQEvents::HandleHeadsetCallStatus);
+    if (std::ranges::count(kHeadsetSettings, setting) != 0) headsetHeard();
     return DM_RESULT_SUCCESS;
 }

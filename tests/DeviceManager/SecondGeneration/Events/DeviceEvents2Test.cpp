@@ -255,14 +255,38 @@ TEST_F(DeviceEvents2Test, AHeadsetThatWasOutOfItsStandAllTheTimeIsNotUndockedByI
     plug(Model::base());
     device->attach(); // The device would answer a sign-on with its first report.
     unit->hid().setInput(0xD0, true);
+    // Without a sign-on the report says that it is out of range. But it answers.
+    EXPECT_EQ(events->log.take(2), "state 2; state 1");
     unit->hid().press(0xDD);
-    // The decoder asks the device where the headset is, so that must not move before. Without a sign-on the
-    // report says that it is out of range.
-    EXPECT_EQ(events->log.take(2), "state 2; button 33");
+    // The decoder asks the device where the headset is, so that must not move before.
+    EXPECT_EQ(events->log.take(1), "button 33");
     unit->type("dock");
     EXPECT_EQ(events->log.take(1), "state 3");
     unit->type("undock");
     EXPECT_EQ(events->log.take(1), "state 4");
+}
+
+TEST_F(DeviceEvents2Test, AHeadsetIsThereOnceItIsHeardThoughItsDeviceNeverReportsThat) {
+    constexpr uint8_t kInRange = 0x82, kReject = 0xDD, kMute = 0xB5;
+    Model model = Model::display();
+    model.inputButtons.push_back(kInRange);
+    const auto signsOnInSilence = [&] {
+        plug(model);
+        device->attach();
+        unit->hid().press(kReject);
+    };
+    signsOnInSilence();
+    EXPECT_EQ(events->log.take(3), "button 33; state 2; state 1") << "it tells its battery when it is asked";
+
+    std::erase_if(model.nodes[kRoot].settings, [](const Setting& setting) { return setting.id == 0x0A1A; });
+    signsOnInSilence();
+    EXPECT_EQ(events->log.take(2), "button 33; state 2");
+    unit->hid().press(kMute);
+    EXPECT_EQ(events->log.take(2), "button 5; state 1");
+    unit->hid().setInput(kInRange, true);
+    unit->hid().setInput(kInRange, false);
+    unit->hid().press(kMute);
+    EXPECT_EQ(events->log.take(3), "state 1; state 2; button 5") << "what the device reports counts more";
 }
 
 TEST_F(DeviceEvents2Test, ABatteryLevelThatNeedsAnExchangeDoesNotHoldUpTheButtons) {
