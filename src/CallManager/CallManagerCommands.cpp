@@ -20,8 +20,8 @@ std::string PrintCall(ICall* call) {
 
 std::string PrintContact(IContact* contact) {
     if (!contact) return "Contact( <none> ) ";
-    const auto narrow = [](const wchar_t* text) { return Converter::ConvertToString(text ? text : L""); };
-    return "Contact( Name: <" + narrow(contact->getName()) + "> Phone: <" + narrow(contact->getPhone()) +
+    const auto printed = [](const wchar_t* text) { return utf8(text ? text : L""); };
+    return "Contact( Name: <" + printed(contact->getName()) + "> Phone: <" + printed(contact->getPhone()) +
            "> ) ";
 }
 

@@ -32,10 +32,6 @@ std::wstring pathOf(IDevice* device) {
     return device ? DeviceDecorator(device).getDevicePath() : std::wstring();
 }
 
-std::string narrow(const std::wstring& text) {
-    return Converter::ConvertToString(text);
-}
-
 bool isSilent(IDevice* device) {
     auto* const silence = interfaceOf<ISilence>(device);
     return silence && silence->isSilent();
@@ -53,7 +49,7 @@ bool signOn(IDevice* device, IHostCommand& command) {
 }
 
 std::string productNameOf(IDevice* device) {
-    return narrow(DeviceDecorator(device).getProductName());
+    return utf8(DeviceDecorator(device).getProductName());
 }
 
 /// Tells a device from all others. Its path changes with the socket, so that serves only without a serial
@@ -121,7 +117,7 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     m_shares.update(m_deviceSet, m_activeDevice);
     m_deviceAdded.notify_all();
     m_arrivals.post([this, path, due = Platform::now() + kAfterArrival] { queueArrival(path, due); });
-    LOG_INFO("Found Device!!..." + name + " Device Path : " + narrow(path));
+    LOG_INFO("Found Device!!..." + name + " Device Path : " + utf8(path));
     return added;
 }
 
@@ -351,10 +347,10 @@ DeviceInfo* CallManager::GetDeviceFromPath(const std::wstring& path) {
     const std::lock_guard lock(m_mutex);
     for (const auto& device : m_deviceSet) {
         if (device->m_path != path) continue;
-        LOG_INFO("Found a match for DevicePath " + narrow(path));
+        LOG_INFO("Found a match for DevicePath " + utf8(path));
         return device.get();
     }
-    LOG_INFO("Unable to find a match for DevicePath " + narrow(path));
+    LOG_INFO("Unable to find a match for DevicePath " + utf8(path));
     return nullptr;
 }
 

@@ -255,7 +255,7 @@ void CallManager::ATDStateChanged(const CMDeviceEvent& event) {
         case ATD_STATE_CHANGE_MOBILE_CALLER_ID:
             if (const auto* const command = interfaceOf<IATDCommand>(device->hostCommand())) {
                 const std::wstring callerId = command->getCallerId();
-                if (!callerId.empty()) device->m_callerId = Converter::ConvertToString(callerId);
+                if (!callerId.empty()) device->m_callerId = utf8(callerId);
             }
             break;
         default:

@@ -197,7 +197,7 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     const std::wstring newPath = path ? path : L"";
     std::shared_ptr<IDevice> device; // released after the locks
     const std::lock_guard control(m_callControlMutex);
-    LOG_INFO("Setting active device. path" + Converter::ConvertToString(newPath));
+    LOG_INFO("Setting active device. path" + utf8(newPath));
     if (!m_callControlEnabled) {
         LOG_INFO("Call control is disabled, ignore command to change active device.");
         return CM_RESULT_FAIL;

@@ -94,10 +94,9 @@ void addCallOptions(CallStateEventArgs& args, const Call& call) {
         options.add(Options::PLUGIN_ID, std::to_string(pluginId));
     options.add(Options::SESSION_GUID, call.m_session->getGuidString());
     if (Contact* const contact = call.m_contact.get()) {
-        options.add(Options::CONTACT_FRIENDLY_NAME, Converter::ConvertToString(contact->getFriendlyName()));
-        options.add(Options::CONTACT_NAME, Converter::ConvertToString(contact->getName()));
-        options.add(Options::CONTACT_PHONE,
-                    boost::trim_copy(Converter::ConvertToString(contact->getPhone())));
+        options.add(Options::CONTACT_FRIENDLY_NAME, utf8(contact->getFriendlyName()));
+        options.add(Options::CONTACT_NAME, utf8(contact->getName()));
+        options.add(Options::CONTACT_PHONE, boost::trim_copy(utf8(contact->getPhone())));
     }
     options.add(Options::DURATION, secondsText(call.m_duration));
 }

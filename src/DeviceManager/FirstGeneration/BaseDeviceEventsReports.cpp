@@ -175,7 +175,7 @@ void BaseDeviceEvents::MobileCallerIDReceived(const uint8_t* report, int32_t len
     }
     std::string callerId(report + 2, report + length - 3);
     if (const size_t end = callerId.rfind('\0'); end != std::string::npos) callerId.erase(end, 1);
-    command->setCallerId(Converter::ConvertToWString(callerId).c_str());
+    command->setCallerId(wide(callerId).c_str());
 
     LOG_DEBUG("%s notifying listeners that presence changed; state: MOBILE_CALL_STATE_CALLER_ID",
               __PRETTY_FUNCTION__);

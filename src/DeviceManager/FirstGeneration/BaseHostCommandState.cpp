@@ -270,7 +270,7 @@ bool BaseHostCommand::isMobileNumberValid(const std::wstring& number) const {
     FUNCLOG;
     const size_t digits = number.starts_with(L'+') ? 1 : 0;
     const bool valid = number.size() >= 2 && number.find_first_not_of(L"0123456789*#", digits) == number.npos;
-    if (!valid) LOG_DEBUG("Invalid mobile number dialed: " + Converter::ConvertToString(number));
+    if (!valid) LOG_DEBUG("Invalid mobile number dialed: " + utf8(number));
     return valid;
 }
 

@@ -121,10 +121,10 @@ GetFWEventData(const FirmwareUpdate& update, const IDeviceCache* cache, IUpdateR
     return {device->productName + L"  Product ID: 0x" +
                 Converter::ConvertToHexFormattedWStr(device->productId) + L"  Serial: " +
                 device->serialNumber,
-            {.productName = Converter::ConvertToString(device->productName),
+            {.productName = utf8(device->productName),
              .pid = static_cast<uint32_t>(device->productId),
-             .serialNumber = Converter::ConvertToString(device->serialNumber),
-             .currentVersion = Converter::ConvertToString(device->firmware.usbFW.value_or(L"")),
+             .serialNumber = utf8(device->serialNumber),
+             .currentVersion = utf8(device->firmware.usbFW.value_or(L"")),
              .newVersion = update.newVersion.get(),
              .isCorded = device->isCorded}};
 }

@@ -31,9 +31,9 @@ std::wstring GetDeviceSettingEventData(Corvex::EventLogData& data, unsigned prod
         const OwnedDeviceDecorator device(static_cast<eProductID>(productId));
         const std::wstring name = device.getProductName();
         const std::wstring serialNumber = device.getSerialNumber();
-        data.productName = Converter::ConvertToString(name);
+        data.productName = utf8(name);
         data.pid = productId;
-        data.serialNumber = Converter::ConvertToString(serialNumber);
+        data.serialNumber = utf8(serialNumber);
         return name + L"  Product ID: 0x" + longtowstr(productId, 16) + L"  Serial: " + serialNumber;
     } catch (...) {
         return {};

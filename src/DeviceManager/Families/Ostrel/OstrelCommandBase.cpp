@@ -203,7 +203,7 @@ DMResult OstrelCommandBase::enableProximity(bool on) {
 DMResult OstrelCommandBase::MakeMobileCall(const wchar_t* number, int) {
     FUNCLOG;
     if (!number || !isMobileNumberValid(number)) return DM_RESULT_ILLEGAL_ARGUMENT;
-    return sendHidPipeData(std::string(OLMPCommand::MakeCall) + Converter::ConvertToString(number));
+    return sendHidPipeData(std::string(OLMPCommand::MakeCall) + utf8(number));
 }
 
 DMResult OstrelCommandBase::getHeadsetProductName(wchar_t* name, int length) const {

@@ -81,7 +81,7 @@ void OstrelEvent::textReceived(const std::string& text) {
 void OstrelEvent::productNameReceived(const std::string& value) {
     OstrelCommandBase* const command = ostrelCommand();
     if (!command) return;
-    command->SetHeadsetName(Converter::ConvertToWString(value));
+    command->SetHeadsetName(wide(value));
     m_deviceEventsExt.fire(&IDeviceEventsExtCallback::onHeadsetStateChanged,
                            makeHeadsetStateEventArgs(HEADSET_STATE_PRODUCT_NAME, devicePath(), value));
 }
@@ -104,7 +104,7 @@ void OstrelEvent::callerIdReceived(const std::string& value) {
     OstrelCommandBase* const command = ostrelCommand();
     if (!command || value.size() < 2) return;
     const std::string callerId = value.substr(1); // the first character is the call's state
-    command->setCallerId(Converter::ConvertToWString(callerId).c_str());
+    command->setCallerId(wide(callerId).c_str());
     MobilePresenceEventArgs args{.state = MOBILE_CALL_STATE_CALLER_ID};
     if (callerId.size() < std::size(args.callerId)) callerId.copy(args.callerId, callerId.size());
     m_mobilePresence.fire(&IMobilePresenceEventsCallback::onPresenceChanged, args);

@@ -3,6 +3,7 @@
 #include "Api/Devices/DeviceTest.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
+#include "Base/TypeConverter.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDevice.h"
 #include "DeviceManager/SecondGeneration/Events/BaseDeviceEvents2.h"
@@ -320,7 +321,7 @@ void BaseDeviceEvents2::WQEvents::HandleHeadsetCallStatus(uint16_t ports) {
     if (status == kNoStatus || std::get<1>(*other) != 0) return;
     if (status == 0 && !m_host.getMobilePresenceNotificationSent()) return;
 
-    m_host.setCallerId(std::wstring(callerId.begin(), callerId.end()).c_str());
+    m_host.setCallerId(wide(callerId).c_str());
     MobilePresenceEventArgs args{.state = ConvertCallStatusToMobileCallState(status)};
     if (callerId.size() < std::size(args.callerId)) callerId.copy(args.callerId, callerId.size());
     m_host.setMobilePresenceNotificationSent(status != 0);

@@ -197,7 +197,7 @@ bool BaseHostCommand2::isMobileNumberValid(const std::wstring& number) const {
     const size_t afterPlus = number.starts_with(L'+') ? 1 : 0;
     if (number.size() >= 2 && number.find_first_not_of(L"*#0123456789", afterPlus) == number.npos)
         return true;
-    LOG_DEBUG("Invalid mobile number dialed: " + Converter::ConvertAnyToUTF8String(number));
+    LOG_DEBUG("Invalid mobile number dialed: " + utf8(number));
     return false;
 }
 

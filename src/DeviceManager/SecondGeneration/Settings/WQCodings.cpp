@@ -178,7 +178,7 @@ Elements EventSimulation::encode(uint16_t event, const IndirectEventSimulationPa
 }
 
 DMResult Text::decode(const std::string& text, wchar_t* buffer, int length) {
-    return copyText(Converter::ConvertToWString(text), buffer, static_cast<uint32_t>(std::max(length, 0)));
+    return copyText(wide(text), buffer, static_cast<uint32_t>(std::max(length, 0)));
 }
 
 Elements Text::encode(const wchar_t* text, int32_t) {

@@ -232,7 +232,7 @@ struct EventSimulation {
 
 // --- Buffers of the caller --------------------------------------------------------------------------------
 
-/// A name is widened byte by byte and terminated. A number to dial loses its characters above 127.
+/// A name is UTF-8, and is terminated in the buffer. A number to dial loses its characters above 127.
 struct Text {
     using Answer = Layout<std::string>;
     static DMResult decode(const std::string& text, wchar_t* buffer, int length);

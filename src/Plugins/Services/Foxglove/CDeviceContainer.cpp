@@ -258,5 +258,5 @@ int CDeviceContainer::registerForAudioIntelligence(bool on) {
 std::string CDeviceContainer::GetATDCallerId() {
     const auto command = hostCommand<IATDCommand>();
     const wchar_t* const callerId = command ? command->getCallerId() : nullptr;
-    return callerId ? Converter::ConvertToString(callerId) : "";
+    return callerId ? utf8(callerId) : "";
 }

@@ -346,14 +346,14 @@ void SysTrayMenu::reactTo(TrayDevice& device, const HeadsetStateEventArgs& args)
         LOG_DEBUG("HEADSET_STATE_IN_RANGE, HEADSET_STATE_PRODUCT_NAME");
         LOG_DEBUG("HS Name is: %s", args.text);
         device.isOutOfRange = false;
-        setName(device, Converter::ConvertUTF8ToWString(args.text));
+        setName(device, wide(args.text));
         if (&device == m_primary) UpdatePrimaryDeviceName();
         return refreshLater();
     case HEADSET_STATE_OUT_OF_RANGE:
         LOG_DEBUG("HEADSET_STATE_OUT_OF_RANGE");
         device.isOutOfRange = true;
         setName(device, device.productName());
-        LOG_DEBUG("Product Name: " + Converter::ConvertToUTF8String(device.name));
+        LOG_DEBUG("Product Name: " + utf8(device.name));
         return refreshLater();
     case HEADSET_STATE_DOCKED:
     case HEADSET_STATE_DOCKED_CHARGING:

@@ -29,11 +29,6 @@ using namespace std::chrono_literals;
 template <typename Object>
 using Owned = std::unique_ptr<Object, IDisposableDeleter>;
 
-/// Some devices give their texts as the widened bytes of UTF-8.
-std::wstring codePoints(const std::wstring& text) {
-    return Converter::ConvertUTF8ToWString(Converter::ConvertAnyToUTF8String(text));
-}
-
 bool isVisible(MuteAlertValues alert) {
     return alert == MUTE_ALERT_VOICE_VISIBLE || alert == MUTE_ALERT_VOICE_VISIBLE_AND_AUDIBLE;
 }
@@ -112,14 +107,14 @@ bool TrayDevice::isAttached() const {
 }
 
 std::wstring TrayDevice::productName() const {
-    return codePoints(textOf(*m_device, &IDevice::getProductName));
+    return textOf(*m_device, &IDevice::getProductName);
 }
 
 std::wstring TrayDevice::headsetName() const {
     wchar_t text[256] = {};
     if (auto* const host = command<IHostCommandExt>(); host && !isAdapter())
         host->getHeadsetProductName(text, std::size(text) - 1);
-    return codePoints(text);
+    return text;
 }
 
 std::wstring TrayDevice::headsetModel() const {
@@ -204,7 +199,7 @@ bool TrayDevice::childConnected(const Address& address) {
     IConnectedDevice* connected = nullptr;
     if (m_extension->getConnectedDevice(address.get(), &connected) != DM_RESULT_SUCCESS || !connected)
         return false;
-    const std::wstring childName = codePoints(textOf(*connected, &IConnectedDevice::getProductName));
+    const std::wstring childName = textOf(*connected, &IConnectedDevice::getProductName);
     if (boost::iequals(childName, L"usb")) {
         connected->Release();
         return false;

@@ -109,6 +109,14 @@ TEST_F(ConnectedDevices2Test, AHeadsetTellsWhoItIsAndKeepsThatAfterItsRelease) {
     EXPECT_EQ(settings->setAnswerOnDon(true), DM_RESULT_FAIL);
 }
 
+TEST_F(ConnectedDevices2Test, ANameKeepsAllItsLetters) {
+    start();
+    unit->wq().setValue(0x0A18, text("Corvex Süß 🎧"), kHeadsetAddress);
+    wchar_t name[32] = {};
+    EXPECT_EQ(connect().getProductName(name, std::size(name)), DM_RESULT_SUCCESS);
+    EXPECT_STREQ(name, L"Corvex Süß 🎧");
+}
+
 TEST_F(ConnectedDevices2Test, InnerNodesAndStrangersMakeNoChild) {
     Model model = Model::base();
     model.nodes[0x40000000] = {.commands = {0x0E04}};
