@@ -116,6 +116,10 @@ VolumeAnswer askVolume(PulseSession& session, SoundDirection direction, uint32_t
 
 } // namespace
 
+bool hasSoundServer() {
+    return PulseSession().isConnected();
+}
+
 std::vector<SoundDevice> soundDevices(SoundDirection direction) {
     PulseSession session;
     if (!session.isConnected()) {

@@ -36,6 +36,8 @@ struct SoundDevice {
 
 enum class SoundDirection { Output, Input };
 
+bool hasSoundServer();
+
 /// Returns all devices of one direction, in the server's order. The list is empty, and a warning is logged,
 /// when no server answers.
 std::vector<SoundDevice> soundDevices(SoundDirection direction);

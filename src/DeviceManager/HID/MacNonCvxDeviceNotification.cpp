@@ -4,7 +4,6 @@
 #include "DeviceManager/HID/INonCvxDeviceNotification.h"
 #include "DeviceManager/HID/MacAudioDevice.h"
 
-#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -29,7 +28,6 @@ class MacNonCvxDeviceNotification : public INonCvxDeviceNotification {
 public:
     explicit MacNonCvxDeviceNotification(NonCvxDeviceCallback callback) : m_callback(std::move(callback)) {}
     ~MacNonCvxDeviceNotification() override {
-        m_isInitialised = false;
         m_audioDevices.UnInit();
         m_worker.stop();
     }
@@ -48,18 +46,14 @@ public:
 
     bool getNonCvxDevices(std::vector<NonCvxDeviceInfo>& devices) override {
         FUNCLOG;
-        if (!m_isInitialised) {
-            LOG_INFO("There was no sound server at the start.");
-            return false;
-        }
-        for (const AudioDeviceInfo& attached : MacAudioDevice::getAttachedAudioDevices())
-            if (const auto info = loadNonCvxInfo(attached)) devices.push_back(*info);
-        return true;
+        const std::vector<AudioDeviceInfo> attached = MacAudioDevice::getAttachedAudioDevices();
+        for (const AudioDeviceInfo& each : attached)
+            if (const auto info = loadNonCvxInfo(each)) devices.push_back(*info);
+        return !attached.empty() || Platform::hasSoundServer();
     }
 
 private:
     void handleAudioDeviceEvent(eAudioDeviceNotificationEvent event, const std::string& id) {
-        m_isInitialised = true; // also when the sound server came after `Init`
         m_worker.post([this, event, id] { event == AudioDeviceAdded ? added(id) : removed(id); });
     }
 
@@ -74,7 +68,7 @@ private:
     }
 
     const NonCvxDeviceCallback m_callback;
-    std::atomic<bool> m_isInitialised = false;
+    bool m_isInitialised = false;                       ///< with a sound server
     std::map<std::string, NonCvxDeviceInfo> m_reported; ///< only on the worker
     Platform::SerialQueue m_worker{"NonCvxDevices"};
     MacAudioDevice m_audioDevices{

@@ -4,6 +4,7 @@
 #include "DeviceManager/HID/MacAudioDevice.h"
 #include "Platform/UsbLocation.h"
 #include "Portico/Clock.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/SoundServer.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/Transcript.h"
@@ -85,6 +86,9 @@ TEST_F(NonCvxDevices, AreWatchedOnceThereIsASoundServer) {
     EXPECT_EQ(notifier->Init(), -1);
     std::vector<NonCvxDeviceInfo> devices;
     EXPECT_FALSE(notifier->getNonCvxDevices(devices));
+    server.emplace(std::vector<std::string>{});
+    EXPECT_TRUE(eventually([&] { return notifier->getNonCvxDevices(devices); })) << "though there is none";
+    server.reset();
     for (int start = 1; start <= 2; ++start) {
         server.emplace(std::vector{output("early")});
         ASSERT_TRUE(events.goesOn("+early of 1")) << start;
