@@ -1,5 +1,6 @@
 #include "tests/Support/SoundRecorder.h"
 
+#include "Base/TypeConverter.h"
 #include "tests/Support/Eventually.h"
 
 #include <algorithm>
@@ -58,7 +59,7 @@ std::wstring writeTone(const std::string& path, double seconds) {
         samples[i] = 0.5F * std::sin(static_cast<float>(i) * 0.5F);
     SndfileHandle file(path, SFM_WRITE, SF_FORMAT_WAV | SF_FORMAT_PCM_16, 1, kRate);
     file.write(samples.data(), static_cast<sf_count_t>(samples.size()));
-    return std::wstring(path.begin(), path.end());
+    return wide(path);
 }
 
 SoundRecorder::SoundRecorder(const std::vector<std::string>& outputs) {

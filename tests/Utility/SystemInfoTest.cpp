@@ -160,7 +160,7 @@ TEST(SystemInfo, NamesTheSoundDevices) {
             "sh", {"-c", "pactl set-default-sink card && pactl set-default-source mic"});
         ASSERT_TRUE(pactl->wait() && pactl->exitCode() == 0);
         EXPECT_TRUE(SystemInfo::getDefaultAudioDevices(output, input));
-        EXPECT_EQ(Converter::ConvertToString(output), "Lautsprecher für alle");
+        EXPECT_EQ(output, L"Lautsprecher für alle");
         EXPECT_EQ(input, L"Microphone");
         EXPECT_NE(Corvex::getDefaultDevice(Corvex::AudioMixerOutput), 0u);
         EXPECT_TRUE(SystemInfo::getSoundCardInfo(maker));

@@ -44,7 +44,7 @@ TEST(WaveOutPlayerTest, PlaysOnTheChosenOutput) {
     EXPECT_EQ(player->Play(1), 0);
     EXPECT_EQ(player->Play(-1), -1);
     EXPECT_EQ(player->Play(2), -1);
-    const Player sameFile = playerFor(Converter::ConvertUTF8ToWString(folder + "/short.wav"));
+    const Player sameFile = playerFor(wide(folder + "/short.wav"));
     sameFile->getNumDevices();
     EXPECT_EQ(sameFile->Play(0), 0);
     EXPECT_EQ(recorder.waitFor("second first"), "second first");

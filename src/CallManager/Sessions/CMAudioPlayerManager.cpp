@@ -43,7 +43,7 @@ Outputs findOutputs(IWaveOutPlayer& player, int32_t vendorId, int32_t productId)
     const int32_t count = player.getNumDevices();
     for (int32_t i = 0; i < count; ++i) {
         const std::wstring text = deviceText(player, i);
-        LOG_INFO("Found audio device " + Converter::ConvertToString(text) + "(" + std::to_string(i) + ")");
+        LOG_INFO("Found audio device " + utf8(text) + "(" + std::to_string(i) + ")");
         uint16_t vendor = 0, product = 0;
         if (Corvex::get_vid_pid_from_device_path(text, vendor, product) && vendor != 0 && product != 0 &&
             vendor == vendorId && product == productId)
@@ -55,8 +55,7 @@ Outputs findOutputs(IWaveOutPlayer& player, int32_t vendorId, int32_t productId)
 int32_t playOn(IWaveOutPlayer& player, int32_t index) {
     const int32_t result = player.Play(index);
     if (result < 0)
-        LOG_ERROR("Error in playing audio to device " +
-                  Converter::ConvertToString(deviceText(player, index)) + " Error code " +
+        LOG_ERROR("Error in playing audio to device " + utf8(deviceText(player, index)) + " Error code " +
                   std::to_string(result));
     return result;
 }

@@ -56,7 +56,7 @@ std::optional<AudioDeviceInfo> describe(const SoundDevice& device) {
     wchar_t deviceId[32] = {};
     std::swprintf(deviceId, std::size(deviceId), L"%x_vid_%04hx_pid_%04hx",
                   Platform::locationIdOfAddress(device.busPath), vendorId, productId);
-    return AudioDeviceInfo{Converter::ConvertUTF8ToWString(name), deviceId, L"USB", productId, vendorId};
+    return AudioDeviceInfo{wide(name), deviceId, L"USB", productId, vendorId};
 }
 
 } // namespace

@@ -36,7 +36,7 @@ std::optional<Platform::SoundDevice> defaultDevice(AudioMixerRoute route) {
 
 bool takeDeviceName(AudioMixerRoute route, std::wstring& name) {
     const std::optional<Platform::SoundDevice> device = defaultDevice(route);
-    if (device) name = Converter::ConvertToWString(device->description);
+    if (device) name = wide(device->description);
     return device.has_value();
 }
 

@@ -46,8 +46,7 @@ public:
     /// Stores the maker of the built-in sound card, or "Apple Inc." when that cannot be read. Always returns
     /// true.
     static bool getSoundCardInfo(std::wstring& maker);
-    /// Returns false when either name cannot be read; `output` may have been written by then. The texts hold
-    /// the bytes of UTF-8: turn them back with `Converter::ConvertToString`.
+    /// Returns false when either name cannot be read; `output` may have been written by then.
     static bool getDefaultAudioDevices(std::wstring& output, std::wstring& input);
 
     // The versions of the program. Each getter stores `fallback` when the program carries none.

@@ -31,7 +31,7 @@ int32_t WaveOutPlayer::getNumDevices() {
     for (const Platform::SoundDevice& device : Platform::soundDevices(Platform::SoundDirection::Output)) {
         const std::string& product = device.product.empty() ? device.description : device.product;
         const std::string text = product + "#vid_" + hex(device.vendorId) + "_pid_" + hex(device.productId);
-        m_outputs.push_back({device.name, Converter::ConvertToWString(text)});
+        m_outputs.push_back({device.name, wide(text)});
     }
     return static_cast<int32_t>(m_outputs.size());
 }

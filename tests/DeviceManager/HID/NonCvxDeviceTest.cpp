@@ -37,7 +37,7 @@ class NonCvxDevices : public ::testing::Test {
 protected:
     /// Asks for the list, as a listener may.
     void told(eNonCvxDeviceNotificationEvent event, const NonCvxDeviceInfo& info) {
-        events.add((event == NonCvxDeviceAdded ? "+" : "-") + Converter::ConvertToString(info.name) + " of " +
+        events.add((event == NonCvxDeviceAdded ? "+" : "-") + utf8(info.name) + " of " +
                    std::to_string(list().size()));
     }
     std::vector<NonCvxDeviceInfo> list() const {

@@ -75,7 +75,7 @@ bool MacAudioMixer::attach(const wchar_t* name) {
     std::unique_ptr<Platform::SoundWatch> ended; // its thread is joined after unlocking
     return guarded("attach", false, [&] {
         const std::lock_guard lock(m_mutex);
-        return attachLocked(Converter::ConvertToUTF8String(name), ended);
+        return attachLocked(utf8(name), ended);
     });
 }
 
