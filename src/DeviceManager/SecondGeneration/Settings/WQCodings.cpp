@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 namespace WQAccessors {
 namespace {
@@ -43,7 +44,9 @@ DMResult Thresholds::decode(int16_t fixedGain, uint16_t time, int16_t& gain, uin
 }
 
 Elements Thresholds::encode(int16_t gain, uint16_t duration) {
-    return As<int16_t, uint16_t>::encode(gain * kGainUnit, duration);
+    const int fixedGain = gain * kGainUnit;
+    if (!std::in_range<int16_t>(fixedGain)) refuse("The device cannot hold this gain");
+    return As<int16_t, uint16_t>::encode(fixedGain, duration);
 }
 
 DMResult MuteAlert::decode(uint8_t first, uint8_t second, MuteAlertMode& mode,

@@ -288,6 +288,7 @@ TEST_F(WQAccessorsTest, Records) {
         {get(&Settings::getMuteAlert),     {{"02 04 0A", "02 03"}},       {kFail, 2, kKept}},
         {get(&Settings::getAALAcousticIncidentReportingThresholds),           {{"02 0F 03", "FE D4 01 2C"}}, {kOk, -1, 300}},
         {set(&Settings::setAALAcousticIncidentReportingThresholds, -20, 300), {{"05 0F 03 EC 00 01 2C", ""}}, {kOk}},
+        {set(&Settings::setAALAcousticIncidentReportingThresholds, 128, 300), {}, {kIllegal}},
         {set(&Settings::setLastDateConnected, 500, 7, 123456), {{"05 0A 0B 01 F4 00 07 00 01 E2 40", ""}}, {kOk}},
         {get(&Settings::getPartitionInfo), {{"02 0E 1C 00 09", "00 01 00 02 00 03 00 04"}}, {kOk, 1, 2, 3, 4}},
         {powerState,                       {{"02 08 14 05", "05 01 2C"}}, {kOk, 300}},
