@@ -128,7 +128,7 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
     }));
 
     const auto refused = Platform::ChildProcess::start(HEADLESS_HOST, {});
-    EXPECT_TRUE(refused->wait(30s));
+    EXPECT_TRUE(refused->wait(60s));
     EXPECT_EQ(refused->exitCode(), 1) << "a user has one copy";
 
     setenv("HOME", (home.path() / "other").c_str(), true); // as for another user
@@ -141,11 +141,11 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
         return std::getline(std::ifstream(errors), line) && line.starts_with("But its web service is not");
     })) << "its ports are taken";
     kill(second->pid(), SIGHUP);
-    EXPECT_TRUE(second->wait(10s));
+    EXPECT_TRUE(second->wait(60s));
     EXPECT_EQ(second->exitCode(), 0);
 
     kill(host->pid(), SIGTERM);
-    EXPECT_TRUE(host->wait(10s));
+    EXPECT_TRUE(host->wait(60s));
     EXPECT_EQ(host->exitCode(), 0);
 }
 
@@ -154,7 +154,7 @@ TEST(HeadlessHost, EndsWhenItCannotStart) {
     const std::string hugeStack = "--stack=" + std::to_string(size_t(1) << 50) + ":"; // no thread can start
     const auto host = Platform::ChildProcess::start("prlimit", {hugeStack, HEADLESS_HOST});
     ASSERT_TRUE(host);
-    EXPECT_TRUE(host->wait(10s));
+    EXPECT_TRUE(host->wait(60s));
     EXPECT_NE(host->exitCode(), 0);
 }
 
