@@ -1,5 +1,6 @@
 #include "Platform/HidBus.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 #include "Platform/HidBackEnd.h"
@@ -30,12 +31,7 @@ void HidDevice::Input::deliver(const std::vector<uint8_t>& report) const {
         const std::lock_guard lock(m_mutex);
         callback = m_callback;
     }
-    if (!callback) return;
-    try {
-        (*callback)(report);
-    } catch (const std::exception& error) {
-        LOG_ERROR("an input report was not taken: %s", error.what());
-    }
+    if (callback) guarded("an input report was not taken: ", [&] { (*callback)(report); });
 }
 
 class HidBus::Core : public HidBackEndHost {

@@ -1,5 +1,6 @@
 #include "Platform/MessagePort.h"
 
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Platform/Users.h"
 
@@ -85,13 +86,7 @@ void MessagePort::receive() {
     message.msg_controllen = sizeof control;
     const ssize_t size = ::recvmsg(m_socket.get(), &message, 0);
     if (size < 0 || (message.msg_flags & MSG_TRUNC) || !isFromOwnUser(message)) return;
-    try {
-        m_receiver({bytes, static_cast<size_t>(size)});
-    } catch (const std::exception& error) {
-        LOG_ERROR("handling a message failed: %s", error.what());
-    } catch (...) {
-        LOG_ERROR("handling a message failed");
-    }
+    guarded("handling a message failed: ", [&] { m_receiver({bytes, static_cast<size_t>(size)}); });
 }
 
 bool MessagePort::send(const std::string& name, std::string_view message, Duration timeout,

@@ -1,5 +1,6 @@
 #include "Platform/PollLoop.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 
@@ -87,12 +88,9 @@ void PollLoop::run() {
         if (files[0].revents != 0) (void)!::read(m_wake.get(), &wakes, sizeof(wakes));
         for (size_t i = 0; i < watches.size(); ++i) {
             if (files[i + 1].revents == 0) continue;
-            try {
-                if (watches[i].second->readable()) continue;
-            } catch (const std::exception& error) {
-                LOG_ERROR("reading a file failed: %s", error.what());
-            }
-            unwatch(watches[i].first);
+            const bool staysWatched =
+                guarded("reading a file failed: ", false, [&] { return watches[i].second->readable(); });
+            if (!staysWatched) unwatch(watches[i].first);
         }
     }
 }

@@ -1,5 +1,6 @@
 #include "Platform/SoundDevices.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 #include "Platform/PulseSession.h"
@@ -200,11 +201,7 @@ void SoundWatch::run() {
         m_session->runUntil([this] { return m_isEnding || m_hasChanges || !m_session->isConnected(); });
         if (m_isEnding) return;
         m_isWatching = std::exchange(m_hasChanges, false) && m_session->isConnected();
-        try {
-            m_changed();
-        } catch (const std::exception& error) {
-            LOG_ERROR("the listener for sound devices failed: %s", error.what());
-        }
+        guarded("the listener for sound devices failed: ", m_changed);
     }
 }
 

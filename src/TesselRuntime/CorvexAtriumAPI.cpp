@@ -1,6 +1,7 @@
 #include "TesselRuntime/CorvexAtriumAPI.h"
 
 #include "Api/Firmware/IUpdateRequester.h"
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 
 CorvexAtriumAPI::CorvexAtriumAPI(IDeviceManager* deviceManager, std::weak_ptr<IUpdateNotifier> updateNotifier,
@@ -18,11 +19,7 @@ void CorvexAtriumAPI::Init() {
 void CorvexAtriumAPI::Exit() {
     FUNCLOG;
     if (!m_start.valid()) return;
-    try {
-        m_start.get();
-    } catch (const std::exception& error) {
-        LOG_ERROR("The battery watcher had failed to start: %s", error.what());
-    }
+    guarded("The battery watcher had failed to start: ", [this] { m_start.get(); });
     m_batteryWatcher.Exit();
 }
 

@@ -1,5 +1,6 @@
 #include "DeviceManager/HID/DeviceNotification.h"
 
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 
 #include <algorithm>
@@ -98,13 +99,7 @@ void DeviceNotification::deliver(const DeviceNotificationData& data) {
     std::vector<DeviceNotificationCallback> called;
     while (const DeviceNotificationCallback callback = nextCallback(called)) {
         called.push_back(callback);
-        try {
-            callback(data.event, data.path.c_str());
-        } catch (const std::exception& error) {
-            LOG_ERROR("%s: a callback failed: %s", m_name.c_str(), error.what());
-        } catch (...) {
-            LOG_ERROR("%s: a callback failed", m_name.c_str());
-        }
+        guarded((m_name + ": a callback failed: ").c_str(), [&] { callback(data.event, data.path.c_str()); });
     }
 }
 

@@ -1,5 +1,6 @@
 #include "DeviceManager/HID/MacAudioDevice.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -104,11 +105,9 @@ void MacAudioDevice::run() {
         if (m_isEnding) return;
         const bool hasChanged = std::exchange(m_hasChanged, false);
         lock.unlock();
-        try {
+        guarded("following the audio devices failed: ", [&] {
             if (hasChanged || watch()) updateAudioDevicesList();
-        } catch (const std::exception& error) {
-            LOG_ERROR("following the audio devices failed: %s", error.what());
-        }
+        });
     }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Base/Trace.h"
+#include "Base/Guarded.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -69,13 +69,7 @@ private:
     void call(const Event& event, Listener* listener, std::unique_lock<std::mutex>& lock) {
         m_called = listener;
         lock.unlock();
-        try {
-            event(*listener);
-        } catch (const std::exception& exception) {
-            LOG_ERROR("a listener failed: %s", exception.what());
-        } catch (...) {
-            LOG_ERROR("a listener failed");
-        }
+        guarded("a listener failed: ", [&] { event(*listener); });
         lock.lock();
         m_called = nullptr;
         m_returned.notify_all();

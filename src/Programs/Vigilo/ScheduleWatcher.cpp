@@ -1,5 +1,6 @@
 #include "Programs/Vigilo/ScheduleWatcher.h"
 
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Platform/ChildProcess.h"
 #include "Platform/Processes.h"
@@ -40,13 +41,8 @@ std::unique_ptr<Platform::ChildProcess> start(const std::string& program,
 } // namespace
 
 void ScheduleWatcher::run() {
-    while (pause(kLookInterval)) {
-        try {
-            look();
-        } catch (const std::exception& error) {
-            LOG_ERROR("The schedule could not be examined: %s", error.what());
-        }
-    }
+    while (pause(kLookInterval))
+        guarded("The schedule could not be examined: ", [this] { look(); });
 }
 
 bool ScheduleWatcher::pause(Platform::Duration duration) {

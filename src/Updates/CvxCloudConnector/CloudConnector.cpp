@@ -3,6 +3,7 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/INotificationManager.h"
+#include "Base/Guarded.h"
 #include "Portico/LogWriter.h"
 #include "Updates/CvxCloudConnector/CloudValidation.h"
 #include "Updates/CvxCloudConnector/ConnectionInfoManager.h"
@@ -25,11 +26,7 @@
 namespace Cloud {
 namespace {
 
-void runAndLogFailure(const std::function<void()>& step) try { step(); } catch (const std::exception& error) {
-    LOG_ERROR("A module of the cloud connector has thrown: %s", error.what());
-} catch (...) {
-    LOG_ERROR("A module of the cloud connector has thrown");
-}
+constexpr char kFailure[] = "A module of the cloud connector has thrown: ";
 
 /// The modules that both kinds of connector have.
 struct CommonModules {
@@ -67,7 +64,7 @@ public:
         std::vector<Module> ending = modules();
         std::ranges::sort(ending, {}, &Module::stopsAs);
         for (const Module& module : ending)
-            runAndLogFailure(module.exit);
+            guarded(kFailure, module.exit);
     }
 
     static void log(const char* line) { LogWriter_info(line, __PRETTY_FUNCTION__, "CVXCloudConnector"); }
@@ -243,7 +240,7 @@ private:
         if (m_startTask.valid()) return Impl::noteNeedlessCall("Init() called, but already initialized.");
         m_impl.open();
         m_startTask =
-            std::async(std::launch::async, [this] { runAndLogFailure([this] { m_impl.start(); }); });
+            std::async(std::launch::async, [this] { guarded(kFailure, [this] { m_impl.start(); }); });
     }
 
     void stop() {

@@ -1,6 +1,7 @@
 #include "Updates/UpdateCoordinator/JobRun.h"
 
 #include "Api/Devices/INotificationManager.h"
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
 #include "Updates/Common/FileTransferUtils.h"
@@ -90,14 +91,7 @@ Phase ToCumUpStatus(UpdateState state) {
 
 void JobRun::run() {
     FUNCLOG;
-    try {
-        return runSteps();
-    } catch (const std::exception& error) {
-        LOG_ERROR("The update job has thrown: %s", error.what());
-    } catch (...) {
-        LOG_ERROR("The update job has thrown");
-    }
-    reportFailure();
+    if (!guarded("The update job has thrown: ", [this] { runSteps(); })) reportFailure();
 }
 
 void JobRun::runSteps() {

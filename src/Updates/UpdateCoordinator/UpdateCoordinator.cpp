@@ -1,5 +1,6 @@
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/TypeConverter.h"
 #include "Portico/Clock.h"
@@ -376,11 +377,9 @@ void UpdateCoordinator::ExecThread() {
         m_listeners.fire_to_all(&UpdateCoordinatorListener::UpdateStatusChange, record);
     };
     while (const Job job = takeNextJob()) {
-        try {
+        guarded(("The failure of the update " + job->updateId + " could not be reported: ").c_str(), [&] {
             JobRun(*job, {m_updateStatus, tellListeners, m_notificationManager, m_stopping}).run();
-        } catch (...) {
-            LOG_ERROR("The failure of an update could not be reported. Update id: " + job->updateId);
-        }
+        });
     }
     LOG_INFO("Dequeued nullptr from the InProgress queue. Exiting UpdateCoordinator thread...");
 }

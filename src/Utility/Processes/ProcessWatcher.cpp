@@ -1,5 +1,6 @@
 #include "Utility/Processes/ProcessWatcher.h"
 
+#include "Base/Guarded.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -20,11 +21,7 @@ namespace {
 using Runners = std::map<uint32_t, std::wstring>;
 
 void call(ProcWatch_Callback callback, const ProcWatch_Args& arguments) {
-    try {
-        callback(arguments);
-    } catch (...) {
-        LOG_ERROR("a process callback failed");
-    }
+    guarded("a process callback failed: ", [&] { callback(arguments); });
 }
 
 /// Whoever needs several of its mutexes takes them in the order of their declaration.
@@ -137,13 +134,8 @@ void ProcessWatcher::stop() {
 
 void ProcessWatcher::procwatcher() {
     Platform::setThreadName("procwatcher");
-    while (waitForNextScan()) {
-        try {
-            scan();
-        } catch (const std::exception& error) {
-            LOG_ERROR(std::string("a scan of the running programs failed: ") + error.what());
-        }
-    }
+    while (waitForNextScan())
+        guarded("a scan of the running programs failed: ", [this] { scan(); });
 }
 
 bool ProcessWatcher::waitForNextScan() {

@@ -1,6 +1,7 @@
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
 
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Services/Foxglove/Certificate.h"
@@ -20,6 +21,7 @@ constexpr wchar_t DEFAULT_HTTP_SERVER_PORT[] = L"32017";
 constexpr wchar_t DEFAULT_HTTPS_SERVER_PORT[] = L"32018";
 constexpr size_t kLongestAddress = 15;
 constexpr int kSweepInterval = 2000;
+constexpr char kStopFailure[] = "Failed to stop the RESTful server: ";
 
 void errorHandler(const Http::Request&, Http::Connection& connection) {
     connection.answer({404, "Not Found", {{"Content-Type", "text/html; charset=utf-8"}}, "Not found."});
@@ -53,14 +55,10 @@ std::unique_ptr<Http::Server> makeServer(const Http::Server::Endpoint& endpoint,
 
 /// Stops the server and removes its services. Returns false when it could not be stopped.
 bool clear(Http::Server& server) {
-    try {
+    return guarded(kStopFailure, [&] {
         server.clear();
         LOG_INFO("The server is down");
-        return true;
-    } catch (const std::exception& error) {
-        LOG_ERROR("Failed to stop the RESTful server: " + std::string(error.what()));
-        return false;
-    }
+    });
 }
 
 } // namespace
@@ -105,13 +103,11 @@ int32_t CPluginInterface::exit() {
     LOG_INFO("Timer_CPluginInterface_DeadSessions is stopped.");
     int32_t result = 0;
     for (auto& [protocol, info] : m_servers) {
-        try {
+        const bool isDown = guarded(kStopFailure, [&] {
             if (info.server) info.server->stop();
             LOG_INFO("Server is down");
-        } catch (const std::exception& error) {
-            LOG_ERROR("Failed to stop the RESTful server: " + std::string(error.what()));
-            result = 1;
-        }
+        });
+        if (!isDown) result = 1;
     }
     m_servers.clear();
     shutdownSystem();

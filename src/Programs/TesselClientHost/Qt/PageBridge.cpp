@@ -1,5 +1,6 @@
 #include "Programs/TesselClientHost/Qt/PageBridge.h"
 
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Programs/TesselClientHost/Bridge/Navigation.h"
@@ -28,14 +29,8 @@ QString readScript(const QString& path) {
 }
 
 std::optional<std::string> answerOf(CCustomHandler& handler, const PageRequest& request) {
-    try {
-        return handler.ProcessRequest(request);
-    } catch (const std::exception& error) {
-        LOG_ERROR("%s failed: %s", request.path().c_str(), error.what());
-    } catch (...) {
-        LOG_ERROR(request.path() + " failed");
-    }
-    return {};
+    return guarded((request.path() + " failed: ").c_str(), std::optional<std::string>(),
+                   [&] { return handler.ProcessRequest(request); });
 }
 
 } // namespace

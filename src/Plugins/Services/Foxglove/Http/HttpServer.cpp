@@ -1,5 +1,6 @@
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
 
@@ -303,15 +304,8 @@ public:
 
 private:
     void run() {
-        while (!m_context.stopped()) {
-            try {
-                m_context.run();
-            } catch (const std::exception& error) {
-                LOG_ERROR("a request failed: %s", error.what());
-            } catch (...) {
-                LOG_ERROR("a request failed");
-            }
-        }
+        while (!m_context.stopped())
+            guarded("a request failed: ", [this] { m_context.run(); });
     }
 
     void accept() {
