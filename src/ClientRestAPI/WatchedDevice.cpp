@@ -430,10 +430,9 @@ void WatchedDevice::restoreDefaults(const std::string& path) {
                            ? restore(ConnectedDeviceDecorator(device->child.get()).getDeviceSettings())
                            : restore(interfaceOf<IDeviceSettings>(attached.getHostCommand()));
             });
-        if (restored) {
-            const std::wstring serialNumber(device->serialNumber.begin(), device->serialNumber.end());
-            m_surroundings.coordinator->OnRestoreDefaultsApplied(device->productId, serialNumber, m_widePath);
-        }
+        if (restored)
+            m_surroundings.coordinator->OnRestoreDefaultsApplied(device->productId,
+                                                                 wide(device->serialNumber), m_widePath);
         m_surroundings.changes->add(restored ? "restored" : "restoreRefused", object({{"path", path}}));
         endWrite();
     });

@@ -136,8 +136,9 @@ private:
 };
 
 DesktopSession::DesktopSession(const CommandLine& commandLine)
-    : m_engineCommands(m_menuHandler, m_desktop, commandLine.language(),
-                       [this](bool enable) { m_trayMenu->EnableQuitMenuItem(enable); }) {
+    : m_engineCommands(m_menuHandler, m_desktop, commandLine.language(), [this](bool enable) {
+          if (m_trayMenu) m_trayMenu->EnableQuitMenuItem(enable);
+      }) {
     // The page's process starts while the rest is made.
     m_window.openPage(m_bridge);
     m_tray = std::make_shared<SystemTray>([this] { m_menuHandler.ShowMainWindow(); });
