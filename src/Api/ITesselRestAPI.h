@@ -28,9 +28,9 @@ public:
     virtual ~ITesselRestAPI() = default;
 
     /// Runs "/tesselapi/<service>/<command>?<fields>". A `postData` with exactly one element brings more form
-    /// fields; it may be null. The JSON answer is written with one wide character for each UTF-8 byte, and a
-    /// closing zero. `answer` stays untouched unless the result is RT_RESULT_SUCCESS. May be called from any
-    /// thread; callers are served one at a time. Never throws.
+    /// fields; it may be null. The JSON answer is written with a closing zero. `answer` stays untouched
+    /// unless the result is RT_RESULT_SUCCESS. May be called from any thread; callers are served one at a
+    /// time. Never throws.
     virtual RTResult Execute(const wchar_t* path, ITesselPostData* postData, wchar_t* answer,
                              int answerSize) = 0;
 };

@@ -3,6 +3,7 @@
 #include "Api/ICorvexAtriumAPI.h"
 #include "Api/Updates/EnterpriseConnector.h"
 #include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "ClientRestAPI/ConfigurationRestService.h"
 #include "ClientRestAPI/DeviceRestService.h"
 #include "ClientRestAPI/PluginRestService.h"
@@ -145,11 +146,11 @@ RTResult TesselRestAPI::Execute(const wchar_t* path, ITesselPostData* postData, 
                                    "archive and send it to support."}});
     }
 
-    const std::string text = compactText(result);
+    const std::wstring text = wide(compactText(result));
     if (!answer || std::ssize(text) >= answerSize) {
         LOG_ERROR("The answer is too long: %zu characters", text.size());
         return RT_RESULT_ANSWER_TOO_LONG;
     }
-    *std::ranges::transform(text, answer, [](unsigned char byte) { return wchar_t{byte}; }).out = L'\0';
+    answer[text.copy(answer, text.size())] = L'\0';
     return RT_RESULT_SUCCESS;
 }

@@ -11,7 +11,7 @@
 std::vector<Fuzz::Bytes> Fuzz::seeds() {
     const Jabber::JabberCallArgs record =
         Jabber::MakePipeArgs({.callState = Jabber::JabberCallState::IncomingCall,
-                              .contactName = L"J\xC3\xBCrgen",
+                              .contactName = L"Jürgen",
                               .phoneNumber = L"+49 30 1234"});
     const auto* const bytes = reinterpret_cast<const uint8_t*>(&record);
     return {Bytes(bytes, bytes + sizeof record), Bytes(sizeof record, 'A')};
@@ -23,8 +23,6 @@ void Fuzz::run(ByteView input) {
     Jabber::GetCallState(record);
     const Jabber::Message message = Jabber::readPipeArgs(record);
     Jabber::MakePipeArgs(message);
-    for (const std::wstring& text : {message.devicePath, message.contactName, message.phoneNumber}) {
-        Converter::ConvertToString(text);
-        Converter::ConvertUTF8ToWString(Converter::ConvertAnyToUTF8String(text));
-    }
+    for (const std::wstring& text : {message.devicePath, message.contactName, message.phoneNumber})
+        utf8(text);
 }

@@ -1,5 +1,6 @@
 #include "tests/Support/LocalApiClient.h"
 
+#include "Base/TypeConverter.h"
 #include "tests/Support/Eventually.h"
 
 #include <json/reader.h>
@@ -7,11 +8,11 @@
 #include <algorithm>
 
 Json::Value LocalApiClient::operator()(const std::string& request) const {
-    const std::wstring path = L"/tesselapi/" + std::wstring(request.begin(), request.end());
+    const std::wstring path = L"/tesselapi/" + wide(request);
     std::vector<wchar_t> answer(16384);
     (m_api ? m_api : getTesselRestAPI())->Execute(path.c_str(), nullptr, answer.data(), answer.size());
     Json::Value parsed;
-    Json::Reader().parse(std::string(answer.begin(), std::ranges::find(answer, L'\0')), parsed);
+    Json::Reader().parse(utf8(answer.data()), parsed);
     return parsed;
 }
 

@@ -17,13 +17,13 @@ enum CVXJabberCallState : int32_t {
     JabberCallEnded = 5, ///< at the host's request; Jabber has not confirmed it yet
 };
 
-/// The remote party of a call. Its texts are Jabber's bytes, widened one by one; the host decodes them.
+/// The remote party of a call.
 class CVXJabberContact : public Corvex::Contact {
 public:
     explicit CVXJabberContact(const Accessory_CallInfo_v1_0_t& info) {
         setID(info.callId);
-        setName(Converter::ConvertToWString(boundedText(info.remoteName)).c_str());
-        setPhone(Converter::ConvertToWString(boundedText(info.remoteNumber)).c_str());
+        setName(wide(boundedText(info.remoteName)).c_str());
+        setPhone(wide(boundedText(info.remoteNumber)).c_str());
     }
 };
 

@@ -7,10 +7,6 @@ namespace {
 
 using enum JabberCallState;
 
-std::string lowBytes(const std::wstring& text) {
-    return ConvertTo<std::string>::s(text);
-}
-
 } // namespace
 
 std::shared_ptr<CVXJabberTesselProxy> CVXJabberTesselProxy::getInstance() {
@@ -101,11 +97,11 @@ void CVXJabberTesselProxy::notifyPluginAboutEvent(const Message& message) {
     case MessageType::CallMessage:
         m_queue->Enqueue({.callId = message.callId,
                           .state = message.callState,
-                          .devicePath = Converter::ConvertToString(message.devicePath),
+                          .devicePath = utf8(message.devicePath),
                           .optionValue = message.callState == DTMFKey ? message.optionValue : ""});
         break;
     case MessageType::DialMessage:
-        m_queue->Enqueue({.type = CVX_JABBER_MAKE_CALL_EVENT, .optionValue = lowBytes(message.phoneNumber)});
+        m_queue->Enqueue({.type = CVX_JABBER_MAKE_CALL_EVENT, .optionValue = utf8(message.phoneNumber)});
         break;
     case MessageType::DeviceMessage:
         deviceChanged(message);
@@ -120,12 +116,10 @@ void CVXJabberTesselProxy::deviceChanged(const Message& message) {
     if (!isAdded && message.deviceState != DeviceState::DeviceRemoved) return;
     {
         const std::lock_guard lock(m_mutex);
-        m_activeDevicePath = isAdded ? lowBytes(message.devicePath) : "";
+        m_activeDevicePath = isAdded ? utf8(message.devicePath) : "";
     }
     if (!isAdded || !m_deviceAdded()) return;
-    m_queue->Enqueue({.callId = kNoCall,
-                      .state = DeviceChanged,
-                      .devicePath = Converter::ConvertToString(message.devicePath)});
+    m_queue->Enqueue({.callId = kNoCall, .state = DeviceChanged, .devicePath = utf8(message.devicePath)});
 }
 
 std::string CVXJabberTesselProxy::getTesselActiveDevicePath() const {

@@ -1,8 +1,23 @@
 #include "Plugins/Softphones/Common/JabberCallArgs.h"
 
+#include "Base/TypeConverter.h"
+
 #include <iterator>
 
 namespace Jabber {
+namespace {
+
+template <size_t N>
+void write(const std::wstring& text, wchar_t (&field)[N]) {
+    Converter::ConvertToWString(utf8(text)).copy(field, N - 1);
+}
+
+template <size_t N>
+std::wstring read(const wchar_t (&field)[N]) {
+    return wide(utf8(boundedText(field)));
+}
+
+} // namespace
 
 JabberCallArgs MakePipeArgs(const Message& message) {
     JabberCallArgs record{};
@@ -10,9 +25,9 @@ JabberCallArgs MakePipeArgs(const Message& message) {
     record.callState = message.callState;
     record.deviceState = message.deviceState;
     record.callId = message.callId;
-    message.devicePath.copy(record.devicePath, std::size(record.devicePath) - 1);
-    message.contactName.copy(record.contactName, std::size(record.contactName) - 1);
-    message.phoneNumber.copy(record.phoneNumber, std::size(record.phoneNumber) - 1);
+    write(message.devicePath, record.devicePath);
+    write(message.contactName, record.contactName);
+    write(message.phoneNumber, record.phoneNumber);
     message.optionName.copy(record.optionName, std::size(record.optionName));
     message.optionValue.copy(record.optionValue, std::size(record.optionValue));
     record.deviceIndex = message.deviceIndex;
@@ -24,9 +39,9 @@ Message readPipeArgs(const JabberCallArgs& record) {
             .callState = record.callState,
             .deviceState = record.deviceState,
             .callId = record.callId,
-            .devicePath = boundedText(record.devicePath),
-            .contactName = boundedText(record.contactName),
-            .phoneNumber = boundedText(record.phoneNumber),
+            .devicePath = read(record.devicePath),
+            .contactName = read(record.contactName),
+            .phoneNumber = read(record.phoneNumber),
             .optionName = boundedText(record.optionName),
             .optionValue = boundedText(record.optionValue),
             .deviceIndex = record.deviceIndex};

@@ -51,7 +51,8 @@ enum class DeviceState : int32_t {
 /// The `callId` of a notice that concerns no call.
 inline constexpr int32_t kNoCall = -1;
 
-/// A message as it travels. Another process fills it, so its texts need not be terminated.
+/// A message as it travels. Another process fills it, so its texts need not be terminated. Each character of
+/// a wide text holds one byte of UTF-8.
 struct JabberCallArgs {
     MessageType messageType;
     JabberCallState callState;
@@ -73,8 +74,8 @@ struct Message {
     DeviceState deviceState = DeviceState::DeviceAdded;
     int32_t callId = 0; ///< Jabber's own; in a dial message the contact's id
     std::wstring devicePath{};
-    std::wstring contactName{}; ///< from Jabber: UTF-8, widened byte by byte
-    std::wstring phoneNumber{}; ///< encoded like contactName
+    std::wstring contactName{};
+    std::wstring phoneNumber{};
     std::string optionName{};
     std::string optionValue{};
     uint32_t deviceIndex = 0;

@@ -50,7 +50,7 @@ int32_t TesselPlugin::exit() {
 
 void TesselPlugin::ThreadMainLoop() {
     FUNCLOG;
-    Platform::setThreadName(Converter::ConvertToString(m_softphone.name));
+    Platform::setThreadName(utf8(m_softphone.name));
     guarded(kFailure, [this] { ThreadMainLoopInit(); });
     for (std::function<void()> task; m_queue.Dequeue(task), task;)
         guarded(kFailure, task);

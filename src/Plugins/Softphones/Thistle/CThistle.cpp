@@ -71,11 +71,6 @@ const Row* rowOf(const Row (&table)[N], decltype(Row::state) state) {
     return row == table + N ? nullptr : row;
 }
 
-/// Jabber's texts are UTF-8, and arrive widened byte by byte.
-std::wstring decoded(const std::wstring& text) {
-    return Converter::ConvertUTF8ToWString(Converter::ConvertAnyToUTF8String(text));
-}
-
 /// Returns an empty text when it cannot be read.
 template <int Capacity>
 std::wstring textOf(IDevice& device, DMResult (IDevice::*read)(wchar_t*, int)) {
@@ -157,7 +152,7 @@ void CThistle::sendDeviceMessage(DeviceState state, const std::wstring& path) co
 std::string CThistle::GetDeviceNameFromTesselPath(const std::wstring& path) const {
     for (const std::shared_ptr<IDevice>& device : getDevices())
         if (textOf<256>(*device, &IDevice::getDevicePath) == path)
-            return Converter::ConvertToString(textOf<256>(*device, &IDevice::getProductName));
+            return utf8(textOf<256>(*device, &IDevice::getProductName));
     return {};
 }
 
@@ -186,14 +181,13 @@ void CThistle::reportCall(const Message& message) const {
     const Report* const report = rowOf(kReports, message.callState);
     const std::shared_ptr<ICallCommand> command = callCommand();
     if (!report || !command) return;
-    const std::wstring name = decoded(message.contactName);
     Corvex::CallID call(message.callId);
     Corvex::Contact contact;
-    contact.setName(name.c_str());
-    contact.setFriendlyName(name.c_str());
-    contact.setPhone(decoded(message.phoneNumber).c_str());
+    contact.setName(message.contactName.c_str());
+    contact.setFriendlyName(message.contactName.c_str());
+    contact.setPhone(message.phoneNumber.c_str());
     LOG_DEBUG(report->logText + (message.callState == IncomingCall
-                                     ? Converter::ConvertToUTF8String(name)
+                                     ? utf8(message.contactName)
                                      : std::to_string(static_cast<int32_t>(message.callState))));
     report->run(*command, &call, &contact);
 }

@@ -1,5 +1,6 @@
 #include "Programs/TesselClientHost/Bridge/CCustomHandler.h"
 
+#include "Base/TypeConverter.h"
 #include "Programs/TesselClientHost/Bridge/RestLogger.h"
 
 #include <json/json.h>
@@ -64,12 +65,11 @@ std::optional<std::string> CRestHandler::ProcessRequest(const PageRequest& reque
     const std::string query = request.query();
     const std::string target = request.path() + (query.empty() ? "" : "?" + query);
     TesselPostData body(request);
-    // In both directions a wide character stands for one byte.
     std::vector<wchar_t> answer(kAnswerSize);
-    if (api->Execute(std::wstring(target.begin(), target.end()).c_str(), body.GetPostData(), answer.data(),
-                     kAnswerSize) != RT_RESULT_SUCCESS)
+    if (api->Execute(wide(target).c_str(), body.GetPostData(), answer.data(), kAnswerSize) !=
+        RT_RESULT_SUCCESS)
         return "";
-    return std::string(answer.begin(), std::ranges::find(answer, L'\0'));
+    return utf8(answer.data());
 }
 
 } // namespace ClientHost

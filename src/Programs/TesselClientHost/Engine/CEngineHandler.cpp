@@ -59,9 +59,7 @@ std::vector<std::string> segmentsOf(const std::string& path) {
 std::string formField(const PageRequest& request, const std::wstring& name) {
     const std::string body = CCustomHandler::singleElement(request).value_or("");
     std::wstring beforeQuery;
-    const std::wstring value =
-        UriTools::ParseQuery(Converter::ConvertToWString("?" + body), beforeQuery)[name];
-    return {value.begin(), value.end()};
+    return utf8(UriTools::ParseQuery(wide("?" + body), beforeQuery)[name]);
 }
 
 /// The path comes from the page, so only a validation report that this program has written may pass.
@@ -118,7 +116,7 @@ std::optional<std::string> CEngineHandler::ProcessRequest(const PageRequest& req
 }
 
 std::string CEngineHandler::ShowFileDialog(FileQuestion question, const char* titleKey) {
-    question.title = Converter::ConvertAnyToUTF8String(m_menus.textIfKnown(titleKey));
+    question.title = utf8(m_menus.textIfKnown(titleKey));
     m_enableQuitMenuItem(false);
     const AtScopeEnd enable{[this] { m_enableQuitMenuItem(true); }};
     return m_desktop.chooseFile(question);
@@ -196,8 +194,7 @@ bool CEngineHandler::makeLogArchive(const std::string& path, bool full) {
     // written.
     IDeviceManager* const devices = m_menus.IsAnyDFUongoing() ? nullptr : service(getDeviceManager);
     const FullTesselProfile profile(devices, service(getSessionManager), service(getConfigManager));
-    Corvex::TesselLogUtils::createLogArchive(Converter::ConvertToWString(path),
-                                             Converter::ConvertToWString(profile.GetProfile()), full);
+    Corvex::TesselLogUtils::createLogArchive(wide(path), wide(profile.GetProfile()), full);
     if (std::vector<std::string> names; !Corvex::ArchiveUtils::getFilesInArchive(names, path)) return false;
     logMakerSays("Log created.");
     return true;

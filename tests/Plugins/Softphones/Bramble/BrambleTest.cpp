@@ -66,7 +66,7 @@ TEST_F(Bramble, ReportsJabbersCalls) {
     jabber.type("ring Änne " + std::string(40, '5'));
     EXPECT_EQ(host.next(), (Message{.callState = IncomingCall,
                                     .callId = 1,
-                                    .contactName = {wchar_t(-61), wchar_t(-124), 'n', 'n', 'e'},
+                                    .contactName = L"Änne",
                                     .phoneNumber = std::wstring(33, '5')}));
     // clang-format off
     const struct {

@@ -64,6 +64,13 @@ TEST_F(JabberPipe, DropsWhatNobodyListensToAndCutsLongTexts) {
         (Message{.callId = 2, .devicePath = std::wstring(127, 'p'), .optionValue = std::string(64, 'v')}));
 }
 
+/// The two halves may be of different versions until Jabber is restarted.
+TEST(JabberRecord, HoldsAByteOfUtf8InEachCharacter) {
+    const JabberCallArgs record = MakePipeArgs({.contactName = L"Änne"});
+    EXPECT_EQ(record.contactName, (std::wstring{wchar_t(-61), wchar_t(-124), 'n', 'n', 'e'}));
+    EXPECT_EQ(readPipeArgs(record).contactName, L"Änne");
+}
+
 TEST_F(JabberPipe, LeavesNoThreadFileOrSocket) {
     MacCommonPipe host(MacCommonPipe::kHostEnd, [](const Message&) {});
     std::thread([] {}).join(); // a sanitizer starts a thread of its own with the first one

@@ -54,8 +54,7 @@ TEST_F(Thistle, TheHeadsetAnswersAndEndsJabbersCalls) {
     EXPECT_EQ(option(host.calls.last(CALL_RINGING), Corvex::Options::CONTACT_PHONE), "5551234");
 
     host.headset.talk();
-    ASSERT_TRUE(jabber.says("answers the call [" + Converter::ConvertToString(path) + "]"))
-        << jabber.output();
+    ASSERT_TRUE(jabber.says("answers the call [" + utf8(path) + "]")) << jabber.output();
     ASSERT_TRUE(eventually([&] { return host.logged("Answerd call; signal from Jabber 17") == 1; }));
     CallStateEventArgs keys = event(DTMF_KEY, 7);
     setEventArgsOption(keys, 0, Corvex::Options::DTMF_KEY, "12#");
