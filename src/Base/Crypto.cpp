@@ -34,5 +34,5 @@ std::string Corvex::anonymize(const std::string& value, const std::string& salt)
 }
 
 std::string Corvex::anonymize(const std::wstring& value, const std::string& salt) {
-    return anonymize(Converter::ConvertToUTF8String(value), salt);
+    return anonymize(utf8(value), salt);
 }

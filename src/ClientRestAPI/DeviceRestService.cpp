@@ -299,7 +299,7 @@ Json::Value DeviceRestService::setActive(const Fields& fields) {
         if (m_framework.configuration && !m_framework.configuration->GetCallControl())
             throw Refusal("Call control is off. Switch it on under Preferences first.");
         m_commands.post([&sessions = required(m_framework.sessionsInternal), path = device.path] {
-            sessions.SetActiveDevice(Converter::ConvertToWString(path));
+            sessions.SetActiveDevice(wide(path));
         });
         return done();
     });

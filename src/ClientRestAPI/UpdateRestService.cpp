@@ -251,8 +251,7 @@ Json::Value UpdateRestService::local(const Fields& fields) {
     IUpdateHandler::FWUpdate update;
     update.pid = static_cast<uint16_t>(std::stoi(rules.productId, nullptr, 16));
     const std::optional<CachedDeviceInfo> device = cachedDevice(update.pid);
-    const std::wstring name =
-        device ? device->productName : Converter::ConvertUTF8ToWString(fs::path(path).stem());
+    const std::wstring name = device ? device->productName : wide(fs::path(path).stem());
     update.deployMode = IUpdateHandler::dmLocal;
     update.url = path.c_str();
     update.version = rules.version.c_str();

@@ -23,7 +23,7 @@ struct PluginFacts {
         info.pluginId = metadata.pluginId;
         info.pluginName = utf8(name);
         info.version = metadata.fileVersion;
-        info.softphoneVersion = Converter::ConvertToString(metadata.softphoneVersion);
+        info.softphoneVersion = utf8(metadata.softphoneVersion);
         info.canBeDefault = metadata.canBeDefault;
         info.canEscalateToVoice = metadata.canEscalateToVoice;
         info.hasMetadata = true;

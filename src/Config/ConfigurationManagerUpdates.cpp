@@ -210,7 +210,7 @@ bool ConfigurationManager::SetSystemID(std::wstring id) {
     FUNCLOG;
     {
         const std::lock_guard lock(m_mutex);
-        m_default.systemId = Converter::ConvertToString(id);
+        m_default.systemId = utf8(id);
     }
     if (PersistDefaultConfiguration()) return true;
     LOG_ERROR("The system id could not be stored");

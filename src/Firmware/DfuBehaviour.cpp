@@ -61,8 +61,8 @@ std::vector<BuiltInHandler> builtInHandlers() {
 } // namespace
 
 int SetupDfuBehaviour(IDeviceManager& deviceManager, UpdateRequesterImp& requester) {
-    auto factory = std::make_unique<DFUHandlerFactory>(
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDevicePluginDirectory()), &deviceManager);
+    auto factory = std::make_unique<DFUHandlerFactory>(utf8(Corvex::PathUtils::getDevicePluginDirectory()),
+                                                       &deviceManager);
     for (const BuiltInHandler& row : builtInHandlers())
         factory->RegisterStaticHandler(productIdsOf(row.products), row.types,
                                        std::bind_front(row.make, &deviceManager));

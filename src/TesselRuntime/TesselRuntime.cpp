@@ -139,11 +139,11 @@ void logClientInfo(const Services& made) {
     std::wstring clientId;
     if (made.configurationManager) {
         const std::string tenant = made.configurationManager->GetServerInfo().defaultTenantId;
-        Corvex::SystemInfo::getClientId(clientId, Converter::ConvertToWString(tenant), false);
+        Corvex::SystemInfo::getClientId(clientId, wide(tenant), false);
     }
     std::string version;
     Corvex::SystemInfo::getTesselVersion(version, "3.4");
-    const std::string line = "Client ID: " + Converter::ConvertToString(clientId) + ", version: " + version;
+    const std::string line = "Client ID: " + utf8(clientId) + ", version: " + version;
     LogWriter_info(line.c_str(), "void logClientInfo()", "<>");
 }
 

@@ -1,5 +1,6 @@
 #include "Api/Devices/FWUConfigArchive.h"
 
+#include "Base/TypeConverter.h"
 #include "tests/Support/TemporaryHome.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +13,7 @@ TEST(FWUConfigTest, ComesBackFromItsFile) {
     const TemporaryHome home;
     std::wstring folder;
     ASSERT_EQ(FWUHelper::getFWUpgradeCfgPath(folder), 0);
-    EXPECT_TRUE(folder.ends_with(L"/Corvex/FWUpgrade")) << std::string(folder.begin(), folder.end());
+    EXPECT_TRUE(folder.ends_with(L"/Corvex/FWUpgrade")) << utf8(folder);
 
     const Corvex::Serializer<FWUConfig> file(folder + L"/AD13.xml");
     const FWUConfig written(L"ad13", L"K\u00F6nig & <S\u00F6hne>", L"/a b.zip", L"S1", L"U1", 0x0409, 2,

@@ -5,6 +5,7 @@
 #include "tests/CallManager/CallManagerFixture.h"
 
 #include "Api/Sessions/SoftphoneTable.h"
+#include "Base/TypeConverter.h"
 #include "tests/Support/Eventually.h"
 
 #include <gtest/gtest.h>
@@ -313,7 +314,7 @@ void RandomCalls::stepOfBase(FakeHeadset& base) {
     };
     // clang-format on
     const auto& [name, act] = oneOf(all);
-    steps.push_back(std::string(base.path.begin(), base.path.end()) + " " + name);
+    steps.push_back(utf8(base.path) + " " + name);
     act();
 }
 
@@ -428,7 +429,7 @@ void RandomCalls::run(int seed) {
     for (const char letter : {'V', 'W'}) {
         const Kind& kind = oneOf(kKinds);
         const std::string path = std::string(kind.name) + " " + letter;
-        headsets.push_back(plug(std::wstring(path.begin(), path.end()), kind.productId, kind.features));
+        headsets.push_back(plug(wide(path), kind.productId, kind.features));
         headsets.back()->tellsLines = true;
     }
     manager->setActiveDevice(headsets.front()->path.c_str());

@@ -599,8 +599,7 @@ TEST_F(LocalApiTest, TwoHeadsetsOfOneProductAreToldApart) {
     twin.setFeature({3, 0xE5});
     twin.setFeature({4, 0xAA, 0x02});
     twin.plug();
-    const std::wstring widePath = twin.path();
-    const std::string path = "path=" + std::string(widePath.begin(), widePath.end());
+    const std::string path = "path=" + utf8(twin.path());
     ASSERT_TRUE(eventually([&] { return api("devices/getallsettings?" + path)["state"] == "ready"; }));
 
     api("devices/setsetting?" + path + "&name=ringToneVoip&value=sound3");

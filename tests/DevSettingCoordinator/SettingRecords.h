@@ -34,9 +34,7 @@ inline std::string textOf(const DevSettingData& data) {
 }
 
 inline std::filesystem::path lockFile(const char* name) {
-    return std::filesystem::path(
-               Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDeviceConfigPath())) /
-           name;
+    return std::filesystem::path(utf8(Corvex::PathUtils::getDeviceConfigPath())) / name;
 }
 
 inline std::string lockFileText(const char* name) {

@@ -52,8 +52,7 @@ struct Stage {
 class ScriptedHandler final : public BaseDFU {
 public:
     ScriptedHandler(Stage& stage, const wchar_t* file)
-        : m_stage(stage),
-          m_script(Corvex::ArchiveUtils::getFileContents(Converter::ConvertAnyToUTF8String(file))) {
+        : m_stage(stage), m_script(Corvex::ArchiveUtils::getFileContents(utf8(file))) {
         ++m_stage.alive;
     }
     ~ScriptedHandler() override { --m_stage.alive; }

@@ -55,7 +55,7 @@ std::wstring firmwareFile(const std::string& content) {
     std::string folder;
     EXPECT_TRUE(Corvex::PathUtils::getTemporaryPath(folder));
     std::ofstream(folder + "/für.bin") << content;
-    return Converter::ConvertUTF8ToWString(folder + "/für.bin");
+    return wide(folder + "/für.bin");
 }
 
 std::filesystem::path recoveryFile(const std::string& name) {
@@ -80,8 +80,7 @@ void plugWhenPossible(PlayedDevice& device) {
 }
 
 void installCsrHidLibrary(const std::filesystem::path& library) {
-    const std::filesystem::path place =
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getCsrHidDfuLibraryPath());
+    const std::filesystem::path place = utf8(Corvex::PathUtils::getCsrHidDfuLibraryPath());
     create_directories(place.parent_path());
     copy_file(library, place);
 }
@@ -89,10 +88,9 @@ void installCsrHidLibrary(const std::filesystem::path& library) {
 std::vector<std::string> runHandler(IFWUpdate* handler) {
     struct : IFWUEventsCallback {
         void onDFUProgress(const FWUEventArgs& report) override {
-            reports.push_back(isStarted(report.status) ? "started"
-                              : report.status == FWU_STATUS_IN_PROGRESS
-                                  ? std::to_string(report.percentage)
-                                  : Converter::ConvertAnyToUTF8String(std::wstring(report.message)));
+            reports.push_back(isStarted(report.status)                  ? "started"
+                              : report.status == FWU_STATUS_IN_PROGRESS ? std::to_string(report.percentage)
+                                                                        : utf8(std::wstring(report.message)));
             if (isCompleted(report.status) || isFailure(report.status)) ended.Set();
         }
         std::vector<std::string> reports;

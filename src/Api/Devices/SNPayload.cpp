@@ -25,7 +25,7 @@ std::string upperCase(std::string text) {
 }
 
 std::string upperCase(const std::wstring& text) {
-    return upperCase(Converter::ConvertToString(text));
+    return upperCase(utf8(text));
 }
 
 /// Returns what `read` writes into a buffer, in upper case, or an empty text when it fails.

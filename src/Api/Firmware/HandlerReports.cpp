@@ -19,7 +19,7 @@ FWUEventArgs completed(const wchar_t* text, const std::wstring& productName, con
 }
 
 FWUEventArgs failed(const wchar_t* reason, const wchar_t* prefix) {
-    LOG_ERROR("Reported error: " + Converter::ConvertAnyToUTF8String(std::wstring(reason)));
+    LOG_ERROR("Reported error: " + utf8(std::wstring(reason)));
     FWUEventArgs report{.status = FWU_STATUS_ERROR, .reserved = 2};
     report.setTexts(std::wstring(prefix) + reason);
     return report;

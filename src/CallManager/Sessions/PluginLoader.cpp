@@ -20,7 +20,7 @@ constexpr int32_t kServicePlugins[] = {PluginId::COM_SERVER, PluginId::Rest};
 } // namespace
 
 std::string Plugin::name() const {
-    return Converter::ConvertToString(properties.name);
+    return utf8(properties.name);
 }
 
 /// The right to load and end plug-ins. Ending a plug-in waits for its threads, and one of them may be waiting
@@ -125,8 +125,7 @@ SMResult PluginLoader::LoadPlugins() {
     if (!turn) return SM_RESULT_FAIL;
     std::wstring resources;
     Corvex::PathUtils::getTesselDllDirectory(resources);
-    m_lyncInterface.load(Converter::ConvertToUTF8String(resources), m_host.sessionManager,
-                         m_host.sessionManagerInt);
+    m_lyncInterface.load(utf8(resources), m_host.sessionManager, m_host.sessionManagerInt);
 
     LOG_INFO("Loading tessel plugins");
     if (!ids().empty()) {

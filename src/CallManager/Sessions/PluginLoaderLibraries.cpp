@@ -76,7 +76,7 @@ int32_t PluginLoader::startOrEnd(const Plugin& plugin, const std::function<int32
 
 bool PluginLoader::loadDirectory(const std::wstring& directory) {
     FUNCLOG;
-    const std::string folder = Converter::ConvertToUTF8String(directory);
+    const std::string folder = utf8(directory);
     std::error_code missing;
     if (!std::filesystem::is_directory(folder, missing)) {
         LOG_INFO("Plugin directory " + folder + " not found ");
@@ -148,8 +148,8 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
                                               int32_t index, const Selection& selection) {
     const PluginProperties properties =
         exported<PluginPropertiesFunction>(library, "getPluginProperties")(index);
-    const std::string name = Converter::ConvertToString(properties.name);
-    const std::string className = Converter::ConvertToString(properties.className);
+    const std::string name = utf8(properties.name);
+    const std::string className = utf8(properties.className);
     IPlugin* object = nullptr;
     exported<PluginFunction>(library, "getPlugin")(properties.className, &object);
     if (!object) {
@@ -173,8 +173,8 @@ PluginLoader::Outcome PluginLoader::loadEntry(SharedLibrary* library, const std:
     if (id == PluginId::BroadsoftUCOne) { // serves the same softphone as its web variant
         const std::optional<Plugin> web = find(PluginId::BroadsoftUCOneWeb);
         if (web && web->properties.active) {
-            LOG_INFO("Skipped init for plugin " + name + " because " +
-                     Converter::ConvertToString(PluginName::BroadsoftUCOneWeb) + " plugin is active.");
+            LOG_INFO("Skipped init for plugin " + name + " because " + utf8(PluginName::BroadsoftUCOneWeb) +
+                     " plugin is active.");
             return Outcome::Excluded;
         }
     }

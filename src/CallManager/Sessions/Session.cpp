@@ -5,6 +5,7 @@
 #include "Api/Sessions/ICallEvents.h"
 #include "Base/Guarded.h"
 #include "Base/Observable.h"
+#include "Base/TypeConverter.h"
 #include "CallManager/IDeviceSource.h"
 #include "CallManager/Sessions/ActiveDeviceProxy.h"
 #include "CallManager/Sessions/CallCommand.h"
@@ -173,7 +174,7 @@ std::string Session::getGuidString() const {
 }
 
 std::string Session::toString() const {
-    return "Session : (" + std::string(m_name.begin(), m_name.end()) + "," + getGuidString() + ")";
+    return "Session : (" + utf8(m_name) + "," + getGuidString() + ")";
 }
 
 bool Session::operator==(const Session& other) const {

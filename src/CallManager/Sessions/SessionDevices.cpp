@@ -95,8 +95,7 @@ SMResult SetActiveDevice(ICallManager* callManager, const std::wstring& path) {
             LOG_ERROR("SessionManager::SetActiveDevice, Unable to get Call manager");
             return SM_RESULT_FAIL;
         }
-        LOG_INFO("SessionManager::SetActiveDevice, Changing active device to: " +
-                 Converter::ConvertToString(path));
+        LOG_INFO("SessionManager::SetActiveDevice, Changing active device to: " + utf8(path));
         return CMtoSMResult(callManager->setActiveDevice(path.c_str()));
     });
 }

@@ -33,8 +33,8 @@ ThirdPartyAppPluginEventArgs makeThirdPartyAppPluginEventArgs(const std::wstring
         args.pluginId = 0;
         LOG_ERROR("Third party app plugin name too long: %zu characters", name.size());
     }
-    LOG_INFO("Created third party app plugin info with name " + Converter::ConvertToString(args.name) +
-             " and id " + std::to_string(args.pluginId));
+    LOG_INFO("Created third party app plugin info with name " + utf8(args.name) + " and id " +
+             std::to_string(args.pluginId));
     return args;
 }
 
@@ -179,7 +179,7 @@ SMResult SessionManager::addSession(const wchar_t* name, std::optional<int32_t> 
     while (const std::unique_ptr<Session> replaced = addOrTakeOut(name, pluginId, added))
         tellRemoved(*replaced);
     if (!added) {
-        LOG_ERROR("The name belongs to a plug-in: " + Converter::ConvertToString(name));
+        LOG_ERROR("The name belongs to a plug-in: " + utf8(name));
         return SM_RESULT_FAIL;
     }
     *session = added;

@@ -109,11 +109,11 @@ SMResult SessionManager::GetPluginProperties(int32_t pluginId, PluginMetadata& m
     return xcptnet(SM_RESULT_FAIL, [&] {
         const std::optional<Plugin> plugin = m_plugins->find(pluginId);
         if (!plugin) return SM_RESULT_NOT_FOUND;
-        std::string type = Converter::ConvertToString(plugin->properties.type);
+        std::string type = utf8(plugin->properties.type);
         std::ranges::transform(type, type.begin(), [](unsigned char letter) { return std::tolower(letter); });
 
         copyString(metadata.fileVersion, Corvex::FileInfo::getFileVersion(plugin->path, "3.0"));
-        copyString(metadata.libraryPath, Converter::ConvertUTF8ToWString(plugin->path));
+        copyString(metadata.libraryPath, wide(plugin->path));
         copyString(metadata.type, type);
         metadata.state = plugin->state;
         metadata.inCall = isPluginInCall(plugin->properties.name);
@@ -231,7 +231,7 @@ bool SessionManager::unloadForCallControl() {
         if (m_plugins->UnloadPlugin(pluginId) == SM_RESULT_SUCCESS) continue;
         std::wstring name;
         GetPluginName(pluginId, name);
-        LOG_ERROR("Unloading plugin " + Converter::ConvertToString(name) +
+        LOG_ERROR("Unloading plugin " + utf8(name) +
                   "  during disabling call control failed. Continuing... ");
     }
     return true;

@@ -189,7 +189,7 @@ void HIDAL_DeviceNotification::notifyObservers(DeviceType type, eDeviceNotificat
     static constexpr const char* kNames[] = {"HID", "CSR", "USBRaw"}; // by DeviceType
     LOG_DEBUG("hidal:HIDAL_DeviceNotification:notifyObserversWith%sDeviceEvent: event=%d path=%s",
               kNames[static_cast<int>(type)], event, path.c_str());
-    const std::wstring widePath = Converter::ConvertToWString(path);
+    const std::wstring widePath = wide(path);
     noteAttached(event, widePath, type);
     if (type == DeviceType::Hid && m_callback)
         m_queue->runAndWait([&] { m_callback(event, widePath.c_str()); });
@@ -230,8 +230,7 @@ std::vector<std::wstring> HIDAL_DeviceNotification::GetAllAttachedHIDDevicesPath
     const std::lock_guard lock(m_attachedMutex);
     std::vector<std::wstring> paths;
     for (const Platform::HidDeviceInfo& device : attachedBus->devices())
-        if (device.isAccessible)
-            paths.push_back(Converter::ConvertToWString(hidal_private_path_from_hid_device_info(device)));
+        if (device.isAccessible) paths.push_back(wide(hidal_private_path_from_hid_device_info(device)));
     m_attached[static_cast<int>(DeviceType::Hid)] = {paths.begin(), paths.end()};
     return paths;
 }
@@ -255,7 +254,7 @@ HIDAL_DeviceNotification::OpenHIDDeviceWithPath(const std::wstring& path) const 
     for (const Platform::HidDeviceInfo& device : attachedBus->devices()) {
         const std::string devicePath = hidal_private_path_from_hid_device_info(device);
         LOG_DEBUG("devicePath from hid_device_ref: " + devicePath + " wideDevicePath: " + devicePath);
-        if (Converter::ConvertToWString(devicePath) != path) continue;
+        if (wide(devicePath) != path) continue;
         std::shared_ptr<Platform::HidDevice> opened = attachedBus->open(device);
         if (!opened) continue;
         LOG_DEBUG("Device can be open for communication for the path: " + devicePath);

@@ -52,10 +52,6 @@ DevicePtr openDevice(const std::wstring& path) {
     return found == layer().openDevices.end() ? nullptr : found->second;
 }
 
-std::string narrow(const std::wstring& path) {
-    return Converter::ConvertToString(path);
-}
-
 /// Drops one reference to the device, and closes it for good with the last one.
 void release(const DevicePtr& device) {
     {
@@ -109,7 +105,7 @@ void hid_input_report_callback(const DevicePtr& device, const std::vector<uint8_
 
 void tellOfAnswer(const DevicePtr& device) {
     if (!device) return;
-    LOG_INFO("hidal: The device answers again: " + narrow(device->path));
+    LOG_INFO("hidal: The device answers again: " + utf8(device->path));
     std::unique_lock lock(layer().openDevicesLocker);
     const std::shared_ptr<HIDAL_ReportReader> reader = device->reportReader;
     lock.unlock();
@@ -125,11 +121,10 @@ void receiveInput(const DevicePtr& device, const PlatformDevice& platformDevice)
 // --- Arrival and removal, on "hidalSerialQueue" or ahead of it in `hidal_open` -----------------------------
 
 PlatformDevice hid_open_device_with_path(const std::wstring& path) {
-    LOG_DEBUG("hidal:hid_open_device_with_path: Open device with path: " + narrow(path));
+    LOG_DEBUG("hidal:hid_open_device_with_path: Open device with path: " + utf8(path));
     const auto watching = watcher();
     PlatformDevice device = watching ? watching->OpenHIDDeviceWithPath(path) : nullptr;
-    if (!device)
-        LOG_ERROR("hidal:hid_open_device_with_path: Unable to open device with path: " + narrow(path));
+    if (!device) LOG_ERROR("hidal:hid_open_device_with_path: Unable to open device with path: " + utf8(path));
     return device;
 }
 
@@ -138,7 +133,7 @@ void attachAgain(const std::wstring& path) {
     const std::lock_guard attaching(layer().attachMutex);
     const DevicePtr device = openDevice(path);
     if (!device) return;
-    LOG_DEBUG("hidal:hid_device_notification_callback: Open hid device on add: " + narrow(path));
+    LOG_DEBUG("hidal:hid_device_notification_callback: Open hid device on add: " + utf8(path));
     const PlatformDevice platformDevice = hid_open_device_with_path(path);
     if (!platformDevice) {
         LOG_ERROR("hidal:hid_device_notification_callback: Error. Unable to open device on add.");
@@ -171,7 +166,7 @@ void detachRemoved(const std::wstring& path) {
     // concerns its predecessor.
     if (!platformDevice || !watching || watching->IsPresent(*platformDevice)) return;
     if (!device->detach(platformDevice.get())) return;
-    LOG_DEBUG("hidal:hid_device_notification_callback: Close hid device on removal: " + narrow(path));
+    LOG_DEBUG("hidal:hid_device_notification_callback: Close hid device on removal: " + utf8(path));
     release(device);
 }
 
@@ -338,13 +333,13 @@ DevicePtr makeDevice(const std::wstring& path) {
         platformDevice = hid_open_device_with_path(path);
     }
     if (!platformDevice) {
-        LOG_ERROR("hidal:hidal_open: Unable to open device with path: " + narrow(path));
+        LOG_ERROR("hidal:hidal_open: Unable to open device with path: " + utf8(path));
         return nullptr;
     }
     const auto parser = hid_create_parser_with_retry(*platformDevice);
     if (hidal::isPnxDevice(path) && !isPnxDeviceReady(*platformDevice)) return nullptr;
     if (!parser) {
-        LOG_ERROR("hidal:hidal_open: Unable to create hid parser for device with path: " + narrow(path));
+        LOG_ERROR("hidal:hidal_open: Unable to create hid parser for device with path: " + utf8(path));
         return nullptr;
     }
     LOG_DEBUG("maxInputReportLength: %d", platformDevice->info().maxInputReportSize);
@@ -373,7 +368,7 @@ DevicePtr enter(const DevicePtr& device, const std::shared_ptr<HIDAL_DeviceNotif
 }
 
 HIDAL_Device* open(const std::wstring& path) {
-    LOG_DEBUG("hidal:hidal_open: path = " + narrow(path));
+    LOG_DEBUG("hidal:hidal_open: path = " + utf8(path));
     const auto watching = watcher();
     if (const DevicePtr known = reuse(path)) {
         // A device that has come back is listed before its arrival is handled, and whoever finds it in the
@@ -387,7 +382,7 @@ HIDAL_Device* open(const std::wstring& path) {
     const DevicePtr made = makeDevice(path);
     const DevicePtr device = made ? enter(made, watching) : nullptr;
     if (!device) {
-        LOG_DEBUG("hidal:hidal_open: Failed for path: " + narrow(path));
+        LOG_DEBUG("hidal:hidal_open: Failed for path: " + utf8(path));
         return nullptr;
     }
     const PlatformDevice platformDevice = device->attached();
@@ -416,7 +411,7 @@ void hidal_close(HIDAL_Device* device) {
     FUNCLOG;
     const DevicePtr open = hidal::find(device);
     if (!open) return;
-    LOG_DEBUG("hidal:hidal_close: path: " + narrow(open->path));
+    LOG_DEBUG("hidal:hidal_close: path: " + utf8(open->path));
     release(open);
 }
 

@@ -63,7 +63,7 @@ PlatformDevice attached(const HIDAL_Device* device) {
 
 std::wstring textOf(const HIDAL_Device* device, std::string Platform::HidDeviceInfo::*text) {
     const PlatformDevice platformDevice = attached(device);
-    return platformDevice ? Converter::ConvertUTF8ToWString(platformDevice->info().*text) : std::wstring{};
+    return platformDevice ? wide(platformDevice->info().*text) : std::wstring{};
 }
 
 /// Returns the hexadecimal numbers in the pattern's groups, or an empty list without a match.
@@ -148,9 +148,7 @@ HIDAL_res hidal_get_product_info(HIDAL_Device* device, Product_Info* info) {
     const PlatformDevice platformDevice = attached(device);
     if (!platformDevice || !info) return HIDAL_ERROR;
     const Platform::HidDeviceInfo& known = platformDevice->info();
-    *info = {Converter::ConvertUTF8ToWString(known.product),
-             Converter::ConvertUTF8ToWString(known.manufacturer),
-             Converter::ConvertUTF8ToWString(known.serialNumber)};
+    *info = {wide(known.product), wide(known.manufacturer), wide(known.serialNumber)};
     return HIDAL_OK;
 }
 

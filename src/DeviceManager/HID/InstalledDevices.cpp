@@ -1,5 +1,6 @@
 #include "DeviceManager/HID/InstalledDevices.h"
 
+#include "Base/TypeConverter.h"
 #include "Utility/Files/Serializer.h"
 #include "Utility/Installation/PathUtils.h"
 
@@ -116,8 +117,7 @@ struct CachedFile {
 };
 
 std::chrono::seconds modificationTime(const std::wstring& path) {
-    const auto time =
-        std::filesystem::last_write_time(Converter::ConvertToUTF8String(path)).time_since_epoch();
+    const auto time = std::filesystem::last_write_time(utf8(path)).time_since_epoch();
     return std::chrono::duration_cast<std::chrono::seconds>(time);
 }
 
@@ -145,7 +145,7 @@ bool Corvex::Serializer<InstalledDevices, true>::Deserialize(InstalledDevices& o
 
 DMResult GetInstalledDevices(InstalledDevices& out) {
     const std::wstring path = Corvex::PathUtils::getInstalledDevicesFileName();
-    LOG_INFO("Loading device configuration from: " + Converter::ConvertToUTF8String(path));
+    LOG_INFO("Loading device configuration from: " + utf8(path));
     return Corvex::Serializer<InstalledDevices, true>(path).Deserialize(out) ? DM_RESULT_SUCCESS
                                                                              : DM_RESULT_FAIL;
 }
@@ -156,9 +156,8 @@ DMResult GetDeviceHandler(int productId, boost::shared_ptr<DeviceConfig>& entry)
     for (const auto& device : installed.devices) {
         if (std::wcstol(device->ProductId.c_str(), nullptr, 16) != productId) continue;
         entry = device;
-        LOG_INFO("Getting device handler for device with pid: " +
-                 Converter::ConvertToUTF8String(device->ProductId) + ", handler " +
-                 Converter::ConvertToUTF8String(device->HostCommandHandler));
+        LOG_INFO("Getting device handler for device with pid: " + utf8(device->ProductId) + ", handler " +
+                 utf8(device->HostCommandHandler));
         return DM_RESULT_SUCCESS;
     }
     return DM_RESULT_NOT_FOUND;

@@ -150,7 +150,7 @@ std::vector<std::string> CSRDeviceNotification::presentPaths() const {
 std::vector<std::wstring> CSRDeviceNotification::getAllAttachedCSRDevicesPaths() const {
     std::vector<std::wstring> paths;
     for (const std::string& path : presentPaths())
-        paths.push_back(Converter::ConvertToWString(path));
+        paths.push_back(wide(path));
     return paths;
 }
 

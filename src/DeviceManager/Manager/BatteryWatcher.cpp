@@ -163,7 +163,7 @@ void BatteryWatcher::Disconnect() {
 
 void BatteryWatcher::WatchDevice(const std::wstring& path) {
     if (!m_started || !m_callControl || m_updatesOnly || m_watched.contains(path)) return;
-    LOG_DEBUG(Converter::ConvertToUTF8String(path));
+    LOG_DEBUG(utf8(path));
     void_xcptnet([&] {
         OwnedDevice device = deviceAt(m_deviceManager, path);
         if (!device) return;
@@ -200,7 +200,7 @@ bool BatteryWatcher::IsConnectedAsBTDevice(int productId, const std::wstring& se
 }
 
 void BatteryWatcher::RemoveWatch(const std::wstring& path) {
-    LOG_DEBUG(Converter::ConvertToUTF8String(path));
+    LOG_DEBUG(utf8(path));
     const bool wasWatched = m_watched.erase(path) != 0;
     const bool wasAdapter = m_adapters.erase(path) != 0;
     if (wasAdapter || !wasWatched) m_childrenScanned = false;

@@ -151,7 +151,7 @@ std::optional<DMResult> AttachedWatch::pull() {
     if (m_isAway || !record.isDue()) return {};
     return DM_xcptnet([this] {
         const DeviceDecorator device(m_device.get());
-        LOG_DEBUG("dev " + Converter::ConvertToUTF8String(device.getDevicePath()));
+        LOG_DEBUG("dev " + utf8(device.getDevicePath()));
         const auto* const command = interfaceOf<IHostCommandExt>(device.getHostCommand());
         BatteryLevel level{};
         const bool isKnown = command && command->getBatteryLevel(level) == DM_RESULT_SUCCESS;

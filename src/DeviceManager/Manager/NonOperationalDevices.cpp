@@ -63,7 +63,7 @@ Products productsOf(const Bootloader& bootloader) {
     InstalledDevices installed;
     GetInstalledDevices(installed);
     for (const auto& entry : installed.dfu) {
-        const std::filesystem::path library = Converter::ConvertAnyToUTF8String(entry->USBDFUHandler);
+        const std::filesystem::path library = utf8(entry->USBDFUHandler);
         if (std::ranges::count(bootloader.libraries, library.stem().string()) != 0)
             products.push_back(ConvertTo<uint16_t>::From(entry->ProductID, base::hex));
     }

@@ -46,10 +46,6 @@ CommonDFU::CommonDFU(std::wstring devicePath, std::wstring fileName, IDeviceMana
     : BaseDFU(deviceManager), m_devicePath(std::move(devicePath)), m_fileName(std::move(fileName)),
       m_wantsDFUEvents(wantsDFUEvents) {}
 
-std::string CommonDFU::narrow(const std::wstring& text) {
-    return ConvertTo<std::string>::s(text);
-}
-
 bool CommonDFU::isSamePath(const std::wstring& one, const std::wstring& other) {
     return std::ranges::equal(one, other,
                               [](wchar_t a, wchar_t b) { return std::towlower(a) == std::towlower(b); });

@@ -27,8 +27,6 @@ public:
     /// Runs on the device's report thread, while the device is attached and `wantsDFUEvents` is set.
     void onDFUEventReceived(const DFUEventArgs&) override {}
 
-    /// Keeps the low byte of each character. Paths need `Converter::ConvertAnyToUTF8String` instead.
-    static std::string narrow(const std::wstring& text);
     /// Device paths are compared without regard to letter case.
     static bool isSamePath(const std::wstring& one, const std::wstring& other);
 

@@ -130,8 +130,7 @@ void ConexantDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
 void ConexantDFU::DoUpdateThread() {
     FUNCLOG;
     std::error_code ignored;
-    if (!std::filesystem::exists(Converter::ConvertAnyToUTF8String(m_fileName), ignored))
-        return report_error(FWUInfo::FileNotFound);
+    if (!std::filesystem::exists(utf8(m_fileName), ignored)) return report_error(FWUInfo::FileNotFound);
     const std::optional<HID_VIDPID> ids = identify();
     if (!ids) return;
 
@@ -186,7 +185,7 @@ uint32_t ConexantDFU::update_device(HID_VIDPID ids) {
         static_cast<ConexantDFU*>(handler)->report_progress(bytesWritten);
         return 0;
     };
-    const std::string path = Converter::ConvertAnyToUTF8String(m_fileName);
+    const std::string path = utf8(m_fileName);
     const Connection connection(openAt(m_devicePath, ids));
     const auto update = [&](ICxAudioHidDev& chip) {
         CX_TRY(logged(validate_firmware_file(path), "Patch file check failed"));

@@ -67,7 +67,7 @@ void MarivoBC5DFU::RunUpdate() {
 
 const wchar_t* MarivoBC5DFU::update() {
     if (!process_firmware_file()) return L"File not found";
-    if (!std::ifstream(Converter::ConvertAnyToUTF8String(m_fileName))) return L"Unable to read file";
+    if (!std::ifstream(utf8(m_fileName))) return L"Unable to read file";
     if (!read_file() || m_firmware.size() <= kSuffixBytes) return L"Incomplete file";
     const Device base = attach_device() ? device() : nullptr;
     if (!base) return FWUInfo::AttachFail;

@@ -131,27 +131,25 @@ std::string DFUHandlerFactory::libraryOf(int pid, DFUFileType type) const {
     for (const auto& entry : installed.dfu) {
         const wchar_t* const name = std::invoke(DFUType2mp(type), *entry);
         if (name && std::wcstol(entry->ProductID.c_str(), nullptr, 16) == pid)
-            return get_dll_name(Converter::ConvertAnyToUTF8String(name), m_libraryDir);
+            return get_dll_name(utf8(name), m_libraryDir);
     }
     return {};
 }
 
 DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component) {
     AdditionalFWParams params;
-    setTextField(params.version, Converter::ConvertToWString(component.version));
+    setTextField(params.version, wide(component.version));
     params.languageId = component.languageId;
     params.pid = component.pid;
     params.csrReverseCrc32 = static_cast<int32_t>(component.csrReverseCrc32);
     params.csrVersion = static_cast<int32_t>(component.csrVersion);
     params.fileType = component.type;
-    setTextField(params.kind, Converter::ConvertToWString(component.kind));
-    return factory.Create(component.pid, component.type,
-                          Converter::ConvertUTF8ToWString(component.file).c_str(), &params);
+    setTextField(params.kind, wide(component.kind));
+    return factory.Create(component.pid, component.type, wide(component.file).c_str(), &params);
 }
 
 DFUHandlerFactory::Handler makeSettingsHandler(int productId, IDeviceManager& manager) {
-    DFUHandlerFactory factory(
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDevicePluginDirectory()), &manager);
+    DFUHandlerFactory factory(utf8(Corvex::PathUtils::getDevicePluginDirectory()), &manager);
     AdditionalFWParams params;
     params.pid = static_cast<uint16_t>(productId);
     return factory.Create(productId, DFU_FILE_USB, L"", &params);

@@ -45,7 +45,7 @@ template <uint32_t Length>
 std::optional<std::string> readVersion(const IHostCommand& command, VersionType type) {
     wchar_t text[Length] = {};
     if (command.getVersion(type, text, Length) != DM_RESULT_SUCCESS) return std::nullopt;
-    return Converter::ConvertToString(text);
+    return utf8(text);
 }
 
 std::string GetFirmwareVersion(const IHostCommand& command, VersionType type) {
@@ -121,7 +121,7 @@ bool runsImageOf(const std::vector<DFUFileDescriptor>& plan, DFUParam::Settings 
             .value_or(""));
     const wchar_t* const wanted = DFUParam::find(settings, DFUParam::kVersion);
     if (running == 0) return false;
-    return (wanted && numberOf(Converter::ConvertToString(wanted)) == running) ||
+    return (wanted && numberOf(utf8(wanted)) == running) ||
            std::ranges::any_of(plan, [=](const auto& each) { return numberOf(each.version) == running; });
 }
 
@@ -185,7 +185,7 @@ bool selectLanguage(std::vector<DFUFileDescriptor>& plan, DFUParam::Settings set
     if (std::ranges::all_of(plan, [](const auto& component) { return component.language.empty(); }))
         return true;
     const wchar_t* const requested = DFUParam::find(settings, DFUParam::kLanguageName);
-    const std::string language = ConvertTo<std::string>::s(requested ? requested : L"0x409");
+    const std::string language = utf8(requested ? requested : L"0x409");
     const auto found = std::ranges::find(plan, language, &DFUFileDescriptor::language);
     if (found == plan.end()) return false;
     plan = {*found};

@@ -32,15 +32,11 @@ constexpr int kMostDevices = 4; ///< of one product that have a record
 /// The copy may later be flashed without anybody watching, so nobody else may change it.
 constexpr mode_t kCopyRights = 0600;
 
-std::wstring wide(const char* utf8) {
-    return Converter::ConvertUTF8ToWString(utf8 ? utf8 : "");
-}
-
 /// Returns an empty path when the user's data folder is not available.
 fs::path storeFolder() {
     std::wstring folder;
     FWUHelper::getFWUpgradeCfgPath(folder);
-    return Converter::ConvertAnyToUTF8String(folder);
+    return utf8(folder);
 }
 
 /// The files of one device.
@@ -50,9 +46,7 @@ struct Entry {
 
     bool read(FWUConfig& config) const { return serializer().Deserialize(config); }
     bool write(const FWUConfig& config) const { return serializer().Serialize(config); }
-    Corvex::Serializer<FWUConfig> serializer() const {
-        return Corvex::Serializer<FWUConfig>(wide(record.c_str()));
-    }
+    Corvex::Serializer<FWUConfig> serializer() const { return Corvex::Serializer<FWUConfig>(wide(record)); }
     std::wstring serialNumber() const {
         FWUConfig config;
         return read(config) ? config.SerialNumber : L"";
@@ -154,7 +148,7 @@ std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid) {
     std::error_code error;
     FWUConfig config;
     if (!entry.read(config)) config = {};
-    const std::string archive = Converter::ConvertAnyToUTF8String(config.Filename);
+    const std::string archive = utf8(config.Filename);
     if (!fs::is_regular_file(archive, error)) {
         LOG_WARN("Could not find file (mentioned in recovery data): " + archive);
         return std::nullopt;
@@ -187,7 +181,7 @@ Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, 
     const Entry entry = entryFor(folder, first.pid, serialNumber, archivePath);
     FWUConfig earlier;
     entry.read(earlier);
-    FWUConfig config(longtowstr(first.pid, 16).c_str(), L"", wide(entry.copy.c_str()).c_str(),
+    FWUConfig config(longtowstr(first.pid, 16).c_str(), L"", wide(entry.copy).c_str(),
                      serialNumber.value_or(earlier.SerialNumber).c_str(), wide(updateId).c_str(),
                      static_cast<uint16_t>(first.languageId), nextComponent, wide(lastFirmwareVersion));
     void_xcptnet([&] { config.ProductName = OwnedDeviceDecorator(first.pid).getProductName(); });
@@ -262,7 +256,7 @@ IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* 
     }
     const auto& device = devices->front();
     LOG_INFO("Found non-operable device: pid: %x, path: %s", device.productId,
-             Converter::ConvertAnyToUTF8String(device.devicePath).c_str());
+             utf8(device.devicePath).c_str());
 
     const fs::path folder = storeFolder();
     if (folder.empty()) {

@@ -176,7 +176,7 @@ IDevice* GetActiveDevice(ISessionManager* sessionManager) {
 }
 
 std::string FixSerialNumber(const std::wstring& serialNumber) {
-    std::string digits = Converter::ConvertToString(serialNumber);
+    std::string digits = utf8(serialNumber);
     std::erase_if(digits, [](unsigned char character) { return !isxdigit(character); });
     return digits;
 }
@@ -235,7 +235,7 @@ std::string GetFirmwareVersion(IHostCommand* command, VersionType type) {
     if (type == VERSION_TYPE_REMOTE) Platform::sleepFor(300ms);
     wchar_t version[25] = {};
     if (command->getVersion(type, version, std::size(version)) != DM_RESULT_SUCCESS) return {};
-    return Converter::ConvertToString(version);
+    return utf8(version);
 }
 
 std::string GetConnectedHeadsetFWVersion(int productId, IConnectedDeviceProvider* provider) {
@@ -244,7 +244,7 @@ std::string GetConnectedHeadsetFWVersion(int productId, IConnectedDeviceProvider
     wchar_t version[200] = {};
     if (child->device->getVersion(VERSION_TYPE_USB, version, std::size(version)) != DM_RESULT_SUCCESS)
         return {};
-    return Converter::ConvertToString(version);
+    return utf8(version);
 }
 
 std::string GetConnectedHeadsetFWVersionFromOriginDevice(int originProductId,

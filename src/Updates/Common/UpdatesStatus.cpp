@@ -84,7 +84,7 @@ Versions FirmwareVersionPayload::Create(IConnectedDevice* child) {
     Versions versions;
     wchar_t text[kVersionLength] = {};
     if (child && child->getVersion(VERSION_TYPE_USB, text, kVersionLength) == DM_RESULT_SUCCESS)
-        versions.setid = versions.usb = Converter::ConvertToString(text);
+        versions.setid = versions.usb = utf8(text);
     return versions;
 }
 

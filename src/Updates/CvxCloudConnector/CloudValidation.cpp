@@ -280,7 +280,7 @@ void CloudValidation::collectLDAPInformation() {
     }
     const AdminConfigUpdateData wanted = m_updatesData->GetAdminConfigUpdateData();
     std::vector<std::wstring> names;
-    std::ranges::transform(wanted.attributes, std::back_inserter(names), &Converter::ConvertToWString);
+    std::ranges::transform(wanted.attributes, std::back_inserter(names), &wide);
     LDAPAttributes values;
     LDAPServersInformation servers;
     provider->getUserAttributes(values, names, &servers);

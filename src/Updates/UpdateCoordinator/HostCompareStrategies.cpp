@@ -64,7 +64,7 @@ public:
     std::string get_version(VersionType kind) const {
         wchar_t text[32] = {};
         if (m_command.getVersion(kind, text, std::size(text)) != DM_RESULT_SUCCESS) return {};
-        return Converter::ConvertToString(text);
+        return utf8(text);
     }
 
     int32_t headsetType() const {

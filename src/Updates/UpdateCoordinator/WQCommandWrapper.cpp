@@ -85,7 +85,7 @@ std::string WQCommandWrapper::GetVersion(VersionType kind) {
     if (!m_child) return CloudCommon::GetFirmwareVersion(m_command, kind);
     wchar_t version[256] = {};
     if (m_child->getVersion(VERSION_TYPE_USB, version, std::size(version)) != DM_RESULT_SUCCESS) return {};
-    return Converter::ConvertToString(version);
+    return utf8(version);
 }
 
 DMResult WQCommandWrapper::GetLangVersion(uint16_t languageId, unsigned int& version) {

@@ -95,7 +95,7 @@ int32_t System::openBrowser(const std::wstring& wideUrl) {
 
 std::wstring System::getUserName() {
     FUNCLOG;
-    return Converter::ConvertUTF8ToWString(Platform::userName());
+    return wide(Platform::userName());
 }
 
 std::string System::getHostName() {

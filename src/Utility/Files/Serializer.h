@@ -25,17 +25,17 @@ namespace Corvex {
 /// the text itself.
 template <typename Archive>
 void serializeText(Archive& archive, const char* name, std::wstring& text) {
-    std::string utf8;
-    if constexpr (Archive::is_saving::value) utf8 = Converter::ConvertToUTF8String(text);
-    archive& boost::serialization::make_nvp(name, utf8);
-    if constexpr (Archive::is_loading::value) text = Converter::ConvertUTF8ToWString(utf8);
+    std::string stored;
+    if constexpr (Archive::is_saving::value) stored = utf8(text);
+    archive& boost::serialization::make_nvp(name, stored);
+    if constexpr (Archive::is_loading::value) text = wide(stored);
 }
 
 /// `Cached` is for specialisations that remember what they read.
 template <typename T, bool Cached = false>
 class Serializer {
 public:
-    explicit Serializer(const std::wstring& path) : m_path(Converter::ConvertAnyToUTF8String(path)) {}
+    explicit Serializer(const std::wstring& path) : m_path(utf8(path)) {}
 
     /// Returns false when the file cannot be opened. When it cannot be read, it logs an error and returns
     /// false; `object` then holds what was read before the error.

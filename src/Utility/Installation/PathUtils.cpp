@@ -25,10 +25,6 @@ const TesselFrameworkUtil& program() {
     return TesselFrameworkUtil::instance();
 }
 
-std::wstring wide(const fs::path& path) {
-    return Converter::ConvertUTF8ToWString(path.string());
-}
-
 /// The path is absolute even when there is no framework folder, so that nothing is ever read from the current
 /// folder.
 fs::path commonDataFolder() {

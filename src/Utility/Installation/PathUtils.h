@@ -10,7 +10,7 @@ namespace Corvex {
 /// The one place that knows where the product's files live. It keeps no state and may be called from any
 /// thread.
 ///
-/// Narrow texts are UTF-8, wide ones hold code points: turn them back with `Converter::ConvertToUTF8String`.
+/// Narrow texts are UTF-8, wide ones hold code points: turn them back with `utf8`.
 /// An operation with an int result gives 0 for success; output arguments stay as they were on failure. Wide
 /// per-user paths are empty when the user's data folder is not available. Nothing here creates a file, and
 /// the only folders it creates are the user's data folder, the folder of the scheduled updates and the

@@ -162,7 +162,7 @@ void ProcessWatcher::scan() {
 
 void ProcessWatcher::notify(ProcWatch_Ntf kind, const char* text, const Runners::value_type& process) {
     const auto& [pid, name] = process;
-    LOG_INFO(text + Converter::ConvertToString(name) + "', pid: " + std::to_string(pid));
+    LOG_INFO(text + utf8(name) + "', pid: " + std::to_string(pid));
     DoTheCallback(kind, name, pid);
 }
 
@@ -182,7 +182,7 @@ void ProcessWatcher::DoTheCallback(ProcWatch_Ntf kind, const std::wstring& name,
 std::map<uint32_t, std::wstring> ProcWatchLL_GetRunningProcesses() {
     std::map<uint32_t, std::wstring> processes;
     for (const auto& [pid, name] : Platform::runningPrograms())
-        processes[pid] = Converter::ConvertToWString(name);
+        processes[pid] = wide(name);
     return processes;
 }
 
@@ -193,7 +193,7 @@ uint32_t ProcWatchLL_GetScanPeriod() {
 std::wstring GetProcVersion(uint32_t pid) {
     const std::string program = Platform::programOfProcess(pid);
     if (program.empty()) return {};
-    return Converter::ConvertToWString(Corvex::FileInfo::getFileVersion(program, ""));
+    return wide(Corvex::FileInfo::getFileVersion(program, ""));
 }
 
 int32_t ProcWatch_Add(const wchar_t* name, ProcWatch_Callback callback) {

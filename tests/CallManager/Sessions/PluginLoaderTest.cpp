@@ -67,7 +67,7 @@ protected:
     PluginLoaderTest() {
         std::filesystem::create_directory(folder);
         manager->regCbPluginEvents(&events);
-        manager->SetPluginPaths({Converter::ConvertUTF8ToWString(folder), L"/does/not/exist"});
+        manager->SetPluginPaths({wide(folder), L"/does/not/exist"});
     }
 
     /// A module with plug-ins of these ids.
@@ -119,7 +119,7 @@ TEST_F(PluginLoaderTest, LoadsWhatTheFolderHolds) {
     PluginMetadata metadata;
     EXPECT_EQ(manager->GetPluginProperties(9001, metadata), SM_RESULT_SUCCESS);
     EXPECT_STREQ(metadata.fileVersion, "3.25.1.2");
-    EXPECT_EQ(metadata.libraryPath, Converter::ConvertUTF8ToWString(folder / "both.so"));
+    EXPECT_EQ(metadata.libraryPath, wide(folder / "both.so"));
     EXPECT_STREQ(metadata.type, "softphone");
     EXPECT_TRUE(metadata.loaded && metadata.canBeDefault && !metadata.canEscalateToVoice);
     EXPECT_FALSE(metadata.active || metadata.inCall);

@@ -1,6 +1,7 @@
 // labels: threads
 #include "DeviceManager/HID/HidAccess.h"
 #include "Api/Devices/ReportDataEventArgs.h"
+#include "Base/TypeConverter.h"
 #include "Portico/Clock.h"
 #include "Portico/PatientWaits.h"
 #include "tests/Support/EventRecorder.h"
@@ -310,8 +311,7 @@ TEST_F(HidAccess, KeepsADeviceThatIsBackBeforeItsRemovalIsTold) {
     const LogCapture log(LogLevelDebug);
     ASSERT_TRUE(Events::has(L"-" + path));
     ASSERT_TRUE(Events::has(L"+" + path));
-    EXPECT_EQ(log.count("hidal:hid_device_notification_callback: Close hid device on removal: " +
-                        std::string(path.begin(), path.end())),
+    EXPECT_EQ(log.count("hidal:hid_device_notification_callback: Close hid device on removal: " + utf8(path)),
               0);
     hidal_close(device);
 }

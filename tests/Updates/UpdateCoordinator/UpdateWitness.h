@@ -61,9 +61,7 @@ public:
     void SetDone(UpdateStatusInfo status) override {
         note(Reports, nameOf(status) + (status.details.empty() ? "" : "/" + status.details.begin()->second));
     }
-    void ReceiveNotification(const wchar_t* const& text) override {
-        note(Reminders, Converter::ConvertToString(text));
-    }
+    void ReceiveNotification(const wchar_t* const& text) override { note(Reminders, utf8(text)); }
     void UpdatesListed(const std::vector<IUpdateCoordinator::Info>& updates) override {
         std::set<std::string> ids;
         for (const IUpdateCoordinator::Info& update : updates)

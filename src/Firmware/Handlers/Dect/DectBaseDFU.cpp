@@ -7,6 +7,7 @@
 #include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 
 #include <chrono>
@@ -69,7 +70,7 @@ std::optional<int32_t> voicePromptLanguageOf(IHostCommand& command) {
 } // namespace
 
 bool OrrinBaseDFU::ValidateSKU(int pid, const wchar_t* fileName) {
-    LOG_DEBUG("Enter ValidateSKU %dfile: %s", pid, narrow(fileName ? fileName : L"").c_str());
+    LOG_DEBUG("Enter ValidateSKU %dfile: %s", pid, utf8(fileName ? fileName : L"").c_str());
     return hasSkuTag(pid, fileName);
 }
 

@@ -76,7 +76,7 @@ void DectDFU::serve(const Session& session) {
         const std::lock_guard lock(m_engineMutex);
         m_engine.emplace(static_cast<FwuEvents*>(this));
         m_engine->SetReportInfo(session.reportId, session.reportSize);
-        m_engine->SetFile(Converter::ConvertAnyToUTF8String(m_fileName));
+        m_engine->SetFile(utf8(m_fileName));
         m_engine->SetMode(true);
     }
     m_watchdog.Start(
@@ -169,7 +169,7 @@ bool DectDFU::hasSkuTag(int pid, const wchar_t* fileName, const char* prefix) {
     };
     if (hasProductId && std::ranges::any_of(kSkuTags, hasTag)) return true;
     LOG_ERROR("%s%s validation failed, filename: %s pid: %x", prefix, hasProductId ? "Filename" : "Base",
-              Converter::ConvertAnyToUTF8String(name).c_str(), pid);
+              utf8(name).c_str(), pid);
     return false;
 }
 

@@ -53,8 +53,7 @@ void FwuCommonDFU::RunUpdate() {
     }
     if (!findDataReport(device().get())) return report_error(FWUInfo::AttachFail);
     if (!ValidateSKU(productId(), m_fileName.c_str())) {
-        LOG_ERROR("SKU validation failed, filename: %s pid: %x",
-                  Converter::ConvertAnyToUTF8String(m_fileName).c_str(), productId());
+        LOG_ERROR("SKU validation failed, filename: %s pid: %x", utf8(m_fileName).c_str(), productId());
         detach_device();
         return report_error(FWUInfo::SKUValidationFailed);
     }
@@ -82,7 +81,7 @@ bool FwuCommonDFU::findDataReport(IDevice* device) {
 }
 
 void FwuCommonDFU::onDeviceAdded(IDevice* device, const wchar_t* path) {
-    LOG_INFO("Device added: " + narrow(path));
+    LOG_INFO("Device added: " + utf8(path));
     if (device) device->Release();
     if (!isSamePath(path, m_devicePath)) return;
     m_hasReturned = true;

@@ -29,7 +29,7 @@ constexpr auto kAnnouncementTime = 150s;
 } // namespace
 
 bool VenloDFU::ValidateSKU(int pid, const wchar_t* fileName) {
-    LOG_DEBUG("VenloDFU: Enter ValidateSKU: %d %s", pid, narrow(fileName ? fileName : L"").c_str());
+    LOG_DEBUG("VenloDFU: Enter ValidateSKU: %d %s", pid, utf8(fileName ? fileName : L"").c_str());
     return pid == 0 || hasSkuTag(pid, fileName, "VenloDFU: ");
 }
 
@@ -43,8 +43,8 @@ void VenloDFU::RunUpdate() {
         LOG_ERROR("VenloDFU: Attach device failed");
         report_status(FWU_STATUS_ERROR, FWUInfo::DeviceNotFound);
     } else if (!ValidateSKU(productId(), m_fileName.c_str())) {
-        LOG_ERROR("VenloDFU: SKU validation failed, filename: %s pid: %x",
-                  Converter::ConvertAnyToUTF8String(m_fileName).c_str(), productId());
+        LOG_ERROR("VenloDFU: SKU validation failed, filename: %s pid: %x", utf8(m_fileName).c_str(),
+                  productId());
         report_status(FWU_STATUS_ERROR, FWUInfo::SKUValidationFailed);
     } else {
         FirmwareUpdate();
@@ -136,7 +136,7 @@ void VenloDFU::succeed() {
 }
 
 void VenloDFU::fail(const wchar_t* reason) {
-    LOG_ERROR("VenloDFU: Update failed with message: " + narrow(reason));
+    LOG_ERROR("VenloDFU: Update failed with message: " + utf8(reason));
     finish(FWU_STATUS_ERROR, std::wstring(FWUInfo::FailurePrefix) + reason);
 }
 

@@ -441,8 +441,7 @@ bool Alder::updateKeys(std::span<const HCISetting> settings) {
         const auto record =
             std::ranges::find(m_psmap, name, [](const auto& each) { return utf8(each.psKeyName); });
         if (record == m_psmap.end()) continue;
-        setValue(*record,
-                 Converter::ConvertUTF8ToWString(valueFromOption(m_optionMap, name, textIn(setting.value))));
+        setValue(*record, wide(valueFromOption(m_optionMap, name, textIn(setting.value))));
     }
     return keys.save(m_psmap);
 }
@@ -472,7 +471,7 @@ std::wstring Alder::languageOfModule() {
     unsigned count = kMostSettings;
     getHCISettings(settings.data(), count);
     for (const HCISetting& setting : std::span(settings).first(count))
-        if (textIn(setting.name) == "language") return Converter::ConvertToWString(setting.value);
+        if (textIn(setting.name) == "language") return wide(setting.value);
     return kEnglish;
 }
 

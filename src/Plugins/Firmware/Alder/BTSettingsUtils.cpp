@@ -24,10 +24,6 @@ namespace {
 constexpr uint16_t kReadStores = 7;
 constexpr uint16_t kWriteStores = 1;
 
-std::string narrow(const std::wstring& text) {
-    return Converter::ConvertToUTF8String(text);
-}
-
 std::wstring hexText(uint64_t number) {
     std::wostringstream text;
     text << std::hex << number;
@@ -168,9 +164,8 @@ bool writeRecord(Chip& chip, const Record& record) {
     const Format* const format = formatOf(record);
     if (!format) return true;
     LOG_DEBUG("WritePStoreKey: name:%s address:%s value:%s format:%s words:%s",
-              narrow(record.psKeyName).c_str(), narrow(record.psKeyAddr).c_str(),
-              narrow(record.psKeyValue).c_str(), narrow(record.psKeyFormat).c_str(),
-              narrow(record.psKeyWordLength).c_str());
+              utf8(record.psKeyName).c_str(), utf8(record.psKeyAddr).c_str(), utf8(record.psKeyValue).c_str(),
+              utf8(record.psKeyFormat).c_str(), utf8(record.psKeyWordLength).c_str());
     Words words;
     if (format->isBitField && !chip.read(record, words)) return false;
     format->put(record, words);
@@ -238,9 +233,9 @@ DMResult GetPstoreLocation(uint32_t productId, int32_t version, std::string& pat
 
 Record recordOf(const PStoreSetting& setting) {
     Record record;
-    setTextField(record.psKeyName, Converter::ConvertUTF8ToWString(setting.settingId));
+    setTextField(record.psKeyName, wide(setting.settingId));
     setTextField(record.psKeyAddr, hexText(setting.pskey.address));
-    setTextField(record.psKeyFormat, Converter::ConvertUTF8ToWString(setting.pskey.storageFormat));
+    setTextField(record.psKeyFormat, wide(setting.pskey.storageFormat));
     setTextField(record.psKeyWordLength, std::to_wstring(setting.pskey.nWords));
     setTextField(record.psKeyBitfieldWordIndex, std::to_wstring(setting.wordN));
     setTextField(record.psKeyBitfieldLowBit, std::to_wstring(setting.lowBit));

@@ -60,6 +60,6 @@ std::string idFromOption(const OptionNameValueMap& options, const std::string& n
                          const std::string& value) {
     const auto number = ConvertTo<uint32_t>::From(value, base::hex);
     return throughOptions(options, name, value, [&](const std::string& id, const std::string& option) {
-        return BTSettingsUtils::numberOf(Converter::ConvertToWString(option)) == number ? &id : nullptr;
+        return BTSettingsUtils::numberOf(wide(option)) == number ? &id : nullptr;
     });
 }

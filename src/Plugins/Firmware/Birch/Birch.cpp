@@ -229,7 +229,7 @@ DMResult Birch::PerformSetIDUpdate() {
     if (!m_device) return logged(DM_RESULT_FAIL, "Failed to get device");
     IDeviceExtendedInfo* const info = extendedInfoOf(*m_device);
     if (!info) return DM_RESULT_FAIL;
-    const std::string text = Converter::ConvertToString(m_component.version);
+    const std::string text = utf8(m_component.version);
     const std::vector<uint16_t> id = parseSetId(text);
     if (id.empty()) return logged(DM_RESULT_FAIL, "Failed to get setID components.");
 

@@ -62,8 +62,7 @@ void TundroDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSe
     LOG_INFO("Start filtering, descriptor size =  %zu", plan.size());
     const bool hasStack = isSameStack(plan, settings);
     const auto versioned = std::ranges::find_if(plan, [](const auto& each) { return !each.version.empty(); });
-    const bool hasFirmware =
-        versioned != plan.end() && IsSameVersion(Converter::ConvertToWString(versioned->version));
+    const bool hasFirmware = versioned != plan.end() && IsSameVersion(wide(versioned->version));
     const uint16_t language = languageInEffect(settings);
     const bool isRequested = DFUParam::languageId(settings).has_value();
     const std::string id = std::to_string(language);
@@ -174,9 +173,9 @@ void TundroDFU::UpdateDevicePath(const std::wstring& path) {
         LOG_ERROR("New Path is empty, finding device via pid failed.");
         return;
     }
-    LOG_INFO("Old device path" + Converter::ConvertAnyToUTF8String(m_devicePath));
+    LOG_INFO("Old device path" + utf8(m_devicePath));
     m_devicePath = path;
-    LOG_INFO("New device path" + Converter::ConvertAnyToUTF8String(m_devicePath));
+    LOG_INFO("New device path" + utf8(m_devicePath));
 }
 
 std::wstring TundroDFU::FindMatchingDevicePathByPID(int pid) const {

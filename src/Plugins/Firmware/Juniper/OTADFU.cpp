@@ -80,7 +80,7 @@ void OTADFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSetti
     if (const wchar_t* const version = DFUParam::find(settings, DFUParam::kVersion)) {
         hasFirmware = IsSameVersion(version);
         LOG_INFO("Found version parameter, version from rules.json =  %s and its %s as device FW version",
-                 Converter::ConvertAnyToUTF8String(version).c_str(), hasFirmware ? "same" : "NOT same");
+                 utf8(version).c_str(), hasFirmware ? "same" : "NOT same");
     }
     // A short image needs the same stack. A full one fits every stack, so it stays for want of a short one.
     const bool hasShort = std::ranges::any_of(
@@ -121,8 +121,7 @@ void OTADFU::dropInstalledPack(Plan& plan) {
     std::erase_if(plan, [&](const DFUFileDescriptor& each) {
         uint16_t version = 0;
         return isPack(each) && each.languageId == installed->contentId &&
-               getIntVersion(version, Converter::ConvertToWString(each.version)) &&
-               version == installed->version;
+               getIntVersion(version, wide(each.version)) && version == installed->version;
     });
 }
 

@@ -35,7 +35,7 @@ struct Obstacle : std::runtime_error {
 
 /// Converts "1.2" to 0x0102. When there are more than two parts, only the last two count.
 uint16_t versionNumber(const std::wstring& version) {
-    std::istringstream parts(Converter::ConvertToString(version));
+    std::istringstream parts(utf8(version));
     uint16_t number = 0;
     for (std::string part; std::getline(parts, part, '.');) {
         uint16_t value = 0;
@@ -96,7 +96,7 @@ void VireoDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
     const auto isLeftOut = [&](const DFUFileDescriptor& component) {
         try {
             return !is_update_acceptable(filterDevice.get(), static_cast<unsigned>(component.languageId),
-                                         Converter::ConvertToWString(component.version));
+                                         wide(component.version));
         } catch (const Obstacle&) {
             return true;
         }
@@ -105,7 +105,7 @@ void VireoDFU::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
 }
 
 void VireoDFU::DoUpdateThread() try { CsrHidDFU::DoUpdateThread(); } catch (const Obstacle& obstacle) {
-    report_error(Converter::ConvertToWString(obstacle.what()).c_str());
+    report_error(wide(obstacle.what()).c_str());
 }
 
 bool VireoDFU::is_update_acceptable(IDevice* device, unsigned int languageId, std::wstring version) {

@@ -90,7 +90,7 @@ bool meets(IHostCommand* command, std::span<const Need> needs) {
 bool readSerialNumber(IDevice& device, std::string& serialNumber) {
     wchar_t text[512] = {};
     if (device.getSerialNumber(text, std::size(text)) != DM_RESULT_SUCCESS) return false;
-    serialNumber = Converter::ConvertAnyToUTF8String(text);
+    serialNumber = utf8(text);
     return true;
 }
 

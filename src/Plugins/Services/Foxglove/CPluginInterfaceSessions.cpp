@@ -197,8 +197,7 @@ std::wstring CPluginInterface::internalAttach() {
             count = m_containers.size();
         }
         const auto now = boost::posix_time::microsec_clock::local_time();
-        id = Converter::ConvertToWString(
-            md5(prefix + std::to_string(count) + " " + boost::posix_time::to_simple_string(now)));
+        id = wide(md5(prefix + std::to_string(count) + " " + boost::posix_time::to_simple_string(now)));
     } while (findContainer(id));
     return internalAttach(id) ? id : L"";
 }

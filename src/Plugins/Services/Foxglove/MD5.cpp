@@ -31,6 +31,5 @@ std::string md5(const std::string& text) {
 }
 
 std::wstring md5(const std::wstring& text) {
-    const std::string digest = md5(std::string(text.begin(), text.end()));
-    return std::wstring(digest.begin(), digest.end());
+    return wide(md5(utf8(text)));
 }

@@ -26,10 +26,6 @@ namespace {
 constexpr int32_t kPlayRequest = 0;
 constexpr int32_t kDownloadStarted = 0, kDownloadFinished = 1, kDownloadFailed = 2;
 
-std::string narrow(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
-
 /// Device events carry a shorter path than devices and call events do.
 std::wstring asInDeviceEvent(const std::wstring& path) {
     return path.substr(0, std::extent_v<decltype(DeviceStateEventArgs::devicePath)> - 1);
@@ -63,9 +59,9 @@ std::optional<std::wstring> activeDevicePath(ISession* session) {
         LOG_WARN("Could not get active device path.");
         return {};
     }
-    LOG_INFO("Active device path is: " + narrow(path));
+    LOG_INFO("Active device path is: " + utf8(path));
     if (device->getProductName(name, std::size(name)) == DM_RESULT_SUCCESS)
-        LOG_DEBUG("Set device name: " + narrow(name));
+        LOG_DEBUG("Set device name: " + utf8(name));
     else
         LOG_WARN("Could not get active device name.");
     return asInDeviceEvent(path);
@@ -209,7 +205,7 @@ void CSoundScapePlugin::wearingChanged(const char* name, bool isWorn) {
 
 bool CSoundScapePlugin::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
     LOG_INFO("DeviceStateEventArgs: deviceState: %d, devicePath: %s", args.state,
-             narrow(args.devicePath).c_str());
+             utf8(args.devicePath).c_str());
     if (args.state == DEVICE_STATE_ACTIVE) deviceBecameActive(args.devicePath);
     if (args.state == DEVICE_STATE_INACTIVE) deviceLeft(args.devicePath);
     return true;
@@ -223,11 +219,11 @@ void CSoundScapePlugin::deviceBecameActive(const std::wstring& path) {
         m_isWorn.reset();
         if (std::exchange(m_isDeviceGone, false)) {
             queueLocked(Event::StartProcessing);
-            LOG_INFO("Device added, stop ignoring Soundscaping events, dev path:  " + narrow(path));
+            LOG_INFO("Device added, stop ignoring Soundscaping events, dev path:  " + utf8(path));
         }
         queueLocked(Event::ResetForDevice);
     }
-    LOG_INFO("Active device changed to: " + narrow(path));
+    LOG_INFO("Active device changed to: " + utf8(path));
 }
 
 void CSoundScapePlugin::deviceLeft(const std::wstring& path) {

@@ -60,8 +60,7 @@ std::string CreateDTMFRequest(const CallStateEventArgs& key, const std::string& 
 
 std::string CreateMakeCallRequest(const CallRequestEventArgs& request) {
     JsonSerializer json;
-    json.setValue("vnd.avaya.clientresources.call.CreateRequest.v1",
-                  MakeCallReq{Converter::ConvertToUTF8String(request.phone)});
+    json.setValue("vnd.avaya.clientresources.call.CreateRequest.v1", MakeCallReq{utf8(request.phone)});
     return json.serialize();
 }
 

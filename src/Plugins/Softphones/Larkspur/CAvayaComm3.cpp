@@ -73,7 +73,7 @@ void CAvayaComm3::OnSessionCallStateChanged(const CallStateEventArgs& args) {
 
 void CAvayaComm3::OnSessionCallRequested(const CallRequestEventArgs& args) {
     FUNCLOG;
-    LOG_DEBUG("Make call sent to Avaya Equinox. Phone: " + Converter::ConvertToUTF8String(args.phone));
+    LOG_DEBUG("Make call sent to Avaya Equinox. Phone: " + utf8(args.phone));
     m_pipeClient.SendRequest(CreateMakeCallRequest(args));
 }
 
@@ -96,8 +96,8 @@ void CAvayaComm3::reportCall(const AvayaArgs& args, ICallCommand& commands) {
     const auto [id, isNew] = m_callIds.translateAndInsertAvayaCallID(args.callId);
     Corvex::CallID call(id);
     Corvex::Contact contact;
-    contact.setName(Converter::ConvertUTF8ToWString(args.remotePartyName).substr(0, 255).c_str());
-    contact.setPhone(Converter::ConvertUTF8ToWString(args.remotePartyNumber).substr(0, 127).c_str());
+    contact.setName(wide(args.remotePartyName).substr(0, 255).c_str());
+    contact.setPhone(wide(args.remotePartyNumber).substr(0, 127).c_str());
 
     const auto log = [id = id](const char* what) {
         LOG_DEBUG(what + (" from Avaya Equinox. Line: " + std::to_string(id)));

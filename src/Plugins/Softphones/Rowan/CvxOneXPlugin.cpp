@@ -48,7 +48,7 @@ constexpr Command kCommands[] = {
 void proc_watcher_callback(ProcWatch_Args) {}
 
 Corvex::Contact contactOf(const CvxOneXCall& call) {
-    const std::wstring callerId = Converter::ConvertUTF8ToWString(call.callerId);
+    const std::wstring callerId = wide(call.callerId);
     Corvex::Contact contact;
     contact.setFriendlyName(callerId.empty() ? L"Avaya Call" : callerId.c_str());
     if (call.callState == CvxOneXCall::NotConnected) contact.setName(callerId.c_str());

@@ -62,7 +62,7 @@ void ZoomAPIConnector::attach() {
 
 bool ZoomAPIConnector::setDevice(const std::wstring& name, const std::string& productId) {
     if (!m_isAttached) return false;
-    m_deviceName = Converter::ConvertAnyToUTF8String(name);
+    m_deviceName = utf8(name);
     const bool isSet =
         m_registerAudioDevice(m_deviceName.c_str(), kDeviceIndex, kVendorText, productId.c_str());
     LOG_DEBUG("%s set Audio Command to zoom: SetAudioDevice = %s", isSet ? "Sucessfully" : "Failed to",

@@ -99,7 +99,7 @@ void PageBridge::logError(const std::string& message, const std::string& source,
 
 void PageBridge::openOutside(const std::string& address) {
     m_opener.post([this, address] {
-        if (!m_isStopped) Corvex::System::openBrowser(Converter::ConvertToWString(address));
+        if (!m_isStopped) Corvex::System::openBrowser(wide(address));
     });
 }
 

@@ -51,7 +51,7 @@ QIcon rendered(int icon) {
 }
 
 QString qtText(const std::wstring& text) {
-    return QString::fromStdString(Converter::ConvertAnyToUTF8String(text));
+    return QString::fromStdString(utf8(text));
 }
 
 QDBusPendingCall callService(const QString& method, const QVariantList& arguments) {

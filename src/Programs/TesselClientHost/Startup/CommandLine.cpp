@@ -23,8 +23,7 @@ std::string CommandLine::GetSwitchValue(const std::string& name) const {
 }
 
 std::string CommandLine::language() const {
-    return HasSwitch("language") ? GetSwitchValue("language")
-                                 : Converter::ConvertToString(Corvex::SystemInfo::getLocale());
+    return HasSwitch("language") ? GetSwitchValue("language") : utf8(Corvex::SystemInfo::getLocale());
 }
 
 bool CommandLine::isUnattended() const {

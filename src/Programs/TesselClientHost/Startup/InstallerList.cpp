@@ -47,8 +47,7 @@ bool setEverywhere(Json::Value& value, const char* name, bool choice) {
 /// Returns what a new user file takes over. Its preferences replace all those of the default file, not only
 /// the ones that it names.
 Json::Value defaultPreferences() {
-    const auto text = Corvex::readStoredFile(
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDefaultConfigFilePath()));
+    const auto text = Corvex::readStoredFile(utf8(Corvex::PathUtils::getDefaultConfigFilePath()));
     Json::Value defaults, taken(Json::objectValue);
     if (!Json::Reader().parse(text.value_or(""), defaults) || !defaults.isObject()) return taken;
     for (const char* key : {"preferences", "enableCitrix"})
@@ -62,7 +61,7 @@ enum class WhenMissing { Leave, Create };
 /// Adds the preference to a file that lacks it, because its absence counts as consent. Returns whether the
 /// file was written.
 bool storeStatisticsChoice(const std::wstring& file, bool isAllowed, WhenMissing whenMissing) {
-    const fs::path path = Converter::ConvertAnyToUTF8String(file);
+    const fs::path path = utf8(file);
     std::error_code error;
     const bool isNew = !fs::exists(path, error);
     if (isNew) {

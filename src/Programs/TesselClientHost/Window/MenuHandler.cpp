@@ -57,7 +57,7 @@ std::string supportScript() {
 MenuHandler::MenuHandler(IMainWindow& window, std::function<bool()> isUpdating)
     : m_window(window), m_isUpdating(std::move(isUpdating)) {
     for (const char* key : kMenuKeys)
-        m_menuStrings[key] = Converter::ConvertToWString(key);
+        m_menuStrings[key] = wide(key);
     m_menuStrings["data-battery-talktime-Unavailable"] = L"Unavailable";
     m_menuStrings["battery-Charging"] = L"Charging";
 }
@@ -124,7 +124,7 @@ void MenuHandler::setMenuStrings(const Json::Value& texts) {
     const std::lock_guard lock(m_mutex);
     for (auto& [key, text] : m_menuStrings) {
         const bool isGiven = texts.isObject() && texts[key].isString();
-        text = isGiven ? Converter::ConvertUTF8ToWString(texts[key].asString()) : std::wstring();
+        text = isGiven ? wide(texts[key].asString()) : std::wstring();
     }
     m_hasStrings = true;
     m_changed.notify_all();

@@ -87,7 +87,7 @@ std::string moduleFirmware(uint16_t productId) {
     firmware.setData(moduleImage().data(), moduleImage().size());
     firmware.setVendorId(kCorvexVendorId);
     firmware.setProductId(productId);
-    const std::string path = Converter::ConvertAnyToUTF8String(firmwareFile(""));
+    const std::string path = utf8(firmwareFile(""));
     firmware.save(path);
     return Corvex::ArchiveUtils::getFileContents(path);
 }
@@ -101,7 +101,6 @@ UpdateArchive moduleArchive() {
 }
 
 void linkDevicePlugins() {
-    std::filesystem::create_directory_symlink(
-        std::filesystem::path(ALDER).parent_path(),
-        Converter::ConvertAnyToUTF8String(Corvex::PathUtils::getDevicePluginDirectory()));
+    std::filesystem::create_directory_symlink(std::filesystem::path(ALDER).parent_path(),
+                                              utf8(Corvex::PathUtils::getDevicePluginDirectory()));
 }

@@ -116,7 +116,7 @@ TEST(ShippedFirmwareModulesTest, EveryNamedLibraryGivesAHandlerForItsProduct) {
              {entry->USBDFUHandler, entry->LanguageDFUHandler, entry->TuningDFUHandler,
               entry->HSOTADFUHandler, entry->LanguageOTADFUHandler})
             if (!name.empty()) {
-                const auto library = libraries.Load(pathOf(Converter::ConvertToString(name)).string());
+                const auto library = libraries.Load(pathOf(utf8(name)).string());
                 EXPECT_TRUE(handlerOf(*library, devices, product)) << name << " for " << entry->ProductID;
             }
     }

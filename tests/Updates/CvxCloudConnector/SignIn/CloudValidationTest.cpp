@@ -22,8 +22,8 @@ using testing::EndsWith;
 std::vector<std::string> texts(const std::vector<TestEnvironmentEntry>& rows) {
     std::vector<std::string> lines;
     for (const TestEnvironmentEntry& row : rows)
-        lines.push_back(Converter::ConvertToString(row.elementTested + L": " + row.result) + " " +
-                        row.statusText + (row.failed ? "!" : ""));
+        lines.push_back(utf8(row.elementTested + L": " + row.result) + " " + row.statusText +
+                        (row.failed ? "!" : ""));
     return lines;
 }
 

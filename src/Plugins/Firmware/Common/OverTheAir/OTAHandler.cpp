@@ -77,7 +77,7 @@ void OTAHandler::require(bool hasSucceeded, const char* failure) {
 void OTAHandler::report_error(const std::string& text) {
     LOG_ERROR(text);
     FWUEventArgs report{.status = FWU_STATUS_ERROR, .reserved = 2};
-    report.setTexts(FWUInfo::FailurePrefix + Converter::ConvertUTF8ToWString(text));
+    report.setTexts(FWUInfo::FailurePrefix + wide(text));
     OnProgress(report);
 }
 

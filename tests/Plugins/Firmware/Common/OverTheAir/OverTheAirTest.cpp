@@ -48,7 +48,7 @@ enum Way { ByCable, OverTheAir };
 
 std::string handleFile(const std::string& serialNumber = "") {
     std::string path;
-    HandleFile::GetMarkerFileLocation(Converter::ConvertUTF8ToWString(serialNumber), path);
+    HandleFile::GetMarkerFileLocation(wide(serialNumber), path);
     return path;
 }
 
@@ -98,7 +98,7 @@ protected:
     }
 
     Handler makeHandler() {
-        const std::wstring name = Converter::ConvertUTF8ToWString(file);
+        const std::wstring name = wide(file);
         IDeviceManager* const manager = devices.manager;
         if (component.pid == kGlimra)
             return Handler(new OTADFU(path.c_str(), name.c_str(), manager, nullptr, &component));
@@ -135,8 +135,7 @@ protected:
 private:
     void onDFUProgress(const FWUEventArgs& report) override {
         const bool isEnd = report.status != FWU_STATUS_IN_PROGRESS;
-        m_reports.push_back(isEnd ? Converter::ConvertToString(report.message)
-                                  : std::to_string(report.percentage));
+        m_reports.push_back(isEnd ? utf8(report.message) : std::to_string(report.percentage));
     }
 
     Texts m_reports;
@@ -626,7 +625,7 @@ TEST_F(OTATest, AStaleFileIsClosedInItsOwnHeadset) {
         ASSERT_TRUE(eventually([&] { return pathOfUlo().empty(); }));
         next.plug();
         // At first the manager may still take it for the former one, which had the same port.
-        const std::wstring serialNumber = Converter::ConvertUTF8ToWString(next.description().serialNumber);
+        const std::wstring serialNumber = wide(next.description().serialNumber);
         ASSERT_TRUE(eventually([&] {
             path = pathOfUlo();
             return !path.empty() && OwnedDeviceDecorator(path).getSerialNumber() == serialNumber;
