@@ -202,9 +202,14 @@ void manyClientsOfABareServer(benchmark::State& state) {
     askAtOnce(state, server.endpoint(), "/Tessel/DeviceServices/Events?queue=4");
 }
 
-/// Ten headsets are plugged in at once, beside the first one. A client asks for the calls meanwhile.
+/// Ten headsets are plugged in at once, beside the first one, while a call comes in. Each rings as soon as it
+/// takes calls. A client asks for the calls meanwhile.
 void tenHeadsets(benchmark::State& state) {
     const Host host;
+    std::this_thread::sleep_for(3s); // what belongs to the start has ended
+    ask("SessionManager/Register?name=bench");
+    ask("CallServices/IncomingCall?name=bench&route=ToHeadset&tones=Unknown&contact=%7B%7D"
+        "&callID=%7B%22Id%22%3A%221%22%7D");
     for (auto _ : state) {
         std::deque<CallHeadset> headsets;
         for (uint32_t number = 1; number <= 10; ++number) {
@@ -227,7 +232,7 @@ void tenHeadsets(benchmark::State& state) {
         });
         const bool areReady = eventually([&] {
             return std::ranges::all_of(
-                headsets, [](const CallHeadset& headset) { return headset.has(CallHeadset::SignedOn); });
+                headsets, [](const CallHeadset& headset) { return headset.has(CallHeadset::Ring); });
         });
         const std::chrono::duration<double> time = Clock::now() - begin;
         ending = true;
