@@ -71,27 +71,31 @@ std::string Converter::ConvertToUTF8String(const std::wstring& text) {
     return boost::locale::conv::utf_to_utf<char>(text, boost::locale::conv::skip);
 }
 
-std::string Converter::ConvertAnyToUTF8String(const std::wstring& text) {
-    std::string utf8;
-    for (const wchar_t character : text)
-        utf8 +=
-            character < 0 ? std::string(1, static_cast<char>(character)) : ConvertToUTF8String({character});
-    return utf8;
+std::wstring Converter::ConvertUTF8ToWString(const std::string& text) {
+    return wide(text);
 }
 
-std::wstring Converter::ConvertUTF8ToWString(const std::string& text) {
+std::string utf8(const std::wstring& text) {
+    std::string bytes;
+    for (const wchar_t character : text)
+        bytes += character < 0 ? std::string(1, static_cast<char>(character))
+                               : Converter::ConvertToUTF8String({character});
+    return bytes;
+}
+
+std::wstring wide(const std::string& text) {
     // utf_to_utf would also drop the sound character that follows an incomplete sequence.
     namespace utf = boost::locale::utf;
-    std::wstring wide;
+    std::wstring characters;
     for (auto position = text.begin(); position != text.end();) {
         const auto start = position;
         const utf::code_point codePoint = utf::utf_traits<char>::decode(position, text.end());
         if (codePoint == utf::illegal || codePoint == utf::incomplete)
             position = start + 1;
         else
-            wide += static_cast<wchar_t>(codePoint);
+            characters += static_cast<wchar_t>(codePoint);
     }
-    return wide;
+    return characters;
 }
 
 std::string Converter::ConvertToHexFormattedStr(std::int32_t value) {

@@ -13,14 +13,11 @@ public:
     /// Drops every character above 127.
     static std::string ConvertToString(const std::wstring& text);
     /// Widens byte by byte with the sign, so that `ConvertToString` gives back every byte. For UTF-8 use
-    /// `ConvertUTF8ToWString`.
+    /// `wide`.
     static std::wstring ConvertToWString(const std::string& text);
     /// Skips characters that are not valid code points.
     static std::string ConvertToUTF8String(const std::wstring& text);
-    /// Converts to UTF-8 a text that may hold code points or the widened bytes of UTF-8, as
-    /// `ConvertToWString` leaves them.
-    static std::string ConvertAnyToUTF8String(const std::wstring& text);
-    /// Skips invalid and incomplete sequences.
+    /// Does the same as `wide`.
     static std::wstring ConvertUTF8ToWString(const std::string& text);
 
     static std::string ConvertToHexFormattedStr(std::int32_t value);
@@ -30,14 +27,11 @@ public:
     static bool ToBoolean(const unsigned char* bytes, std::uint32_t position) { return bytes[position] != 0; }
 };
 
-/// A text enters a wide string by `wide`, and leaves it by `utf8`. Both take and give what `Converter` says
-/// of ConvertUTF8ToWString and ConvertAnyToUTF8String.
-inline std::wstring wide(const std::string& text) {
-    return Converter::ConvertUTF8ToWString(text);
-}
-inline std::string utf8(const std::wstring& text) {
-    return Converter::ConvertAnyToUTF8String(text);
-}
+/// By `wide` a UTF-8 text enters a wide string, and by `utf8` it leaves. Invalid and incomplete sequences are
+/// skipped, and so are characters that are no code points. `utf8` also takes the bytes that
+/// `Converter::ConvertToWString` has widened.
+std::wstring wide(const std::string& text);
+std::string utf8(const std::wstring& text);
 
 /// Little-endian numbers inside a byte buffer; the caller knows that the bytes exist.
 class BitConverter {
