@@ -8,7 +8,6 @@
 #include "Api/Updates/IUpdateNotifier.h"
 #include "Api/Updates/uiDFURulesFile.h"
 #include "Base/TypeConverter.h"
-#include "DeviceManager/HID/InstalledDevices.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Utility/Files/PropertyFile.h"
@@ -23,7 +22,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <utility>
@@ -99,13 +97,6 @@ std::string withEncodedBlanks(const std::string& address) {
 std::optional<CachedDeviceInfo> cachedDevice(int productId) {
     IDeviceCache* cache = nullptr;
     return getDeviceCache(&cache) == 0 ? cache->GetCachedDevice(productId) : std::nullopt;
-}
-
-/// Names a product that need not be attached. The name is empty for one without a family.
-std::string familyName(int productId) {
-    boost::shared_ptr<DeviceConfig> entry;
-    const std::string name = GetDeviceHandler(productId, entry) == DM_RESULT_SUCCESS ? utf8(entry->Name) : "";
-    return name.starts_with("BaseDevice") ? "" : name;
 }
 
 } // namespace
@@ -203,7 +194,6 @@ Json::Value UpdateRestService::describe(const Info& update) const {
         {"objId",                update.objId},
         {"bases",                arrayOf(productIdsOf(ProductSet::basesOf(update.objId)), std::identity())},
         {"maxDuration",          update.maxDuration},
-        {"deviceName",           update.updateType == utFirmware ? familyName(update.objId) : ""},
     });
     // clang-format on
     if (const auto local = m_languagesOfLocalArchives.find(update.updateId);
@@ -352,19 +342,14 @@ void UpdateRestService::findInterruptedUpdates() {
         const auto result = m_framework.requester->GetRecoveriesFromLocalStore(&count, records.data());
         records.resize(result == IUpdateRequester::RecoveryFound ? count : 0);
         for (const auto& record : records)
-            found.push_back({record, {record.pid}, utf8(record.productName)});
+            found.push_back({record, {record.pid}});
         const bool isAlone = result != IUpdateRequester::MoreThanOneDevice;
         if (const auto devices = !isAlone || result == IUpdateRequester::NoRecoveryData
                                      ? DFUHelper::DFUDevice::detail::GetNonopDevices(1)
                                      : std::nullopt)
             for (const auto& device : *devices) {
                 const std::span products(device.candidateProductIds, device.candidateCount);
-                std::set<std::string> names;
-                std::ranges::transform(products, std::inserter(names, names.end()), familyName);
-                found.push_back({{.pid = device.productId},
-                                 {products.begin(), products.end()},
-                                 names.size() == 1 ? *names.begin() : "",
-                                 isAlone});
+                found.push_back({{.pid = device.productId}, {products.begin(), products.end()}, isAlone});
             }
     }
     const auto describeAll = [](const std::vector<InterruptedDevice>& devices) {
@@ -375,14 +360,18 @@ void UpdateRestService::findInterruptedUpdates() {
     m_interrupted = std::move(found);
 }
 
-/// A device without a kept archive is recovered by an offer for one of the products that it may be.
+/// A device without a kept archive is recovered by an offer for one of the products that it may be. An offer
+/// from a local file may be named after the file, so it does not name the device.
 Json::Value UpdateRestService::describeInterrupted(const InterruptedDevice& device,
                                                    const std::vector<Info>& updates) {
     const auto offer = std::ranges::find_if(
         updates, [&](const Info& update) { return std::ranges::count(device.products, update.objId) != 0; });
-    const std::string offerId = offer == updates.end() || !device.isAlone ? "" : offer->updateId;
+    const bool isOffered = offer != updates.end();
+    const std::string offerId = isOffered && device.isAlone ? offer->updateId : "";
+    const bool isNamed =
+        !*device.record.productName && isOffered && offer->deployMode != IUpdateHandler::dmLocal;
     return object({{"pid", device.record.pid},
-                   {"name", device.name},
+                   {"name", utf8(isNamed ? offer->description : device.record.productName)},
                    {"alone", device.isAlone},
                    {"id", *device.record.filePath ? recoveryIdOf(device.record) : offerId}});
 }

@@ -42,7 +42,6 @@ private:
     struct InterruptedDevice {
         IUpdateRequester::DeviceRecoveryData record;
         std::vector<int32_t> products; ///< the firmware of each of these may bring it back
-        std::string name;              ///< empty when the products have several names
         bool isAlone = true;           ///< Only a device that is alone in its bootloader can be recovered.
     };
 

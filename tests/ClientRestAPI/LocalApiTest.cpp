@@ -411,15 +411,6 @@ private:
     std::atomic<int32_t>& m_language;
 };
 
-TEST_F(LocalApiTest, AnArchiveNamesTheFamilyOfItsDevice) {
-    start();
-    for (const auto& [productId, name] : {std::pair(0xAD03, "Tavik"), {0x0C10, ""}}) {
-        const std::string archive = UpdateArchive::of(productId, {{"usb", ":00000001FF\n"}}).write();
-        api("updates/local?id=a&path=" + Corvex::UriTools::UriEncode(archive));
-        EXPECT_EQ(api("updates/list")["updates"][0]["deviceName"], name);
-    }
-}
-
 TEST_F(LocalApiTest, AFailedUpdateStaysOfferedAndACutOneIsRecoveredInItsLanguage) {
     constexpr PID_T kPid = 0xAD03;
     const auto endsAs = [&](const char* state) {
@@ -478,6 +469,18 @@ TEST_F(LocalApiTest, TwoDevicesInTheirBootloadersAreToBeRecoveredOneByOne) {
     EXPECT_TRUE(isAlone(false));
     other.unplug();
     EXPECT_TRUE(isAlone(true));
+
+    const auto name = [this] { return api("updates/list")["interrupted"][0]["name"].asString(); };
+    EXPECT_EQ(name(), "") << "a device in its bootloader tells none";
+    IUpdateHandler* coordinator = nullptr;
+    getUpdateCoordinator(&coordinator);
+    IUpdateHandler::FWUpdate offer{
+        {.deployMode = IUpdateHandler::dmAdvertise, .url = "/none.zip", .displayName = L"Corvex Alto"},
+        0xCA01,
+        nullptr,
+        true};
+    coordinator->ReceiveFWUpdate("a", offer);
+    EXPECT_EQ(name(), "Corvex Alto");
     ShutDownTesselRuntime();
 }
 

@@ -269,7 +269,7 @@ TEST_F(Page, ShowsAFixedLanguageByNameAndTheReminderIntervalOnce) {
 TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(5));
     chooseSampleArchive();
-    EXPECT_TRUE(shows("It is for Tavik, which is not plugged in."));
+    EXPECT_TRUE(shows("It is for a device that is not plugged in, with the product id AD03."));
     picture("updates-device-away");
     device.plug();
     EXPECT_TRUE(shows("Version 100 → 200"));

@@ -29,10 +29,12 @@ function drawControl(setting, common) {
   }
 }
 
-/** Equal devices are told apart by their serial numbers. */
+/** Equal devices are told apart by their serial numbers, or else by their order, which is that of the headsets view. */
 function distinctName({ path, name, serialNumber }, all) {
-  const hasTwin = all.some((other) => other.path !== path && other.name === name);
-  return hasTwin && serialNumber ? `${name} (${serialNumber})` : name;
+  const twins = all.filter((other) => other.name === name);
+  if (twins.length === 1) return name;
+  const isNumbered = serialNumber && twins.filter((twin) => twin.serialNumber === serialNumber).length === 1;
+  return `${name} (${isNumbered ? serialNumber : twins.findIndex((twin) => twin.path === path) + 1})`;
 }
 
 /** The settings of one device, which the user picks when there are several. */
@@ -44,7 +46,8 @@ export class DeviceSettingsView extends View {
 
   async read() {
     const { devices, updating } = await apiList('devices/list', 'devices');
-    const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone');
+    const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone')
+      .map((device) => ({ ...device, name: device.name || text(`kind.${device.kind}`) }));
     const at = (wanted) => all.find(({ path }) => path === wanted);
     const device = at(this.#restarted) ?? at(this.path) ?? all.find(({ active }) => active) ?? all[0];
     const interrupted = await readInterrupted();

@@ -84,7 +84,7 @@ export class UpdatesView extends View {
   }
 
   #drawOffer(update, manual, attached, isRecovery) {
-    const { id, notesPath, deviceName, objId, bases } = update;
+    const { id, notesPath, objId, bases } = update;
     const isLocal = update.mode === 'dmLocal';
     const device = attached.find(({ pid }) => pid === objId);
     const isDeviceAway = isLocal && !isRecovery && !attached.some(({ pid }) => [objId, ...bases].includes(pid));
@@ -97,7 +97,7 @@ export class UpdatesView extends View {
           element('p.help', {}, describe(update, device)),
           isRecovery && element('p.help', {}, text('recoversDevice')),
           isDeviceAway && element('p.caution', {},
-            text(deviceName ? 'plugInNamed' : 'plugInProduct', { name: deviceName, id: objId.toString(16).toUpperCase().padStart(4, '0') })),
+            text('plugInProduct', { id: objId.toString(16).toUpperCase().padStart(4, '0') })),
           update.instructions && element('p.notes', { id: `instructions-${id}`, tabindex: 0 }, update.instructions),
           /^https?:\/\//.test(notesPath) &&
             button('releaseNotes', () => openInBrowser(notesPath), { style: 'link', id: `notes-${id}` })),
