@@ -38,12 +38,13 @@ bool isSilent(IDevice* device) {
 }
 
 /// A device that was plugged in just now may refuse at first. One that is only busy counts as signed on: that
-/// is made up for when it answers again.
-bool signOn(IDevice* device, IHostCommand& command) {
+/// is made up for when it answers again. Returns DM_RESULT_NOT_SUPPORTED for a device that has no sign-on.
+DMResult signOn(IDevice* device, IHostCommand& command) {
     for (int attempt = 1;; ++attempt) {
-        if (command.registerCommand(REGISTRATION_EXSIGNCM) == DM_RESULT_SUCCESS || isSilent(device))
-            return true;
-        if (attempt == kSignOnAttempts) return false;
+        const DMResult result = command.registerCommand(REGISTRATION_EXSIGNCM);
+        if (result == DM_RESULT_SUCCESS || result == DM_RESULT_NOT_SUPPORTED) return result;
+        if (isSilent(device)) return DM_RESULT_SUCCESS;
+        if (attempt == kSignOnAttempts) return result;
         Platform::sleepFor(kBetweenSignOns);
     }
 }
@@ -143,7 +144,12 @@ bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
             LOG_ERROR("Unable to get HostCommand for device ");
             return false;
         }
-        if (!signOn(device, *command)) {
+        const DMResult signedOn = signOn(device, *command);
+        if (signedOn == DM_RESULT_NOT_SUPPORTED) {
+            LOG_INFO("The device has no sign-on, so it takes no part in calls.");
+            return false;
+        }
+        if (signedOn != DM_RESULT_SUCCESS) {
             LOG_ERROR("Unable to register with device");
             return false;
         }

@@ -208,7 +208,8 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     }
     device = findCallControlDevice(path);
     if (!device) return CM_RESULT_FAIL;
-    const bool joins = !GetDeviceFromPath(newPath) && signOnToNewDevice(device.get());
+    const bool isKnown = GetDeviceFromPath(newPath) != nullptr;
+    if (!isKnown && !signOnToNewDevice(device.get())) return CM_RESULT_FAIL; // the present one stays
 
     std::unique_lock lock(m_mutex);
     DeviceInfo* const old = m_activeDevice;
@@ -232,11 +233,7 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
 
     // The new device steps up under the same lock as the old one stepped down. Otherwise a call that arrives
     // in between would make the old device active again.
-    DeviceInfo* const record = joins ? AddDeviceToSet(device) : GetDeviceFromPath(newPath);
-    if (!record) {
-        LOG_INFO("Unable to find device with specified device path");
-        return CM_RESULT_FAIL;
-    }
+    DeviceInfo* const record = isKnown ? GetDeviceFromPath(newPath) : AddDeviceToSet(device);
     if (!StepUpDevice(record)) {
         LOG_ERROR("Unable to make device as primary device");
         return CM_RESULT_FAIL;

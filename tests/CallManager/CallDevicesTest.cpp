@@ -55,6 +55,15 @@ TEST_F(CallDevices, HeadsetWithoutCallControlStaysOutside) {
     EXPECT_TRUE(manager->isActiveDevice(L"Y"));
 }
 
+TEST_F(CallDevices, OneWithoutASignOnNeverReplacesTheActiveOne) {
+    devices.unplug(w);
+    w->signOnResult = DM_RESULT_NOT_SUPPORTED;
+    devices.plug(w);
+    EXPECT_EQ(w->count("register 13"), 2) << "it is not asked again";
+    EXPECT_EQ(manager->setActiveDevice(L"W"), CM_RESULT_FAIL);
+    EXPECT_TRUE(manager->isActiveDevice(L"V"));
+}
+
 TEST_F(CallDevices, TheUserChoosesTheActiveOne) {
     phone.outgoing(1);
     forget();

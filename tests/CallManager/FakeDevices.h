@@ -36,7 +36,8 @@ public:
     std::set<FeatureType> features;         ///< set them before plugging
     std::wstring callLogEntry = L"5551234"; ///< the chosen one
     std::function<void()> onSignOn;         ///< runs before each sign-on is answered; may be empty
-    std::atomic<int> objects = 0;           ///< device objects alive
+    std::atomic<DMResult> signOnResult = DM_RESULT_SUCCESS;
+    std::atomic<int> objects = 0; ///< device objects alive
 
     // What the device would answer.
     std::atomic<bool> audioOn = false;
@@ -279,7 +280,7 @@ public:
     DMResult getMute(bool& muted) const override { return muted = m_headset.muted, DM_RESULT_SUCCESS; }
     DMResult registerCommand(RegistrationType type) override {
         if (type == REGISTRATION_EXSIGNCM && m_headset.onSignOn) m_headset.onSignOn();
-        return m_headset.record("register " + std::to_string(type)), DM_RESULT_SUCCESS;
+        return m_headset.record("register " + std::to_string(type)), m_headset.signOnResult.load();
     }
     DMResult getVersion(VersionType, wchar_t*, uint32_t) const override { return DM_RESULT_NOT_SUPPORTED; }
     bool isSupported(FeatureType feature) const override { return m_headset.features.contains(feature); }

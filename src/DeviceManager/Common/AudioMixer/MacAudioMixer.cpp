@@ -96,7 +96,7 @@ bool MacAudioMixer::attachLocked(const std::string& name, std::unique_ptr<Platfo
     ended = std::exchange(m_watch, std::make_unique<Platform::SoundWatch>([this] { onDeviceRemoved(); }));
     const Devices found(name);
     if (found.outputs.empty() && found.inputs.empty()) {
-        LOG_ERROR("MacAudioMixer: attach(): unable to find device");
+        LOG_WARN("MacAudioMixer: attach(): unable to find device");
         return false;
     }
     if (!found.areKnown()) {
