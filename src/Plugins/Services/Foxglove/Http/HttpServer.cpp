@@ -156,6 +156,9 @@ private:
 
 /// Serves one connection: the handshake, one request and one answer. Its pending asynchronous operation keeps
 /// it alive. There is only one such operation at a time, so it needs no strand.
+///
+/// Each asynchronous operation wakes further threads, which takes longer than a whole small answer. So a
+/// plain connection first reads and writes what it can without waiting.
 template <typename Stream>
 class Exchange : public std::enable_shared_from_this<Exchange<Stream>> {
 public:
@@ -170,18 +173,26 @@ public:
     }
 
     void run() {
-        if constexpr (std::is_same_v<Stream, TlsStream>) {
+        if constexpr (!kIsPlain) {
             m_stream.async_handshake(asio::ssl::stream_base::server,
                                      [self = this->shared_from_this()](beast::error_code error) {
                                          if (!error) self->read();
                                      });
         } else {
+            m_stream.non_blocking(true);
             read();
         }
     }
 
 private:
+    static constexpr bool kIsPlain = std::is_same_v<Stream, Socket>;
+
     void read() {
+        if constexpr (kIsPlain) {
+            beast::error_code error;
+            beast::http::read_header(m_stream, m_buffer, m_parser, error);
+            if (error != asio::error::would_block) return onHeader(error);
+        }
         beast::http::async_read_header(
             m_stream, m_buffer, m_parser,
             [self = this->shared_from_this()](beast::error_code error, size_t) { self->onHeader(error); });
@@ -229,15 +240,21 @@ private:
         m_answer.content_length(response.body.size());
         if (m_parser.get().method() != beast::http::verb::head) m_answer.body() = std::move(response.body);
 
+        if constexpr (kIsPlain) {
+            beast::error_code error;
+            beast::http::write(m_stream, m_serializer, error);
+            if (!error) return close();
+            if (error != asio::error::would_block) return;
+        }
         m_place.enter(); // The client gets a fresh time-out, however long the handler took.
-        beast::http::async_write(m_stream, m_answer,
+        beast::http::async_write(m_stream, m_serializer,
                                  [self = this->shared_from_this()](beast::error_code error, size_t) {
                                      if (!error) self->close();
                                  });
     }
 
     void close() {
-        if constexpr (std::is_same_v<Stream, TlsStream>) {
+        if constexpr (!kIsPlain) {
             m_stream.async_shutdown([self = this->shared_from_this()](beast::error_code) {});
         } else {
             beast::error_code ignored;
@@ -251,6 +268,7 @@ private:
     beast::flat_buffer m_buffer;
     beast::http::request_parser<beast::http::string_body> m_parser;
     beast::http::response<beast::http::string_body> m_answer;
+    beast::http::response_serializer<beast::http::string_body> m_serializer{m_answer};
 };
 
 } // namespace
