@@ -140,6 +140,8 @@ void CallManager::performFlash(DeviceInfo* device) {
     if (active && active->m_device != device) active.reset();
     // Flash answers a ringing call only when there is an active call to swap it with.
     const ptCall ringing = active && canAnswer(device) ? TakeRingingCall() : nullptr;
+    if (const ptCall oldest = PeekHeldCall(); oldest && !oldest->m_device && !ringing)
+        UpdateDeviceInfo(oldest, device); // It has lost its headset.
     const ptCall held = ringing ? nullptr : TakeOldestHeldCallIfOn(device);
     const ptCall next = ringing ? ringing : held;
 

@@ -284,21 +284,24 @@ TEST_F(CallDevices, ReturnedHeadsetTakesTheCallThoughAnotherRings) {
     }
 }
 
-TEST_F(CallDevices, TalkOnAReturnedHeadsetResumesItsHeldCall) {
+TEST_F(CallDevices, AReturnedHeadsetResumesItsHeldCall) {
     const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});
     headset = w.get();
     for (const auto& own : {v, second}) {
-        manager->setActiveDevice(own->path.c_str());
-        phone.outgoing(1);
-        phone.outgoing(2);
-        devices.unplug(own);
-        plugAgain(own);
-        phone.report(&ICallManager::terminateCall, 2);
-        phone.forget();
-        press(*own, HEADSET_BUTTON_TALK);
-        EXPECT_EQ(phone.count(RESUME_CALL), 1) << own->path;
-        EXPECT_TRUE(own->isOpen()) << own->path;
-        phone.report(&ICallManager::terminateCall, 1);
+        for (const HeadsetButton button : {HEADSET_BUTTON_TALK, HEADSET_BUTTON_VOLUME_UP_HELD}) {
+            SCOPED_TRACE(button);
+            manager->setActiveDevice(own->path.c_str());
+            phone.outgoing(1);
+            phone.outgoing(2);
+            devices.unplug(own);
+            plugAgain(own);
+            phone.report(&ICallManager::terminateCall, 2);
+            phone.forget();
+            press(*own, button);
+            EXPECT_EQ(phone.count(RESUME_CALL), 1) << own->path;
+            EXPECT_TRUE(own->isOpen()) << own->path;
+            phone.report(&ICallManager::terminateCall, 1);
+        }
     }
 }
 
