@@ -133,11 +133,12 @@ TEST_F(ProcessWatcherTest, TellsOfStartStopAndRestart) {
 }
 
 TEST_F(ProcessWatcherTest, CountsAProgramOnceAndComparesNamesExactly) {
-    // The shell of that name starts a helper of the same name.
+    // The shell of that name starts a helper of the same name, which ends after it.
     fs::remove(program);
     fs::create_symlink("/bin/bash", program);
     softphone = Platform::ChildProcess::start(
-        program, {"-c", "\"$0\" -c 'sleep 5; true' >/dev/null 2>&1; true", program});
+        program,
+        {"-c", "\"$0\" -c 'while kill -0 $PPID; do sleep 0.2; done' >/dev/null 2>&1; true", program});
     ASSERT_EQ(ProcWatch_Add(name.c_str(), &First::callback), 0);
     const std::wstring path = std::wstring(L"/tmp/") + name;
     ASSERT_EQ(ProcWatch_Add(path.c_str(), &Second::callback), 0);
