@@ -375,6 +375,12 @@ TEST_F(Session, QuitsAtAnyMomentOfItsStart) {
     }
 }
 
+TEST_F(Session, AFrameworkThatCannotStartEndsItWithAFailure) {
+    EXPECT_EQ(
+        exitCodeOf(*program.startBeside({"env", "LD_PRELOAD=" RUNTIME_THAT_CANNOT_START, program.file()})),
+        1);
+}
+
 TEST_F(Session, LinksOpenOutsideAndTheWindowKeepsItsPage) {
     const fs::path opener = program.home() / "xdg-open", opened = program.home() / "opened";
     std::ofstream(opener) << "#!/bin/sh\necho \"$1\" >>" << opened;
