@@ -1,6 +1,7 @@
 // labels: threads
 #include "DeviceManager/Common/DeviceMute.h"
 
+#include "Portico/StoppedClock.h"
 #include "tests/Support/EventRecorder.h"
 #include "tests/Support/Eventually.h"
 
@@ -166,17 +167,21 @@ TEST_F(DeviceMuteTest, SpacesWritesBySeconds) {
 }
 
 TEST_F(DeviceMuteTest, TheLastDecisionCounts) {
+    {
+        const Platform::StoppedClock withinASecond;
+        mute->set(first, true);
+        EXPECT_EQ(heard(1), "muted");
+        mute->set(first, false); // held back,
+        mute->set(first, true);  // and taken back
+        mute->set(first, false); // held back,
+        mute->reported(false);   // but the user opens the microphone
+        EXPECT_EQ(heard(1), "open");
+        mute->reported(true); // and mutes it again
+        EXPECT_EQ(heard(1), "muted");
+    }
     const Platform::FasterClock fast(5);
-    mute->set(first, true);
-    EXPECT_EQ(heard(1), "muted");
-    mute->set(first, false); // held back,
-    mute->set(first, true);  // and taken back
-    mute->set(first, false); // held back,
-    mute->reported(false);   // but the user opens the microphone
-    mute->reported(true);    // and mutes it again
     Platform::sleepFor(1500ms);
     EXPECT_EQ(first.waitForWrites(1).size(), 1u);
-    EXPECT_EQ(heard(2), "open; muted");
     EXPECT_EQ(mute->known(), true);
 }
 

@@ -6,6 +6,7 @@
 #include "DeviceManager/SecondGeneration/Events/BaseDeviceEvents2.h"
 #include "DeviceManager/SecondGeneration/Events/BaseDeviceListener2.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
+#include "Portico/StoppedClock.h"
 #include "tests/Support/AttachedDevice.h"
 
 #include <gtest/gtest.h>
@@ -271,7 +272,6 @@ constexpr Answer kAnswers[] = {
 class MuteWhileAnswering : public testing::TestWithParam<std::tuple<Kind, Answer>> {};
 
 TEST_P(MuteWhileAnswering, LeavesTheUsersMute) {
-    const Platform::FasterClock fast(5);
     const auto& [kind, answer] = GetParam();
     if (kind.isSecondGeneration()) return; // its mute is a report of its own
     if (!kind.hasFeature() && answer.opensLink) return;
@@ -283,15 +283,20 @@ TEST_P(MuteWhileAnswering, LeavesTheUsersMute) {
     bool muted = true;
     attached.listener().getMute(muted);
     ASSERT_FALSE(muted);
-    attached.command().setRing(true);
-    headset->pressKeyAtNext(answer.keyPress);
-    if (answer.stopsRing) attached.command().setRing(false);
-    if (answer.opensLink) attached.command().setAudioState(AUDIO_STATE_MONOON);
+    const auto allMuted = [&] { return headset->isMuted() && sides[0].knows(true) && sides[1].knows(true); };
+    {
+        // The new state may follow the press in a report of its own, within a second.
+        const Platform::StoppedClock withinASecond;
+        attached.command().setRing(true);
+        headset->pressKeyAtNext(answer.keyPress);
+        if (answer.stopsRing) attached.command().setRing(false);
+        if (answer.opensLink) attached.command().setAudioState(AUDIO_STATE_MONOON);
+        // A write that the headset did not answer in time is repeated only after the second, so afterwards.
+        static_cast<void>(eventually(allMuted));
+    }
+    const Platform::FasterClock fast(5);
     Platform::sleepFor(1500ms); // late echoes and the second between two commands
-    EXPECT_TRUE(eventually([&] {
-        return headset->isMuted() && sides[0].knows(true) && sides[1].knows(true);
-    })) << "the headset is "
-        << (headset->isMuted() ? "muted" : "open");
+    EXPECT_TRUE(eventually(allMuted)) << "the headset is " << (headset->isMuted() ? "muted" : "open");
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, MuteSequences, testing::ValuesIn(kKinds));
