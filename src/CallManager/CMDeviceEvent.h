@@ -24,13 +24,14 @@ enum CMDeviceEventType : int32_t {
     CM_DEVICE_EVENT_REJECT = 11,
     CM_DEVICE_EVENT_DEVICE_ARRIVED = 12,
     CM_DEVICE_EVENT_ANSWERS_AGAIN = 13,
+    CM_DEVICE_EVENT_MUTE_DOUBTS_END = 14, ///< of no device
 };
 
 /// A device event on its way to the device-event thread.
 struct CMDeviceEvent {
     CMDeviceEventType type = CM_DEVICE_EVENT_NONE;
     std::wstring devicePath;
-    std::optional<DeviceListenerEventArgs> args; ///< empty for the last two types
+    std::optional<DeviceListenerEventArgs> args; ///< empty for the last three types
     UndockingSettings undocking;                 ///< asked of the device when its headset was undocked
 };
 

@@ -79,6 +79,10 @@ void CallManager::Exit() {
         if (m_ringingThreadEnded.wait_for(Platform::realDuration(1s)) == std::future_status::ready)
             m_ringingThread.join();
     }
+    {
+        const std::lock_guard lock(m_mutex);
+        m_muteDoubts.Stop();
+    }
     if (m_deviceEventThread.joinable()) {
         m_deviceEventQueue.Clear(); // Handling a queued event may take seconds.
         m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>());

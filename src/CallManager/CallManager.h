@@ -9,6 +9,7 @@
 #include "Base/BlockingQueue.h"
 #include "Base/FairRecursiveMutex.h"
 #include "Base/SerialQueue.h"
+#include "Base/Timer.h"
 #include "CallManager/ActiveCall.h"
 #include "CallManager/CMDeviceEvent.h"
 #include "CallManager/Call.h"
@@ -19,6 +20,7 @@
 #include "CallManager/HeldCalls.h"
 #include "CallManager/IDeviceSource.h"
 #include "CallManager/RingingCall.h"
+#include "CallManager/SoftphoneMute.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -403,20 +405,18 @@ private:
 
     // Mute, audio, dialling and the end of sessions: CallManagerAudio.cpp
 
-    /// What a softphone last said of its mute, or was told.
-    struct SoftphoneMute {
-        bool isMuted = false;
-        bool wantsMute = false;             ///< It said "muted" while the user talked on another softphone.
-        bool toldMute = false;              ///< what it was told last
-        Platform::TimePoint answersUntil{}; ///< Until then it may still answer to what it was told.
-    };
+    /// Begins a doubt of the softphone, and lets `endMuteDoubts` run when the time is up.
+    void awaitNextWord(SoftphoneMute& softphone);
+    /// Mutes the headsets of the softphones whose doubtful "muted" was their user's after all.
+    void endMuteDoubts();
     void HeadSetStateChangedMute(bool muted, DeviceInfo* device);
     /// Tells the listeners and, unless it knows already, the softphone.
     void tellMute(const ptCall& call, bool muted, bool softphoneKnows);
     /// Runs when a call has begun, was answered, resumed or moved. Nothing of that opens a muted headset, so
     /// the softphone must know of it.
     void tellMuteOfConnectedCall(const ptCall& call);
-    /// Runs when a softphone reports what it was asked for. It may not have been ready for the mute before.
+    /// Runs when a softphone reports that a call is connected. If it was asked for that, it may not have been
+    /// ready for the mute before. Some softphones report the same with every change.
     void repeatMute(const ptCall& call);
     /// Mutes the call's new device if the old one was muted, and opens the old one if no call is left there.
     void takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old);
@@ -499,6 +499,7 @@ private:
     bool m_updatingFirmware = false; ///< `m_callControlMutex`; no device is attached meanwhile
     std::unique_ptr<CMAudioPlayerManager> m_audioPlayerManager; ///< plays the ring on the computer
     INotificationManagerInt* const m_notificationManager;
+    Timer m_muteDoubts{"MuteDoubts"}; ///< main lock; its callback only queues an event
     Platform::SerialQueue m_arrivals{"CallArrivals"};
     std::atomic<int> m_wakes = 0;                   ///< how often the computer has woken
     Platform::SerialQueue m_waking{"CallWaking"};   ///< attaches what is there after the computer has woken

@@ -21,8 +21,6 @@ namespace {
 
 constexpr auto kBeforeOpeningAudio = 1s;
 constexpr auto kBeforeMute = 1500ms; ///< A Marivo base changes its line first.
-/// A softphone answers "open" so late to an earlier state. The user may have muted the headset again by then.
-constexpr auto kLateAnswers = 1s;
 
 CMResult DMToCMResult(DMResult result) {
     switch (result) {
@@ -49,9 +47,8 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         LOG_INFO("MuteCall  mute:%s", mute ? "true" : "false");
         const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
         SoftphoneMute& softphone = m_softphoneMutes[dynamic_cast<Session&>(*session).getGuid()];
-        const bool wasMuted = std::exchange(softphone.isMuted, mute);
-        const bool mayBeAnswer = arrival < softphone.answersUntil;
-        const bool isRepeated = mayBeAnswer && mute == softphone.toldMute;
+        const bool wasMuted = softphone.isMuted;
+        const bool isWish = softphone.isWish(mute, arrival);
         softphone.wantsMute = false;
 
         ptCall call = TestAndGetActiveCall();
@@ -59,7 +56,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             const std::set<ptCall> partners = call->GetConferenceCalls();
             const auto own = std::ranges::find_if(partners, isOwn);
             if (own == partners.end()) {
-                softphone.wantsMute = mute && !isRepeated;
+                softphone.wantsMute = mute && isWish;
                 return CM_RESULT_SUCCESS;
             }
             call = *own;
@@ -69,17 +66,15 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             const auto own = std::ranges::find_if(held, isOwn);
             if (own != held.end()) call = *own;
         }
-        if (!call && isRepeated) return CM_RESULT_SUCCESS; // The call that it means is over.
-        // The mute that the softphone has not been told yet may still wait on the device-event thread.
-        const bool isMutedSince = call && call->m_device && call->m_device->isMuted();
-        if (!mute && mayBeAnswer && (softphone.toldMute || isMutedSince)) {
-            LOG_INFO("The softphone answers to an earlier state, so the headset stays muted");
-            if (call) FireCallStateChangedEvent(call, MUTEON);
-            softphone.isMuted = softphone.toldMute = true;
+        if (!call && !isWish) return CM_RESULT_SUCCESS; // The call that it means is over.
+        const bool isRepeated = !mute && !wasMuted && call && call->m_state == INTERNAL_CALL_STATE_CONNECTED;
+        if (!isWish || isRepeated) {
+            const bool isHeadsetMuted = call->m_device && call->m_device->isMuted();
+            if (isHeadsetMuted != mute) LOG_INFO("The softphone answers to an earlier state of the headset");
+            if (isHeadsetMuted && !mute) tellMute(call, true, false);
+            if (!isHeadsetMuted && mute) awaitNextWord(softphone);
             return CM_RESULT_SUCCESS;
         }
-        // The headset is open. As a wish, the answer would cancel a mute that the headset gets in a moment.
-        if (!mute && isRepeated && !wasMuted) return CM_RESULT_SUCCESS;
 
         DeviceInfo* const device = call ? call->m_device : GetADeviceFromDeviceSet();
         if (!device || !device->m_iDevice || !device->m_iDevice->isAttached()) return CM_RESULT_SUCCESS;
@@ -88,6 +83,29 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         LOG_INFO("Setting mute = %d", mute);
         return DMToCMResult(listener->setMute(mute));
     });
+}
+
+void CallManager::awaitNextWord(SoftphoneMute& softphone) {
+    const auto wait =
+        std::chrono::duration_cast<std::chrono::milliseconds>(softphone.beginDoubt(Platform::now()));
+    const auto event =
+        std::make_shared<CMDeviceEvent>(CMDeviceEvent{.type = CM_DEVICE_EVENT_MUTE_DOUBTS_END});
+    m_muteDoubts.Stop(); // The last doubt ends last.
+    m_muteDoubts.StartOnce([this, event] { m_deviceEventQueue.Enqueue(event); }, wait.count());
+}
+
+void CallManager::endMuteDoubts() {
+    for (auto& [session, softphone] : m_softphoneMutes) {
+        if (!softphone.endDoubt(Platform::now())) continue;
+        LOG_INFO("The softphone has not opened again, so its user has muted");
+        const auto call = std::ranges::find_if(m_calls, [&](const auto& each) {
+            return each.first.first == session && each.second->m_state == INTERNAL_CALL_STATE_CONNECTED &&
+                   each.second->m_device;
+        });
+        softphone.isMuted = call == m_calls.end(); // With a call it is told, as it may show another state.
+        if (softphone.isMuted) continue;
+        if (IDeviceListener* const listener = call->second->m_device->listener()) listener->setMute(true);
+    }
 }
 
 void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
@@ -102,12 +120,21 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
         add(call);
         std::ranges::for_each(call->GetConferenceCalls(), add);
     }
+    // A softphone has one mute, which follows the headset of its connected call.
+    std::erase_if(calls, [&](const ptCall& call) {
+        return call->m_state != INTERNAL_CALL_STATE_CONNECTED &&
+               std::ranges::any_of(m_calls, [&](const auto& each) {
+                   return each.first.first == call->m_session->getGuid() &&
+                          each.second->m_state == INTERNAL_CALL_STATE_CONNECTED &&
+                          each.second->m_device != device;
+               });
+    });
     const auto before = m_softphoneMutes; // a softphone with two calls hears of both
     for (const ptCall& call : calls) {
         // Some softphones ignore what concerns a held call.
         const auto known = before.find(call->m_session->getGuid());
         const bool knows = call->m_state == INTERNAL_CALL_STATE_CONNECTED &&
-                           (known != before.end() && known->second.isMuted) == muted;
+                           (known == before.end() ? !muted : known->second.knows(muted, Platform::now()));
         tellMute(call, muted, knows);
     }
 }
@@ -115,14 +142,12 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
 void CallManager::tellMute(const ptCall& call, bool muted, bool softphoneKnows) {
     SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
     if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) softphone.isMuted = muted;
-    if (!softphoneKnows) {
-        softphone.toldMute = muted;
-        softphone.answersUntil = Platform::now() + kLateAnswers;
-    }
+    if (!softphoneKnows) softphone.told(muted, Platform::now());
     FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF, softphoneKnows);
 }
 
 void CallManager::tellMuteOfConnectedCall(const ptCall& call) {
+    call->m_isAsked = !call->m_fromSoftphone;
     if (!call->m_device || call->m_dummy || call->m_lineType != LINE_TYPE_VOIP) return;
     SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
     bool isMuted = call->m_device->isMuted();
@@ -133,7 +158,9 @@ void CallManager::tellMuteOfConnectedCall(const ptCall& call) {
 }
 
 void CallManager::repeatMute(const ptCall& call) {
-    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device && call->m_device->isMuted())
+    const bool wasAsked = std::exchange(call->m_isAsked, false);
+    if (wasAsked && call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device &&
+        call->m_device->isMuted())
         tellMute(call, true, false);
 }
 

@@ -114,6 +114,9 @@ void CallManager::dispatch(const CMDeviceEvent& event) {
     case CM_DEVICE_EVENT_ANSWERS_AGAIN:
         deviceAnswersAgain(event.devicePath);
         return;
+    case CM_DEVICE_EVENT_MUTE_DOUBTS_END:
+        endMuteDoubts();
+        return;
     default:
         break;
     }

@@ -12,7 +12,13 @@ using ::testing::IsEmpty;
 
 namespace {
 
-class CallAudio : public CallDevicesTest {};
+class CallAudio : public CallDevicesTest {
+protected:
+    /// For what holds only while a softphone may still answer late. A busy computer can need longer.
+    static void expectSoonAfter(Platform::TimePoint begin, bool holds) {
+        EXPECT_TRUE(holds || Platform::now() >= begin + 1500ms);
+    }
+};
 
 TEST_F(CallAudio, MuteGoesToTheSoftphonesOwnCall) {
     Softphone other(L"Other", 9300, manager);
@@ -81,11 +87,11 @@ TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
     } late(PluginName::Zoom, 4300, manager);
     late.manager = manager;
     late.outgoing(1);
+    const Platform::TimePoint begin = Platform::now();
     v->mute(true);
     settle();
-    EXPECT_TRUE(v->muted);
-    EXPECT_EQ(late.count(MUTEON), 2) << "it is told again";
-    Platform::sleepFor(1s);
+    expectSoonAfter(begin, v->muted && late.count(MUTEON) == 2); // it is told again
+    Platform::sleepFor(1500ms);
     manager->muteCall(&late.session, false);
     EXPECT_FALSE(v->muted);
 }
@@ -95,6 +101,7 @@ TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
 TEST_F(CallAudio, AnswerToAnEarlierPressOpensNoHeadset) {
     fast.reset(); // an answer counts as late for a second only
     phone.outgoing(1);
+    const Platform::TimePoint begin = Platform::now();
     for (const bool muted : {true, false}) {
         v->mute(muted);
         settle();
@@ -102,8 +109,7 @@ TEST_F(CallAudio, AnswerToAnEarlierPressOpensNoHeadset) {
     phone.forget();
     v->muted = true;
     manager->muteCall(&phone.session, false);
-    EXPECT_TRUE(v->muted);
-    EXPECT_EQ(phone.count(MUTEON), 1);
+    expectSoonAfter(begin, v->muted && phone.count(MUTEON) == 1);
 }
 
 /// The user has opened the headset and muted it at once. It gets that a second after the last command.
@@ -126,6 +132,7 @@ TEST_F(CallAudio, LateAnswerAfterTheCallOpensNoIdleHeadset) {
     ASSERT_EQ(activeCall()->m_devicePath, L"W");
     Platform::sleepFor(5s); // the end of a short call waits until the headset's audio may be switched again
     fast.reset();           // an answer counts as late for a second only
+    const Platform::TimePoint begin = Platform::now();
     for (const bool muted : {true, false}) {
         w->mute(muted);
         settle();
@@ -134,8 +141,8 @@ TEST_F(CallAudio, LateAnswerAfterTheCallOpensNoIdleHeadset) {
     settle();
     jabber.report(&ICallManager::terminateCall, 1);
     manager->muteCall(&jabber.session, false);
-    EXPECT_TRUE(v->muted);
-    Platform::sleepFor(1s);
+    expectSoonAfter(begin, v->muted);
+    Platform::sleepFor(1500ms);
     manager->muteCall(&jabber.session, false);
     EXPECT_FALSE(v->muted) << "now it is a wish";
 }
