@@ -2,6 +2,7 @@
 
 #include "Api/Devices/EventRecords.h"
 #include "CallManager/DeviceInfo.h"
+#include "Portico/Clock.h"
 
 #include <cstdint>
 #include <optional>
@@ -32,7 +33,8 @@ struct CMDeviceEvent {
     CMDeviceEventType type = CM_DEVICE_EVENT_NONE;
     std::wstring devicePath;
     std::optional<DeviceListenerEventArgs> args; ///< empty for the last three types
-    UndockingSettings undocking;                 ///< asked of the device when its headset was undocked
+    Platform::TimePoint time = Platform::now();
+    UndockingSettings undocking; ///< asked of the device when its headset was undocked
 };
 
 } // namespace Corvex

@@ -478,8 +478,9 @@ private:
     std::set<std::wstring> m_leftInCall; ///< main lock; paths of devices that were let go during a call
     IDeviceManager* const m_deviceManager;
     ISessionManager* const m_sessionManager;
-    bool m_audioEnabled = false;  ///< main lock; `enableAudio` opened the headset's audio outside a call
-    bool m_hadActiveCall = false; ///< main lock; a connected or held call ended while others remain
+    bool m_audioEnabled = false; ///< main lock; `enableAudio` opened the headset's audio outside a call
+    Platform::TimePoint m_lastCallEnd{}; ///< main lock
+    bool m_hadActiveCall = false;        ///< main lock; a connected or held call ended while others remain
 
     std::thread m_ringingThread;
     std::future<void> m_ringingThreadEnded;

@@ -10,8 +10,17 @@
 #include "CallManager/UserPreference.h"
 
 #include <algorithm>
+#include <chrono>
+
+using namespace std::chrono_literals;
 
 namespace Corvex {
+
+namespace {
+
+constexpr auto kLatePress = 1s; ///< The user needs some time to notice that a call has ended.
+
+} // namespace
 
 // --- Talk --------------------------------------------------------------------------------------------------
 
@@ -22,8 +31,10 @@ void CallManager::talkPressed(const CMDeviceEvent& event) {
     if (device->m_callHandler && device->m_callHandler->PreProcessTalkPressed()) return;
     if (const ptCall call = TakeNextCall(device))
         HandleNormalTalkPressed(call, device);
-    else
+    else if (device->m_mayBeOpen || event.time >= m_lastCallEnd + kLatePress)
         HandleIdleTalkPressed(device);
+    else
+        LOG_INFO("The press was meant for the call that has just ended, so the audio stays closed");
 }
 
 bool CallManager::HandleMakeCall(DeviceInfo* device) {

@@ -283,6 +283,7 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
         if (id.getConferenceID() == kOwnConference && partner->GetConferenceCalls().empty())
             id.setInConference(false);
     }
+    if (!call->m_dummy) m_lastCallEnd = Platform::now();
     return lastCall;
 }
 

@@ -5,9 +5,11 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <functional>
 #include <string>
 
+using namespace std::chrono_literals;
 using Corvex::ptCall;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
@@ -122,6 +124,23 @@ TEST_F(CallButtons, TalkWithoutACallSwitchesTheAudio) {
     forget();
     press(*v, HEADSET_BUTTON_TALK);
     EXPECT_THAT(told(), ElementsAre(DEVICE_CHANGED, IDLE_AUDIO_ON));
+}
+
+/// The user wanted to answer it. Otherwise the microphone would stay open without a call.
+TEST_F(CallButtons, TalkJustAfterACallOpensNothing) {
+    fast.reset();
+    for (bool isBusy = true; isBusy;) { // A busy computer may be late with the press.
+        ring(1);
+        const Platform::TimePoint end = Platform::now();
+        phone.report(&ICallManager::terminateCall, 1);
+        v->audioOn = false;
+        press(*v, HEADSET_BUTTON_TALK);
+        isBusy = Platform::now() >= end + 1s;
+        EXPECT_TRUE(isBusy || !v->audioOn);
+    }
+    Platform::sleepFor(1s);
+    press(*v, HEADSET_BUTTON_TALK);
+    EXPECT_TRUE(v->audioOn);
 }
 
 TEST_F(CallButtons, FlashSwapsCalls) {
