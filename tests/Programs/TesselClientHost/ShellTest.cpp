@@ -1,6 +1,7 @@
 // labels: threads
 // The start-up, the menu handler and the request handlers, without a display.
 #include "Api/Updates/ISilentUpdater.h"
+#include "Base/TypeConverter.h"
 #include "Platform/ChildProcess.h"
 #include "Platform/Processes.h"
 #include "Programs/TesselClientHost/Bridge/CCustomHandler.h"
@@ -212,7 +213,7 @@ TEST_F(Shell, TextsWaitForThePageOrForTheEnd) {
         EXPECT_EQ(menu.GetString(key), L"") << key;
 }
 
-TEST_F(Shell, RestAnswersKeepTheirBytesUpToTheLimit) {
+TEST_F(Shell, RestAnswersKeepTheirLettersUpToTheLimit) {
     struct Api final : ITesselRestAPI {
         RTResult Execute(const wchar_t* target, ITesselPostData* body, wchar_t* out, int size) override {
             char start[4] = {};
@@ -220,14 +221,15 @@ TEST_F(Shell, RestAnswersKeepTheirBytesUpToTheLimit) {
             if (body) body->GetElement(0, length, start);
             asked = target + std::wstring(body ? L" " : L"") + std::wstring(start, start + strlen(start));
             if (answer.size() >= size_t(size)) return RT_RESULT_ANSWER_TOO_LONG;
-            *std::ranges::transform(answer, out, [](unsigned char byte) { return wchar_t(byte); }).out = 0;
+            out[answer.copy(out, answer.size())] = 0;
             return RT_RESULT_SUCCESS;
         }
         std::wstring asked;
-        std::string answer = "é" + std::string(16381, 'x');
+        std::wstring answer = L"é" + std::wstring(16382, 'x');
     } api;
     CRestHandler handler([&] { return &api; });
-    EXPECT_EQ(handler.ProcessRequest({"http://any:1/tesselapi/a/b?x=%20/?#end", {"abcdef"}}), api.answer);
+    EXPECT_EQ(handler.ProcessRequest({"http://any:1/tesselapi/a/b?x=%20/?#end", {"abcdef"}}),
+              utf8(api.answer));
     EXPECT_EQ(api.asked, L"/tesselapi/a/b?x=%20/? abc");
     api.answer += 'x';
     EXPECT_EQ(handler.ProcessRequest({"file:///tesselapi/a/b?"}), "");
