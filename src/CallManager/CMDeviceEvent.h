@@ -25,7 +25,7 @@ enum CMDeviceEventType : int32_t {
     CM_DEVICE_EVENT_REJECT = 11,
     CM_DEVICE_EVENT_DEVICE_ARRIVED = 12,
     CM_DEVICE_EVENT_ANSWERS_AGAIN = 13,
-    CM_DEVICE_EVENT_MUTE_DOUBTS_END = 14, ///< of no device
+    CM_DEVICE_EVENT_MUTE_ANSWER_DUE = 14, ///< of no device
 };
 
 /// A device event on its way to the device-event thread.

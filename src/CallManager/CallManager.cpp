@@ -81,7 +81,7 @@ void CallManager::Exit() {
     }
     {
         const std::lock_guard lock(m_mutex);
-        m_muteDoubts.Stop();
+        m_muteAnswers.Stop();
     }
     if (m_deviceEventThread.joinable()) {
         m_deviceEventQueue.Clear(); // Handling a queued event may take seconds.

@@ -405,13 +405,14 @@ private:
 
     // Mute, audio, dialling and the end of sessions: CallManagerAudio.cpp
 
-    /// Begins a doubt of the softphone, and lets `endMuteDoubts` run when the time is up.
-    void awaitNextWord(SoftphoneMute& softphone);
-    /// Mutes the headsets of the softphones whose doubtful "muted" was their user's after all.
-    void endMuteDoubts();
+    /// Tells the call's softphone the mute of the headset, if it does not know it.
+    void keepInStep(const ptCall& call);
+    /// Lets `giveUpMuteAnswers` run when the next answer of a softphone is due.
+    void awaitMuteAnswers();
+    void giveUpMuteAnswers();
     void HeadSetStateChangedMute(bool muted, DeviceInfo* device);
-    /// Tells the listeners and, unless it knows already, the softphone.
-    void tellMute(const ptCall& call, bool muted, bool softphoneKnows);
+    /// Tells the listeners and the softphone.
+    void tellMute(const ptCall& call, bool muted, bool tellSoftphone = true);
     /// Runs when a call has begun, was answered, resumed or moved. Nothing of that opens a muted headset, so
     /// the softphone must know of it.
     void tellMuteOfConnectedCall(const ptCall& call);
@@ -500,7 +501,7 @@ private:
     bool m_updatingFirmware = false; ///< `m_callControlMutex`; no device is attached meanwhile
     std::unique_ptr<CMAudioPlayerManager> m_audioPlayerManager; ///< plays the ring on the computer
     INotificationManagerInt* const m_notificationManager;
-    Timer m_muteDoubts{"MuteDoubts"}; ///< main lock; its callback only queues an event
+    Timer m_muteAnswers{"MuteAnswers"}; ///< main lock; its callback only queues an event
     Platform::SerialQueue m_arrivals{"CallArrivals"};
     std::atomic<int> m_wakes = 0;                   ///< how often the computer has woken
     Platform::SerialQueue m_waking{"CallWaking"};   ///< attaches what is there after the computer has woken

@@ -69,10 +69,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         if (!call && !isWish) return CM_RESULT_SUCCESS; // The call that it means is over.
         const bool isRepeated = !mute && !wasMuted && call && call->m_state == INTERNAL_CALL_STATE_CONNECTED;
         if (!isWish || isRepeated) {
-            const bool isHeadsetMuted = call->m_device && call->m_device->isMuted();
-            if (isHeadsetMuted != mute) LOG_INFO("The softphone answers to an earlier state of the headset");
-            if (isHeadsetMuted && !mute) tellMute(call, true, false);
-            if (!isHeadsetMuted && mute) awaitNextWord(softphone);
+            keepInStep(call);
             return CM_RESULT_SUCCESS;
         }
 
@@ -85,27 +82,42 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
     });
 }
 
-void CallManager::awaitNextWord(SoftphoneMute& softphone) {
-    const auto wait =
-        std::chrono::duration_cast<std::chrono::milliseconds>(softphone.beginDoubt(Platform::now()));
-    const auto event =
-        std::make_shared<CMDeviceEvent>(CMDeviceEvent{.type = CM_DEVICE_EVENT_MUTE_DOUBTS_END});
-    m_muteDoubts.Stop(); // The last doubt ends last.
-    m_muteDoubts.StartOnce([this, event] { m_deviceEventQueue.Enqueue(event); }, wait.count());
+void CallManager::keepInStep(const ptCall& call) {
+    if (call->m_state != INTERNAL_CALL_STATE_CONNECTED || !call->m_device || call->m_dummy) return;
+    const bool isMuted = call->m_device->isMuted();
+    if (m_softphoneMutes[call->m_session->getGuid()].mustBeTold(isMuted)) tellMute(call, isMuted);
 }
 
-void CallManager::endMuteDoubts() {
+void CallManager::awaitMuteAnswers() {
+    std::optional<Platform::TimePoint> next;
+    for (const auto& [session, softphone] : m_softphoneMutes)
+        if (const auto due = softphone.answerIsDue(); due && (!next || *due < *next)) next = due;
+    m_muteAnswers.Stop();
+    if (!next) return;
+    const auto wait = std::chrono::ceil<std::chrono::milliseconds>(*next - Platform::now());
+    const auto event =
+        std::make_shared<CMDeviceEvent>(CMDeviceEvent{.type = CM_DEVICE_EVENT_MUTE_ANSWER_DUE});
+    m_muteAnswers.StartOnce([this, event] { m_deviceEventQueue.Enqueue(event); },
+                            std::max<Timer::duration_int>(wait.count(), 0));
+}
+
+void CallManager::giveUpMuteAnswers() {
+    std::vector<std::pair<ptCall, bool>> calls; // first, because softphones may end calls when they are told
     for (auto& [session, softphone] : m_softphoneMutes) {
-        if (!softphone.endDoubt(Platform::now())) continue;
-        LOG_INFO("The softphone has not opened again, so its user has muted");
-        const auto call = std::ranges::find_if(m_calls, [&](const auto& each) {
-            return each.first.first == session && each.second->m_state == INTERNAL_CALL_STATE_CONNECTED &&
-                   each.second->m_device;
-        });
-        softphone.isMuted = call == m_calls.end(); // With a call it is told, as it may show another state.
-        if (softphone.isMuted) continue;
-        if (IDeviceListener* const listener = call->second->m_device->listener()) listener->setMute(true);
+        if (const auto due = softphone.answerIsDue(); !due || Platform::now() < *due) continue;
+        const bool hasUserMuted = softphone.giveUpAnswer();
+        for (const auto& [key, call] : m_calls)
+            if (key.first == session) calls.emplace_back(call, hasUserMuted);
     }
+    for (const auto& [call, hasUserMuted] : calls) {
+        if (!hasUserMuted) {
+            keepInStep(call);
+        } else if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device) {
+            LOG_INFO("The user has muted the softphone since it was told to open");
+            if (IDeviceListener* const listener = call->m_device->listener()) listener->setMute(true);
+        }
+    }
+    awaitMuteAnswers();
 }
 
 void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
@@ -133,17 +145,20 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
     for (const ptCall& call : calls) {
         // Some softphones ignore what concerns a held call.
         const auto known = before.find(call->m_session->getGuid());
-        const bool knows = call->m_state == INTERNAL_CALL_STATE_CONNECTED &&
-                           (known == before.end() ? !muted : known->second.knows(muted, Platform::now()));
-        tellMute(call, muted, knows);
+        const bool mustBeTold = call->m_state != INTERNAL_CALL_STATE_CONNECTED ||
+                                (known == before.end() ? muted : known->second.mustBeTold(muted));
+        tellMute(call, muted, mustBeTold);
     }
 }
 
-void CallManager::tellMute(const ptCall& call, bool muted, bool softphoneKnows) {
-    SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
-    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) softphone.isMuted = muted;
-    if (!softphoneKnows) softphone.told(muted, Platform::now());
-    FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF, softphoneKnows);
+void CallManager::tellMute(const ptCall& call, bool muted, bool tellSoftphone) {
+    if (tellSoftphone) {
+        SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) softphone.isMuted = muted;
+        softphone.told(muted, Platform::now());
+        awaitMuteAnswers();
+    }
+    FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF, !tellSoftphone);
 }
 
 void CallManager::tellMuteOfConnectedCall(const ptCall& call) {
@@ -154,14 +169,15 @@ void CallManager::tellMuteOfConnectedCall(const ptCall& call) {
     if (std::exchange(softphone.wantsMute, false) && !isMuted)
         if (IDeviceListener* const listener = call->m_device->listener())
             isMuted = listener->setMute(true) == DM_RESULT_SUCCESS;
-    if (isMuted || softphone.isMuted || IsCIPCSession(call->m_session.get())) tellMute(call, isMuted, false);
+    softphone.beginCall();
+    if (isMuted || softphone.isMuted || IsCIPCSession(call->m_session.get())) tellMute(call, isMuted);
 }
 
 void CallManager::repeatMute(const ptCall& call) {
     const bool wasAsked = std::exchange(call->m_isAsked, false);
     if (wasAsked && call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device &&
         call->m_device->isMuted())
-        tellMute(call, true, false);
+        tellMute(call, true);
 }
 
 void CallManager::takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old) {

@@ -114,8 +114,8 @@ void CallManager::dispatch(const CMDeviceEvent& event) {
     case CM_DEVICE_EVENT_ANSWERS_AGAIN:
         deviceAnswersAgain(event.devicePath);
         return;
-    case CM_DEVICE_EVENT_MUTE_DOUBTS_END:
-        endMuteDoubts();
+    case CM_DEVICE_EVENT_MUTE_ANSWER_DUE:
+        giveUpMuteAnswers();
         return;
     default:
         break;

@@ -9,60 +9,61 @@ namespace Corvex {
 
 namespace {
 
-constexpr auto kLateAnswers = 1500ms; ///< a second for the softphone, and the rest for the way
+constexpr auto kAnswerTime = 1500ms; ///< a second for the softphone, and the rest for the way
 
 } // namespace
 
-void SoftphoneMute::told(bool muted, Platform::TimePoint now) {
-    forgetUntil(now);
-    m_lastTold = muted;
-    (muted ? m_mutesUntil : m_opensUntil) = now + kLateAnswers;
-    if (!m_unconfirmed.empty() && m_unconfirmed.back().muted == muted) return;
-    m_unconfirmed.push_back({muted, now + kLateAnswers});
-    m_doubtsEnd.reset();
+void SoftphoneMute::beginCall() {
+    if (m_answers == false) m_answers.reset();
 }
 
-bool SoftphoneMute::knows(bool muted, Platform::TimePoint now) const {
-    const bool mayStillChange = m_lastTold != muted && now < (muted ? m_opensUntil : m_mutesUntil);
-    return isMuted == muted && !mayStillChange;
+bool SoftphoneMute::mustBeTold(bool muted) const {
+    const bool isBusy = m_unanswered && m_answers == true;
+    return isMuted != muted && !isBusy;
+}
+
+void SoftphoneMute::told(bool muted, Platform::TimePoint now) {
+    m_unanswered = {muted, now};
+    m_saidInstead.reset();
+    if (!muted) m_toldToOpen = now;
 }
 
 bool SoftphoneMute::isWish(bool muted, Platform::TimePoint arrival) {
-    forgetUntil(arrival);
-    m_doubtsEnd.reset();
-    const bool isWish = muted ? !confirmsMute(arrival) : !confirmsOpen(arrival);
-    if (isWish || !muted || m_lastTold) isMuted = muted; // otherwise it opens in a moment
-    return isWish;
-}
-
-bool SoftphoneMute::confirmsMute(Platform::TimePoint arrival) {
-    const auto confirmed = std::ranges::find(m_unconfirmed, true, &Told::muted);
-    if (confirmed != m_unconfirmed.end()) {
-        m_unconfirmed.erase(m_unconfirmed.begin(), confirmed + 1);
-        if (m_unconfirmed.empty()) m_opensUntil = {}; // That is done too.
+    if (m_unanswered && arrival < *answerIsDue()) {
+        if (muted == m_unanswered->muted) {
+            takeAnswer(arrival);
+            return false;
+        }
+        if (m_answers != false) {
+            m_saidInstead = muted;
+            return false;
+        }
     }
-    return arrival < m_mutesUntil && (m_lastTold || !m_unconfirmed.empty());
+    m_unanswered.reset();
+    isMuted = muted;
+    // A click of the user can pass for its answer. Then it opens only after that.
+    const bool opensLate = !muted && arrival < m_toldToOpen + m_slowestAnswer * 3 / 2;
+    return !opensLate;
 }
 
-bool SoftphoneMute::confirmsOpen(Platform::TimePoint arrival) {
-    const bool confirms = !m_unconfirmed.empty() || arrival < m_opensUntil;
-    if (!m_unconfirmed.empty() && !m_unconfirmed.front().muted) m_unconfirmed.pop_front();
-    return confirms;
+void SoftphoneMute::takeAnswer(Platform::TimePoint arrival) {
+    if (!m_saidInstead) m_answers = true; // otherwise these may be clicks of its user
+    m_slowestAnswer = std::max(m_slowestAnswer, arrival - m_unanswered->time);
+    isMuted = m_unanswered->muted;
+    m_saidInstead.reset();
+    m_unanswered.reset();
 }
 
-Platform::Duration SoftphoneMute::beginDoubt(Platform::TimePoint now) {
-    m_doubtsEnd = now + kLateAnswers;
-    return kLateAnswers;
+std::optional<Platform::TimePoint> SoftphoneMute::answerIsDue() const {
+    if (!m_unanswered) return std::nullopt;
+    return m_unanswered->time + kAnswerTime;
 }
 
-bool SoftphoneMute::endDoubt(Platform::TimePoint now) {
-    if (!m_doubtsEnd || now < *m_doubtsEnd) return false;
-    m_doubtsEnd.reset();
-    return true;
-}
-
-void SoftphoneMute::forgetUntil(Platform::TimePoint now) {
-    std::erase_if(m_unconfirmed, [now](const Told& each) { return each.until <= now; });
+bool SoftphoneMute::giveUpAnswer() {
+    m_answers = false;
+    m_unanswered.reset();
+    if (m_saidInstead) isMuted = *m_saidInstead;
+    return m_saidInstead == true;
 }
 
 } // namespace Corvex

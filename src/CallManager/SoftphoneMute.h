@@ -2,48 +2,45 @@
 
 #include "Portico/Clock.h"
 
-#include <deque>
 #include <optional>
 
 namespace Corvex {
 
-/// What a softphone last said of its mute or was told, and what it may still answer to that.
+/// What a softphone shows as its mute, and what it was told and has not answered yet.
 ///
-/// Many softphones confirm what they were told, in order, but up to a second later. The user may have decided
-/// anew since, so a confirmation is no wish. Other softphones confirm nothing. The call manager's main lock
-/// guards the object.
+/// Many softphones answer by saying the new state, up to a second later, and in the same words they report a
+/// click of their user. So such a softphone is told one thing at a time: what it says until its answer is due
+/// is its answer. Other softphones answer nothing. Whether this one does shows with the first mute. The call
+/// manager's main lock guards the object.
 class SoftphoneMute {
 public:
-    bool isMuted = false;
+    bool isMuted = false;   ///< what it shows, as far as is known
     bool wantsMute = false; ///< It said "muted" while the user talked on another softphone.
 
+    /// It may report its own state with a new call, even if it answers nothing.
+    void beginCall();
+    /// Returns false when it knows, or when it is told later, since it has not answered yet.
+    bool mustBeTold(bool muted) const;
     void told(bool muted, Platform::TimePoint now);
-    /// Whether it need not be told. It may still do late what it was told before its user decided.
-    bool knows(bool muted, Platform::TimePoint now) const;
-    /// It says that it is muted or open. Returns false when it may only confirm what it was told.
+    /// It says that it is muted or open. Returns whether that is a wish of its user.
     bool isWish(bool muted, Platform::TimePoint arrival);
 
-    /// It said "muted" while its headset is open. Either it confirms an earlier mute late and opens in a
-    /// moment, or its user has muted it. Only time tells. Returns how long.
-    Platform::Duration beginDoubt(Platform::TimePoint now);
-    /// Returns true when the time is up, and it has neither opened nor been told anything new.
-    bool endDoubt(Platform::TimePoint now);
+    std::optional<Platform::TimePoint> answerIsDue() const;
+    /// Runs when the answer is due. Returns whether its user has muted it since it was told to open.
+    bool giveUpAnswer();
 
 private:
     struct Told {
         bool muted;
-        Platform::TimePoint until; ///< It confirms this until then, or never.
+        Platform::TimePoint time;
     };
-    bool confirmsMute(Platform::TimePoint arrival);
-    bool confirmsOpen(Platform::TimePoint arrival);
-    void forgetUntil(Platform::TimePoint now);
+    void takeAnswer(Platform::TimePoint arrival);
 
-    bool m_lastTold = false;
-    /// Until then it may still do what it was told last of each. A click of its user can look like a
-    /// confirmation, so this holds even when nothing is unconfirmed.
-    Platform::TimePoint m_mutesUntil{}, m_opensUntil{};
-    std::deque<Told> m_unconfirmed; ///< oldest first; no two neighbours are equal
-    std::optional<Platform::TimePoint> m_doubtsEnd;
+    std::optional<Told> m_unanswered;
+    std::optional<bool> m_saidInstead; ///< its last word since then, if that was no answer
+    std::optional<bool> m_answers;     ///< unknown at first
+    Platform::TimePoint m_toldToOpen{};
+    Platform::Duration m_slowestAnswer{};
 };
 
 } // namespace Corvex

@@ -90,8 +90,8 @@ TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
     const Platform::TimePoint begin = Platform::now();
     v->mute(true);
     settle();
-    expectSoonAfter(begin, v->muted && late.count(MUTEON) == 2); // it is told again
-    Platform::sleepFor(1500ms);
+    expectSoonAfter(begin, v->muted);
+    EXPECT_TRUE(eventually([&] { return late.count(MUTEON) == 2; })) << "it is told again";
     manager->muteCall(&late.session, false);
     EXPECT_FALSE(v->muted);
 }
