@@ -29,6 +29,11 @@ using Entry =
 
 using Count = uint16_t;
 
+/// Whether a text can hold the character. One byte comes with or without its sign.
+constexpr bool isOneByte(int character) {
+    return character >= INT8_MIN && character <= UINT8_MAX;
+}
+
 } // namespace
 
 uint8_t wq_deque::pull_front() const {
@@ -57,9 +62,12 @@ int WQElement<T>::deserialize(wq_deque& stream) {
         if constexpr (!std::is_same_v<T, std::string>) value.clear();
         const size_t count = take<Count>(stream);
         if (stream.size() < count * sizeof(Entry<T>)) return kUnreadable;
-        value.resize(count);
-        for (auto& entry : value)
-            entry = static_cast<typename T::value_type>(take<Entry<T>>(stream));
+        value.clear();
+        for (size_t i = 0; i < count; ++i) {
+            const auto entry = take<Entry<T>>(stream);
+            if (!std::is_same_v<T, std::string> || isOneByte(entry))
+                value.push_back(static_cast<typename T::value_type>(entry));
+        }
     }
     return kRead;
 }

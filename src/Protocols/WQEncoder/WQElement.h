@@ -35,7 +35,8 @@ public:
 using WQElementPtr = std::shared_ptr<wq_serializable>;
 
 /// One value: a bool, an integer of 8 to 64 bits, a vector of uint8_t or of uint16_t, or a std::string.
-/// Numbers are big-endian. Arrays and texts begin with a 16-bit count, and a character takes two bytes.
+/// Numbers are big-endian. Arrays and texts begin with a 16-bit count, and a character takes two bytes. One
+/// that needs both of them is left out when a text is read.
 ///
 /// A number or a text that the stream is too short for keeps its value; such an array is left empty.
 template <typename T>

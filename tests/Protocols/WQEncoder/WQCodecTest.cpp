@@ -69,6 +69,15 @@ TEST(WQElement, EveryTypeHasItsBytes) {
     expectCoding(std::string("a\xE9"), "00 02 00 61 FF E9");
 }
 
+TEST(WQElement, ACharacterThatNeedsTwoBytesIsLeftOut) {
+    wq_deque stream = streamOf("00 06 00 61 21 22 00 E9 FF 61 D8 3C 00 62");
+    WQElement<std::string> element;
+    EXPECT_EQ(element.deserialize(stream), WQPacket::kRead);
+    EXPECT_EQ(element.value, "a\xE9"
+                             "b");
+    EXPECT_TRUE(stream.empty());
+}
+
 TEST(WQElement, AnotherTypeIsNotConverted) {
     EXPECT_EQ(WQConvert::getUint16Value(pWQUInt8(5)), 0);
     EXPECT_EQ(WQConvert::find<uint16_t>(nullptr), nullptr);
