@@ -82,7 +82,8 @@ TEST_F(HidPipeDataEncodeTest, WritesShortMessages) {
     encoder.SetDateTime({2024, 3, 5, 9, 7, 2});
     encoder.SetDateTimeFormat(77);
     encoder.SetSoftphoneName(4, L"");
-    encoder.SetSoftphoneName(4, L"A\x1F600"); // the low half of what has no single unit
+    encoder.SetSoftphoneName(4, L"A\x1F600"
+                                L"B");
     // clang-format off
     const std::vector<Bytes> expected{
         {8, 3, 1},
@@ -90,7 +91,7 @@ TEST_F(HidPipeDataEncodeTest, WritesShortMessages) {
         text(7, {}, "20240305090702"),
         text(12, {}, "M/d/yyyy h:mm tt"),
         {14, 4},
-        {14, 4, 'A', 0, 0x00, 0xF6},
+        {14, 4, 'A', 0, 0xFD, 0xFF, 'B', 0}, // the replacement character
     };
     // clang-format on
     EXPECT_EQ(messages(), expected);

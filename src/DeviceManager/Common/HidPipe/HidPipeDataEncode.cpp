@@ -13,10 +13,15 @@ using Bytes = std::vector<uint8_t>;
 
 constexpr size_t kMaxPayload = 0xFFFF;
 
+/// A display takes one 16-bit unit for each character, so it is shown the replacement character for one that
+/// needs two, such as an emoji.
 void append(Bytes& bytes, const std::wstring& text) {
+    constexpr char32_t kLargest = 0xFFFF, kReplacement = 0xFFFD;
     for (const wchar_t character : text) {
-        bytes.push_back(static_cast<uint8_t>(character));
-        bytes.push_back(static_cast<uint8_t>(character >> 8));
+        const auto codePoint = static_cast<char32_t>(character);
+        const char32_t unit = codePoint > kLargest ? kReplacement : codePoint;
+        bytes.push_back(static_cast<uint8_t>(unit));
+        bytes.push_back(static_cast<uint8_t>(unit >> 8));
     }
 }
 

@@ -24,7 +24,7 @@ enum class HIDPipeCommand : uint8_t {
 /// A message's first report holds the report id, 0xFF, the sequence number 1, the message number, 1, the
 /// total length (16 bits), the length of the payload in this report (16 bits) and the payload. Every further
 /// report holds the report id, 0xFF, its sequence number, `HIDPipeCommand::Continuation` and the payload.
-/// Numbers are little-endian, and texts are UTF-16 without a terminator.
+/// Numbers are little-endian. Texts have one 16-bit unit for each character, and no terminator.
 namespace HidPipe {
 
 constexpr int32_t kFirstHeader = 9;
