@@ -237,6 +237,26 @@ TEST_F(CloudConnectorTest, AHiccupIsOverAsSoonAsSomebodyAsks) {
     }
 }
 
+TEST_F(CloudConnectorTest, ASignInThatIsLostLaterIsNoFailedCheck) {
+    install();
+    cloud->setFault("/oauth/token", {.status = 503});
+    connector->CheckForUpdates();
+    connect();
+    cloud->clearFaults();
+    connector->CheckForUpdates(); // signs in first
+    const auto connection = [this] { return api("tessel/connection"); };
+    ASSERT_TRUE(eventually([&] { return connection()["lastPollSucceeded"] == true; }));
+
+    const Json::Value before = lastPollTime();
+    cloud->setFault("/oauth/token", {.status = 503});
+    cloud->expireAccessTokens();
+    report("A");
+    ASSERT_TRUE(eventually([&] { return connection()["authenticated"] == false; }));
+    std::this_thread::sleep_for(300ms);
+    EXPECT_EQ(lastPollTime(), before);
+    EXPECT_EQ(connection()["lastPollSucceeded"], true);
+}
+
 TEST_F(CloudConnectorTest, ASilentServerDoesNotHoldUpTheStop) {
     install();
     connect();

@@ -80,6 +80,7 @@ void CloudUpdateDispatcher::Exit() {
 
 void CloudUpdateDispatcher::OnClientAuthenticated(const AuthArgs&) {
     m_authenticated = true;
+    m_awaitsSignIn = false; // A later failure is not the outcome of this poll.
     requestPoll();
 }
 
