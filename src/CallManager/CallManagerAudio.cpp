@@ -47,7 +47,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         LOG_INFO("MuteCall  mute:%s", mute ? "true" : "false");
         const auto isOwn = [&](const ptCall& call) { return isSameSession(call->m_session.get(), session); };
         SoftphoneMute& softphone = m_softphoneMutes[dynamic_cast<Session&>(*session).getGuid()];
-        const bool wasMuted = softphone.isMuted;
+        const bool wasOpen = softphone.shows == false;
         const bool isWish = softphone.isWish(mute, arrival);
         softphone.wantsMute = false;
 
@@ -67,7 +67,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             if (own != held.end()) call = *own;
         }
         if (!call && !isWish) return CM_RESULT_SUCCESS; // The call that it means is over.
-        const bool isRepeated = !mute && !wasMuted && call && call->m_state == INTERNAL_CALL_STATE_CONNECTED;
+        const bool isRepeated = !mute && wasOpen && call && call->m_state == INTERNAL_CALL_STATE_CONNECTED;
         if (!isWish || isRepeated) {
             keepInStep(call);
             return CM_RESULT_SUCCESS;
@@ -83,9 +83,10 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
 }
 
 void CallManager::keepInStep(const ptCall& call) {
-    if (call->m_state != INTERNAL_CALL_STATE_CONNECTED || !call->m_device || call->m_dummy) return;
+    if (!call->m_device || call->m_dummy) return;
     const bool isMuted = call->m_device->isMuted();
-    if (m_softphoneMutes[call->m_session->getGuid()].mustBeTold(isMuted)) tellMute(call, isMuted);
+    const SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
+    if (softphone.shows && softphone.mustBeTold(isMuted)) tellMute(call, isMuted);
 }
 
 void CallManager::awaitMuteAnswers() {
@@ -143,19 +144,15 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
     });
     const auto before = m_softphoneMutes; // a softphone with two calls hears of both
     for (const ptCall& call : calls) {
-        // Some softphones ignore what concerns a held call.
-        const auto known = before.find(call->m_session->getGuid());
-        const bool mustBeTold = call->m_state != INTERNAL_CALL_STATE_CONNECTED ||
-                                (known == before.end() ? muted : known->second.mustBeTold(muted));
-        tellMute(call, muted, mustBeTold);
+        const auto softphone = before.find(call->m_session->getGuid());
+        tellMute(call, muted, softphone == before.end() ? muted : softphone->second.mustBeTold(muted));
     }
 }
 
 void CallManager::tellMute(const ptCall& call, bool muted, bool tellSoftphone) {
     if (tellSoftphone) {
-        SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
-        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) softphone.isMuted = muted;
-        softphone.told(muted, Platform::now());
+        const bool isHeld = call->m_state != INTERNAL_CALL_STATE_CONNECTED;
+        m_softphoneMutes[call->m_session->getGuid()].told(muted, isHeld, Platform::now());
         awaitMuteAnswers();
     }
     FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF, !tellSoftphone);
@@ -170,7 +167,7 @@ void CallManager::tellMuteOfConnectedCall(const ptCall& call) {
         if (IDeviceListener* const listener = call->m_device->listener())
             isMuted = listener->setMute(true) == DM_RESULT_SUCCESS;
     softphone.beginCall();
-    if (isMuted || softphone.isMuted || IsCIPCSession(call->m_session.get())) tellMute(call, isMuted);
+    if (isMuted || softphone.shows != false || IsCIPCSession(call->m_session.get())) tellMute(call, isMuted);
 }
 
 void CallManager::repeatMute(const ptCall& call) {

@@ -140,7 +140,7 @@ void CallManager::ProcessMOCMuteClear(DeviceInfo* device) {
     const ptCall active = TestAndGetActiveCall();
     if (!active) return;
     active->m_actionSource = ACTION_SOURCE_SOFTPHONE;
-    if (IsOCSession(active->m_session.get()) || !m_softphoneMutes[active->m_session->getGuid()].isMuted)
+    if (IsOCSession(active->m_session.get()) || m_softphoneMutes[active->m_session->getGuid()].shows != true)
         return;
     IDeviceListener* const listener = device->listener();
     if (!listener || !device->m_iDevice->isAttached()) return;

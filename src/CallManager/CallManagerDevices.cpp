@@ -279,7 +279,7 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     const auto handler = handlerOf(call);
     // The calls of a base's own lines cannot leave it. Those of a Marivo base are not announced anew either.
     if (handler && !handler->IsTransferrable(call) && (old->m_isMarivo || old != device)) return;
-    const bool isMuted = old ? old->isMuted() : m_softphoneMutes[call->m_session->getGuid()].isMuted;
+    const bool isMuted = old ? old->isMuted() : m_softphoneMutes[call->m_session->getGuid()].shows == true;
     const bool isAnswered = !isUnanswered(call->m_state);
     if (handler && old != device) handler->TransferCallFromDevice(call);
     call->m_device = device;

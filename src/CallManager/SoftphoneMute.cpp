@@ -19,50 +19,53 @@ void SoftphoneMute::beginCall() {
 
 bool SoftphoneMute::mustBeTold(bool muted) const {
     const bool isBusy = m_unanswered && m_answers == true;
-    return isMuted != muted && !isBusy;
+    return shows != muted && !isBusy;
 }
 
-void SoftphoneMute::told(bool muted, Platform::TimePoint now) {
-    m_unanswered = {muted, now};
+void SoftphoneMute::told(bool muted, bool isHeld, Platform::TimePoint now) {
+    shows.reset();
+    if (!isHeld) shows = muted;
+    m_unanswered = muted;
     m_saidInstead.reset();
-    if (!muted) m_toldToOpen = now;
+    m_toldAt[muted] = now;
 }
 
 bool SoftphoneMute::isWish(bool muted, Platform::TimePoint arrival) {
     if (m_unanswered && arrival < *answerIsDue()) {
-        if (muted == m_unanswered->muted) {
+        if (muted == m_unanswered) {
             takeAnswer(arrival);
             return false;
         }
-        if (m_answers != false) {
+        const bool mayAnswerEarlierWord = arrival < m_toldAt[muted] + kAnswerTime;
+        if (m_answers != false || mayAnswerEarlierWord) {
             m_saidInstead = muted;
             return false;
         }
     }
     m_unanswered.reset();
-    isMuted = muted;
+    shows = muted;
     // A click of the user can pass for its answer. Then it opens only after that.
-    const bool opensLate = !muted && arrival < m_toldToOpen + m_slowestAnswer * 3 / 2;
+    const bool opensLate = !muted && arrival < m_toldAt[false] + m_slowestAnswer * 3 / 2;
     return !opensLate;
 }
 
 void SoftphoneMute::takeAnswer(Platform::TimePoint arrival) {
     if (!m_saidInstead) m_answers = true; // otherwise these may be clicks of its user
-    m_slowestAnswer = std::max(m_slowestAnswer, arrival - m_unanswered->time);
-    isMuted = m_unanswered->muted;
+    shows = m_unanswered;
+    m_slowestAnswer = std::max(m_slowestAnswer, arrival - m_toldAt[*shows]);
     m_saidInstead.reset();
     m_unanswered.reset();
 }
 
 std::optional<Platform::TimePoint> SoftphoneMute::answerIsDue() const {
     if (!m_unanswered) return std::nullopt;
-    return m_unanswered->time + kAnswerTime;
+    return m_toldAt[*m_unanswered] + kAnswerTime;
 }
 
 bool SoftphoneMute::giveUpAnswer() {
     m_answers = false;
     m_unanswered.reset();
-    if (m_saidInstead) isMuted = *m_saidInstead;
+    if (m_saidInstead) shows = m_saidInstead;
     return m_saidInstead == true;
 }
 

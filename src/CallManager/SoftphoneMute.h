@@ -14,14 +14,15 @@ namespace Corvex {
 /// manager's main lock guards the object.
 class SoftphoneMute {
 public:
-    bool isMuted = false;   ///< what it shows, as far as is known
-    bool wantsMute = false; ///< It said "muted" while the user talked on another softphone.
+    std::optional<bool> shows = false; ///< unknown when it may have ignored what it was told
+    bool wantsMute = false;            ///< It said "muted" while the user talked on another softphone.
 
     /// It may report its own state with a new call, even if it answers nothing.
     void beginCall();
     /// Returns false when it knows, or when it is told later, since it has not answered yet.
     bool mustBeTold(bool muted) const;
-    void told(bool muted, Platform::TimePoint now);
+    /// Some softphones ignore what concerns a held call.
+    void told(bool muted, bool isHeld, Platform::TimePoint now);
     /// It says that it is muted or open. Returns whether that is a wish of its user.
     bool isWish(bool muted, Platform::TimePoint arrival);
 
@@ -30,16 +31,12 @@ public:
     bool giveUpAnswer();
 
 private:
-    struct Told {
-        bool muted;
-        Platform::TimePoint time;
-    };
     void takeAnswer(Platform::TimePoint arrival);
 
-    std::optional<Told> m_unanswered;
+    std::optional<bool> m_unanswered;  ///< what it was told last
     std::optional<bool> m_saidInstead; ///< its last word since then, if that was no answer
     std::optional<bool> m_answers;     ///< unknown at first
-    Platform::TimePoint m_toldToOpen{};
+    Platform::TimePoint m_toldAt[2]{}; ///< when it was last told to open, and to mute
     Platform::Duration m_slowestAnswer{};
 };
 
