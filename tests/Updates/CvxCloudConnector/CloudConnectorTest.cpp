@@ -9,6 +9,7 @@
 #include "Platform/PollLoop.h"
 #include "Updates/Common/UpdatesStatus.h"
 #include "Utility/Installation/PathUtils.h"
+#include "tests/Support/LogCapture.h"
 #include "tests/Updates/ManagedClient.h"
 
 #include <gtest/gtest.h>
@@ -239,9 +240,10 @@ TEST_F(CloudConnectorTest, AHiccupIsOverAsSoonAsSomebodyAsks) {
 
 TEST_F(CloudConnectorTest, ASignInThatIsLostLaterIsNoFailedCheck) {
     install();
+    const LogCapture log(LogLevelInfo);
     cloud->setFault("/oauth/token", {.status = 503});
-    connector->CheckForUpdates();
-    connect();
+    connector->Init();
+    ASSERT_TRUE(eventually([&] { return log.count("Setting retry to 3 minutes.") == 1; }));
     cloud->clearFaults();
     connector->CheckForUpdates(); // signs in first
     const auto connection = [this] { return api("tessel/connection"); };
