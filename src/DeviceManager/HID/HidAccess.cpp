@@ -371,9 +371,11 @@ HIDAL_Device* open(const std::wstring& path) {
     LOG_DEBUG("hidal:hidal_open: path = " + utf8(path));
     const auto watching = watcher();
     if (const DevicePtr known = reuse(path)) {
-        // A device that has come back is listed before its arrival is handled, and whoever finds it in the
-        // list expects it to work.
-        if (!known->attached() && watching && watching->IsDeviceAttached(path)) {
+        // A device that has come back is listed before its removal and its arrival are handled, and whoever
+        // finds it in the list expects it to work.
+        const PlatformDevice last = known->attached();
+        const bool isAttached = last && watching && watching->IsPresent(*last);
+        if (!isAttached && watching && watching->IsDeviceAttached(path)) {
             attachAgain(path);
             detachRemoved(path); // it may have left again meanwhile
         }

@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -222,6 +223,32 @@ TEST_F(HidAccess, OpensAHeldDeviceThatIsBackBeforeItsArrivalIsTold) {
     hidal_close(held);
     hidal_close(held);
     EXPECT_FALSE(GetReportReader(path, 64)) << "nobody holds it any more";
+}
+
+TEST_F(HidAccess, OpensAHeldDeviceThatIsBackBeforeItsRemovalIsTold) {
+    HIDAL_Device* const held = plugAndOpen();
+    const Platform::PatientWaits slowArrivals;
+    VirtualDevice::Description elsewhere = VirtualDevice::standard();
+    elsewhere.locationId = 1;
+    VirtualDevice other(elsewhere);
+    const auto isListed = [](const std::wstring& wanted) {
+        const std::vector<std::wstring> paths = hidal_get_all_paths();
+        return std::ranges::count(paths, wanted) != 0;
+    };
+    other.plug(); // its arrival holds up the events
+    ASSERT_TRUE(eventually([&] { return isListed(other.path()); }));
+    headset.unplug();
+    ASSERT_TRUE(eventually([&] { return !isListed(path); }));
+    headset.plug();
+    ASSERT_TRUE(eventually([&] { return isListed(path); }));
+    EXPECT_EQ(hidal_open(path.c_str()), held);
+    EXPECT_EQ(write(held, {2, 1}), HIDAL_OK);
+
+    ASSERT_TRUE(Events::has(L"-" + path));
+    ASSERT_TRUE(Events::has(L"+" + path));
+    EXPECT_EQ(write(held, {2, 1}), HIDAL_OK);
+    hidal_close(held);
+    hidal_close(held);
 }
 
 TEST_F(HidAccess, IsDeafAfterAsManyClosesAsOpens) {
