@@ -97,6 +97,7 @@ void CallManager::Exit() {
         keepForLateCalls(std::move(m_dmCallbackReceiver));
     }
     m_waking.stop();
+    m_refused.stop();
     {
         const std::lock_guard control(m_callControlMutex);
         DetachFromAllConnectedDevices();

@@ -154,7 +154,7 @@ public:
 
     // What DMCallbackReceiver reports: CallManagerDevices.cpp
 
-    void onDeviceAdded(IDevice* device, const wchar_t* path); ///< takes ownership of `device`
+    void onDeviceAdded(IDevice* device); ///< takes ownership of `device`
     void onDeviceRemoved(const wchar_t* path);
     void onSystemSuspending();
     void onSystemResuming();
@@ -337,6 +337,9 @@ private:
 
     // Devices come, go and take calls over: CallManagerDevices.cpp
 
+    /// Adds a device that was plugged in to the set and chooses the active one, with `m_callControlMutex`
+    /// held. `attempt` counts the sign-ons.
+    void takeUp(const std::shared_ptr<IDevice>& device, int attempt = 1);
     void DeviceArrived(const std::wstring& path);
     /// Tells a device that was silent for a while what is true now.
     void deviceAnswersAgain(const std::wstring& path);
@@ -346,6 +349,8 @@ private:
     /// Lets every device go, then waits until one has been there for five seconds. Returns false when there
     /// is none.
     bool waitForDevices();
+    /// Waits so long, without the main lock, or until `Exit` begins. Returns true in that case.
+    bool exitsWithin(Platform::Duration time);
     /// Returns a new device object for the path, or null when there is no such device or it has no call
     /// control.
     std::shared_ptr<IDevice> findCallControlDevice(const wchar_t* path);
@@ -373,16 +378,24 @@ private:
     // Records are added and removed only while `m_callControlMutex` is held as well, so its holder may use a
     // record without the main lock. Operations that wait for a device's report thread rely on that.
 
-    /// Returns false when the device is in the set already or cannot be used. Call it without the main lock:
-    /// a device that does not answer takes many seconds, and calls on other devices must go on.
-    bool signOnToNewDevice(IDevice* device);
+    enum class SignOn {
+        Done,
+        Refused, ///< for now
+        Failed,  ///< The device cannot be used, or is in the set already.
+    };
+    /// A device that was plugged in just now may refuse at first. After Refused it is asked again later, so
+    /// that nobody waits for it. Call it without the main lock: a device that does not answer takes many
+    /// seconds, and calls on other devices must go on.
+    SignOn signOnToNewDevice(IDevice* device, int attempt = 1);
+    /// Takes the device up if it is still there, or there again.
+    void askAgain(const std::wstring& path, int attempt);
     /// Call it after `signOnToNewDevice`. Do not hold a lock while the last pointer to the device is
     /// released.
     DeviceInfo* AddDeviceToSet(const std::shared_ptr<IDevice>& device);
     /// Lets the device-event thread handle the device's arrival when it is due. Neither that thread nor the
     /// main lock waits for it.
     void queueArrival(const std::wstring& path, Platform::TimePoint due);
-    bool RegisterAndAttachToDevice(IDevice* device);
+    SignOn RegisterAndAttachToDevice(IDevice* device);
     bool UnregisterAndDetachDevice(IDevice* device);
     bool RemoveDeviceFromSet(DeviceInfo* device, bool unregister);
     bool RemoveDeviceFromSet(const std::wstring& path);
@@ -503,6 +516,7 @@ private:
     INotificationManagerInt* const m_notificationManager;
     Timer m_muteAnswers{"MuteAnswers"}; ///< main lock; its callback only queues an event
     Platform::SerialQueue m_arrivals{"CallArrivals"};
+    Platform::SerialQueue m_refused{"CallSignOns"}; ///< asks devices again that have refused their sign-on
     std::atomic<int> m_wakes = 0;                   ///< how often the computer has woken
     Platform::SerialQueue m_waking{"CallWaking"};   ///< attaches what is there after the computer has woken
     Platform::SerialQueue m_worker{"ChildDevices"}; ///< connects and disconnects devices behind a base

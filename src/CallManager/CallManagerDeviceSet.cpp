@@ -37,18 +37,6 @@ bool isSilent(IDevice* device) {
     return silence && silence->isSilent();
 }
 
-/// A device that was plugged in just now may refuse at first. One that is only busy counts as signed on: that
-/// is made up for when it answers again. Returns DM_RESULT_NOT_SUPPORTED for a device that has no sign-on.
-DMResult signOn(IDevice* device, IHostCommand& command) {
-    for (int attempt = 1;; ++attempt) {
-        const DMResult result = command.registerCommand(REGISTRATION_EXSIGNCM);
-        if (result == DM_RESULT_SUCCESS || result == DM_RESULT_NOT_SUPPORTED) return result;
-        if (isSilent(device)) return DM_RESULT_SUCCESS;
-        if (attempt == kSignOnAttempts) return result;
-        Platform::sleepFor(kBetweenSignOns);
-    }
-}
-
 std::string productNameOf(IDevice* device) {
     return utf8(DeviceDecorator(device).getProductName());
 }
@@ -73,16 +61,32 @@ std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* devi
 
 // --- Joining and leaving the set ---------------------------------------------------------------------------
 
-bool CallManager::signOnToNewDevice(IDevice* device) {
+CallManager::SignOn CallManager::signOnToNewDevice(IDevice* device, int attempt) {
     FUNCLOG;
-    const bool known = GetDeviceFromPath(pathOf(device)) != nullptr;
-    if (known) {
+    const std::wstring path = pathOf(device);
+    if (GetDeviceFromPath(path)) {
         LOG_INFO(productNameOf(device) + " takes part already.");
-        return false;
+        return SignOn::Failed;
     }
-    if (RegisterAndAttachToDevice(device)) return true;
+    const SignOn result = RegisterAndAttachToDevice(device);
+    if (result == SignOn::Done) return result;
     LOG_INFO("Failed to Add Device!!...");
-    return false;
+    if (result == SignOn::Failed || attempt == kSignOnAttempts) return SignOn::Failed;
+    m_refused.post([this, path, next = attempt + 1, due = Platform::now() + kBetweenSignOns] {
+        if (!exitsWithin(due - Platform::now())) askAgain(path, next);
+    });
+    return SignOn::Refused;
+}
+
+void CallManager::askAgain(const std::wstring& path, int attempt) {
+    FUNCLOG;
+    std::vector<std::shared_ptr<IDevice>> devices; // released after the lock
+    const std::lock_guard control(m_callControlMutex);
+    if (!m_callControlEnabled || m_updatingFirmware) return; // All devices are attached later.
+    devices = GetAllConnectedDevices();
+    const auto isWanted = [&](const auto& device) { return pathOf(device.get()) == path; };
+    const auto device = std::ranges::find_if(devices, isWanted);
+    if (device != devices.end()) takeUp(*device, attempt);
 }
 
 DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) {
@@ -123,17 +127,15 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
 }
 
 void CallManager::queueArrival(const std::wstring& path, Platform::TimePoint due) {
-    std::unique_lock lock(m_mutex); // released while it waits
-    const auto remaining = Platform::realDuration(due - Platform::now());
-    if (m_deviceAdded.wait_for(lock, remaining, [this] { return m_exiting; })) return;
+    if (exitsWithin(due - Platform::now())) return;
     m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>(
         CMDeviceEvent{.type = CM_DEVICE_EVENT_DEVICE_ARRIVED, .devicePath = path}));
 }
 
-bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
+CallManager::SignOn CallManager::RegisterAndAttachToDevice(IDevice* device) {
     FUNCLOG;
     IDeviceManager* const manager = device ? device->getDeviceManager() : nullptr;
-    if (!manager) return false;
+    if (!manager) return SignOn::Failed;
     manager->getDeviceExtension(device, true);
 
     device->registerCallback(static_cast<IDeviceCallback*>(this));
@@ -142,23 +144,24 @@ bool CallManager::RegisterAndAttachToDevice(IDevice* device) {
         IHostCommand* const command = hostCommandOf(device);
         if (!command) {
             LOG_ERROR("Unable to get HostCommand for device ");
-            return false;
+            return SignOn::Failed;
         }
-        const DMResult signedOn = signOn(device, *command);
-        if (signedOn == DM_RESULT_NOT_SUPPORTED) {
+        const DMResult result = command->registerCommand(REGISTRATION_EXSIGNCM);
+        if (result == DM_RESULT_NOT_SUPPORTED) {
             LOG_INFO("The device has no sign-on, so it takes no part in calls.");
-            return false;
+            return SignOn::Failed;
         }
-        if (signedOn != DM_RESULT_SUCCESS) {
+        // One that is only busy counts as signed on: that is made up for when it answers again.
+        if (result != DM_RESULT_SUCCESS && !isSilent(device)) {
             LOG_ERROR("Unable to register with device");
-            return false;
+            return SignOn::Refused;
         }
         if (!listenerOf(device)) {
             LOG_ERROR("Unable to get DeviceListener");
-            return false;
+            return SignOn::Failed;
         }
     }
-    return true;
+    return SignOn::Done;
 }
 
 bool CallManager::UnregisterAndDetachDevice(IDevice* device) {
@@ -292,7 +295,7 @@ bool CallManager::AttachToAllConnectedDevices() {
     const std::vector<std::shared_ptr<IDevice>> devices = GetAllConnectedDevices();
     bool anyAdded = false;
     for (const auto& device : devices) {
-        if (!signOnToNewDevice(device.get())) continue;
+        if (signOnToNewDevice(device.get()) != SignOn::Done) continue;
         AddDeviceToSet(device);
         anyAdded = true;
     }

@@ -2,6 +2,7 @@
 #include "CallManager/CallManager.h"
 
 #include "Api/Calls/ICallManagerCallback.h"
+#include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceManager.h"
@@ -45,7 +46,7 @@ void CallManager::tellDeviceState(eDeviceState state, const std::wstring& path, 
 
 // --- Plugged and unplugged ---------------------------------------------------------------------------------
 
-void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
+void CallManager::onDeviceAdded(IDevice* device) {
     FUNCLOG;
     if (!device) return;
     const std::shared_ptr<IDevice> arrived = owned(device);
@@ -55,13 +56,21 @@ void CallManager::onDeviceAdded(IDevice* device, const wchar_t* path) {
         return;
     }
     if (m_updatingFirmware) return; // attached at the end of the update
+    takeUp(arrived);
+}
 
-    const bool joins = !takesNoPartInCalls(device) && signOnToNewDevice(device);
+void CallManager::takeUp(const std::shared_ptr<IDevice>& device, int attempt) {
+    FUNCLOG;
+    const SignOn signOn =
+        takesNoPartInCalls(device.get()) ? SignOn::Failed : signOnToNewDevice(device.get(), attempt);
+    if (signOn == SignOn::Refused) return;
+    const bool joins = signOn == SignOn::Done;
+    const std::wstring path = DeviceDecorator(device.get()).getDevicePath();
     std::wstring former;
     {
         const std::lock_guard lock(m_mutex);
         const bool first = m_deviceSet.empty();
-        DeviceInfo* const record = joins ? AddDeviceToSet(arrived) : nullptr;
+        DeviceInfo* const record = joins ? AddDeviceToSet(device) : nullptr;
         if (record && m_activeDevice && chosenDevice() == record) {
             // Calls stay where they are.
             former = m_activeDevice->m_path;
@@ -150,17 +159,15 @@ bool CallManager::waitForDevices() {
         const std::lock_guard control(m_callControlMutex);
         DetachFromAllConnectedDevices();
     }
-    for (int check = 0; check < kPresenceChecks; ++check) {
-        {
-            std::unique_lock lock(m_mutex); // released while it waits
-            if (m_deviceAdded.wait_for(lock, Platform::realDuration(kPresenceInterval),
-                                       [this] { return m_exiting; }))
-                return false;
-        }
-        if (!GetFirstDevice()) return false;
-    }
+    for (int check = 0; check < kPresenceChecks; ++check)
+        if (exitsWithin(kPresenceInterval) || !GetFirstDevice()) return false;
     LOG_DEBUG("Resuming system, attaching to device...");
     return true;
+}
+
+bool CallManager::exitsWithin(Platform::Duration time) {
+    std::unique_lock lock(m_mutex); // released while it waits
+    return m_deviceAdded.wait_for(lock, Platform::realDuration(time), [this] { return m_exiting; });
 }
 
 void CallManager::attachWhenEnabled() {
@@ -209,7 +216,8 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     device = findCallControlDevice(path);
     if (!device) return CM_RESULT_FAIL;
     const bool isKnown = GetDeviceFromPath(newPath) != nullptr;
-    if (!isKnown && !signOnToNewDevice(device.get())) return CM_RESULT_FAIL; // the present one stays
+    if (!isKnown && signOnToNewDevice(device.get()) != SignOn::Done)
+        return CM_RESULT_FAIL; // the present one stays
 
     std::unique_lock lock(m_mutex);
     DeviceInfo* const old = m_activeDevice;

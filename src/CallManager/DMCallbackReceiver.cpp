@@ -39,7 +39,7 @@ void DMCallbackReceiver::onDeviceAdded(IDevice* device, const wchar_t* path) {
         return;
     }
     if (m_sessionManager) m_sessionManager->onDeviceAdded(path);
-    m_callManager->onDeviceAdded(device, path);
+    m_callManager->onDeviceAdded(device);
 }
 
 void DMCallbackReceiver::onDeviceRemoved(const wchar_t* path) {

@@ -98,6 +98,14 @@ TEST_F(CallDevices, TheChosenOneIsTakenUpAgain) {
     EXPECT_TRUE(manager->isActiveDevice(L"W"));
     const auto states = listener.deviceStates();
     EXPECT_THAT(std::vector(states.end() - 2, states.end()), ElementsAre(Pair(down, L"V"), Pair(up, L"W")));
+
+    devices.unplug(w);
+    w->signOnResult = DM_RESULT_FAIL;
+    w->onSignOn = [&, isFirst = true]() mutable {
+        if (!std::exchange(isFirst, false)) w->signOnResult = DM_RESULT_SUCCESS;
+    };
+    devices.plug(w);
+    EXPECT_TRUE(eventually([&] { return manager->isActiveDevice(L"W"); })) << "it refuses at first";
 }
 
 TEST_F(CallDevices, WakingHoldsUpNoArrival) {
@@ -454,6 +462,38 @@ TEST_F(ArrivalsInRealTime, DevicesArriveTogetherAndInOrder) {
     for (const CallStateEventArgs& event : listener.events())
         order += event.devicePath;
     EXPECT_EQ(order, L"ABCDEFGHIJKLMNOPQRST");
+}
+
+TEST_F(ArrivalsInRealTime, OneThatRefusesItsSignOnHoldsUpNoOther) {
+    const auto refusing = std::make_shared<FakeHeadset>(L"V");
+    refusing->onSignOn = [&] {
+        refusing->signOnResult = manager->shareDevice(L"W") ? DM_RESULT_SUCCESS : DM_RESULT_FAIL;
+    };
+    devices.plug(refusing);
+    plug(L"W");
+    waitForArrivals(2);
+    EXPECT_TRUE(manager->isActiveDevice(L"W"));
+    EXPECT_THAT(listener.deviceStates(), ElementsAre(Pair(up, L"W")));
+}
+
+TEST_F(ArrivalsInRealTime, OneThatRefusesItsSignOnIsAskedThreeTimesWhileItIsThere) {
+    const auto plugRefusing = [&](const std::wstring& path) {
+        auto headset = std::make_shared<FakeHeadset>(path);
+        headset->signOnResult = DM_RESULT_FAIL;
+        devices.plug(headset);
+        return headset;
+    };
+    const auto gone = plugRefusing(L"V"), stays = plugRefusing(L"W");
+    devices.unplug(gone);
+    EXPECT_TRUE(eventually([&] { return stays->count("register 13") == 3; }));
+    const auto last = plugRefusing(L"X");
+    EXPECT_TRUE(eventually([&] { return last->count("register 13") == 2; }));
+    EXPECT_EQ(gone->count("register 13"), 1);
+    EXPECT_EQ(stays->count("register 13"), 3);
+
+    std::exchange(manager, nullptr)->Exit();
+    EXPECT_EQ(last->count("register 13"), 2);
+    EXPECT_EQ(gone->objects + stays->objects + last->objects, 0);
 }
 
 /// Its device may be asked by others while it is unplugged.
