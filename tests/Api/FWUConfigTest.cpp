@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <string>
 
 namespace {
@@ -31,6 +33,27 @@ TEST(FWUConfigTest, ComesBackFromItsFile) {
     EXPECT_EQ(read.getLastFirmwareVersion(), L"1.2");
     EXPECT_EQ(read.LangId, 0x0409);
     EXPECT_EQ(read.nextComponent, 2);
+}
+
+TEST(FWUConfigTest, ReadsTheRecordsOfEarlierVersions) {
+    const TemporaryHome home;
+    const std::filesystem::path path = home.path() / "AD13.xml";
+    const std::string settings = "<AudioSensing>1</AudioSensing><VoipBandwidth>-1</VoipBandwidth>";
+    for (const int version : {0, 1}) {
+        std::ofstream(path) << R"(<?xml version="1.0" encoding="UTF-8" standalone="yes" ?>
+            <!DOCTYPE boost_serialization><boost_serialization signature="serialization::archive" version="18">
+            <XMLRoot class_id="0" tracking_level="0" version=")"
+                            << version
+                            << R"("><ProductID>ad13</ProductID><ProductName></ProductName><SerialNumber>S1
+            </SerialNumber><Filename></Filename><UpdateID></UpdateID><LastFirmwareVersion></LastFirmwareVersion>
+            <LangId>0</LangId><nextComponent>2</nextComponent>)"
+                            << (version == 0 ? "" : settings) << "</XMLRoot></boost_serialization>";
+        FWUConfig read;
+        ASSERT_TRUE(Corvex::Serializer<FWUConfig>(path.wstring()).Deserialize(read));
+        EXPECT_EQ(read.nextComponent, 2);
+        EXPECT_EQ(read.AudioSensing, version == 0 ? FWUConfig::kNothingOwed : 1);
+        EXPECT_EQ(read.Port, 0u);
+    }
 }
 
 } // namespace

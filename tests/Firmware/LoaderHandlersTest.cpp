@@ -405,19 +405,24 @@ TEST_F(TuningDFUTest, NothingIsDoneWithoutAHeadsetOrABase) {
 }
 
 TEST_F(TuningDFUTest, TheNextUpdateRestoresTheAudioSettingsThatACutOneHasChanged) {
-    const auto cutAndGoOn = [this](const std::string& next) {
-        plug().dropOutAt(9);
+    const auto cutAndGoOn = [this](const std::string& next, const char* serialNumber = "B1") {
+        device.reset();
+        awaitAbsence();
+        device.emplace(onTheVirtualBus(kPid)).setSerialNumber(serialNumber);
+        device->dropOutAt(9);
+        updates.plug(*device, kPid);
         EXPECT_EQ(updates.request(kPid, archive("tuning", kTuningFile), {}), kUpdateStarted);
         EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
         EXPECT_FALSE(device->hasItsAudioSettings());
         updates.plug(*device, kPid);
         return updates.request(kPid, next, {});
     };
-    ASSERT_EQ(cutAndGoOn(archive("tuning", kTuningFile)), kUpdateStarted);
-    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
-    EXPECT_TRUE(device->hasItsAudioSettings());
-    EXPECT_TRUE(is_empty(recoveryFile("")));
-
+    for (const char* const serialNumber : {"B1", ""}) {
+        ASSERT_EQ(cutAndGoOn(archive("tuning", kTuningFile), serialNumber), kUpdateStarted);
+        EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+        EXPECT_TRUE(device->hasItsAudioSettings());
+        EXPECT_TRUE(is_empty(recoveryFile("")));
+    }
     EXPECT_EQ(cutAndGoOn(archive("usb", "image", R"("version": "100")")), kUpToDate);
     EXPECT_TRUE(device->hasItsAudioSettings());
 }
@@ -512,6 +517,63 @@ TEST_F(TavikDFUTest, AReplyThatTheLoaderOwesToACutRunAnswersNoCommand) {
     start = std::chrono::steady_clock::now();
     EXPECT_EQ(run(":020010000102EB\n").back(), failure("Firmware update failed."));
     work.runAndWait([] {});
+}
+
+// --- Devices without a serial number -----------------------------------------------------------------------
+
+class NamelessDevicesTest : public HandlerTest<TavikUsbDFU, TavikDevice, 0xAD03> {
+protected:
+    NamelessDevicesTest() {
+        for (TavikDevice* const each : {&one, &other})
+            each->setSerialNumber("");
+    }
+
+    std::vector<IUpdateRequester::DeviceRecoveryData> records() {
+        std::vector<IUpdateRequester::DeviceRecoveryData> found(10);
+        uint32_t count = 10;
+        const auto result = updates.requester.GetRecoveriesFromLocalStore(&count, found.data());
+        found.resize(result == IUpdateRequester::RecoveryFound ? count : 0);
+        return found;
+    }
+
+    std::string update(TavikDevice& which, const std::string& file,
+                       const FirmwareUpdates::Request& how = {}) {
+        updates.plug(which, kPid);
+        EXPECT_EQ(updates.request(kPid, file, how), kUpdateStarted);
+        return updates.recorder.takeRun().back();
+    }
+
+    void cut(TavikDevice& which) {
+        which.dropOutAt(which.reports().size() + 3);
+        EXPECT_EQ(update(which, image), "failed 0");
+        awaitAbsence();
+    }
+
+    void repair(TavikDevice& which) {
+        updates.plug(which, kPid);
+        ASSERT_EQ(records().size(), 1u);
+        EXPECT_EQ(update(which, records()[0].filePath, recovery), "done");
+        which.unplug();
+        awaitAbsence();
+    }
+
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
+    const std::string image = archive("usb", ":020010000102EB\n");
+    TavikDevice one{onTheVirtualBus(kPid)}, other{onTheVirtualBus(kPid)};
+};
+
+TEST_F(NamelessDevicesTest, EachThatWasCutAtOnePortCanBeRepairedAtAnyPort) {
+    cut(one);
+    // The other one fails more often than there is room for records, while its firmware still runs.
+    for (int attempt = 0; attempt < 5; ++attempt)
+        EXPECT_EQ(update(other, archive("usb", "no image")), "failed 0");
+    EXPECT_EQ(update(other, image), "done");
+    cut(other);
+
+    one.setLocation(0x01500000);
+    repair(other);
+    repair(one);
+    EXPECT_TRUE(is_empty(recoveryFile("")));
 }
 
 // --- A second device ---------------------------------------------------------------------------------------

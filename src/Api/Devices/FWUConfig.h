@@ -35,6 +35,10 @@ public:
     static constexpr int32_t kNothingOwed = -1;
     int32_t AudioSensing = kNothingOwed;
     int32_t VoipBandwidth = kNothingOwed;
+
+    uint32_t Port = 0; ///< the USB location at which the device was updated; 0 when that is not known
+    /// The device still ran its firmware when the update had failed, so this is not needed to repair it.
+    bool StillWorks = false;
 };
 
 /// Both functions store the path of the recovery store's folder, which holds the records and the firmware

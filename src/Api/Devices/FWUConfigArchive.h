@@ -5,8 +5,8 @@
 
 #include <boost/serialization/version.hpp>
 
-/// Records of version 0 lack the audio settings.
-BOOST_CLASS_VERSION(FWUConfig, 1)
+/// Records of version 0 lack the audio settings, and those of version 1 all that follows these.
+BOOST_CLASS_VERSION(FWUConfig, 2)
 
 /// Lets `Corvex::Serializer<FWUConfig>` read and write the records. Include it in sources only.
 namespace boost::serialization {
@@ -24,6 +24,9 @@ void serialize(Archive& archive, FWUConfig& config, unsigned version) {
     if (version == 0) return;
     archive& make_nvp("AudioSensing", config.AudioSensing);
     archive& make_nvp("VoipBandwidth", config.VoipBandwidth);
+    if (version == 1) return;
+    archive& make_nvp("Port", config.Port);
+    archive& make_nvp("StillWorks", config.StillWorks);
 }
 
 } // namespace boost::serialization

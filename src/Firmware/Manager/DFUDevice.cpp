@@ -383,6 +383,10 @@ std::optional<std::wstring> serialNumberOf(PID_T pid) {
     return std::nullopt;
 }
 
+uint32_t portOf(PID_T pid) {
+    return hidal_private_get_location_id(detail::GetUsbDevPath(pid));
+}
+
 bool isAttachedTwice(PID_T pid) {
     const Devices devices = detail::GetUsbDevices(deviceManager());
     IDevice* const parent = DeviceTest::isOTADfuEnabled(pid) ? parentAmong(devices, pid) : nullptr;

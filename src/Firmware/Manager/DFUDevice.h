@@ -46,6 +46,10 @@ DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery);
 /// bootloader.
 std::optional<std::wstring> serialNumberOf(PID_T pid);
 
+/// Returns the USB location of the product or of its bootloader. It is 0 when that is away, and for a headset
+/// behind another device.
+uint32_t portOf(PID_T pid);
+
 /// Returns whether more than one device may be the product, counting those in a bootloader and the headsets
 /// behind one base.
 bool isAttachedTwice(PID_T pid);

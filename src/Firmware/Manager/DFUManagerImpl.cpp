@@ -336,7 +336,10 @@ void DFUManagerImpl::forgetRecord() {
 void DFUManagerImpl::end(DFUPhase phase) {
     *m_isRunning = false;
     const bool isDone = isAllWritten();
-    if (isDone) forgetRecord();
+    if (isDone)
+        forgetRecord();
+    else if (m_record && serialNumberOf(m_run.pid) && DFUDevice::GetNonopDevPath(m_run.pid).empty())
+        RecoveryStore::noteWorking(*m_record);
     cleanUp();
     const std::vector<IDFUObserver*> observers = std::move(m_run.observers);
     m_commander.DFUended();

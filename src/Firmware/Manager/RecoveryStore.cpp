@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/FWUConfigArchive.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Utility/Files/ArchiveUtils.h"
 
@@ -39,6 +40,10 @@ fs::path storeFolder() {
     return utf8(folder);
 }
 
+bool owesSettings(const FWUConfig& config) {
+    return config.AudioSensing != FWUConfig::kNothingOwed || config.VoipBandwidth != FWUConfig::kNothingOwed;
+}
+
 /// The files of one device.
 struct Entry {
     explicit Entry(fs::path file)
@@ -47,20 +52,27 @@ struct Entry {
     bool read(FWUConfig& config) const { return serializer().Deserialize(config); }
     bool write(const FWUConfig& config) const { return serializer().Serialize(config); }
     Corvex::Serializer<FWUConfig> serializer() const { return Corvex::Serializer<FWUConfig>(wide(record)); }
-    std::wstring serialNumber() const {
+    /// Returns an empty record for one that cannot be read.
+    FWUConfig config() const {
         FWUConfig config;
-        return read(config) ? config.SerialNumber : L"";
+        return read(config) ? config : FWUConfig();
     }
+    std::wstring serialNumber() const { return config().SerialNumber; }
     fs::file_time_type time() const {
         std::error_code error;
         return fs::last_write_time(record, error);
+    }
+    /// Orders the records by how likely their device waits for them.
+    auto urgency() const {
+        const FWUConfig own = config();
+        return std::pair(!own.StillWorks || owesSettings(own), time());
     }
 
     fs::path record, copy;
 };
 
 struct Entries {
-    std::vector<Entry> known; ///< the latest first
+    std::vector<Entry> known; ///< the most urgent first
     std::optional<Entry> free;
 };
 
@@ -74,33 +86,51 @@ Entries entriesOf(const fs::path& folder, PID_T pid) {
         else if (!entries.free)
             entries.free = entry;
     }
-    std::ranges::sort(entries.known, std::greater<>(), &Entry::time);
+    std::ranges::sort(entries.known, std::greater<>(), &Entry::urgency);
     return entries;
 }
 
-std::optional<Entry> entryOfDevice(const std::vector<Entry>& known, const std::wstring& serialNumber) {
-    const auto found = std::ranges::find(known, serialNumber, &Entry::serialNumber);
+template <typename Condition>
+std::optional<Entry> firstOf(const std::vector<Entry>& known, Condition condition) {
+    const auto found = std::ranges::find_if(known, condition);
     return found == known.end() ? std::nullopt : std::optional(*found);
 }
 
-/// Returns the entry that the update of this device goes on with or begins. A record without a serial number
-/// may be anybody's. Without a free one the oldest gives way. A device in its bootloader has no serial number
-/// here.
+std::optional<Entry> entryOfDevice(const std::vector<Entry>& known, const std::wstring& serialNumber) {
+    return firstOf(known, [&](const Entry& entry) { return entry.serialNumber() == serialNumber; });
+}
+
+std::optional<Entry> entryAtPort(const std::vector<Entry>& known, uint32_t port) {
+    return firstOf(known, [=](const Entry& entry) { return port != 0 && entry.config().Port == port; });
+}
+
+/// Whether a working device without a serial number may take the record over. One whose device may wait for
+/// its repair is not its own, even at the same port.
+bool isFreeForNameless(const FWUConfig& config, uint32_t port) {
+    return config.SerialNumber.empty() && (owesSettings(config) ? config.Port == port : config.StillWorks);
+}
+
+/// Returns the entry that the update of this device goes on with or begins. When there is no room, the least
+/// urgent one gives way. A device in its bootloader has no serial number here.
 Entry entryFor(const fs::path& folder, PID_T pid, const std::optional<std::wstring>& serialNumber,
-               const fs::path& archive) {
+               uint32_t port, const fs::path& archive) {
     const Entries entries = entriesOf(folder, pid);
-    const auto isArchive = [&](const Entry& entry) {
-        std::error_code error;
-        return fs::equivalent(archive, entry.copy, error);
-    };
-    if (serialNumber) {
-        for (const std::wstring& owner : {*serialNumber, std::wstring()})
-            if (const auto own = entryOfDevice(entries.known, owner)) return *own;
-    } else if (!entries.known.empty()) {
-        const auto found = std::ranges::find_if(entries.known, isArchive);
-        return found == entries.known.end() ? entries.known.front() : *found;
+    const std::vector<Entry>& known = entries.known;
+    std::optional<Entry> own;
+    if (!serialNumber) {
+        own = firstOf(known, [&](const Entry& entry) {
+            std::error_code error;
+            return fs::equivalent(archive, entry.copy, error);
+        });
+        if (!own) own = entryAtPort(known, port);
+        if (!own && !known.empty()) own = known.front();
+    } else if (!serialNumber->empty()) {
+        own = entryOfDevice(known, *serialNumber);
+    } else {
+        own = firstOf(known, [=](const Entry& entry) { return isFreeForNameless(entry.config(), port); });
     }
-    return entries.free ? *entries.free : entries.known.back();
+    if (own) return *own;
+    return entries.free ? *entries.free : known.back();
 }
 
 struct Match {
@@ -108,17 +138,26 @@ struct Match {
     bool isOthers; ///< or may be, so that the device may have been cut at an earlier component
 };
 
-/// Returns the entry of the device in its bootloader, or else the latest of its product.
-std::optional<Match> bestEntryFor(const fs::path& folder, PID_T pid, const std::wstring& serialNumber) {
+/// Returns the entry of the device in its bootloader, or else that of its port or the most urgent one.
+std::optional<Match> bestEntryFor(const fs::path& folder, PID_T pid, const std::wstring& serialNumber,
+                                  uint32_t port) {
     const std::vector<Entry> known = entriesOf(folder, pid).known;
     if (known.empty()) return std::nullopt;
-    if (serialNumber.empty()) return Match{known.front(), known.size() > 1};
-    const auto own = entryOfDevice(known, serialNumber);
-    return Match{own ? *own : known.front(), !own};
+    const auto own = serialNumber.empty() ? std::nullopt : entryOfDevice(known, serialNumber);
+    if (own) return Match{*own, false};
+    return Match{entryAtPort(known, port).value_or(known.front()), !serialNumber.empty() || known.size() > 1};
 }
 
-bool owesSettings(const FWUConfig& config) {
-    return config.AudioSensing != FWUConfig::kNothingOwed || config.VoipBandwidth != FWUConfig::kNothingOwed;
+/// Returns the entry that holds the base's settings, or else the one in which its running update may keep
+/// them. A base without a serial number may have been moved to another port.
+std::optional<Entry> entryForSettings(const Owner& base) {
+    std::vector<Entry> known = entriesOf(storeFolder(), base.pid).known;
+    std::erase_if(known, [&](const Entry& entry) { return entry.serialNumber() != base.serialNumber; });
+    const auto owes = [](const Entry& entry) { return owesSettings(entry.config()); };
+    auto own =
+        firstOf(known, [&](const Entry& entry) { return owes(entry) && entry.config().Port == base.port; });
+    if (!own) own = firstOf(known, owes);
+    return own || known.empty() ? own : known.front();
 }
 
 bool keepArchive(const fs::path& archive, const fs::path& copy) {
@@ -178,16 +217,21 @@ Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, 
     }
     const auto serialNumber = xcptnet(std::optional<std::wstring>(),
                                       [&] { return DFUHelper::DFUDevice::serialNumberOf(first.pid); });
-    const Entry entry = entryFor(folder, first.pid, serialNumber, archivePath);
+    const uint32_t port = DFUHelper::DFUDevice::portOf(first.pid);
+    const Entry entry = entryFor(folder, first.pid, serialNumber, port, archivePath);
     FWUConfig earlier;
     entry.read(earlier);
     FWUConfig config(longtowstr(first.pid, 16).c_str(), L"", wide(entry.copy).c_str(),
                      serialNumber.value_or(earlier.SerialNumber).c_str(), wide(updateId).c_str(),
                      static_cast<uint16_t>(first.languageId), nextComponent, wide(lastFirmwareVersion));
+    // A recovery at another port does not prove that the record is this device's.
+    config.Port = serialNumber || earlier.Port == 0 ? port : earlier.Port;
     void_xcptnet([&] { config.ProductName = OwnedDeviceDecorator(first.pid).getProductName(); });
-    if (earlier.SerialNumber == config.SerialNumber) {
-        // A device in its bootloader does not report its name.
-        if (config.ProductName.empty()) config.ProductName = earlier.ProductName;
+    // A device in its bootloader does not report its name.
+    if (config.ProductName.empty()) config.ProductName = earlier.ProductName;
+    const bool isOwn = earlier.SerialNumber == config.SerialNumber &&
+                       (!config.SerialNumber.empty() || earlier.Port == config.Port);
+    if (isOwn) {
         config.AudioSensing = earlier.AudioSensing;
         config.VoipBandwidth = earlier.VoipBandwidth;
     }
@@ -203,6 +247,14 @@ void setNextComponent(const Record& record, int nextComponent) {
     config.nextComponent = nextComponent;
     const bool isSaved = entry.write(config);
     LOG_DEBUG("Next: %d Saved: %d", nextComponent, isSaved);
+}
+
+void noteWorking(const Record& record) {
+    const Entry entry(record);
+    FWUConfig config;
+    if (record.empty() || !entry.read(config)) return;
+    config.StillWorks = true;
+    entry.write(config);
 }
 
 bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
@@ -222,17 +274,18 @@ bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
     return !isOthers;
 }
 
-void keepAudioSettings(PID_T pid, const std::wstring& serialNumber, const AudioSettings& settings) {
-    const auto entry = entryOfDevice(entriesOf(storeFolder(), pid).known, serialNumber);
+Record keepAudioSettings(const Owner& base, const AudioSettings& settings) {
+    const auto entry = entryForSettings(base);
     FWUConfig config;
-    if (!entry || !entry->read(config)) return;
+    if (!entry || !entry->read(config)) return {};
     config.AudioSensing = settings.sensing ? *settings.sensing : FWUConfig::kNothingOwed;
     config.VoipBandwidth = settings.bandwidth ? *settings.bandwidth : FWUConfig::kNothingOwed;
     entry->write(config);
+    return entry->record;
 }
 
-AudioSettings keptAudioSettings(PID_T pid, const std::wstring& serialNumber) {
-    const auto entry = entryOfDevice(entriesOf(storeFolder(), pid).known, serialNumber);
+AudioSettings keptAudioSettings(const Owner& base) {
+    const auto entry = entryForSettings(base);
     FWUConfig config;
     AudioSettings settings;
     if (!entry || !entry->read(config)) return settings;
@@ -265,13 +318,16 @@ IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* 
     }
     if (std::error_code error; !fs::is_directory(folder, error)) LOG_INFO("No recovery file found");
     // Products share a bootloader, and a failed update of another one leaves a record too. The device is most
-    // likely the one that was written last.
-    std::multimap<fs::file_time_type, Recovery, std::greater<>> found;
+    // likely the one that was cut at this port, and then the one that was written last.
+    const uint32_t port = hidal_private_get_location_id(device.devicePath);
+    using Likelihood = std::pair<bool, decltype(std::declval<Entry>().urgency())>;
+    std::multimap<Likelihood, Recovery, std::greater<>> found;
     for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount))
-        if (const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber))
+        if (const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber, port))
             if (std::optional<Recovery> recovery = recoveryOf(match->entry, pid)) {
                 if (match->isOthers) recovery->nextComponent = 0;
-                found.emplace(match->entry.time(), *recovery);
+                const bool isAtPort = match->entry.config().Port == port;
+                found.emplace(Likelihood(isAtPort, match->entry.urgency()), *recovery);
             }
     if (!found.empty() && (!records || found.size() > *count)) return IUpdateRequester::BufferTooSmall;
     std::ranges::copy(found | std::views::values, records);

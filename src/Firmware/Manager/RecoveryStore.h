@@ -17,13 +17,17 @@ namespace RecoveryStore {
 using Record = std::filesystem::path;
 
 /// Writes the copy and the record for the attached device of the product of `first`, the first component of
-/// the plan. Another device's record stays. A device in its bootloader goes on with the record whose copy is
-/// the archive, or else with the latest of its product. The texts may be null.
+/// the plan. Another device's record stays, and so does one that may be another's because neither tells a
+/// serial number. A device in its bootloader goes on with the record whose copy is the archive, or else with
+/// that of its port or the latest of its product. The texts may be null.
 Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
                        int nextComponent, const char* lastFirmwareVersion);
 
 /// Changes the component at which a recovery begins, as an index among all components of the archive.
 void setNextComponent(const Record& record, int nextComponent);
+
+/// Notes that the device still runs its firmware after a failed update. The record gives way to others then.
+void noteWorking(const Record& record);
 
 /// Forgets the update of the device with this serial number, after `record` has served for it. Returns false
 /// when `record` stays: it belongs to another device, or still holds settings.
@@ -35,9 +39,17 @@ struct AudioSettings {
     std::optional<AudioBandwidth> bandwidth;
 };
 
-/// The settings are kept in the device's record, if it has one, until empty ones replace them.
-void keepAudioSettings(PID_T pid, const std::wstring& serialNumber, const AudioSettings& settings);
-AudioSettings keptAudioSettings(PID_T pid, const std::wstring& serialNumber);
+/// Tells whose settings they are. Without a serial number the port does, or else the product.
+struct Owner {
+    PID_T pid;
+    std::wstring serialNumber;
+    uint32_t port; ///< the USB location
+};
+
+/// The settings are kept in the device's record, if it has one, until empty ones replace them. Returns that
+/// record.
+Record keepAudioSettings(const Owner& base, const AudioSettings& settings);
+AudioSettings keptAudioSettings(const Owner& base);
 
 /// See `IUpdateRequester::GetRecoveriesFromLocalStore`.
 IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count,

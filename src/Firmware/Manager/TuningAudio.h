@@ -32,8 +32,7 @@ private:
     IDeviceListener& m_listener;
     IAdvanceSettings& m_advanced;
     IDeviceSettings& m_settings;
-    const PID_T m_pid;
-    const std::wstring m_serialNumber;
+    const RecoveryStore::Owner m_owner;
     RecoveryStore::AudioSettings m_users;
     bool m_isRestored = false;
 };
