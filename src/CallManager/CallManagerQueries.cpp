@@ -220,9 +220,10 @@ void CallManager::MonoOnOff(DeviceInfo* device, bool on) {
 
     LOG_INFO("Setting audio: " + action);
     if (IDeviceListener* const listener = device->listener()) {
-        listener->setAudioState(on ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF);
+        const bool isAccepted =
+            listener->setAudioState(on ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF) == DM_RESULT_SUCCESS;
         const AudioLinkState wanted = on ? AUDIO_LINK_STATE_ESTABLISHED : AUDIO_LINK_STATE_IDLE;
-        for (int poll = 0; device->m_isMarivo && poll < kLinkPolls; ++poll) {
+        for (int poll = 0; isAccepted && device->m_isMarivo && poll < kLinkPolls; ++poll) {
             Platform::sleepFor(kLinkPoll);
             AudioLinkState state{};
             if (listener->getAudioLinkState(state) == DM_RESULT_SUCCESS && state == wanted) break;

@@ -37,7 +37,8 @@ public:
     std::wstring callLogEntry = L"5551234"; ///< the chosen one
     std::function<void()> onSignOn;         ///< runs before each sign-on is answered; may be empty
     std::atomic<DMResult> signOnResult = DM_RESULT_SUCCESS;
-    std::atomic<int> objects = 0; ///< device objects alive
+    std::atomic<DMResult> linkResult = DM_RESULT_SUCCESS; ///< A refused audio link or line stays as it is.
+    std::atomic<int> objects = 0;                         ///< device objects alive
 
     // What the device would answer.
     std::atomic<bool> audioOn = false;
@@ -179,6 +180,7 @@ public:
         return state = m_headset.audioOn ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF, DM_RESULT_SUCCESS;
     }
     DMResult setAudioState(AudioState state) override {
+        if (const DMResult refused = m_headset.linkResult) return refused;
         m_headset.audioOn = state == AUDIO_STATE_MONOON;
         if (m_headset.hasOneLink()) m_headset.setLine(LINE_TYPE_VOIP, m_headset.audioOn);
         return record("audio ", m_headset.audioOn);
@@ -202,6 +204,7 @@ public:
     }
     DMResult inCall(bool active) override { return m_headset.showsCall = active, record("inCall ", active); }
     DMResult setActiveLink(LineType line, bool active) override {
+        if (const DMResult refused = m_headset.linkResult) return refused;
         m_headset.setLine(line, active);
         return record("link" + std::to_string(line) + " ", active);
     }

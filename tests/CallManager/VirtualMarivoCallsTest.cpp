@@ -9,12 +9,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace {
 
 /// A base with a desk phone on it.
 class DeskPhoneBase : public VirtualDevice {
 public:
-    enum Input : uint8_t { Key = 0x01, Rings = 0x02, Link = 0x04 }; ///< 60, D1, D3
+    enum Input : uint8_t { Key = 0x01, Rings = 0x02, Link = 0x04, ComputersLink = 0x08 }; ///< 60, D1, D3, D4
 
     DeskPhoneBase() : VirtualDevice(describe()) {
         setInput({1, 0});
@@ -37,9 +39,14 @@ public:
             if (one.kind == HidSocketDevice::OutputReport && one.report[0] == 2) open = one.report[1] & kLine;
         return open;
     }
+    bool holdsComputersLine() const {
+        return std::ranges::any_of(written(), [](const Written& one) {
+            return one.kind == HidSocketDevice::SetFeature && one.report == Report{3, kComputersHold};
+        });
+    }
 
 private:
-    static constexpr uint8_t kLine = 0x04;
+    static constexpr uint8_t kLine = 0x04, kComputersHold = 0x02; ///< AC, 22
 
     static Description describe() {
         using B = DescriptorBuilder;
@@ -95,6 +102,33 @@ TEST(VirtualMarivoCalls, TwoDeskPhoneCalls) {
     Softphone phone(PluginName::Larkspur, 3600, manager);
     phone.incoming(1);
     EXPECT_TRUE(phone.waitFor(CALL_RINGING));
+    phone.report(&ICallManager::terminateCall, 1);
+    manager->Exit();
+}
+
+TEST(VirtualMarivoCalls, ARefusedLineIsOpenedOnceTheBaseTakesIt) {
+    const ManagedDevices devices;
+    NotificationManager updates;
+    auto* const manager = new Corvex::CallManager(devices.manager, nullptr, &updates);
+    manager->Init(nullptr);
+    CallHeadset headset(0x0C10);
+    DeskPhoneBase base;
+    base.whenWritten = [&](const VirtualDevice::Report& report) {
+        constexpr uint8_t kComputersLine = 0x08; // A1
+        if (report[0] == 2 && report[1] & kComputersLine) base.set(DeskPhoneBase::ComputersLink, true);
+    };
+    for (VirtualDevice* const device : std::initializer_list<VirtualDevice*>{&headset, &base}) {
+        device->plug();
+        ASSERT_TRUE(eventually([&] { return manager->shareDevice(device->path()) != nullptr; }));
+    }
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    phone.outgoing(1);
+    phone.report(&ICallManager::holdCall, 1);
+
+    base.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Failed);
+    manager->setActiveDevice(base.path().c_str());
+    base.answerWith(HidSocketDevice::OutputReport, HidSocketDevice::Done);
+    EXPECT_TRUE(eventually([&] { return base.holdsComputersLine(); }));
     phone.report(&ICallManager::terminateCall, 1);
     manager->Exit();
 }

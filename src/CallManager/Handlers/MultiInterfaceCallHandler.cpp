@@ -115,7 +115,8 @@ bool MultiInterfaceCallHandler::HoldLineTypeEx(::LineType line, bool hold) {
     }
     IDeviceListener* const listener = getDeviceListener();
     for (int attempt = 0; attempt < kLinkAttempts; ++attempt) {
-        listener->setActiveLink(line, true);
+        // `CallManager::deviceAnswersAgain` repeats a refused command.
+        if (listener->setActiveLink(line, true) != DM_RESULT_SUCCESS) break;
         Platform::sleepFor(kLinkOpens);
         if (GetLineState(line) != LineState::Active) continue;
         listener->hold(line, true);

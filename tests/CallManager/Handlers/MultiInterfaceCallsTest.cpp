@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+using namespace std::chrono_literals;
 using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::IsSupersetOf;
@@ -578,6 +579,27 @@ TEST_F(MultiInterfaceCalls, GreetingSoundsOnceTheBaseIsReady) {
     EXPECT_EQ(second.waitFor("base"), "base");
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc Dh");
     EXPECT_TRUE(b->waitFor("greeting 0")) << "the user speaks with somebody else";
+}
+
+class BasesInRealTime : public CallManagerTest {
+protected:
+    BasesInRealTime() : CallManagerTest(1) {}
+};
+
+TEST_F(BasesInRealTime, OneThatRefusesItsLineHoldsUpNoCall) {
+    plug(L"V", 0x0C10, {FEATURE_TYPE_CORDED});
+    const auto b = plug(L"B", 0xAC20);
+    Softphone phone(PluginName::Larkspur, 3600, manager);
+    phone.outgoing(1);
+    phone.report(&ICallManager::holdCall, 1);
+    b->linkResult = DM_RESULT_FAIL;
+
+    const auto start = std::chrono::steady_clock::now();
+    const auto elapsed = [&] { return std::chrono::steady_clock::now() - start; };
+    manager->setActiveDevice(L"B"); // The held call moves there, and its line is to be opened and held.
+    EXPECT_LT(elapsed(), 500ms);
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_LT(elapsed(), 500ms);
 }
 
 } // namespace
