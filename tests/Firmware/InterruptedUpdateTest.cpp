@@ -113,8 +113,10 @@ InterruptedUpdate hazel() {
 }
 
 InterruptedUpdate cedar() {
-    // The switch, the beginning, two blocks, the end and the restart.
-    return {"Cedar", 0x0127, make<CsrHidDevice>, UpdateArchive::of(0x0127, {{"usb", std::string(100, 2)}}),
+    // The switch, the beginning, two blocks, the end and the restart. After that the device shows the version,
+    // but has not copied the image yet.
+    const UpdateArchive::Component component{"usb", std::string(100, 2), R"("version": "202")"};
+    return {"Cedar", 0x0127, make<CsrHidDevice>, UpdateArchive::of(0x0127, {component}),
             UpdatableDevice::Bytes(100, 2), {1, 2, 4, 5, 6}, 10, CSR_HID_DFU_STAND_IN};
 }
 // clang-format on

@@ -50,6 +50,11 @@ CsrHidDevice::Status CsrHidDevice::handle(Request request, Bytes& report) {
     return statusOf(m_copy != Copy::CannotBeAsked && !isTooEarly);
 }
 
+void CsrHidDevice::oweCopy() {
+    const std::lock_guard lock(m_mutex);
+    m_isCopyDue = true;
+}
+
 VirtualWq::WqResponder& CsrHidDevice::speakWq(VirtualWq::Node node) {
     m_wq.emplace([this](const Bytes& report) { sendInput(report); }, [](const std::string&) {});
     m_wq->add(VirtualWq::kRoot, std::move(node));

@@ -25,6 +25,8 @@ public:
         : UpdatableDevice(std::move(options)), m_copy(copy), m_usagePage(usagePage) {}
     ~CsrHidDevice() override { powerOff(); }
 
+    /// It has taken an image earlier, and was cut before it copied it.
+    void oweCopy();
     /// Its firmware then also speaks WQ, in reports that are not counted. Call it before `plug`.
     VirtualWq::WqResponder& speakWq(VirtualWq::Node node);
 

@@ -208,6 +208,19 @@ bool CsrHidDFU::isThirdPartyOK() const {
     return m_library->isComplete;
 }
 
+bool CsrHidDFU::isCopyDue(IDevice& device) {
+    // Without this usage the feature may mean something else.
+    unsigned char id = 0;
+    const OwnedUsage output = usageOf(&device, ReportTypeOutput);
+    if (!output || output->GetReportID(kSecondGenerationPage, kStartCopy, id) != DM_RESULT_SUCCESS)
+        return false;
+    const Feature due = askForFeature(device, kCopyNeeded, [path = DeviceDecorator(&device).getDevicePath()] {
+        Platform::sleepFor(1s);
+        return std::ranges::count(hidal_get_all_paths(), path) != 0;
+    });
+    return due.result == DM_RESULT_SUCCESS && due.value.value_or(0) != 0;
+}
+
 // --- The run -----------------------------------------------------------------------------------------------
 
 void CsrHidDFU::DoUpdateThread() {

@@ -28,6 +28,11 @@ public:
     /// whole seconds. Call it before `Start`.
     void setTimeCompression(int scale) { m_timeScale = scale; }
 
+    /// Whether the device has taken an image that it still has to copy internally. It may show the new
+    /// version already. Any device may be asked. One that does not answer is asked again for a few seconds,
+    /// and then gives false.
+    static bool isCopyDue(IDevice& device);
+
     /// Releases the device.
     void onDeviceAdded(IDevice* device, const wchar_t* path) override;
     void onDeviceRemoved(const wchar_t*) override {}

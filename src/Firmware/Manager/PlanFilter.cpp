@@ -6,6 +6,7 @@
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Devices/VersionKinds.h"
+#include "Api/Firmware/CsrHidDFU.h"
 #include "Base/TypeConverter.h"
 #include "Base/VersionComparator.h"
 #include "Firmware/Manager/DFUDevice.h"
@@ -165,8 +166,9 @@ DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFi
     logVersions(command, pid);
     // The device is still attached here, as some versions are known only by asking it.
     const bool isLanguageRequested = DFUParam::languageId(settings).has_value();
+    const bool isUnfinished = CsrHidDFU::isCopyDue(*device.device());
     const auto isUpToDate = [&](const DFUFileDescriptor& component) {
-        return isFirmwareUpToDate(command, component, isLanguageRequested);
+        return !isUnfinished && isFirmwareUpToDate(command, component, isLanguageRequested);
     };
     const auto isTuning = [](const DFUFileDescriptor& each) { return each.type == DFU_FILE_TUNING; };
     // The first tuning file that is written clears the others from these devices, so all are written or none.

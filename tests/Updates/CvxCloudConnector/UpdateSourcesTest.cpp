@@ -15,6 +15,7 @@
 #include "tests/Support/SessionClient.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tests/Updates/ManagedClient.h"
+#include "tools/virtual-headset/CsrHidDevice.h"
 
 #include <gmock/gmock.h>
 
@@ -150,6 +151,19 @@ TEST_P(UpdateSourcesTest, FirmwareWaitsWhileAReconnectIsDue) {
     connect();
     EXPECT_EQ(api("updates/list")["updates"].size(), 0u);
     api("updates/clearreconnect");
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
+}
+
+TEST_P(UpdateSourcesTest, AnUnfinishedUpdateIsOfferedAgainThoughTheDeviceShowsItsVersion) {
+    offer("fw", R"("type": "firmware", "productId": "117", "version": "100")");
+    install();
+    CsrHidDevice device(onTheVirtualBus(0x0117));
+    device.plug();
+    listed(0x0117);
+    connect();
+    ASSERT_EQ(api("updates/list")["updates"].size(), 0u);
+    device.oweCopy();
     pollAgain();
     EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
 }

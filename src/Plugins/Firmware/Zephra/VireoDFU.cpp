@@ -75,11 +75,11 @@ Partition readPartition(const IDeviceSettingsExt& settings, uint16_t index) {
     giveUp("Could not read partition info.");
 }
 
-bool holdsOlder(const IDeviceSettingsExt& settings, unsigned languageId, uint16_t version) {
+/// Returns an empty partition when the device does not hold the language.
+Partition partitionOf(const IDeviceSettingsExt& settings, unsigned languageId) {
     for (uint16_t index = 1; index <= kLastPartition; ++index)
-        if (const Partition held = readPartition(settings, index); held.language == languageId)
-            return version > held.version;
-    return false;
+        if (const Partition held = readPartition(settings, index); held.language == languageId) return held;
+    return {};
 }
 
 } // namespace
@@ -117,5 +117,8 @@ bool VireoDFU::is_update_acceptable(IDevice* device, unsigned int languageId, st
     if (!settings || !command) giveUp("Could not get extended host command.");
     device->attach(); // the answers come as input reports
     requireBattery(*command);
-    return languageId == 0 || holdsOlder(*settings, languageId, number);
+    if (languageId == 0) return true;
+    const Partition held = partitionOf(*settings, languageId);
+    // A pack that has not been copied yet may show its version already.
+    return held.language != 0 && (number > held.version || (number == held.version && isCopyDue(*device)));
 }

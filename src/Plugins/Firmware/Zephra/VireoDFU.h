@@ -5,8 +5,9 @@
 #include <string>
 #include <vector>
 
-/// The Vireo family takes a language pack only when it holds that language in an older version. An update
-/// whose need cannot be judged, or that finds the battery low, fails before the device is changed.
+/// The Vireo family takes a language pack only when it holds that language in an older version, or has not
+/// copied the pack yet. An update whose need cannot be judged, or that finds the battery low, fails before
+/// the device is changed.
 class VireoDFU : public CsrHandlerOf<CsrFamilies::kVireo> {
 public:
     using CsrHandlerOf::CsrHandlerOf;

@@ -250,7 +250,7 @@ void UpdateReceiver::receiveFirmware(const Json::Value& answer, const UpdateTarg
     const News news = take(update, answer);
     if (news == News::None) return;
 
-    const bool needsRecovery = device.version == "0";
+    const bool needsRecovery = device.version == UpdateTarget::kUnfinished;
     if (news == News::New && !needsRecovery && !needs(device, offer)) {
         m_services.taken->forget([&](const auto& other) { return other == update; });
         LOG_INFO("The device does not need the firmware update " + offer.id);

@@ -38,6 +38,9 @@ struct SourceServices {
 
 /// An attached device, or a child behind one.
 struct UpdateTarget {
+    /// The version of a device whose last update was cut, whatever it shows. Any offer suits it.
+    static constexpr const char* kUnfinished = "0";
+
     int32_t productId = 0;
     std::wstring serialNumber;
     std::string version; ///< its set id

@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDeviceManager.h"
+#include "Api/Firmware/CsrHidDFU.h"
 #include "Api/Settings/IConnectedDeviceProvider.h"
 #include "Base/SerialQueue.h"
 #include "Updates/Common/CloudCommon.h"
@@ -128,7 +129,10 @@ std::vector<UpdateTarget> UpdateSource::findTargets() {
         const int32_t productId = device->getProductID();
         device->attach();
         IHostCommand* const command = xcptnet(nullptr, [&] { return decorator.getHostCommand(); });
-        targets.push_back({productId, decorator.getSerialNumber(), CloudCommon::MakeSetId(command, productId),
+        const std::string version = CsrHidDFU::isCopyDue(*device)
+                                        ? UpdateTarget::kUnfinished
+                                        : CloudCommon::MakeSetId(command, productId);
+        targets.push_back({productId, decorator.getSerialNumber(), version,
                            CloudCommon::GetFirmwareVersion(command, VERSION_TYPE_REMOTE)});
         if (products.insert(productId).second) addChildren(productId, targets);
     }

@@ -96,6 +96,15 @@ TEST_F(CsrFamilyTest, WhatADeviceDoesNotNeedSucceedsWithoutAChange) {
     EXPECT_THAT(device->reports(), IsEmpty());
 }
 
+TEST_F(CsrFamilyTest, VireoNeedsAPackThatItHasNotCopiedYet) {
+    plug(kVireo);
+    device->oweCopy();
+    EXPECT_THAT(update<VireoDFU>(kVireo, L"1.1", 0x40C), ElementsAre("started", kSucceeded));
+    EXPECT_THAT(device->reports(), IsEmpty());
+    EXPECT_EQ(update<VireoDFU>(kVireo, L"1.2", 0x40C).back(), kSucceeded);
+    EXPECT_EQ(device->image(), image);
+}
+
 TEST_F(CsrFamilyTest, VireoFailsWhenItCannotTell) {
     const auto failsWith = [](const std::string& reason) {
         return ElementsAre("started", "CSR HID firmware update failed: " + reason);
