@@ -616,16 +616,30 @@ TEST_F(LocalApiTest, TwoHeadsetsOfOneProductAreToldApart) {
     }));
 }
 
-TEST_F(LocalApiTest, ABluetoothHeadsetOnItsCableIsNotForCalls) {
+TEST_F(LocalApiTest, ADeviceThatTakesNoPartInCallsIsNotOfferedForThem) {
     start();
+    using B = DescriptorBuilder;
     VirtualDevice::Description description = VirtualDevice::standard();
     description.productId = 0x0106;
-    VirtualDevice bluetooth(description);
-    bluetooth.plug();
-    ASSERT_TRUE(eventually([&] { return listed(0x0106)["callControl"] == false; }));
-    EXPECT_EQ(listed(0x0106)["active"], false);
-    const std::string path = Corvex::UriTools::UriEncode(listed(0x0106)["path"].asString());
-    EXPECT_EQ(api("devices/setactive?path=" + path)["error"], "This device cannot be used for calls.");
+    VirtualDevice bluetoothOnItsCable(description);
+    bluetoothOnItsCable.plug();
+    description.productId = 0x0C11;
+    description.locationId += 0x100;
+    description.descriptor = B(0xFFA0, 3).buttons(B::Input, 1, {0xB7, 0xB5}).build();
+    VirtualDevice withoutSignOn(description);
+    withoutSignOn.plug();
+    VirtualWq::Model model = VirtualWq::Model::bare({});
+    model.outputValues = {0x9E};
+    VirtualWqDevice withoutSignOn2(model, 0x0C16);
+    withoutSignOn2.plug();
+
+    for (const int productId : {0x0106, 0x0C11, 0x0C16}) {
+        SCOPED_TRACE(productId);
+        EXPECT_TRUE(eventually([&] { return listed(productId)["callControl"] == false; }));
+        EXPECT_EQ(listed(productId)["active"], false);
+        const std::string path = Corvex::UriTools::UriEncode(listed(productId)["path"].asString());
+        EXPECT_EQ(api("devices/setactive?path=" + path)["error"], "This device cannot be used for calls.");
+    }
 }
 
 TEST_F(LocalApiTest, DevicesAreLetGoForAFirmwareUpdate) {

@@ -58,8 +58,8 @@ enum FeatureType : int32_t {
     FEATURE_TYPE_PERIPHERAL_DEVICE = 16,
     FEATURE_TYPE_OC_MUTE_LOCAL = 17,
     FEATURE_TYPE_DISPLAY_DEVICE = 18,
-    FEATURE_TYPE_HID2 = 19, ///< speaks the second-generation protocol
-    FEATURE_TYPE_NO_CALL_CONTROL = 20,
+    FEATURE_TYPE_HID2 = 19,            ///< speaks the second-generation protocol
+    FEATURE_TYPE_NO_CALL_CONTROL = 20, ///< it says so, or has no sign-on
     FEATURE_TYPE_ANSWER_ON_DON = 21,
     FEATURE_TYPE_BASE_MUTE_BUTTON = 22,
     FEATURE_TYPE_VOIP_TO_PSTN_MIX = 23,

@@ -116,6 +116,7 @@ bool BaseHostCommand::isSupported(FeatureType feature) const {
         case FEATURE_TYPE_PERIPHERAL_DEVICE:          return isPeripheralDevice();
         case FEATURE_TYPE_OC_MUTE_LOCAL:              return isOCMuteLocal();
         case FEATURE_TYPE_DISPLAY_DEVICE:             return isDisplayDevice();
+        case FEATURE_TYPE_NO_CALL_CONTROL:            return !hasButton(VendorUsage::kSignOn, ReportTypeOutput);
         default:                                      return false;
         }
         // clang-format on

@@ -184,7 +184,8 @@ bool BaseHostCommand2::isSupported(FeatureType feature) const {
         case FEATURE_TYPE_PERIPHERAL_DEVICE:          return isPeripheralDevice();
         case FEATURE_TYPE_OC_MUTE_LOCAL:              return isOCMuteLocal();
         case FEATURE_TYPE_HID2:                       return isHID2Device();
-        case FEATURE_TYPE_NO_CALL_CONTROL:            return isHeadsetWithNoCallControl();
+        case FEATURE_TYPE_NO_CALL_CONTROL:            return isHeadsetWithNoCallControl() ||
+                                                             m_usages.lacksValue(kSignOn, ReportTypeOutput);
         case FEATURE_TYPE_BASE_MUTE_BUTTON:           return hasDedicatedBaseMuteButton();
         case FEATURE_TYPE_VOIP_TO_PSTN_MIX:           return hasVOIPAudioToPSTNMix();
         case FEATURE_TYPE_PSTN_INTERFACE:
