@@ -54,8 +54,9 @@ bool allowsLocalArchives() {
     return Corvex::PropertyFile(folder + "Tessel.prop").read("localdfu", false);
 }
 
+/// Each device has a kept archive of its own.
 std::string recoveryIdOf(const IUpdateRequester::DeviceRecoveryData& record) {
-    return "recovery-" + std::to_string(record.pid);
+    return "recovery-" + fs::path(record.filePath).stem().string();
 }
 
 struct Theme {

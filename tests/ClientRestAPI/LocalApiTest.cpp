@@ -13,8 +13,12 @@
 #include "ClientRestAPI/SettingsToRead.h"
 #include "ClientRestAPI/TesselRestAPI.h"
 #include "ClientRestAPI/UpdateObserver.h"
+#include "DeviceManager/HID/HidAccess.h"
+#include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
+#include "Firmware/Manager/RecoveryStore.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
+#include "Utility/Files/ArchiveUtils.h"
 #include "Utility/Installation/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/DevSettingCoordinator/SettingRecords.h"
@@ -31,10 +35,13 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 using testing::HasSubstr;
@@ -392,21 +399,34 @@ TEST(LocalApiAlone, AFailureSaysWhatToDo) {
     EXPECT_THAT(reasonAfter(UpdateState::Executing, TransferFailed), HasSubstr("Plug it in again"));
 }
 
-/// Notes for which language an update is asked, and writes nothing.
-class LanguageWitness final : public BaseDFU {
+/// Runs an action in place of an update.
+class ActingHandler : public BaseDFU {
 public:
-    explicit LanguageWitness(std::atomic<int32_t>& language) : m_language(language) {}
+    explicit ActingHandler(std::function<void()> action) : m_action(std::move(action)) {}
+
+private:
+    void DoUpdateThread() override {
+        m_action();
+        OnProgress({FWU_STATUS_COMPLETED});
+    }
+    void onDeviceAdded(IDevice*, const wchar_t*) override {}
+    void onDeviceRemoved(const wchar_t*) override {}
+    void onSystemSuspending() override {}
+    void onSystemResuming() override {}
+
+    const std::function<void()> m_action;
+};
+
+/// Notes for which language an update is asked, and writes nothing.
+class LanguageWitness final : public ActingHandler {
+public:
+    explicit LanguageWitness(std::atomic<int32_t>& language) : ActingHandler([] {}), m_language(language) {}
 
 private:
     void DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>&,
                                  const std::vector<BTDeviceSettingParams>& settings) override {
         m_language = DFUParam::languageId(settings).value_or(0);
     }
-    void DoUpdateThread() override { OnProgress({FWU_STATUS_COMPLETED}); }
-    void onDeviceAdded(IDevice*, const wchar_t*) override {}
-    void onDeviceRemoved(const wchar_t*) override {}
-    void onSystemSuspending() override {}
-    void onSystemResuming() override {}
 
     std::atomic<int32_t>& m_language;
 };
@@ -481,6 +501,57 @@ TEST_F(LocalApiTest, TwoDevicesInTheirBootloadersAreToBeRecoveredOneByOne) {
         true};
     coordinator->ReceiveFWUpdate("a", offer);
     EXPECT_EQ(name(), "Corvex Alto");
+    ShutDownTesselRuntime();
+}
+
+TEST_F(LocalApiTest, EachOfTwoInterruptedDevicesIsRecoveredWithItsOwnArchive) {
+    constexpr PID_T kPid = 0xCA01;
+    start();
+    DectDevice one(onTheVirtualBus(kPid), DectDevice::Kind::Venlo),
+        other(onTheVirtualBus(kPid), DectDevice::Kind::Venlo);
+    other.setLocation(0x01500000);
+    std::map<uint32_t, DectDevice*> devices{{0x01600000, &one}, {0x01500000, &other}};
+    DFUFileDescriptor first;
+    first.pid = kPid;
+    for (const auto& [port, device] : devices) {
+        device->setSerialNumber("S" + std::to_string(port));
+        plugWhenPossible(*device);
+        listed(kPid);
+        const std::string archive = UpdateArchive::of(kPid, {{"base", std::to_string(port)}}).write();
+        RecoveryStore::save_DFU_params(archive.c_str(), first, "", 0, "");
+        device->restartAs(DectDevice::Mode::Loader);
+        EXPECT_TRUE(eventually(
+            [&, port = port] { return !DFUHelper::DFUDevice::GetNonopDevPath(kPid, port).empty(); }));
+    }
+    std::map<uint32_t, std::string> written;
+    auto factory = std::make_unique<DFUHandlerFactory>("", nullptr);
+    const auto makeHandler = [&](const wchar_t* path, const wchar_t* file, const auto*) {
+        return new ActingHandler([&, port = hidal_private_get_location_id(path), name = utf8(file)] {
+            written[port] = Corvex::ArchiveUtils::getFileContents(name);
+            devices[port]->restartAs(DectDevice::Mode::Firmware);
+        });
+    };
+    factory->RegisterStaticHandler(kPid, DFU_FILE_BASE, makeHandler);
+    UpdateRequesterImp::instance().SetFactory(std::move(factory));
+
+    const auto repaired = [&] {
+        return std::ranges::count_if(
+            devices, [](const auto& each) { return each.second->mode() == DectDevice::Mode::Firmware; });
+    };
+    for (const unsigned number : {1, 2}) {
+        Json::Value interrupted;
+        EXPECT_TRUE(eventually([&] {
+            interrupted = api("updates/list")["interrupted"];
+            return interrupted.size() == devices.size() + 1 - number;
+        }));
+        api("updates/start?dfuparamRecovery=true&id=" + interrupted[0]["id"].asString());
+        EXPECT_TRUE(eventually([&] {
+            return repaired() == number && api("updates/status")["state"] == "done";
+        })) << api("updates/status").toStyledString();
+        api("updates/dismiss");
+    }
+    for (const auto& [port, device] : devices)
+        EXPECT_EQ(written[port], std::to_string(port));
     ShutDownTesselRuntime();
 }
 

@@ -543,9 +543,9 @@ protected:
         return updates.recorder.takeRun().back();
     }
 
-    void cut(TavikDevice& which) {
+    void cut(TavikDevice& which, const std::string& file) {
         which.dropOutAt(which.reports().size() + 3);
-        EXPECT_EQ(update(which, image), "failed 0");
+        EXPECT_EQ(update(which, file), "failed 0");
         awaitAbsence();
     }
 
@@ -563,17 +563,74 @@ protected:
 };
 
 TEST_F(NamelessDevicesTest, EachThatWasCutAtOnePortCanBeRepairedAtAnyPort) {
-    cut(one);
+    cut(one, image);
     // The other one fails more often than there is room for records, while its firmware still runs.
     for (int attempt = 0; attempt < 5; ++attempt)
         EXPECT_EQ(update(other, archive("usb", "no image")), "failed 0");
     EXPECT_EQ(update(other, image), "done");
-    cut(other);
+    cut(other, image);
 
     one.setLocation(0x01500000);
     repair(other);
     repair(one);
     EXPECT_TRUE(is_empty(recoveryFile("")));
+}
+
+TEST_F(NamelessDevicesTest, EachOfTwoLoadersIsRecoveredWithTheRecordOfItsPort) {
+    other.setLocation(0x01500000);
+    cut(one, image);
+    cut(other, archive("usb", ":020010000304E7\n"));
+    updates.plug(one, kPid);
+    other.plug();
+    ASSERT_TRUE(eventually([&] { return records().size() == 2; }));
+    for (const auto& record : records()) {
+        EXPECT_EQ(updates.requester.CheckPrereq(kPid, true).result, IUpdateRequester::Accepted);
+        ASSERT_EQ(updates.request(kPid, record.filePath, recovery), kUpdateStarted);
+        EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    }
+    EXPECT_EQ(one.image(), (Bytes{1, 2}));
+    EXPECT_EQ(other.image(), (Bytes{3, 4}));
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+}
+
+TEST_F(NamelessDevicesTest, ARecoveryGoesOnAtThePortWhereTheLoaderIsPluggedInAgain) {
+    cut(one, image);
+    updates.plug(one, kPid);
+    updates.recorder.answer = nullptr;
+    one.dropOutAt(one.reports().size() + 2);
+    FirmwareUpdates::Request twice = recovery;
+    twice.maxAttempts = 2;
+    ASSERT_EQ(updates.request(kPid, records().at(0).filePath, twice), kUpdateStarted);
+    ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
+    one.setLocation(0x01500000);
+    updates.plug(one, kPid);
+    updates.recorder.receiver.load()->RePlugged();
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+}
+
+TEST_F(NamelessDevicesTest, TwoLoadersAreRefusedWhenAnImageCouldGetIntoTheWrongOne) {
+    const auto isRefused = [this] {
+        uint32_t count = 0;
+        return updates.requester.GetRecoveriesFromLocalStore(&count, nullptr) ==
+                   IUpdateRequester::MoreThanOneDevice &&
+               updates.requester.CheckPrereq(kPid, true).status == DFU_START_MORE_THAN_ONE_DEVICE;
+    };
+    other.setLocation(0x01500000);
+    cut(one, image);
+    cut(other, image);
+    other.setLocation(0x01400000);
+    updates.plug(one, kPid);
+    other.plug();
+    EXPECT_TRUE(eventually(isRefused)) << "one was moved";
+
+    other.unplug();
+    other.setLocation(0x01500000);
+    other.plug();
+    EXPECT_TRUE(eventually([&] { return records().size() == 2; }));
+    DFUFileDescriptor first;
+    first.pid = 0xAD05; // it shares their loader
+    RecoveryStore::save_DFU_params(image.c_str(), first, "", 0, "");
+    EXPECT_TRUE(isRefused());
 }
 
 // --- A second device ---------------------------------------------------------------------------------------

@@ -80,7 +80,7 @@ public:
     };
 
     /// An interrupted update. To finish it, request `filePath` again with `DFUParam::kRecovery` and
-    /// `nextComponent`.
+    /// `nextComponent`. That path also tells which of several devices is meant.
     struct DeviceRecoveryData {
         uint16_t pid = 0;
         wchar_t productName[255] = {};
@@ -110,9 +110,10 @@ public:
                                  const char* lastFirmwareVersion) = 0;
     /// Checks whether an update could start now. Returns `Accepted`, or `NotStarted` with the reason.
     virtual ReqResult CheckPrereq(const PID_T& pid, bool recovery) = 0;
-    /// Lists the interrupted updates that fit the one attached device that sits in its bootloader, one for
-    /// each product and the latest first. `*count` is the room in `records`; with `RecoveryFound` it becomes
-    /// the number written.
+    /// Lists the interrupted updates that fit the attached device that sits in its bootloader, one for each
+    /// product and the likeliest first. Of several such devices it lists one for each, or returns
+    /// `MoreThanOneDevice` when it is not certain which belongs to which. `*count` is the room in `records`;
+    /// with `RecoveryFound` it becomes the number written.
     virtual RecoveryCheckResult GetRecoveriesFromLocalStore(uint32_t* count, DeviceRecoveryData* records) = 0;
 
     /// Sets the handler that all later updates ask for the user's help. Returns 0, or -1 for null. Without a

@@ -39,6 +39,23 @@ IDeviceManager* deviceManager() {
     return getDeviceManager(&manager) == DM_RESULT_SUCCESS ? manager : nullptr;
 }
 
+Devices devicesAt(uint32_t port, IDeviceManager* manager = deviceManager()) {
+    Devices devices = detail::GetUsbDevices(manager);
+    std::erase_if(devices, [=](const OwnedDevice& device) {
+        return port != 0 &&
+               hidal_private_get_location_id(DeviceDecorator(device.get()).getDevicePath()) != port;
+    });
+    return devices;
+}
+
+std::vector<NonOperDevice> bootloadersAt(uint32_t port) {
+    auto bootloaders = detail::GetNonopDevices(kMostNonopDevices).value_or(std::vector<NonOperDevice>());
+    std::erase_if(bootloaders, [=](const NonOperDevice& device) {
+        return port != 0 && hidal_private_get_location_id(device.devicePath) != port;
+    });
+    return bootloaders;
+}
+
 /// Sets the device manager's filter while it lives.
 class FilterSetting {
 public:
@@ -129,7 +146,7 @@ IDevice* parentAmong(const Devices& devices, PID_T pid) {
 
 // --- Prerequisites -----------------------------------------------------------------------------------------
 
-/// A product that has no device object of its own passes the battery check.
+/// A headset behind a base has no device object of its own, and passes this check.
 DFUStartStatus checkBattery(PID_T pid) {
     try {
         OwnedDeviceDecorator device(pid);
@@ -145,7 +162,7 @@ DFUStartStatus checkBattery(PID_T pid) {
 DFUStartStatus checkBootloaders(const std::vector<NonOperDevice>& bootloaders, const Devices& devices,
                                 PID_T pid, bool recovery) {
     if (bootloaders.size() > 1 || !recovery || firstOf(devices, pid)) return DFU_START_MORE_THAN_ONE_DEVICE;
-    return mayBe(bootloaders.front(), pid) ? checkBattery(pid) : DFU_START_NO_SUCH_DEVICE;
+    return mayBe(bootloaders.front(), pid) ? DFU_START_OK : DFU_START_NO_SUCH_DEVICE;
 }
 
 /// A headset that reports neither its readiness nor its battery counts as ready.
@@ -279,12 +296,15 @@ std::optional<PID_T> detail::GetParent(PID_T pid) {
     return parent ? std::optional(static_cast<PID_T>(parent->getProductID())) : std::nullopt;
 }
 
-std::wstring detail::GetUsbDevPath(PID_T pid) {
+std::wstring detail::GetUsbDevPath(PID_T pid, uint32_t port) {
     return xcptnet(std::wstring(), [&] {
         try {
-            return OwnedDeviceDecorator(pid).getDevicePath();
+            if (port == 0) return OwnedDeviceDecorator(pid).getDevicePath();
+            const Devices devices = devicesAt(port);
+            IDevice* const device = firstOf(devices, pid);
+            return device ? DeviceDecorator(device).getDevicePath() : GetNonopDevPath(pid, port);
         } catch (const DevMgrExc&) {
-            return GetNonopDevPath(pid);
+            return GetNonopDevPath(pid, port);
         }
     });
 }
@@ -300,17 +320,16 @@ std::optional<std::vector<NonOperDevice>> detail::GetNonopDevices(int32_t atMost
     return devices;
 }
 
-std::wstring GetDevPath(PID_T pid) {
+std::wstring GetDevPath(PID_T pid, uint32_t port) {
     FUNCLOG;
-    const Devices devices = detail::GetUsbDevices(deviceManager());
+    const Devices devices = devicesAt(port);
     IDevice* const parent = parentAmong(devices, pid);
-    return parent ? DeviceDecorator(parent).getDevicePath() : detail::GetUsbDevPath(pid);
+    return parent ? DeviceDecorator(parent).getDevicePath() : detail::GetUsbDevPath(pid, port);
 }
 
-std::wstring GetNonopDevPath(PID_T pid) {
-    if (const auto bootloaders = detail::GetNonopDevices(kMostNonopDevices))
-        for (const NonOperDevice& device : *bootloaders)
-            if (mayBe(device, pid)) return device.devicePath;
+std::wstring GetNonopDevPath(PID_T pid, uint32_t port) {
+    for (const NonOperDevice& device : bootloadersAt(port))
+        if (mayBe(device, pid)) return device.devicePath;
     return {};
 }
 
@@ -351,14 +370,13 @@ bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T) {
     return !fault;
 }
 
-DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery) {
+DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery, uint32_t port) {
     FUNCLOG;
     IDeviceManager* const manager = deviceManager();
     if (!manager) return DFU_START_INTERNAL_ERROR;
-    const Devices devices = detail::GetUsbDevices(manager);
-    if (const auto bootloaders = detail::GetNonopDevices(kMostNonopDevices);
-        bootloaders && !bootloaders->empty())
-        return checkBootloaders(*bootloaders, devices, pid, recovery);
+    const Devices devices = devicesAt(port, manager);
+    if (const auto bootloaders = bootloadersAt(port); !bootloaders.empty())
+        return checkBootloaders(bootloaders, devices, pid, recovery);
     if (recovery) return DFU_START_NO_SUCH_DEVICE;
     if (devices.empty()) return DFU_START_NO_DEVICES;
     if (pid == ProductId::kKVA6xx) {
@@ -374,8 +392,8 @@ DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery) {
     return parent ? checkBehind(*parent, pid) : checkPeripheralAndBattery(*target, pid);
 }
 
-std::optional<std::wstring> serialNumberOf(PID_T pid) {
-    const Devices devices = detail::GetUsbDevices(deviceManager());
+std::optional<std::wstring> serialNumberOf(PID_T pid, uint32_t port) {
+    const Devices devices = devicesAt(port);
     if (IDevice* const device = firstOf(devices, pid)) return DeviceDecorator(device).getSerialNumber();
     if (!DeviceTest::isOTADfuEnabled(pid)) return std::nullopt;
     for (const OwnedDevice& device : devices)
@@ -387,18 +405,17 @@ uint32_t portOf(PID_T pid) {
     return hidal_private_get_location_id(detail::GetUsbDevPath(pid));
 }
 
-bool isAttachedTwice(PID_T pid) {
-    const Devices devices = detail::GetUsbDevices(deviceManager());
+bool isAttachedTwice(PID_T pid, uint32_t port) {
+    const Devices devices = devicesAt(port);
     IDevice* const parent = DeviceTest::isOTADfuEnabled(pid) ? parentAmong(devices, pid) : nullptr;
     if (parent && headsetsBehind(*parent, pid).size() > 1) return true;
     const auto working = countOf(devices, pid);
-    const auto bootloaders =
-        detail::GetNonopDevices(kMostNonopDevices).value_or(std::vector<NonOperDevice>());
     const auto isProduct = [pid](const NonOperDevice& device) { return mayBe(device, pid); };
-    return working + std::ranges::count_if(bootloaders, isProduct) > 1;
+    return working + std::ranges::count_if(bootloadersAt(port), isProduct) > 1;
 }
 
-bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value) {
+bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value,
+                                  uint32_t port) {
     FUNCLOG;
     if (action == Restore && !value) return false;
     IDeviceManager* const manager = deviceManager();
@@ -407,9 +424,8 @@ bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optio
         return false;
     }
     LOG_INFO("Searching for device with PID: %d", pid);
-    IDevice* found = nullptr;
-    manager->getDevice(kCorvexVendorId, pid, &found);
-    if (const OwnedDevice device{found}) {
+    const Devices devices = devicesAt(port, manager);
+    if (IDevice* const device = firstOf(devices, pid)) {
         LOG_INFO("USB device found with pid: %d", pid);
         device->attach(); // the answers come as input reports
         auto* const settings = commandOf<IAdvanceSettingsExt>(*device);
@@ -419,7 +435,7 @@ bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optio
 
     LOG_INFO("USB device not found, checking BT connected devices with pid:%d", pid);
     // Another headset of the product, or another way to this one, would overwrite `value`.
-    for (const OwnedDevice& device : detail::GetUsbDevices(manager)) {
+    for (const OwnedDevice& device : devices) {
         IConnectedDevice* const headset = childOf(*device, pid);
         if (!headset)
             LOG_INFO("BT connected device not found with pid: %d", pid);

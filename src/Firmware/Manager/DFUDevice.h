@@ -12,16 +12,16 @@ class OwnedDeviceDecorator;
 
 /// The questions that a firmware update has about the attached devices. Every call looks them up afresh, on
 /// the caller's thread, and holds no lock. Looking for a product behind other devices may take 5 seconds for
-/// each.
+/// each. A question with a `port` is about the devices at that USB location, or about all when it is 0.
 namespace DFUHelper::DFUDevice {
 
 /// Returns the path under which a handler opens the product: its own, that of the base or adapter behind
 /// which it sits, or that of its bootloader. The path is empty when the product is not found.
-std::wstring GetDevPath(PID_T pid);
+std::wstring GetDevPath(PID_T pid, uint32_t port = 0);
 
 /// Returns the path of the first device in a bootloader that may be this product, or an empty path when there
 /// is none.
-std::wstring GetNonopDevPath(PID_T pid);
+std::wstring GetNonopDevPath(PID_T pid, uint32_t port = 0);
 
 /// Some bases report this HeadsetType when there is no headset, and others HEADSET_TYPE_UNKNOWN.
 constexpr int kNoHeadset = 0xFF;
@@ -39,12 +39,12 @@ bool IsBatteryOK(OwnedDeviceDecorator& device, PID_T pid);
 
 /// Returns DFU_START_OK when exactly one such product is attached and fit for an update. `recovery` must be
 /// true if the product is in its bootloader, and false otherwise.
-DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery);
+DFUStartStatus CheckDevicePrereq(const PID_T& pid, bool recovery, uint32_t port = 0);
 
 /// Returns the serial number of the product, or of one that is updated over the air behind an attached
 /// device. It is empty when the product has none. Returns nothing when the product is away or in its
 /// bootloader.
-std::optional<std::wstring> serialNumberOf(PID_T pid);
+std::optional<std::wstring> serialNumberOf(PID_T pid, uint32_t port = 0);
 
 /// Returns the USB location of the product or of its bootloader. It is 0 when that is away, and for a headset
 /// behind another device.
@@ -52,7 +52,7 @@ uint32_t portOf(PID_T pid);
 
 /// Returns whether more than one device may be the product, counting those in a bootloader and the headsets
 /// behind one base.
-bool isAttachedTwice(PID_T pid);
+bool isAttachedTwice(PID_T pid, uint32_t port = 0);
 
 enum SecureConnAction : int32_t {
     PreserveAndTurnOff = 0, ///< stores the setting in `value` if it can be read, and turns it off
@@ -61,7 +61,8 @@ enum SecureConnAction : int32_t {
 
 /// Switches the Bluetooth secure connection of an attached product, or of one behind an
 /// attached device. Returns whether the setting could be read or restored.
-bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value);
+bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value,
+                                  uint32_t port = 0);
 
 /// Whether the device is a peripheral that sits behind a KVA6xx adapter, which is updated through it.
 bool isBehindKVA6xx(IDevice& device);
@@ -81,7 +82,7 @@ std::vector<OwnedDevice> takeDevices(IDeviceGroup* group);
 /// Returns the product behind which this one sits, or nothing when it is attached directly or is not found.
 std::optional<PID_T> GetParent(PID_T pid);
 /// Returns the path of the product, or else that of its bootloader.
-std::wstring GetUsbDevPath(PID_T pid);
+std::wstring GetUsbDevPath(PID_T pid, uint32_t port = 0);
 /// Returns the attached devices that are in a bootloader, or nothing when the device manager does not answer.
 std::optional<std::vector<IDeviceManagerInternal::NonOperDevice>> GetNonopDevices(int32_t atMost);
 

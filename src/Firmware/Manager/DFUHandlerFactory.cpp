@@ -88,9 +88,9 @@ int DFUHandlerFactory::RegisterStaticHandler(const std::vector<int>& pids,
 }
 
 DFUHandlerFactory::Handler DFUHandlerFactory::Create(int pid, DFUFileType type, const wchar_t* fileName,
-                                                     const AdditionalFWParams* params) {
+                                                     const AdditionalFWParams* params, uint32_t port) {
     FUNCLOG;
-    const std::wstring devicePath = DFUHelper::DFUDevice::GetDevPath(static_cast<PID_T>(pid));
+    const std::wstring devicePath = DFUHelper::DFUDevice::GetDevPath(static_cast<PID_T>(pid), port);
     if (const std::string path = libraryOf(pid, type); !path.empty()) {
         std::shared_ptr<SOL_DFU> library = m_libraries->use(path);
         IDeviceManagerInternal* internal = nullptr;
@@ -136,7 +136,8 @@ std::string DFUHandlerFactory::libraryOf(int pid, DFUFileType type) const {
     return {};
 }
 
-DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component) {
+DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component,
+                                      uint32_t port) {
     AdditionalFWParams params;
     setTextField(params.version, wide(component.version));
     params.languageId = component.languageId;
@@ -145,7 +146,7 @@ DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileD
     params.csrVersion = static_cast<int32_t>(component.csrVersion);
     params.fileType = component.type;
     setTextField(params.kind, wide(component.kind));
-    return factory.Create(component.pid, component.type, wide(component.file).c_str(), &params);
+    return factory.Create(component.pid, component.type, wide(component.file).c_str(), &params, port);
 }
 
 DFUHandlerFactory::Handler makeSettingsHandler(int productId, IDeviceManager& manager) {

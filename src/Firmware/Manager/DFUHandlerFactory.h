@@ -35,10 +35,11 @@ public:
     int RegisterStaticHandler(const std::vector<int>& pids, const std::vector<DFUFileType>& types,
                               const HandlerFunction& make);
 
-    /// Looks the device up first, which may take seconds; a device that is not there gives the handler an
-    /// empty path. Returns null when nothing serves the pair. Throws std::runtime_error for a library that
-    /// cannot be loaded or lacks an entry point.
-    Handler Create(int pid, DFUFileType type, const wchar_t* fileName, const AdditionalFWParams* params);
+    /// Looks the device up first, at the port if that is not 0, which may take seconds; a device that is not
+    /// there gives the handler an empty path. Returns null when nothing serves the pair. Throws
+    /// std::runtime_error for a library that cannot be loaded or lacks an entry point.
+    Handler Create(int pid, DFUFileType type, const wchar_t* fileName, const AdditionalFWParams* params,
+                   uint32_t port = 0);
 
     /// See `IUpdateRequester::GetDFUHandlerVersion`. It does not load the library.
     int GetDFUHandlerVersion(int pid, DFUFileType type, unsigned length, char* buffer) const;
@@ -59,7 +60,8 @@ private:
 };
 
 /// Makes the handler of a plan's component. Returns null when nothing serves it, and throws as `Create` does.
-DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component);
+DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component,
+                                      uint32_t port = 0);
 
 /// Makes the USB handler from the product's library without a firmware file, so that the settings of its
 /// Bluetooth module can be reached. This is the `HandlerMaker` of `HCISettingsCoordinator`. It throws as

@@ -73,8 +73,9 @@ size_t firstIndexOf(const DFURun& run) {
     return first < run.plan.size() ? first : 0;
 }
 
-std::optional<std::wstring> serialNumberOf(PID_T pid) {
-    return xcptnet(std::optional<std::wstring>(), [pid] { return DFUDevice::serialNumberOf(pid); });
+std::optional<std::wstring> serialNumberOf(const DFURun& run) {
+    return xcptnet(std::optional<std::wstring>(),
+                   [&] { return DFUDevice::serialNumberOf(run.pid, run.port); });
 }
 
 /// Two devices may be the same one unless both tell a serial number.
@@ -103,7 +104,7 @@ void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(
 DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& commander, UIAnswerRelay& relay,
                                DFURun run)
     : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
-      m_first(firstComponentOf(m_run)), m_serialNumber(serialNumberOf(m_run.pid)),
+      m_first(firstComponentOf(m_run)), m_serialNumber(serialNumberOf(m_run)),
       m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
     if (m_run.hasLostSecureConnection) m_secureConnection = true;
 }
@@ -130,7 +131,7 @@ bool DFUManagerImpl::hasLostSecureConnection(PID_T pid) const {
 }
 
 bool DFUManagerImpl::isAnotherDevice() const {
-    return areDifferent(m_serialNumber, serialNumberOf(m_run.pid));
+    return areDifferent(m_serialNumber, serialNumberOf(m_run));
 }
 
 // --- From other threads ------------------------------------------------------------------------------------
@@ -174,7 +175,7 @@ DFUStartStatus DFUManagerImpl::start() {
     if (!selectLanguage(m_run.plan, m_run.settings)) return DFU_START_INTERNAL_ERROR;
     if (m_run.pid != m_run.plan.front().pid) return DFU_START_NO_SUCH_DEVICE;
     const bool isRecovery = DFUParam::isRecovery(m_run.settings);
-    DFUStartStatus status = DFUDevice::CheckDevicePrereq(m_run.pid, isRecovery);
+    DFUStartStatus status = DFUDevice::CheckDevicePrereq(m_run.pid, isRecovery, m_run.port);
     if (status != DFU_START_OK) return status;
 
     m_iDesc = firstIndexOf(m_run);
@@ -184,7 +185,8 @@ DFUStartStatus DFUManagerImpl::start() {
     } else {
         std::optional<bool> current;
         void_xcptnet([&] {
-            DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::PreserveAndTurnOff, current);
+            DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::PreserveAndTurnOff, current,
+                                                    m_run.port);
         });
         if (!m_run.hasLostSecureConnection) m_secureConnection = current;
         status = NeXTStep();
@@ -202,9 +204,10 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
     LOG_DEBUG("m_iDesc = %zu", m_iDesc);
     const DFUFileDescriptor& component = m_run.plan[m_iDesc];
     try {
+        followLoader();
         // The prerequisites hold for the first component only. A handler would take any device of the
         // product, so another one that was plugged in since then must not be there.
-        if (*m_isRunning && DFUDevice::isAttachedTwice(component.pid)) {
+        if (*m_isRunning && DFUDevice::isAttachedTwice(component.pid, m_run.port)) {
             LOG_WARN("More than one device may be the one that is updated");
             return DFU_START_MORE_THAN_ONE_DEVICE;
         }
@@ -212,7 +215,7 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
             LOG_WARN("Another device has taken the place of the one that is updated");
             return DFU_START_NO_SUCH_DEVICE;
         }
-        m_pFWUP = CreateFWUP(m_factory, component);
+        m_pFWUP = CreateFWUP(m_factory, component, m_run.port);
         if (!m_pFWUP) return DFU_START_NOT_SUPPORTED;
         CustomLogWriter_info(
             (std::string("DEVICE FIRMWARE UPDATE COMPONENT STARTING: ") + displayText(component.type))
@@ -286,6 +289,13 @@ void DFUManagerImpl::askToRePlug() {
     m_relay.askToRePlug(m_run.uiHandler, *this);
 }
 
+void DFUManagerImpl::followLoader() {
+    const PID_T pid = m_run.pid;
+    if (m_run.port == 0 || !DFUDevice::GetDevPath(pid, m_run.port).empty() || DFUDevice::isAttachedTwice(pid))
+        return;
+    if (!DFUDevice::GetNonopDevPath(pid).empty()) m_run.port = DFUDevice::portOf(pid);
+}
+
 void DFUManagerImpl::NtfProgress(DFUPhase phase, uint32_t percentage) {
     const IDFUObserver::ProgressArg progress{
         phase, static_cast<uint32_t>((m_iDesc * 100 + percentage) / m_run.plan.size())};
@@ -296,7 +306,7 @@ void DFUManagerImpl::recordComponent() {
     const int index = positionOf(m_run, m_run.plan[m_iDesc]);
     if (m_record) return RecoveryStore::setNextComponent(*m_record, index);
     m_record = RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(),
-                                              index, m_run.lastFirmwareVersion.c_str());
+                                              index, m_run.lastFirmwareVersion.c_str(), m_run.port);
 }
 
 void DFUManagerImpl::releaseHandler() {
@@ -309,7 +319,8 @@ void DFUManagerImpl::cleanUp() {
     releaseHandler();
     const bool isRestored = xcptnet(false, [this] {
         return m_secureConnection && !isAnotherDevice() &&
-               DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection);
+               DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection,
+                                                       m_run.port);
     });
     if (isRestored) m_secureConnection.reset();
     Corvex::System::EnableSleep();
@@ -319,7 +330,7 @@ std::wstring DFUManagerImpl::finishedSerialNumber() {
     std::optional<std::wstring> serialNumber = m_serialNumber;
     const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
     while (!serialNumber && DFUParam::isRecovery(m_run.settings) && Platform::now() < deadline) {
-        serialNumber = serialNumberOf(m_run.pid);
+        serialNumber = serialNumberOf(m_run);
         if (!serialNumber && m_mustStop.WaitOne(100)) break;
     }
     return serialNumber.value_or(L"");
@@ -338,7 +349,7 @@ void DFUManagerImpl::end(DFUPhase phase) {
     const bool isDone = isAllWritten();
     if (isDone)
         forgetRecord();
-    else if (m_record && serialNumberOf(m_run.pid) && DFUDevice::GetNonopDevPath(m_run.pid).empty())
+    else if (m_record && serialNumberOf(m_run) && DFUDevice::GetNonopDevPath(m_run.pid, m_run.port).empty())
         RecoveryStore::noteWorking(*m_record);
     cleanUp();
     const std::vector<IDFUObserver*> observers = std::move(m_run.observers);

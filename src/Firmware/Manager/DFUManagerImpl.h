@@ -28,6 +28,9 @@ protected:
 /// What one run is to do.
 struct DFURun {
     PID_T pid = 0;
+    /// The USB location of the loader that is recovered with its own record, beside which others of the
+    /// product may be attached. Otherwise it is 0, and the device must be the only one.
+    uint32_t port = 0;
     std::vector<DFUFileDescriptor> components; ///< all components of the archive
     std::vector<DFUFileDescriptor> plan;       ///< the components left after filtering; never empty
     std::vector<BTDeviceSettingParams> settings;
@@ -83,6 +86,8 @@ private:
     void componentDone(DFUPhase phase);
     void componentFailed(DFUPhase phase);
     void askToRePlug();
+    /// Finds a loader that was plugged in again at another port, unless others are there too.
+    void followLoader();
     void NtfProgress(DFUPhase phase, uint32_t percentage);
     void recordComponent();
     void releaseHandler();

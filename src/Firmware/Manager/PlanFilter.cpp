@@ -141,13 +141,13 @@ DFUStartStatus reasonForNothing(const std::vector<DFUFileDescriptor>& plan, DFUP
 } // namespace
 
 DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
-                                   const std::vector<BTDeviceSettingParams>& settings) {
+                                   const std::vector<BTDeviceSettingParams>& settings, uint32_t port) {
     FUNCLOG;
     if (plan.empty()) return DFU_START_NOT_SUPPORTED;
     const std::vector<DFUFileDescriptor> all = plan;
     const PID_T pid = plan.front().pid;
     const DFUFileType type = plan.front().type;
-    if (const auto handler = CreateFWUP(factory, plan.front()))
+    if (const auto handler = CreateFWUP(factory, plan.front(), port))
         handler->DFUFileDescriptorFilter(plan, settings);
     factory.UnloadDFUHandler(pid, type);
     if (DFUParam::isRecovery(settings)) return plan.empty() ? DFU_START_NOT_SUPPORTED : DFU_START_OK;

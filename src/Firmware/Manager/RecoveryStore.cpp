@@ -3,6 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/FWUConfigArchive.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Api/Devices/ProductIds.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Utility/Files/ArchiveUtils.h"
@@ -11,7 +12,6 @@
 #include <cerrno>
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <optional>
 #include <ranges>
 #include <span>
@@ -27,6 +27,7 @@ namespace RecoveryStore {
 namespace {
 
 using Recovery = IUpdateRequester::DeviceRecoveryData;
+using NonOperDevice = IDeviceManagerInternal::NonOperDevice;
 
 constexpr int32_t kMostNonopDevices = 20;
 constexpr int kMostDevices = 4; ///< of one product that have a record
@@ -204,10 +205,57 @@ std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid) {
     return recovery;
 }
 
+/// An interrupted update that can be offered for a device in its bootloader.
+struct Offer {
+    Recovery recovery;
+    uint32_t port; ///< of the device
+    bool isOwn;    ///< the device's serial number or its port says so
+    std::pair<bool, fs::file_time_type> urgency;
+
+    auto likelihood() const { return std::pair(isOwn, urgency); }
+};
+
+/// Returns one offer for each product that the device may be, the likeliest first. Products share a
+/// bootloader, and a failed update of another one leaves a record too.
+std::vector<Offer> offersFor(const NonOperDevice& device) {
+    const fs::path folder = storeFolder();
+    const uint32_t port = hidal_private_get_location_id(device.devicePath);
+    std::vector<Offer> offers;
+    if (folder.empty()) return offers;
+    for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount)) {
+        const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber, port);
+        std::optional<Recovery> recovery = match ? recoveryOf(match->entry, pid) : std::nullopt;
+        if (!recovery) continue;
+        if (match->isOthers) recovery->nextComponent = 0;
+        const FWUConfig record = match->entry.config();
+        const bool isOwn = *device.serialNumber && !record.SerialNumber.empty()
+                               ? record.SerialNumber == device.serialNumber
+                               : record.Port == port;
+        offers.push_back({*recovery, port, isOwn, match->entry.urgency()});
+    }
+    std::ranges::stable_sort(offers, std::greater<>(), &Offer::likelihood);
+    return offers;
+}
+
+/// Returns nothing when an image could get into the wrong one of several devices. They may have changed their
+/// ports since they were cut, so all records that fit one must be of one product.
+std::optional<std::vector<Offer>> offersForAll(const std::vector<NonOperDevice>& devices) {
+    if (devices.size() == 1) return offersFor(devices.front());
+    std::vector<Offer> all;
+    for (const NonOperDevice& device : devices) {
+        // The library of the CSR handlers takes the first loader that it finds.
+        const bool isChosenByPort = device.productId != ProductId::kHidCsrBootloader;
+        const std::vector<Offer> offers = offersFor(device);
+        if (!isChosenByPort || offers.size() != 1 || !offers.front().isOwn) return std::nullopt;
+        all.push_back(offers.front());
+    }
+    return all;
+}
+
 } // namespace
 
 Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
-                       int nextComponent, const char* lastFirmwareVersion) {
+                       int nextComponent, const char* lastFirmwareVersion, uint32_t runPort) {
     LOG_INFO("Storing DFU recovery params");
     LOG_DEBUG("Next: %d", nextComponent);
     const fs::path folder = storeFolder();
@@ -215,9 +263,10 @@ Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, 
         LOG_WARN("Storing DFU recovery params failed: the upgrade bundle path is not available");
         return {};
     }
-    const auto serialNumber = xcptnet(std::optional<std::wstring>(),
-                                      [&] { return DFUHelper::DFUDevice::serialNumberOf(first.pid); });
-    const uint32_t port = DFUHelper::DFUDevice::portOf(first.pid);
+    const auto serialNumber = xcptnet(std::optional<std::wstring>(), [&] {
+        return DFUHelper::DFUDevice::serialNumberOf(first.pid, runPort);
+    });
+    const uint32_t port = runPort != 0 ? runPort : DFUHelper::DFUDevice::portOf(first.pid);
     const Entry entry = entryFor(folder, first.pid, serialNumber, port, archivePath);
     FWUConfig earlier;
     entry.read(earlier);
@@ -295,44 +344,44 @@ AudioSettings keptAudioSettings(const Owner& base) {
     return settings;
 }
 
+uint32_t portOfLoader(PID_T pid, const fs::path& archive) {
+    const auto devices = DFUHelper::DFUDevice::detail::GetNonopDevices(kMostNonopDevices);
+    const auto offers = devices ? offersForAll(*devices) : std::nullopt;
+    if (offers)
+        for (const Offer& offer : *offers)
+            if (std::error_code error;
+                offer.recovery.pid == pid &&
+                (archive.empty() || fs::equivalent(archive, offer.recovery.filePath, error)))
+                return offer.port;
+    return 0;
+}
+
 IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* records) {
     LOG_INFO("Retrieving device recovery data");
     const auto devices = DFUHelper::DFUDevice::detail::GetNonopDevices(kMostNonopDevices);
     if (!devices || !count) return IUpdateRequester::RecoveryError;
-    if (devices->size() > 1) {
-        LOG_INFO("Found more than one non-operable device");
-        return IUpdateRequester::MoreThanOneDevice;
-    }
     if (devices->empty()) {
         LOG_INFO("No non-operable devices found");
         return IUpdateRequester::NoNonOperableDevice;
     }
-    const auto& device = devices->front();
-    LOG_INFO("Found non-operable device: pid: %x, path: %s", device.productId,
-             utf8(device.devicePath).c_str());
-
+    for (const NonOperDevice& device : *devices)
+        LOG_INFO("Found non-operable device: pid: %x, path: %s", device.productId,
+                 utf8(device.devicePath).c_str());
+    const auto offers = offersForAll(*devices);
+    if (!offers) {
+        LOG_INFO("Found more than one non-operable device");
+        return IUpdateRequester::MoreThanOneDevice;
+    }
     const fs::path folder = storeFolder();
     if (folder.empty()) {
         LOG_WARN("Non-operable devices retrieval failed: Could not get upgrade config path");
         return IUpdateRequester::RecoveryError;
     }
     if (std::error_code error; !fs::is_directory(folder, error)) LOG_INFO("No recovery file found");
-    // Products share a bootloader, and a failed update of another one leaves a record too. The device is most
-    // likely the one that was cut at this port, and then the one that was written last.
-    const uint32_t port = hidal_private_get_location_id(device.devicePath);
-    using Likelihood = std::pair<bool, decltype(std::declval<Entry>().urgency())>;
-    std::multimap<Likelihood, Recovery, std::greater<>> found;
-    for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount))
-        if (const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber, port))
-            if (std::optional<Recovery> recovery = recoveryOf(match->entry, pid)) {
-                if (match->isOthers) recovery->nextComponent = 0;
-                const bool isAtPort = match->entry.config().Port == port;
-                found.emplace(Likelihood(isAtPort, match->entry.urgency()), *recovery);
-            }
-    if (!found.empty() && (!records || found.size() > *count)) return IUpdateRequester::BufferTooSmall;
-    std::ranges::copy(found | std::views::values, records);
-    *count = static_cast<uint32_t>(found.size());
-    return found.empty() ? IUpdateRequester::NoRecoveryData : IUpdateRequester::RecoveryFound;
+    if (!offers->empty() && (!records || offers->size() > *count)) return IUpdateRequester::BufferTooSmall;
+    std::ranges::transform(*offers, records, &Offer::recovery);
+    *count = static_cast<uint32_t>(offers->size());
+    return offers->empty() ? IUpdateRequester::NoRecoveryData : IUpdateRequester::RecoveryFound;
 }
 
 } // namespace RecoveryStore

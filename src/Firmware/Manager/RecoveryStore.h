@@ -19,9 +19,9 @@ using Record = std::filesystem::path;
 /// Writes the copy and the record for the attached device of the product of `first`, the first component of
 /// the plan. Another device's record stays, and so does one that may be another's because neither tells a
 /// serial number. A device in its bootloader goes on with the record whose copy is the archive, or else with
-/// that of its port or the latest of its product. The texts may be null.
+/// that of its port or the latest of its product. The texts may be null. For `port` see `DFURun::port`.
 Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
-                       int nextComponent, const char* lastFirmwareVersion);
+                       int nextComponent, const char* lastFirmwareVersion, uint32_t port = 0);
 
 /// Changes the component at which a recovery begins, as an index among all components of the archive.
 void setNextComponent(const Record& record, int nextComponent);
@@ -50,6 +50,10 @@ struct Owner {
 /// record.
 Record keepAudioSettings(const Owner& base, const AudioSettings& settings);
 AudioSettings keptAudioSettings(const Owner& base);
+
+/// Returns the USB location of the loader for which `findRecoveries` lists this archive, or any one of the
+/// product when it is empty. It is 0 when there is none.
+uint32_t portOfLoader(PID_T pid, const std::filesystem::path& archive = {});
 
 /// See `IUpdateRequester::GetRecoveriesFromLocalStore`.
 IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count,

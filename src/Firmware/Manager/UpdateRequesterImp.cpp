@@ -92,6 +92,7 @@ ReqResult UpdateRequesterImp::RequestDFU(const PID_T& pid, const char* archivePa
         run.pid = pid;
         if (settings) run.settings.assign(settings, settings + settingsCount);
         run.restoreMode = restoreMode ? static_cast<int>(std::strtol(restoreMode, nullptr, 10)) : 0;
+        if (DFUParam::isRecovery(run.settings)) run.port = RecoveryStore::portOfLoader(pid, archivePath);
         run.nextComponent = nextComponent;
         run.maxAttempts = maxAttempts;
         run.uiHandler = m_uiHandler;
@@ -127,7 +128,7 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     LOG_INFO("Starting DFU");
     run.plan = run.components = std::move(rules.components);
     TuningAudio::restoreAfterCut(run.pid);
-    const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings);
+    const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
     if (filtered == DFU_START_UP_TO_DATE) return {Accepted, filtered};
     if (filtered != DFU_START_OK) return resultOf(filtered);
 
@@ -155,8 +156,10 @@ void UpdateRequesterImp::DFUended() {
 
 ReqResult UpdateRequesterImp::CheckPrereq(const PID_T& pid, bool recovery) {
     LOG_INFO("Check DFU prerequisites");
-    return resultOf(
-        xcptnet(DFU_START_FAILED, [&] { return DFUHelper::DFUDevice::CheckDevicePrereq(pid, recovery); }));
+    return resultOf(xcptnet(DFU_START_FAILED, [&] {
+        const uint32_t port = recovery ? RecoveryStore::portOfLoader(pid) : 0;
+        return DFUHelper::DFUDevice::CheckDevicePrereq(pid, recovery, port);
+    }));
 }
 
 IUpdateRequester::RecoveryCheckResult

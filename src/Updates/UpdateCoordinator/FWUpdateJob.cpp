@@ -4,6 +4,7 @@
 #include "Firmware/Manager/DFUDevice.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <utility>
@@ -79,10 +80,10 @@ private:
     IDFU_UI_Handler* const m_usersHandler;
 };
 
-std::optional<CachedDeviceInfo> findDevice(PID_T pid, const IDeviceCache& cache,
+std::optional<CachedDeviceInfo> findDevice(const FirmwareUpdate& update, const IDeviceCache& cache,
                                            IUpdateRequester* requester) {
     for (const CachedDeviceInfo& device : cache.GetCachedDevicesInfo())
-        if (device.productId == pid) return device;
+        if (device.productId == update.pid) return device;
 
     uint32_t count = kMostRecoveries;
     std::vector<IUpdateRequester::DeviceRecoveryData> records(count);
@@ -90,11 +91,15 @@ std::optional<CachedDeviceInfo> findDevice(PID_T pid, const IDeviceCache& cache,
         requester->GetRecoveriesFromLocalStore(&count, records.data()) != IUpdateRequester::RecoveryFound ||
         count == 0)
         return {};
+    records.resize(count);
+    const auto own =
+        std::ranges::find_if(records, [&](const auto& each) { return update.url == each.filePath; });
+    const IUpdateRequester::DeviceRecoveryData& record = own == records.end() ? records.front() : *own;
     CachedDeviceInfo device;
-    device.productId = records[0].pid;
-    device.productName = records[0].productName;
-    device.serialNumber = records[0].serialNumber;
-    device.firmware.usbFW = records[0].lastFirmwareVersion;
+    device.productId = record.pid;
+    device.productName = record.productName;
+    device.serialNumber = record.serialNumber;
+    device.firmware.usbFW = record.lastFirmwareVersion;
     return device;
 }
 
@@ -116,7 +121,7 @@ UpdFailReason ToUpdFailReason(DFUStartStatus status) {
 std::pair<std::wstring, Corvex::EventLogData>
 GetFWEventData(const FirmwareUpdate& update, const IDeviceCache* cache, IUpdateRequester* requester) {
     FUNCLOG;
-    const std::optional<CachedDeviceInfo> device = findDevice(update.pid, *cache, requester);
+    const std::optional<CachedDeviceInfo> device = findDevice(update, *cache, requester);
     if (!device) return {};
     return {device->productName + L"  Product ID: 0x" +
                 Converter::ConvertToHexFormattedWStr(device->productId) + L"  Serial: " +
@@ -135,6 +140,7 @@ FWUpdateJob::FWUpdateJob(UpdateID id, const IUpdateHandler::FWUpdate& update,
                 update.allowDecline, update.displayNote),
       CommonJobExecution(static_cast<UpdateJob&>(*this)), m_prerequisite(prerequisite), m_update(id, update),
       m_deviceCache(deviceCache), m_recovery(update.recovery) {
+    m_update.url = url;
     isUpdateValid = update.isUpdateValid;
     packageSize = update.size;
     executionInfo.set({.state = UpdateState::Available, .maxDuration = update.maxDuration});
@@ -200,8 +206,12 @@ bool FWUpdateJob::flash(const std::string& archivePath, const std::string& devic
 
     m_progressQueue->Clear();
     const std::vector<BTDeviceSettingParams> settings = parameters();
+    // A recovery is requested with the kept archive itself, because that tells which device it belongs to.
+    std::error_code ignored;
+    const bool isKept = isRecovery() && std::filesystem::is_regular_file(m_update.url, ignored);
+    const std::string& archive = isKept ? m_update.url : archivePath;
     const auto [result, status] = m_DFUreq->RequestDFU(
-        m_update.pid, archivePath.c_str(), this, silence ? IUpdateRequester::kWithoutUIObserver : 0,
+        m_update.pid, archive.c_str(), this, silence ? IUpdateRequester::kWithoutUIObserver : 0,
         settings.data(), static_cast<uint32_t>(settings.size()), nullptr, m_update.updateId.c_str(),
         m_update.nextComponent, kAttemptsPerComponent, deviceVersion.c_str());
     if (result != IUpdateRequester::Accepted) {

@@ -12,7 +12,8 @@ export function nameOf({ name }) {
 
 export async function readInterrupted() {
   const { interrupted } = await api('updates/list').catch(() => ({ interrupted: [] }));
-  // All entries are products that the same device may be. The first one is the most likely.
+  // The entries are products that one device may be, the most likely first, or several devices. The updates view
+  // lists them all.
   return interrupted.slice(0, 1);
 }
 
