@@ -1,6 +1,9 @@
 #include "Platform/Processes.h"
 
+#include <algorithm>
+#include <array>
 #include <charconv>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -87,6 +90,13 @@ sigset_t blockEndSignals() {
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     std::signal(SIGPIPE, SIG_IGN); // Whoever read the output may have left.
     return signals;
+}
+
+bool isAskedToEnd() {
+    sigset_t pending;
+    sigpending(&pending);
+    return std::ranges::any_of(std::array{SIGINT, SIGTERM, SIGHUP},
+                               [&](int signal) { return sigismember(&pending, signal) == 1; });
 }
 
 } // namespace Platform

@@ -19,4 +19,7 @@ std::string programOfProcess(uint32_t pid);
 /// cleanly. Also ignores SIGPIPE. Call it before any other thread exists.
 sigset_t blockEndSignals();
 
+/// Whether one of these signals has come since they were blocked. It stays pending.
+bool isAskedToEnd();
+
 } // namespace Platform

@@ -86,8 +86,8 @@ void UpdatableDevice::runRestarts() {
         const std::chrono::milliseconds restartTime = m_restartTime;
         lock.unlock();
         disconnect();
-        std::this_thread::sleep_for(restartTime);
         lock.lock();
+        if (m_changed.wait_for(lock, restartTime, [this] { return m_isOff; })) return;
         try {
             if (m_isPlugged) connect();
         } catch (const std::exception& error) {

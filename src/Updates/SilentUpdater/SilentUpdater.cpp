@@ -7,6 +7,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Platform/Processes.h"
 #include "Portico/Clock.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/Common/UpdatesStatus.h"
@@ -72,14 +73,15 @@ IUpdateHandler::FWUpdate silentUpdate(const char* archive, uint16_t pid) {
     return update;
 }
 
-/// Returns when the product is attached again after its update, or when that takes too long.
+/// Returns when the product is attached again after its update, when that takes too long, or when the program
+/// is to end.
 void awaitReturn(uint16_t pid) {
     using namespace DFUHelper;
     const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
     const auto isBack = [pid] {
         return !DFUDevice::GetDevPath(pid).empty() && DFUDevice::GetNonopDevPath(pid).empty();
     };
-    while (!isBack() && Platform::now() < deadline)
+    while (!isBack() && !Platform::isAskedToEnd() && Platform::now() < deadline)
         Platform::sleepFor(std::chrono::milliseconds(200));
 }
 
@@ -273,7 +275,8 @@ void SilentUpdater::SetError(UpdateStatusInfo status) {
                                  SaveUpdates(stored);
                                  stored.serviceExited = false;
                              });
-    if (status.errorId == ErrorID::DeviceBricked) m_coordinator->ClearPendingJobs();
+    if (status.errorId == ErrorID::DeviceBricked || Platform::isAskedToEnd())
+        m_coordinator->ClearPendingJobs();
 }
 
 void SilentUpdater::SetDone(UpdateStatusInfo status) {
@@ -292,6 +295,7 @@ void SilentUpdater::SetDone(UpdateStatusInfo status) {
         const std::ofstream flag(flagFile);
     }
     finish(*entry);
+    if (Platform::isAskedToEnd()) m_coordinator->ClearPendingJobs();
 }
 
 void SilentUpdater::finish(const Entry& entry) {

@@ -71,11 +71,6 @@ void refuseSecondCopy(const CommandLine& commandLine, const Desktop& desktop) {
     StopLogger();
 }
 
-bool isPending(const sigset_t& signals) {
-    const timespec noWait{};
-    return sigtimedwait(&signals, nullptr, &noWait) > 0;
-}
-
 void updateAsScheduled(ISilentUpdater& updater, const CommandLine&) {
     updater.Init(nullptr);
     updater.Execute(nullptr);
@@ -146,9 +141,9 @@ int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
     const bool isInstallerEvent = commandLine.HasSwitch("installevent");
     isInstallerEvent ? SetMetricsRunningMode() : SetAtriumRunningMode();
     if (commandLine.HasSwitch("archive")) runUnattendedUpdate(updateFromArchive, commandLine);
-    if (isPending(endSignals)) return 0;
+    if (Platform::isAskedToEnd()) return 0;
     if (commandLine.HasSwitch("scheduled")) runUnattendedUpdate(updateAsScheduled, commandLine);
-    if (isPending(endSignals) || commandLine.HasSwitch("exitonfinish")) return 0;
+    if (Platform::isAskedToEnd() || commandLine.HasSwitch("exitonfinish")) return 0;
 
     if (!isInstallerEvent && !hasDisplay()) return fail("there is no display.");
     const bool hasRun =

@@ -154,6 +154,20 @@ protected:
         return exitCodeOf(*program.startBeside(arguments));
     }
 
+    std::string schedule() const { return program.logsFolder().parent_path() / "ScheduledUpdates.json"; }
+    /// Schedules archives by their update ids, for now.
+    void storeDueUpdates(const std::vector<std::pair<std::string, std::string>>& archives) const {
+        const WallTime now = std::chrono::system_clock::now();
+        const std::chrono::hours margin(3);
+        fs::create_directories(fs::path(schedule()).parent_path());
+        EXPECT_TRUE(ScheduledUpdates::change(schedule(), ScheduledUpdates::Change::Create, [&](auto& stored) {
+            for (const auto& [id, archive] : archives)
+                stored.updates.push_back({archive, id, "client", "2019-05-17",
+                                          ConvertLocalTimeToUTC(now - margin),
+                                          ConvertLocalTimeToUTC(now + margin), ""});
+        }));
+    }
+
     DesktopProgram program{TESSEL_CLIENT_HOST};
 };
 
@@ -233,19 +247,33 @@ TEST_F(Session, TheUnattendedRolesUpdateADeviceAndReportIt) {
     EXPECT_TRUE(patiently([&] { return !cloud.requests("/updates/software").empty(); }));
     EXPECT_EQ(program.quit(), 0);
 
-    const std::string schedule = program.logsFolder().parent_path() / "ScheduledUpdates.json";
-    const WallTime now = std::chrono::system_clock::now();
-    const std::chrono::hours margin(3);
-    ASSERT_TRUE(ScheduledUpdates::change(schedule, ScheduledUpdates::Change::Create, [&](auto& stored) {
-        stored.updates.push_back({archive.write(), "due", "client", "2019-05-17",
-                                  ConvertLocalTimeToUTC(now - margin), ConvertLocalTimeToUTC(now + margin),
-                                  ""});
-    }));
+    storeDueUpdates({{"due", archive.write()}});
     TavikDevice device(onTheVirtualBus(0xAD03));
     EXPECT_EQ(runBeside(device, {"-scheduled", "-installevent"}), 0);
     EXPECT_EQ(device.image(), image);
     EXPECT_THAT(cloud.updateEvents(),
                 testing::Contains(testing::AllOf(HasSubstr(R"("due")"), HasSubstr(R"("completed")"))));
+}
+
+TEST_F(Session, AScheduledRunThatIsToEndWaitsForNoDeviceAndBeginsNoOtherUpdate) {
+    const UpdateArchive archive = UpdateArchive::of(0xAD03, {{"usb", ":020000000102FB\n"}});
+    storeDueUpdates({{"first", archive.write()}, {"second", archive.write()}});
+    TavikDevice device(onTheVirtualBus(0xAD03));
+    device.atReport(2, [&] { device.setRestartTime(std::chrono::minutes(2)); }); // It is in its loader.
+    const auto process =
+        program.startBeside({"env", "-u", "DISPLAY", program.file(), "-scheduled", "-installevent"});
+    plugWhenPossible(device);
+    ASSERT_TRUE(patiently([&] { return !device.image().empty(); }));
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+
+    const auto begin = std::chrono::steady_clock::now();
+    kill(process->pid(), SIGTERM);
+    EXPECT_EQ(exitCodeOf(*process), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15)) << "it waits 30 seconds";
+    std::ifstream file(program.logsFolder().parent_path() / "UpdatesStatus.json");
+    const std::string ended(std::istreambuf_iterator<char>(file), {});
+    EXPECT_THAT(ended, testing::AllOf(HasSubstr("first"), HasSubstr("completed")));
+    EXPECT_THAT(ended, testing::Not(HasSubstr("second")));
 }
 
 TEST_F(Session, ThePageFollowsTheDesktopsColourScheme) {
