@@ -150,11 +150,14 @@ bool SimulatedBluetoothModule::obey(std::vector<uint16_t>& packet) {
         keys[key].assign(packet.begin() + kValue, packet.begin() + kValue + packet[kKeyLength]);
         return true;
     }
-    if (!keys.contains(key) || unreadableKeys.contains(key)) return false;
-    packet[kKeyLength] = static_cast<uint16_t>(keys[key].size());
+    Keys readable = keys;
+    if (!address.empty()) readable[1] = address;
+    if (!readable.contains(key) || unreadableKeys.contains(key)) return false;
+    const std::vector<uint16_t>& words = readable[key];
+    packet[kKeyLength] = static_cast<uint16_t>(words.size());
     if (packet[kVariable] == 0x3006) return true;
     if (!step("read " + hex(key)) || packet[kStores] != 7) return false;
     packet.resize(kValue);
-    packet.insert(packet.end(), keys[key].begin(), keys[key].end() - keysCutShort.count(key));
+    packet.insert(packet.end(), words.begin(), words.end() - keysCutShort.count(key));
     return true;
 }

@@ -35,6 +35,7 @@ public:
     int resetsToMiss = 0; ///< in HCI mode, where it then stays
     /// It tells the number in HID mode only.
     std::string serialNumber = "M1";
+    std::vector<uint16_t> address; ///< the key 1, which a download leaves alone; empty when it is not told
     std::optional<uint16_t> releaseOfImage; ///< what it shows once an image has been written
     Keys keys;
     Keys defaultKeys;

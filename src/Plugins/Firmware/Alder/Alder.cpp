@@ -324,10 +324,19 @@ DfuResult Alder::enterHciMode(DeviceInfo& info) {
         Platform::sleepFor(2s);
         result = probe(info, kProbeTimeoutMs);
     }
-    if (result == kDfuResultOk)
-        return info.runMode ? result : protocolError("Device HID->HCI mode switch failed");
-    LOG_ERROR("Failed to query device state after DFU mode switch");
-    return result;
+    if (result != kDfuResultOk) {
+        LOG_ERROR("Failed to query device state after DFU mode switch");
+        return result;
+    }
+    if (!info.runMode) return protocolError("Device HID->HCI mode switch failed");
+    if (!m_serialNumber.value_or("").empty()) return result;
+    const std::string address = BTSettingsUtils::readAddress(m_psmap, this);
+    if (m_address.empty()) m_address = address;
+    m_isRefused = !address.empty() && address != m_address;
+    if (!m_isRefused) return result;
+    LOG_ERROR("The module %s has taken the place of %s", address.c_str(), m_address.c_str());
+    DfuEngine::performRestart();
+    return kDfuResultErrorIncompatible;
 }
 
 /// A module that stayed in HCI mode would be of no use to its owner until it is plugged in again.
@@ -448,6 +457,9 @@ bool Alder::updateKeys(std::span<const HCISetting> settings) {
 
 void Alder::DFUFileDescriptorFilter(std::vector<DFUFileDescriptor>& plan,
                                     const std::vector<BTDeviceSettingParams>& settings) {
+    // A copy that was found by the port may be another module's. Only HCI mode tells the address.
+    if (m_serialNumber.value_or("").empty() && currentProductId() && backup().isOnlyCopy())
+        visitModule("DfuEngine:detach", L"Can not read the address of the module", [] { return true; });
     if (backup().isOnlyCopy())
         for (DFUFileDescriptor& component : plan)
             component.version.clear();

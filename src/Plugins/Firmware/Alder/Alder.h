@@ -73,10 +73,11 @@ private:
 
     /// Fails when another device has taken the module's place.
     DfuResult findModule(DeviceInfo& info);
+    /// Fails also when a module without a serial number tells another Bluetooth address than before.
     DfuResult enterHciMode(DeviceInfo& info);
     void leaveHciMode();
     bool readFromChip();
-    KeyBackup backup() const { return {m_serialNumber.value_or(""), m_moduleLocation}; }
+    KeyBackup backup() const { return {m_serialNumber.value_or(""), m_moduleLocation, m_address}; }
     bool readKeys();
     void writeKeys();
 
@@ -102,6 +103,7 @@ private:
     /// one, it holds the latest probe.
     std::optional<DeviceInfo> m_module;
     std::optional<std::string> m_serialNumber; ///< as the module tells it in HID mode
+    std::string m_address;                     ///< of a module without one, once it was switched to HCI mode
     std::string m_image;                       ///< the digest of `m_firmware`
     bool m_isRefused = false;     ///< the firmware, or the device at the location, is another product's
     bool m_isStuck = false;       ///< the module stays busy, so that only unplugging it helps

@@ -23,6 +23,7 @@ namespace {
 
 constexpr uint16_t kReadStores = 7;
 constexpr uint16_t kWriteStores = 1;
+constexpr uint16_t kAddressKey = 1;
 
 std::wstring hexText(uint64_t number) {
     std::wostringstream text;
@@ -133,8 +134,9 @@ public:
         auto* const module = dynamic_cast<AlderPrivate*>(handler);
         return module && m_transport.openLocation(module->getLocationID());
     }
-    bool read(const Record& record, Words& words) {
-        if (!m_key.read(keyOf(record), kReadStores, m_transport)) return false;
+    bool read(const Record& record, Words& words) { return read(keyOf(record), words); }
+    bool read(uint16_t key, Words& words) {
+        if (!m_key.read(key, kReadStores, m_transport)) return false;
         words.assign(m_key.words.begin(), m_key.words.begin() + m_key.wordCount);
         return true;
     }
@@ -145,11 +147,11 @@ public:
     }
     bool hasAnswered() const { return m_key.wasAnswered(); }
 
-private:
     static uint16_t keyOf(const Record& record) {
         return static_cast<uint16_t>(std::wcstoul(record.psKeyAddr, nullptr, 16));
     }
 
+private:
     Transport m_transport;
     xj::BlueCorePsKey m_key;
 };
@@ -288,6 +290,18 @@ DMResult BTSettingsUtils::WritePSKeyStore(std::span<const Record> records, IFWUp
         isAnswered = isAnswered && chip.hasAnswered();
     }
     return isWritten ? DM_RESULT_SUCCESS : isAnswered ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_FAIL;
+}
+
+std::string BTSettingsUtils::readAddress(const Records& records, IFWUpdate* handler) {
+    Chip chip;
+    Words words;
+    if (std::ranges::count(records, kAddressKey, Chip::keyOf) != 0 || !chip.open(handler) ||
+        !chip.read(kAddressKey, words))
+        return {};
+    std::string text;
+    for (const uint16_t word : words)
+        text += (text.empty() ? "" : ":") + longtostr(word, 16);
+    return text;
 }
 
 bool BTSettingsUtils::wasRead(const Record& record) {

@@ -42,6 +42,9 @@ public:
     /// each request, but has refused some, and DM_RESULT_FAIL when an answer is missing.
     static DMResult ReadPSKeyStore(std::span<BTDeviceSettingParams> records, IFWUpdate* handler);
     static DMResult WritePSKeyStore(std::span<const BTDeviceSettingParams> records, IFWUpdate* handler);
+    /// Returns the chip's Bluetooth address as a text, with the same conditions. It is empty when the chip
+    /// does not tell it. It is empty too when `records` hold its key, because a download resets those.
+    static std::string readAddress(const Records& records, IFWUpdate* handler);
     /// After `ReadPSKeyStore`, whether the record holds the chip's value.
     static bool wasRead(const BTDeviceSettingParams& record);
 

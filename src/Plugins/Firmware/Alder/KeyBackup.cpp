@@ -17,9 +17,11 @@ namespace {
 constexpr const char* kName = "usersettings_";
 constexpr const char* kNoteExtension = ".owner";
 
-/// What the file beside a module's only copy tells, a line each; the serial number is the rest.
+/// What the file beside a module's only copy tells: the port and the address in the first line, the image in
+/// the second, and the serial number in the rest.
 struct Note {
     std::string port;
+    std::string address;
     std::string image;
     std::string serialNumber;
 };
@@ -29,42 +31,51 @@ std::optional<Note> readNote(const fs::path& file) {
         return std::nullopt;
     std::istringstream text(Corvex::readStoredFile(file).value_or(""));
     Note note;
-    if (!std::getline(text, note.port) || !std::getline(text, note.image)) return std::nullopt;
+    std::string place;
+    if (!std::getline(text, place) || !std::getline(text, note.image)) return std::nullopt;
+    std::istringstream(place) >> note.port >> note.address;
     std::getline(text, note.serialNumber, '\0');
     return note;
 }
 
 /// A serial number may hold any letters, so its digest stands in the file's name.
-std::string nameOf(const std::string& serialNumber, const std::string& port) {
+std::string nameOf(const std::string& serialNumber, const std::string& address, const std::string& port) {
     constexpr size_t kDigits = 16;
-    const std::string id = "serial " + serialNumber;
-    return kName + (serialNumber.empty() ? port : Crypto::sha512(id.data(), id.size()).substr(0, kDigits));
+    if (serialNumber.empty() && address.empty()) return kName + port;
+    const std::string id = serialNumber.empty() ? "address " + address : "serial " + serialNumber;
+    return kName + Crypto::sha512(id.data(), id.size()).substr(0, kDigits);
+}
+
+/// Returns nothing when one of them is not known.
+std::optional<bool> areEqual(const std::string& one, const std::string& other) {
+    return one.empty() || other.empty() ? std::nullopt : std::optional(one == other);
 }
 
 } // namespace
 
-KeyBackup::KeyBackup(const std::string& serialNumber, uint32_t locationId)
-    : m_serialNumber(serialNumber), m_port(longtostr(locationId, 16)) {
+KeyBackup::KeyBackup(const std::string& serialNumber, uint32_t locationId, const std::string& address)
+    : m_serialNumber(serialNumber), m_address(address), m_port(longtostr(locationId, 16)) {
     std::string folder;
     if (Corvex::PathUtils::getPstorePath(folder) != 0) return;
-    m_keysFile = folder + nameOf(serialNumber, m_port) + ".xml";
+    m_keysFile = folder + nameOf(serialNumber, address, m_port) + ".xml";
 
     std::error_code error;
     fs::file_time_type latest = fs::file_time_type::min();
     for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
         const std::optional<Note> note = readNote(entry.path());
         if (!note) continue;
-        const bool isKnownByPort = serialNumber.empty() || note->serialNumber.empty();
-        if (isKnownByPort ? note->port != m_port : note->serialNumber != serialNumber) continue;
+        std::optional<bool> isOwn = areEqual(note->serialNumber, serialNumber);
+        if (!isOwn) isOwn = areEqual(note->address, address);
+        if (!isOwn.value_or(note->port == m_port)) continue;
         // Of several modules that were cut at this port, the last one is the likeliest.
-        const fs::file_time_type written =
-            isKnownByPort ? entry.last_write_time(error) : fs::file_time_type::max();
+        const fs::file_time_type written = isOwn ? fs::file_time_type::max() : entry.last_write_time(error);
         if (written < latest) continue;
         latest = written;
         m_isOnlyCopy = true;
         m_image = note->image;
         m_keysFile = fs::path(entry.path()).replace_extension(".xml");
         if (serialNumber.empty()) m_serialNumber = note->serialNumber;
+        if (address.empty()) m_address = note->address;
     }
     m_noteFile = fs::path(m_keysFile).replace_extension(kNoteExtension);
 }
@@ -93,7 +104,8 @@ void KeyBackup::remove() const {
 
 bool KeyBackup::markAsOnlyCopy(const std::string& image) const {
     Corvex::FileReplacement file(m_noteFile);
-    if (file.isOpen() && file.commit(m_port + "\n" + image + "\n" + m_serialNumber)) return true;
+    if (file.isOpen() && file.commit(m_port + " " + m_address + "\n" + image + "\n" + m_serialNumber))
+        return true;
     LOG_ERROR("Could not write " + m_noteFile.string());
     return false;
 }

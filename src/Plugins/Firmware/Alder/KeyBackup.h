@@ -9,9 +9,9 @@
 /// The file that holds one module's keys until they are written to it. Failures are logged.
 class KeyBackup {
 public:
-    /// The serial number finds the module's file. In its other modes a module may tell none; then the port
-    /// finds the file that is the only copy of its keys.
-    KeyBackup(const std::string& serialNumber, uint32_t locationId);
+    /// The serial number finds the module's file, or else the Bluetooth address. While the module tells
+    /// neither, the port finds the file that is the only copy of its keys.
+    KeyBackup(const std::string& serialNumber, uint32_t locationId, const std::string& address = {});
 
     bool save(const BTSettingsUtils::Records& keys) const;
     /// A failure leaves `keys` as they were.
@@ -28,6 +28,7 @@ private:
     std::filesystem::path m_keysFile;
     std::filesystem::path m_noteFile;
     std::string m_serialNumber;
+    std::string m_address;
     std::string m_port;
     bool m_isOnlyCopy = false;
     std::string m_image;

@@ -253,18 +253,31 @@ TEST_F(AlderTest, AModuleThatIsPluggedInAgainAfterTheLastBlockStillGetsItsKeys) 
     EXPECT_THAT(keyBackups(), IsEmpty());
 }
 
-TEST_F(AlderTest, EachModuleGetsItsOwnKeysThoughAnotherOneIsUpdatedAtItsPort) {
-    const auto exchange = [&](const char* serialNumber, const SimulatedBluetoothModule::Keys& keys) {
-        module->serialNumber = serialNumber;
+/// The modules are told apart by their serial numbers, or by their Bluetooth addresses.
+struct ExchangedModulesTest : AlderTest, WithParamInterface<bool> {};
+
+INSTANTIATE_TEST_SUITE_P(Alder, ExchangedModulesTest, Bool(), [](const auto& info) {
+    return std::string(info.param ? "BySerialNumber" : "ByAddress");
+});
+
+TEST_P(ExchangedModulesTest, EachGetsItsOwnKeysThoughAnotherOneIsUpdatedAtItsPort) {
+    const auto name = [&](uint16_t number) {
+        module->serialNumber = GetParam() ? "M" + std::to_string(number) : "";
+        if (!GetParam()) module->address = {0x56, 0x1234, 0x02, number};
+    };
+    const auto exchange = [&](uint16_t number, const SimulatedBluetoothModule::Keys& keys) {
+        name(number);
         module->keys = keys;
         module->powerOn();
     };
+    name(1);
+    module->powerOn();
     const std::wstring path = waitForModule();
     const auto defaultKeys = module->defaultKeys;
     auto otherKeys = userKeys();
     otherKeys[0x2A] = {0x040C};
     module->onStep = [&](const std::string& step) {
-        if (step == "reset" && module.count("reset") == 2) exchange("M2", otherKeys);
+        if (step == "reset" && module.count("reset") == 2) exchange(2, otherKeys);
     };
     EXPECT_THAT(update().back(), StartsWith("Firmware update failed"));
     EXPECT_EQ(module.count("block"), 4);
@@ -274,8 +287,14 @@ TEST_F(AlderTest, EachModuleGetsItsOwnKeysThoughAnotherOneIsUpdatedAtItsPort) {
     EXPECT_EQ(module.keys(), otherKeys);
     EXPECT_THAT(keyBackups(), SizeIs(1));
 
+    waitForModule();
+    std::vector<DFUFileDescriptor> plan(1);
+    plan[0].version = "9999";
+    settingsHandler()->DFUFileDescriptorFilter(plan, {});
+    EXPECT_EQ(plan[0].version, "9999") << "only the first module must not count as up to date";
+
     module->isFlashComplete = false;
-    exchange("M3", otherKeys);
+    exchange(3, otherKeys);
     IFWUpdate* const recovery =
         new Alder(path.c_str(), firmwareFile(moduleFirmware()).c_str(), nullptr, nullptr, nullptr);
     const BTDeviceSettingParams isRecovery = DFUParam::make(DFUParam::kRecovery, L"true");
@@ -284,7 +303,7 @@ TEST_F(AlderTest, EachModuleGetsItsOwnKeysThoughAnotherOneIsUpdatedAtItsPort) {
     EXPECT_EQ(module.keys(), defaultKeys);
     EXPECT_THAT(keyBackups(), SizeIs(1));
 
-    exchange("M1", defaultKeys);
+    exchange(1, defaultKeys);
     EXPECT_EQ(update().back(), "Firmware update completed.");
     EXPECT_EQ(module.keys(), userKeys());
     EXPECT_EQ(module.count("block"), 3 * 4);
