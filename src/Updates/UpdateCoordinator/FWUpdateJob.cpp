@@ -1,5 +1,6 @@
 #include "Updates/UpdateCoordinator/FWUpdateJob.h"
 
+#include "Api/Devices/FWUConfig.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 
@@ -58,6 +59,12 @@ void LogFWVersion(const std::vector<Rules::FWComponent>& components) {
         if (component.type == "bt") text += " bluetooth: v." + component.version;
     }
     LOG_INFO("New Firmware version: " + text);
+}
+
+/// Whether the recovery store holds the file, which nobody else may change there.
+bool isKeptArchive(const std::filesystem::path& file) {
+    std::wstring store;
+    return FWUHelper::getFWUpgradeBundlePath(store) == 0 && file.parent_path() == utf8(store);
 }
 
 /// Keeps the requester's questions from the user while it lives.
@@ -207,9 +214,7 @@ bool FWUpdateJob::flash(const std::string& archivePath, const std::string& devic
     m_progressQueue->Clear();
     const std::vector<BTDeviceSettingParams> settings = parameters();
     // A recovery is requested with the kept archive itself, because that tells which device it belongs to.
-    std::error_code ignored;
-    const bool isKept = isRecovery() && std::filesystem::is_regular_file(m_update.url, ignored);
-    const std::string& archive = isKept ? m_update.url : archivePath;
+    const std::string& archive = isKeptArchive(m_update.url) ? m_update.url : archivePath;
     const auto [result, status] = m_DFUreq->RequestDFU(
         m_update.pid, archive.c_str(), this, silence ? IUpdateRequester::kWithoutUIObserver : 0,
         settings.data(), static_cast<uint32_t>(settings.size()), nullptr, m_update.updateId.c_str(),
