@@ -44,9 +44,11 @@ CsrHidDevice::Status CsrHidDevice::handle(Request request, Bytes& report) {
     if (request != HidSocketDevice::GetFeature) return statusOf(isOutput);
     const bool fails = m_copy == Copy::Fails || m_copy == Copy::FailsLater;
     report = {kCopyStateReport, static_cast<uint8_t>((m_isCopyDue ? 1 : 0) | (fails ? 2 : 0))};
-    const bool isFirst =
-        (m_copy == Copy::FailsLater && m_isCopyDue) || (m_copy == Copy::TellsLater && !m_isCopyDue);
-    const bool isTooEarly = isFirst && !std::exchange(m_wasAsked, true);
+    const int ignored = m_copy == (m_isCopyDue ? Copy::FailsLater : Copy::TellsLater) ? 1
+                        : m_copy == Copy::AsksLater && m_isCopyDue                    ? 4
+                                                                                      : 0;
+    const bool isTooEarly = m_ignoredQuestions < ignored;
+    if (isTooEarly) ++m_ignoredQuestions;
     return statusOf(m_copy != Copy::CannotBeAsked && !isTooEarly);
 }
 
@@ -89,7 +91,7 @@ bool CsrHidDevice::load(const Bytes& report) {
             m_transfer->insert(m_transfer->end(), report.data() + 3, report.data() + 3 + report[2]);
         return m_transfer.has_value();
     case 'E':
-        m_isCopyDue = m_copy != Copy::NotNeeded;
+        m_isCopyDue = m_copy != Copy::NotNeeded && m_copy != Copy::CannotBeAsked;
         return m_transfer && install(*m_transfer);
     case 'R':
         restartIn(m_image.empty() ? Mode::Loader : Mode::Firmware);

@@ -15,9 +15,10 @@
 class CsrHidDevice final : public UpdatableDevice {
 public:
     /// What the new firmware says about copying its image internally. With `FailsLater` it does not answer
-    /// the first question about it, and then behaves as with `Fails`. With `TellsLater` it copies, and does
-    /// not answer the first question about the result.
-    enum class Copy { NotNeeded, Needed, Fails, FailsLater, TellsLater, NeverEnds, CannotBeAsked };
+    /// the first question about it, and then behaves as with `Fails`. With `AsksLater` it does not answer the
+    /// first four. With `TellsLater` it copies, and does not answer the first question about the result. With
+    /// `CannotBeAsked` it copies by itself.
+    enum class Copy { NotNeeded, Needed, AsksLater, Fails, FailsLater, TellsLater, NeverEnds, CannotBeAsked };
 
     /// `usagePage` is the page of the firmware's top-level collection. Only with 0xFFA2 does the product hear
     /// the end of a copy.
@@ -27,6 +28,10 @@ public:
 
     /// It has taken an image earlier, and was cut before it copied it.
     void oweCopy();
+    bool owesCopy() const {
+        const std::lock_guard lock(m_mutex);
+        return m_isCopyDue;
+    }
     /// Its firmware then also speaks WQ, in reports that are not counted. Call it before `plug`.
     VirtualWq::WqResponder& speakWq(VirtualWq::Node node);
 
@@ -43,6 +48,6 @@ private:
     const uint16_t m_usagePage;
     std::optional<Bytes> m_transfer;
     bool m_isCopyDue = false;
-    bool m_wasAsked = false;
+    int m_ignoredQuestions = 0;
     std::optional<VirtualWq::WqResponder> m_wq;
 };

@@ -398,11 +398,13 @@ bool CsrHidDFU::post_process(HID_VIDPID, int& progress) {
     }
 
     LOG_INFO("Found newer version of RevA firmware. Post process (sleep (40 s)).");
-    for (int second = 0; second < kSilentCopySeconds; ++second) {
+    for (int second = 0, start = progress; second < kSilentCopySeconds; ++second) {
         do_scalable_sleep(1000);
-        report_progress(progress + (100 - progress) * second / kSilentCopySeconds - 1);
+        progress = start + (100 - start) * second / kSilentCopySeconds - 1;
+        report_progress(progress);
     }
-    return true;
+    // It may only have been too busy to answer.
+    return !isCopyDue(*device) || copy_internally(*device, progress);
 }
 
 /// A read that failed because the device was unplugged returns a moment before the removal becomes known.

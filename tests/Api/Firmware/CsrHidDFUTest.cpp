@@ -162,6 +162,7 @@ TEST_P(CsrHidEndTest, TellsTheTruthAndAnotherRunFinishesAfterACut) {
         EXPECT_EQ(run().back(), kSucceeded);
     }
     EXPECT_EQ(device->image(), image);
+    EXPECT_EQ(device->owesCopy(), GetParam().end != kSucceeded && GetParam().cut == 0);
 }
 
 std::vector<Case> cases() {
@@ -170,6 +171,7 @@ std::vector<Case> cases() {
     return {
         {"NoCopy",         Copy::NotNeeded,     0,  kSucceeded},
         {"SilentCopy",     Copy::CannotBeAsked, 0,  kSucceeded},
+        {"LateNeed",       Copy::AsksLater,     0,  kSucceeded},
         {"LateResult",     Copy::TellsLater,    0,  kSucceeded},
         {"FailedCopy",     Copy::Fails,         0,  afterwards},
         {"LateAnswer",     Copy::FailsLater,    0,  afterwards},
