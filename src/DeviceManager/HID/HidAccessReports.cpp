@@ -198,9 +198,19 @@ bool hidal_is_silent(HIDAL_Device* device) {
 
 namespace {
 
+bool isGone(const HIDAL_Device& device) {
+    return !device.valid || !device.attached();
+}
+
+/// Whoever uses a device signs off from it when it has been unplugged, so this is no error.
+HIDAL_res refuseAsGone(const char* operation) {
+    LOG_INFO("hidal:%s: Device was disconnected", operation);
+    return HIDAL_ERROR;
+}
+
 /// Waits half a second, or less when the device leaves.
 void waitToRetry(const HIDAL_Device& device) {
-    for (int step = 0; step < 5 && device.valid && device.attached(); ++step)
+    for (int step = 0; step < 5 && !isGone(device); ++step)
         Platform::sleepFor(100ms);
 }
 
@@ -210,12 +220,9 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
                                                      int32_t length, int attempts) {
     const auto device = hidal::find(handle);
     if (length <= 0 || !device || !report) return HIDAL_ERROR;
-    const auto isGone = [&] {
-        if (device->valid && device->attached()) return false;
-        LOG_ERROR("hidal:hidal_private_set_output_report_with_retry: Device was disconnected");
-        return true;
-    };
-    if (isGone() || attempts <= 0) return HIDAL_ERROR;
+    constexpr char kSelf[] = "hidal_private_set_output_report_with_retry";
+    if (isGone(*device)) return refuseAsGone(kSelf);
+    if (attempts <= 0) return HIDAL_ERROR;
     hidal::dump("hidal:hidal_private_set_output_report_with_retry: Writing output report -> ", report,
                 static_cast<size_t>(length));
     const bool hasId = report[0] != 0;
@@ -224,7 +231,7 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
 
     for (; attempts > 0; --attempts) {
         LOG_INFO("hidal:hidal_private_set_output_report_with_retry: Retry Value is %d", attempts);
-        if (isGone()) return HIDAL_ERROR;
+        if (isGone(*device)) return refuseAsGone(kSelf);
         const int error = device->write(&Platform::HidDevice::setOutputReport, report, sent);
         switch (error) {
         case 0:
@@ -241,8 +248,7 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
             waitToRetry(*device);
             break;
         case ENODEV:
-            LOG_ERROR("hidal:hidal_private_set_output_report_with_retry: Device was disconnected");
-            return HIDAL_ERROR;
+            return refuseAsGone(kSelf);
         default:
             LOG_ERROR("hidal:hidal_private_set_output_report_with_retry: Unable to write output report, "
                       "error: 0x%x",
@@ -255,9 +261,7 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
 
 HIDAL_res hidal_set_output_report(HIDAL_Device* device, const uint8_t* report, int32_t length) {
     constexpr int kAttempts = 2;
-    const HIDAL_res result = hidal_private_set_output_report_with_retry(device, report, length, kAttempts);
-    if (result != HIDAL_OK) LOG_ERROR("hidal:hidal_set_output_report: Failed");
-    return result;
+    return hidal_private_set_output_report_with_retry(device, report, length, kAttempts);
 }
 
 HIDAL_res hidal_write_output(HIDAL_Device* device, const uint8_t* report, int32_t length) {
@@ -275,14 +279,12 @@ HIDAL_res hidal_write_output_control_transfer(HIDAL_Device* device, const uint8_
 HIDAL_res hidal_set_feature(HIDAL_Device* handle, const uint8_t* report, int32_t length) {
     const auto device = hidal::find(handle);
     if (!device || !report || length <= 0) return HIDAL_ERROR;
-    if (!device->valid || !device->attached()) {
-        LOG_ERROR("hidal:hidal_set_feature: Device was disconnected");
-        return HIDAL_ERROR;
-    }
+    if (isGone(*device)) return refuseAsGone("hidal_set_feature");
     hidal::dump("hidal:hidal_set_feature: Writing feature report -> ", report, static_cast<size_t>(length));
     const size_t sent = sentLength(*device, hid_parser::Feature, report, static_cast<size_t>(length));
     const int error = device->write(&Platform::HidDevice::setFeatureReport, report, sent);
     if (error == 0) return HIDAL_OK;
+    if (error == ENODEV) return refuseAsGone("hidal_set_feature");
     LOG_ERROR("hidal:hidal_set_feature: Unable to write feature report to device, error: 0x%x", error);
     return HIDAL_ERROR;
 }
@@ -294,15 +296,13 @@ HIDAL_res hidal_write_feature(HIDAL_Device* device, const uint8_t* report, int32
 HIDAL_res hidal_get_feature(HIDAL_Device* handle, uint8_t* buffer, int32_t length) {
     const auto device = hidal::find(handle);
     if (!device || !buffer || length <= 0) return HIDAL_ERROR;
-    if (!device->valid || !device->attached()) {
-        LOG_ERROR("hidal:hidal_get_feature: Device was disconnected");
-        return HIDAL_ERROR;
-    }
+    if (isGone(*device)) return refuseAsGone("hidal_get_feature");
     const auto size = static_cast<size_t>(length);
     const uint8_t id = buffer[0];
     hidal::dump("hidal:hidal_get_feature: Getting feature report buffer -> ", buffer, size);
     size_t received = 0;
     const int error = device->read(&Platform::HidDevice::getFeatureReport, buffer, size, received);
+    if (error == ENODEV) return refuseAsGone("hidal_get_feature");
     if (error != 0) {
         LOG_ERROR("hidal:hidal_get_feature: Unable to get feature report from device, error: 0x%x", error);
         return HIDAL_ERROR;

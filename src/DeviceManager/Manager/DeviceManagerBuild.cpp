@@ -70,7 +70,7 @@ DeviceManager::BuiltDevice DeviceManager::openDevice(const wchar_t* path) {
     if (!handle) return nullptr;
     HID_Info info;
     if (hidal_get_attributes(handle.get(), &info) != HIDAL_OK) {
-        LOG_ERROR("Unable to retrieve HID info");
+        LOG_INFO("Unable to retrieve HID info"); // It has left while it was opened.
         return nullptr;
     }
     Product_Info product;

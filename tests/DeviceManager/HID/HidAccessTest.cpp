@@ -394,6 +394,18 @@ TEST_F(HidAccess, EndsInTimeWhileDevicesComeAndGo) {
     hidal_init(); // so that nobody waits for a bus
 }
 
+TEST_F(HidAccess, TakesAnUnpluggedDeviceForNoError) {
+    HIDAL_Device* const device = plugAndOpen();
+    unplug();
+    const LogCapture log(LogLevelError);
+    Bytes feature{3, 0};
+    EXPECT_EQ(write(device, {2, 0}), HIDAL_ERROR);
+    EXPECT_EQ(hidal_set_feature(device, feature.data(), 2), HIDAL_ERROR);
+    EXPECT_EQ(hidal_get_feature(device, feature.data(), 2), HIDAL_ERROR);
+    EXPECT_EQ(log.messages(), std::vector<std::string>());
+    hidal_close(device);
+}
+
 TEST_F(HidAccess, WritesOutputReports) {
     HIDAL_Device* const device = plugAndOpen();
     EXPECT_EQ(write(device, Bytes(64, 2)), HIDAL_OK);

@@ -316,7 +316,7 @@ DMResult WQSession::exchange(WQPacket& request, const Target& data, const Exchan
 
     WQChannel::Inbox inbox(*m_channel, target);
     if (send(*this, request) != DM_RESULT_SUCCESS) {
-        LOG_ERROR("setData failed.");
+        if (!isSilent(data)) LOG_ERROR("setData failed.");
         return DM_RESULT_FAIL;
     }
     const std::optional<WQPacket> answer = rules.await(inbox, request, data != nullptr, limit);
