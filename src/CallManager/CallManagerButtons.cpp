@@ -238,6 +238,8 @@ std::vector<ptCall> CallManager::othersToHold(const ptCall& call) {
     for (const auto& [key, other] : m_calls)
         if (other != call && other->m_state == INTERNAL_CALL_STATE_CONNECTED && !talksWith(call, other))
             others.push_back(other);
+    // Open lines without a call come last. In a conference they have nothing to hold once the calls are held.
+    std::ranges::stable_partition(others, [](const ptCall& other) { return !other->isPlaceholder(); });
     return others;
 }
 

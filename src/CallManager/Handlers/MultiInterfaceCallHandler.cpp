@@ -271,12 +271,16 @@ void MultiInterfaceCallHandler::processCallHook(const ptCall& call) {
     if (call->m_lineType != LINE_TYPE_VOIP || *call->m_session == *m_session) return;
     for (const ptCall& placeholder : placeholdersOn(LINE_TYPE_VOIP)) {
         BreakConference(placeholder, true, kOwnConference);
-        std::vector<ptCall> others = m_manager->GetCallsFromSource(LINE_TYPE_VOIP, m_deviceInfo);
-        std::erase(others, call);
-        IDeviceListener* const listener = getDeviceListener();
-        if (others.size() == 1 && listener) listener->inCall(false);
         m_manager->removeSpecialCall(placeholder);
+        IDeviceListener* const listener = getDeviceListener();
+        if (!m_manager->carriedCall(m_deviceInfo) && listener) listener->inCall(false);
     }
+    closeLineHeldForNobody();
+}
+
+void MultiInterfaceCallHandler::closeLineHeldForNobody() {
+    if (!m_manager->carriedCall(m_deviceInfo) && GetLineState(LINE_TYPE_VOIP) == LineState::Held)
+        m_deviceInfo->closeLine(LINE_TYPE_VOIP);
 }
 
 bool MultiInterfaceCallHandler::TransferToHeadSet(const ptCall& call) {

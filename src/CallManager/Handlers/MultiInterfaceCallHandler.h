@@ -120,6 +120,9 @@ private:
     void internalTerminateCall(ICall* callId);
     void replaceDummyCallWithCall(const ptCall& call);
     void processCallHook(const ptCall& call);
+    /// Closes the computer's line when the call for which it was held has gone. An open line stays for the
+    /// call that rings.
+    void closeLineHeldForNobody();
     bool TransferToHeadSet(const ptCall& call);
     bool TransferToHeadSetInConference(const ptCall& call);
     void BreakConference(const ptCall& call, bool holdMembers, int32_t conferenceId);

@@ -95,6 +95,7 @@ void MultiInterfaceCallHandler::TransferCallToDevice(ptCall call) {
     FUNCLOG;
     if (call->m_lineType != LINE_TYPE_VOIP) return;
     replaceDummyCallWithCall(call);
+    closeLineHeldForNobody();
     if (call->m_state != INTERNAL_CALL_STATE_CONNECTED || call->m_callId->getInConference()) return;
     HoldCallInLineTypeIfAny(LINE_TYPE_PSTN);
     HoldCallInLineTypeIfAny(LINE_TYPE_MOBILE);

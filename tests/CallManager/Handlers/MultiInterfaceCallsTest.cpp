@@ -286,6 +286,22 @@ TEST_F(MultiInterfaceCalls, LineClosesWhenItsLastCallRingsElsewhere) {
     EXPECT_FALSE(b->lineActive[LINE_TYPE_VOIP]);
 }
 
+TEST_F(MultiInterfaceCalls, HeldLineWithoutACallClosesWhenACallRings) {
+    for (const wchar_t* const ringsFirstOn : {L"B", L"V"}) {
+        SCOPED_TRACE(testing::Message() << ringsFirstOn);
+        EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc");
+        EXPECT_EQ(after(BASE_BUTTON_MOBILE_TALK), "Ch Mc");
+        ASSERT_TRUE(b->lineHeld[LINE_TYPE_VOIP]);
+        manager->setActiveDevice(ringsFirstOn);
+        ring(1);
+        manager->setActiveDevice(L"B");
+        EXPECT_EQ(calls(), "Cr Mc");
+        EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP] || b->lineActive[LINE_TYPE_VOIP]);
+        phone.report(&ICallManager::terminateCall, 1);
+        EXPECT_EQ(after(BASE_BUTTON_MOBILE_TALK_HELD), "");
+    }
+}
+
 TEST_F(MultiInterfaceCalls, Undocking) {
     b->defaultLine = LINE_TYPE_PSTN;
     EXPECT_EQ(after(HS_STATE_CHANGE_UNDOCKED), "Dc");
@@ -373,6 +389,21 @@ TEST_F(MultiInterfaceCalls, AnsweredCallHoldsAWholeConference) {
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Dc Mc");
     ring(1);
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK), "Cc Dh Mh");
+}
+
+TEST_F(MultiInterfaceCalls, OpenLineInAConferenceClosesWhenTheUserAnswersElsewhere) {
+    for (int round = 0; round < 8; ++round) { // The order of the calls is random.
+        manager->setActiveDevice(L"B");
+        ASSERT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Cc Dc");
+        manager->setActiveDevice(L"V");
+        ring(1);
+        press(*v, HEADSET_BUTTON_TALK);
+        EXPECT_EQ(calls(), "Cc Dh");
+        EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP] || b->lineActive[LINE_TYPE_VOIP]);
+        phone.report(&ICallManager::terminateCall, 1);
+        b->lineActive[LINE_TYPE_PSTN] = b->lineHeld[LINE_TYPE_PSTN] = false;
+        ASSERT_EQ(after(BASE_STATE_CHANGE_PSTN_LINK_DOWN), "");
+    }
 }
 
 TEST_F(MultiInterfaceCalls, UnpluggingLeavesNobodyInAConference) {
