@@ -14,16 +14,18 @@ namespace {
 
 constexpr auto kBetweenWrites = 1s;
 constexpr auto kFromKeyToState = 1s;
-constexpr int kTries = 10;
+constexpr int kSecondsOfTries = 10;
 
 } // namespace
 
 DeviceMute::DeviceMute()
     : m_lastWrite(Platform::now() - kBetweenWrites),
-      m_queue(std::make_unique<Platform::SerialQueue>("DeviceMute")) {}
+      m_queue(std::make_unique<Platform::SerialQueue>("DeviceMute")),
+      m_waits(std::make_unique<Platform::SerialQueue>("DeviceMuteWait")) {}
 
 DeviceMute::~DeviceMute() {
     endQueue(std::move(m_queue)); // the last task may be what destroys this object
+    endQueue(std::move(m_waits));
 }
 
 void DeviceMute::join(User& user) {
@@ -34,14 +36,20 @@ void DeviceMute::join(User& user) {
 
 void DeviceMute::leave(User& user) {
     m_users.cancel_subscription(&user);
-    const std::lock_guard exchange(m_exchangeMutex);
-    std::unique_lock lock(m_mutex);
-    std::erase(m_joined, &user);
-    if (!m_heldBack || m_heldBack->user != &user) return;
-    const Wish last{&user, m_heldBack->mute, 1};
-    cancelHeldBack();
-    lock.unlock();
-    write(last);
+    {
+        const std::lock_guard exchange(m_exchangeMutex);
+        std::unique_lock lock(m_mutex);
+        std::erase(m_joined, &user);
+        if (m_pending && m_pending->user == &user) {
+            const Wish last{&user, m_pending->mute, 1};
+            lock.unlock();
+            write(last);
+            lock.lock();
+        }
+        if (!m_joined.empty()) return;
+        cancelPending(); // nobody is left who could ask the device
+    }
+    m_waits->runAndWait([] {}); // The task that waits keeps this object.
 }
 
 // ---- What is known
@@ -91,6 +99,10 @@ DMResult DeviceMute::ask(const User& user) {
 
 DMResult DeviceMute::refresh() {
     const std::lock_guard exchange(m_exchangeMutex);
+    return askAnybody();
+}
+
+DMResult DeviceMute::askAnybody() {
     const Report noneIsSent(*this, false); // it might change the answer
     std::unique_lock lock(m_mutex);
     const std::vector<User*> users = m_joined;
@@ -160,28 +172,29 @@ void DeviceMute::take(std::optional<bool> muted) {
     const bool hasCrossedWish = report != 0 && report <= m_reportAtWrite;
     if (hasCrossedWish) askAgain();
     if (!muted) muted = !m_muted.value_or(false);
-    if (isPress && m_heldBack && !m_heldBack->user) cancelHeldBack(); // the press before
+    const bool isOutdated = m_pending && (m_pending->isIgnored ? report != 0 : isPress && !m_pending->user);
+    if (isOutdated) cancelPending(); // the press before, or a mute that the device has ignored
     if (isPress && !hasCrossedWish && m_keyReport <= m_reportAtRepeat) {
         // Nobody knows whether the device has taken the repeated state before or after the press. In doubt
         // the user has muted.
         const bool wanted = *muted || !m_repeated;
-        if (wanted != m_repeated) return holdBack({nullptr, wanted, kTries});
+        if (wanted != m_repeated) return holdBack({nullptr, wanted, kSecondsOfTries});
     }
     if (m_muted == muted) return;
     m_muted = muted;
     ++m_reports;
-    cancelHeldBack();
+    cancelPending();
 }
 
-void DeviceMute::cancelHeldBack() {
-    m_heldBack.reset();
-    m_heldBackChanged.notify_all();
+void DeviceMute::cancelPending() {
+    m_pending.reset();
+    m_pendingChanged.notify_all();
 }
 
 void DeviceMute::written(bool muted, uint64_t reports) {
     {
         const std::lock_guard lock(m_mutex);
-        if (reports != m_reports || m_muted == muted) return;
+        if (reports != m_reports || m_muted == muted || (m_pending && m_pending->isIgnored)) return;
         m_muted = muted;
     }
     tellSoon();
@@ -193,16 +206,20 @@ DMResult DeviceMute::set(User& user, bool mute) {
     LOG_INFO("Enter setMute value: %d", mute);
     const std::lock_guard exchange(m_exchangeMutex);
     if (!known()) ask(user); // a device that does not answer gets the command all the same
-    const Wish wish{&user, mute, kTries};
+    const Wish wish{&user, mute, kSecondsOfTries};
     std::unique_lock lock(m_mutex);
-    if (mute == (m_heldBack ? m_heldBack->mute : m_muted)) return DM_RESULT_SUCCESS;
+    if (mute == (m_pending ? m_pending->mute : m_muted)) {
+        if (m_pending) m_pending->secondsLeft = kSecondsOfTries;
+        return DM_RESULT_SUCCESS;
+    }
     const bool isDue = Platform::now() >= m_lastWrite + kBetweenWrites;
-    if (!isDue && m_muted != mute) {
+    // A device that has ignored a mute may have taken the last try.
+    const bool isDone = m_muted == mute && !(m_pending && m_pending->isSent);
+    if (!isDue && !isDone) {
         holdBack(wish);
         return DM_RESULT_SUCCESS;
     }
-    cancelHeldBack();
-    const bool isDone = m_muted == mute;
+    cancelPending();
     lock.unlock();
     if (!isDone) return write(wish);
     tellSoon();
@@ -215,6 +232,7 @@ DMResult DeviceMute::write(const Wish& wish) {
     const uint64_t before = m_reports;
     m_lastReport = hidal_last_report_number(); // what is reported so far is older than this command
     m_reportAtWrite = std::numeric_limits<uint64_t>::max();
+    m_pending = {nullptr, wish.mute, wish.secondsLeft - 1, wish.isIgnored, true};
     lock.unlock();
     DMResult result = DM_RESULT_NOT_SUPPORTED;
     for (User* const user : users) {
@@ -225,33 +243,58 @@ DMResult DeviceMute::write(const Wish& wish) {
     lock.lock();
     m_reportAtWrite = hidal_last_report_number();
     m_lastWrite = Platform::now();
-    const bool mayHelp = result != DM_RESULT_SUCCESS && result != DM_RESULT_NOT_SUPPORTED;
-    if (mayHelp && wish.triesLeft > 1 && m_muted != wish.mute && m_reports == before)
-        holdBack({wish.user, wish.mute, wish.triesLeft - 1});
+    if (!m_pending || !m_pending->isSent) return result; // the user has decided meanwhile
+    if (result == DM_RESULT_SUCCESS) {
+        wait();
+    } else if (result != DM_RESULT_NOT_SUPPORTED && wish.secondsLeft > 1 && m_muted != wish.mute) {
+        holdBack({wish.user, wish.mute, wish.secondsLeft - 1, wish.isIgnored});
+    } else {
+        cancelPending();
+        tellSoon(); // the wish has kept it back
+    }
     return result;
 }
 
-void DeviceMute::holdBack(const Wish& wish) {
-    m_heldBack = wish;
-    if (!std::exchange(m_isWaiting, true))
-        m_queue->post([self = shared_from_this()] { self->sendHeldBack(); });
+/// A base may ignore what the computer wants while another phone has the line, or nobody. An opening is not
+/// tried again: the user has heard that the headset is still muted, and may rely on that.
+void DeviceMute::check(const Wish& wish) {
+    std::unique_lock lock(m_mutex);
+    const uint64_t before = m_lastReport;
+    lock.unlock();
+    askAnybody();
+    lock.lock();
+    if (m_lastReport != before || m_muted == wish.mute || !wish.mute || wish.secondsLeft < 1) return;
+    m_lastWrite = Platform::now(); // the user may have opened it, and the report of that is on its way
+    holdBack({nullptr, wish.mute, wish.secondsLeft - 1, true});
 }
 
-void DeviceMute::sendHeldBack() {
+void DeviceMute::holdBack(const Wish& wish) {
+    m_pending = wish;
+    wait();
+}
+
+void DeviceMute::wait() {
+    if (!std::exchange(m_isWaiting, true)) m_waits->post([self = shared_from_this()] { self->afterWait(); });
+}
+
+void DeviceMute::afterWait() {
     for (;;) {
         {
             std::unique_lock lock(m_mutex);
-            Platform::waitFor(m_heldBackChanged, lock, m_lastWrite + kBetweenWrites - Platform::now(),
-                              [this] { return !m_heldBack; });
+            Platform::waitFor(m_pendingChanged, lock, m_lastWrite + kBetweenWrites - Platform::now(),
+                              [this] { return !m_pending; });
         }
         const std::lock_guard exchange(m_exchangeMutex);
         std::unique_lock lock(m_mutex);
-        if (m_heldBack && Platform::now() < m_lastWrite + kBetweenWrites)
-            continue; // another write came first
+        if (m_pending && Platform::now() < m_lastWrite + kBetweenWrites) continue; // another write came first
         m_isWaiting = false;
-        const std::optional<Wish> wish = std::exchange(m_heldBack, std::nullopt);
+        const std::optional<Wish> wish = std::exchange(m_pending, std::nullopt);
         lock.unlock();
-        if (wish) write(*wish);
+        if (!wish) return;
+        if (wish->isSent)
+            check(*wish);
+        else
+            write(*wish);
         return tellSoon();
     }
 }
@@ -263,7 +306,7 @@ void DeviceMute::tell() {
     // While one thread tells, it also tells what others bring. A state that a wish is about to change again
     // is no news: it would contradict that wish.
     while (!m_isTelling && m_muted.value_or(m_told) != m_told &&
-           (!m_heldBack || m_heldBack->mute == m_muted)) {
+           (!m_pending || m_pending->isIgnored || m_pending->mute == m_muted)) {
         m_isTelling = true;
         const bool muted = m_told = *m_muted;
         lock.unlock();

@@ -63,8 +63,11 @@ public:
     /// A wish of the computer. It is compared with the last wish, where that has not reached the device yet,
     /// and otherwise with the known state; without a difference nothing is sent. The device gets its changes
     /// a second apart: one that comes sooner is held back until then, and the result is DM_RESULT_SUCCESS. A
-    /// newer wish replaces it, and a change that the device reports cancels it. What the device did not take
-    /// is tried again each second, for ten seconds.
+    /// newer wish replaces it, and a change that the device reports cancels it. What the device refuses is
+    /// tried again each second, for ten seconds.
+    ///
+    /// A device may also ignore what it has taken, so it is asked a second later, if it can tell. Everybody
+    /// then hears its true state, and a mute that it has ignored is tried again in the same way.
     DMResult set(User& user, bool mute);
 
     /// The device has reported its state. Every object decodes every report, but only the first call for a
@@ -105,29 +108,34 @@ public:
 
 private:
     struct Wish {
-        User* user; ///< null for a press of the device's own button: any user may write it
+        User* user; ///< null when any user may write it, and a press of the mute button cancels it
         bool mute;
-        int triesLeft;
+        int secondsLeft;        ///< for more tries
+        bool isIgnored = false; ///< by the device so far, so its state decides what counts and is told
+        bool isSent = false;    ///< and the device will be asked whether it has followed
     };
 
     void take(std::optional<bool> muted); ///< from a report; without a value the state has turned over
 
-    // The caller of these two holds `m_exchangeMutex`.
+    // The caller of these four holds `m_exchangeMutex`.
     DMResult ask(const User& user);
+    DMResult askAnybody();
     DMResult write(const Wish& wish);
+    void check(const Wish& wish);
 
-    // The caller of these two holds `m_mutex`.
+    // The caller of these three holds `m_mutex`.
     void holdBack(const Wish& wish);
-    void cancelHeldBack(); ///< the user has decided since
+    void wait();
+    void cancelPending(); ///< the user has decided since
 
-    void sendHeldBack();
+    void afterWait(); ///< a second after the last write
     void tell();
     void tellSoon(); ///< on the queue's thread
 
     std::mutex m_exchangeMutex; ///< held over each question to the device and each wish, to keep their order
     std::recursive_mutex m_reportMutex; ///< held by a `Report`
     mutable std::mutex m_mutex;         ///< guards what follows, up to the empty line
-    std::condition_variable m_heldBackChanged;
+    std::condition_variable m_pendingChanged;
     std::optional<bool> m_muted;
     bool m_told = false;              ///< as long as nobody is told, everybody takes the microphone for open
     std::map<LineType, bool> m_lines; ///< whether each is open
@@ -139,11 +147,12 @@ private:
     uint64_t m_keyReport = 0;      ///< the number of the last report with a press of the mute button
     Platform::TimePoint m_keyTime;
     uint64_t m_reports = 0;
-    std::optional<Wish> m_heldBack;
-    bool m_isWaiting = false; ///< a task waits to send what is held back
+    std::optional<Wish> m_pending; ///< the last wish, while it is held back or may still be ignored
+    bool m_isWaiting = false;      ///< a task waits to go on with it
     Platform::TimePoint m_lastWrite;
     std::vector<User*> m_joined; ///< used for a question only under `m_exchangeMutex`
 
     Observable<User> m_users;
     std::unique_ptr<Platform::SerialQueue> m_queue;
+    std::unique_ptr<Platform::SerialQueue> m_waits; ///< for the task that waits
 };

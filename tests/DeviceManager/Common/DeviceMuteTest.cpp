@@ -37,7 +37,7 @@ public:
     DMResult writeMute(bool mute) override {
         const std::lock_guard lock(m_mutex);
         if (refusals > 0) return --refusals, DM_RESULT_BUSY;
-        m_device = mute;
+        if (!ignoresCommands) m_device = mute;
         m_writes.push_back({mute, Platform::now()});
         m_changed.notify_all();
         if (afterWrite) afterWrite();
@@ -55,6 +55,7 @@ public:
     EventLog heard;
     DMResult readResult = DM_RESULT_SUCCESS;
     int refusals = 0;
+    std::atomic<bool> ignoresCommands = false;
     std::function<void()> afterWrite;
     mutable std::atomic<int> questions = 0;
 
@@ -192,6 +193,29 @@ TEST_F(DeviceMuteTest, TriesAgainWhatTheDeviceRefuses) {
     EXPECT_EQ(mute->known(), false);
     EXPECT_EQ(first.waitForWrites(1).size(), 1u);
     EXPECT_EQ(heard(1), "muted");
+}
+
+TEST_F(DeviceMuteTest, TriesAgainWhatTheDeviceIgnores) {
+    const Platform::FasterClock fast(20);
+    first.ignoresCommands = second.ignoresCommands = true;
+    EXPECT_EQ(mute->set(first, true), DM_RESULT_SUCCESS);
+    EXPECT_EQ(heard(2), "muted; open");
+    Platform::sleepFor(3s);
+    EXPECT_EQ(heard(0), "") << "a try is no news";
+    first.ignoresCommands = second.ignoresCommands = false;
+    EXPECT_EQ(heard(1), "muted");
+    EXPECT_TRUE(device);
+}
+
+TEST_F(DeviceMuteTest, ADeviceMayTellItsOlderStateForAWhile) {
+    const Platform::FasterClock fast(5);
+    first.ignoresCommands = true;
+    mute->set(first, true);
+    Platform::sleepFor(300ms);
+    device = true;
+    Platform::sleepFor(1500ms);
+    EXPECT_EQ(heard(0), "muted");
+    EXPECT_EQ(first.waitForWrites(1).size(), 1u);
 }
 
 TEST_F(DeviceMuteTest, AnObjectThatLeavesLosesNoWish) {

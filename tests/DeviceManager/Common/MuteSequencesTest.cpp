@@ -25,7 +25,7 @@ using namespace std::chrono_literals;
 using B = DescriptorBuilder;
 
 constexpr uint8_t kInput = 1, kOutput = 2, kState = 6, kMuteCommand = 7; // report ids
-constexpr uint8_t kKey = 0x01, kChanged = 0x02;                          // bits of the input report
+constexpr uint8_t kKey = 0x01, kChanged = 0x02, kTalk = 0x04;            // bits of the input report
 constexpr uint8_t kMuteBit = 0x08;                                       // of the output report
 constexpr uint8_t kMutedState = 0x01, kLinkState = 0x02;                 // of the feature report
 
@@ -65,9 +65,9 @@ uint16_t pageOf(const Kind& kind) {
 VirtualDevice::Description describe(const Kind& kind) {
     B builder(pageOf(kind), 3);
     if (kind.hasFeature())
-        builder.buttons(B::Input, kInput, {0xB5, 0x9C}).buttons(B::Feature, kState, {0xB5, 0xA1});
+        builder.buttons(B::Input, kInput, {0xB5, 0x9C, 0xB7}).buttons(B::Feature, kState, {0xB5, 0xA1});
     else
-        builder.buttons(B::Input, kInput, {0xB5, uint8_t(kind.tells == Kind::State ? 0xAB : 0xB7)});
+        builder.buttons(B::Input, kInput, {0xB5, uint8_t(kind.tells == Kind::State ? 0xAB : 0xB6), 0xB7});
     if (kind.isSecondGeneration())
         builder.buttons(B::Output, kOutput, {0x9E}).value(B::Output, kMuteCommand, 0xB5, 8);
     else
@@ -88,9 +88,17 @@ public:
 
     void startMuted() { set(true); }
     bool isMuted() const { return m_muted; }
+    /// As a base does while another phone has the line: until the next call, the computer changes nothing.
+    void ignoreCommands(bool ignores) { m_ignores = ignores; }
     void pressKey() {
         set(!m_muted);
         tell(kKey);
+    }
+    void pressTalk() {
+        const std::lock_guard lock(m_tellMutex);
+        const uint8_t state = m_kind.tells == Kind::State && m_muted;
+        m_unit.send({kInput, uint8_t(state | kTalk)});
+        m_unit.send({kInput, state});
     }
     enum Moment { Never, Read, Write };
     /// The user presses the key just after the headset has answered the next read, or just before it takes
@@ -120,7 +128,7 @@ private:
             m_link = (data & kLinkState) != 0;
             command = (data & kMutedState) != 0;
         }
-        if (!command || !set(*command) || m_kind.echo == Kind::Never) return;
+        if (!command || m_ignores || !set(*command) || m_kind.echo == Kind::Never) return;
         m_echoes.post([this] {
             if (m_kind.echo == Kind::Late) Platform::sleepFor(500ms);
             tell(0);
@@ -148,6 +156,7 @@ private:
     std::atomic<bool> m_muted = false;
     std::atomic<bool> m_link = false;
     std::atomic<bool> m_isSlow = false;
+    std::atomic<bool> m_ignores = false;
     std::atomic<Moment> m_keyDue = Never;
     bool m_lastBit = false;
     uint8_t m_lastValue = 0;
@@ -171,12 +180,16 @@ public:
         return known == muted && m_heard == muted;
     }
 
+    std::atomic<int> talks = 0; ///< presses of the talk button that it has heard of
+
 private:
     void onHeadsetStateChanged(const DeviceListenerEventArgs& args) override {
         if (args.headsetStateChange == HS_STATE_CHANGE_MUTE_ON) m_heard = true;
         if (args.headsetStateChange == HS_STATE_CHANGE_MUTE_OFF) m_heard = false;
     }
-    void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override {}
+    void onHeadsetButtonPressed(const DeviceListenerEventArgs& args) override {
+        if (args.headsetButton == HEADSET_BUTTON_TALK) ++talks;
+    }
     void onBaseButtonPressed(const DeviceListenerEventArgs&) override {}
     void onBaseStateChanged(const DeviceListenerEventArgs&) override {}
     void onATDStateChanged(const DeviceListenerEventArgs&) override {}
@@ -195,22 +208,35 @@ void play(const Kind& kind, unsigned seed) {
     Side sides[] = {Side(*attached.device), Side(*other)};
     std::mt19937 random(seed);
     std::string steps;
-    bool isMuted = false; // what the last press or wish made it
+    std::optional<bool> isMuted = false; // what the last press or wish made it, if that is certain
+    int talks = 0;
+    bool ignores = false;
+    const auto ignore = [&](bool on) {
+        headset->ignoreCommands(ignores = on);
+        steps += on ? "it ignores commands; " : "it follows commands; ";
+    };
     const auto allAgree = [&] {
-        return headset->isMuted() == isMuted && sides[0].knows(isMuted) && sides[1].knows(isMuted);
+        const bool muted = isMuted.value_or(headset->isMuted());
+        return headset->isMuted() == muted && sides[0].knows(muted) && sides[1].knows(muted);
     };
     for (int round = 0; round < 10; ++round) {
         for (unsigned step = 0, count = 1 + random() % 4; step < count; ++step) {
-            const unsigned choice = random() % 8;
+            const unsigned choice = random() % 9;
             if (choice < 3) {
                 headset->pressKey();
                 isMuted = headset->isMuted();
-                steps += isMuted ? "key mutes; " : "key opens; ";
+                steps += *isMuted ? "key mutes; " : "key opens; ";
+                headset->pressTalk(); // both have heard of the key when they hear of this
+                ++talks;
+                ASSERT_TRUE(eventually([&] { return sides[0].talks == talks && sides[1].talks == talks; }));
                 ASSERT_TRUE(eventually(allAgree)) << steps;
             } else if (choice < 6) {
-                isMuted = random() % 2;
-                steps += isMuted ? "wish to mute; " : "wish to open; ";
-                sides[choice % 2].wish(isMuted);
+                const bool mute = random() % 2;
+                steps += mute ? "wish to mute; " : "wish to open; ";
+                sides[choice % 2].wish(mute);
+                isMuted = mute || !ignores ? std::optional(mute) : std::nullopt;
+            } else if (choice == 8) {
+                if (kind.hasFeature()) ignore(!ignores);
             } else if (choice == 6) {
                 steps += "ring; ";
                 attached.command().setRing(random() % 2);
@@ -220,6 +246,7 @@ void play(const Kind& kind, unsigned seed) {
             }
             if (random() % 2) Platform::sleepFor(300ms);
         }
+        if (ignores) ignore(false);
         Platform::sleepFor(2500ms);
         steps += "quiet; ";
         ASSERT_TRUE(eventually(allAgree))
@@ -233,7 +260,7 @@ TEST_P(MuteSequences, EndInAgreement) {
     const Platform::FasterClock fast(20);
     const Kind& kind = GetParam();
     const char* const number = std::getenv("SEED");
-    const unsigned seed = number ? std::atoi(number) : 1;
+    const unsigned seed = number ? std::atoi(number) : 2;
     if (kind.isSecondGeneration())
         play<BaseHostCommand2, BaseDeviceEvents2, BaseDeviceListener2>(kind, seed);
     else

@@ -239,6 +239,26 @@ TEST(VessaCommand, switchesTheSoftphoneMuteOnceASecond) {
     EXPECT_EQ(headset.taken(), "0801, [ 8D 8F DA ], [ 8D 8F ]");
 }
 
+TEST(VessaCommand, mutesTheNextLineWhenItHadNoneToMute) {
+    const Platform::FasterClock fast(20);
+    Headset headset;
+    headset.signOn();
+    const auto isKnownAsMuted = [&] {
+        bool muted = false;
+        headset.listener().getMute(muted);
+        return muted;
+    };
+    headset.unit.setFeature({0x10, 0x3F});
+    EXPECT_EQ(headset.listener().setMute(true), DM_RESULT_SUCCESS);
+    EXPECT_TRUE(eventually([&] { return !isKnownAsMuted(); }));
+    EXPECT_EQ(headset.taken(), "");
+
+    headset.unit.setFeature({0x10, 0x3C}); // a call of the computer begins
+    EXPECT_TRUE(headset.unit.waitForFeature({0x10, 0x3D}));
+    headset.unit.setFeature({9, 2});
+    EXPECT_TRUE(eventually(isKnownAsMuted));
+}
+
 TEST(VessaCommand, hooksOffUnlessTheDeviceDoesItItself) {
     const Platform::FasterClock fast(10);
     {
