@@ -36,6 +36,8 @@ TEST(SelvaneCommand, settings) {
             {{}, value(&C::getSCOTone), 0, ""},
             {{0x27, 9, 0}, [](C& c) { return c.setMutePromptInterval(119); }, 0, "F 27 01"},
             {{}, value(&C::getMutePromptInterval), 60, ""},
+            {{}, [](C& c) { return c.setMutePromptInterval(30); }, 0, "F 27 01"},
+            {{}, [](C& c) { return c.setMutePromptInterval(0); }, 0, "F 27"},
             {{0x45, 9, 4}, value(&C::getLanguage), 0x409, ""},
             {{0x25, 0x05, 0}, [](C& c) { return c.setAutoPause(SENSOR_CONTROL_ENABLED); }, 0, "F 25 05 03"},
             {{}, value(&C::getAutoPause), SENSOR_CONTROL_ENABLED, ""},

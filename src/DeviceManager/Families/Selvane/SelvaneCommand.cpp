@@ -3,6 +3,8 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/Usages.h"
 
+#include <algorithm>
+
 namespace {
 
 // The bits of auto-pause in the feature value VendorUsage::kSensors.
@@ -43,7 +45,8 @@ DMResult SelvaneCommand::getMutePromptInterval(uint16_t& seconds) const {
 DMResult SelvaneCommand::setMutePromptInterval(uint16_t seconds) {
     FUNCLOG;
     if (!hasValue(VendorUsage::kMuteReminderInterval, ReportTypeFeature)) return DM_RESULT_NOT_SUPPORTED;
-    return writeValue(VendorUsage::kMuteReminderInterval, seconds / 60);
+    // The headset counts whole minutes, and 0 switches the reminder off.
+    return writeValue(VendorUsage::kMuteReminderInterval, seconds > 0 ? std::max(seconds / 60, 1) : 0);
 }
 
 DMResult SelvaneCommand::getLanguage(uint16_t& languageId) const {
