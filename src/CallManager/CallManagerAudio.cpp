@@ -124,6 +124,7 @@ void CallManager::giveUpMuteAnswers() {
 void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
+    if (!muted && device->isMuted()) return;
     std::vector<ptCall> calls;
     const auto add = [&](const ptCall& call) {
         if (std::ranges::find(calls, call) == calls.end()) calls.push_back(call);

@@ -59,8 +59,9 @@ DeviceInfo::DeviceInfo(std::shared_ptr<IDevice> device)
 
 bool DeviceInfo::isMuted() const {
     bool muted = false;
-    if (const IDeviceListener* const own = listener()) own->getMute(muted);
-    return muted;
+    const IDeviceListener* const own = listener();
+    if (own) own->getMute(muted);
+    return muted || (own && own->ignoresMute());
 }
 
 void DeviceInfo::closeLine(LineType line) const {

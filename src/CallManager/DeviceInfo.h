@@ -42,7 +42,9 @@ struct DeviceInfo {
 
     IDeviceListener* listener() const { return listenerOf(m_iDevice.get()); }
     IHostCommand* hostCommand() const { return hostCommandOf(m_iDevice.get()); }
-    bool isMuted() const;                ///< false when the device cannot tell
+    /// Returns true also while a mute that the device has ignored is tried again: calls stay muted meanwhile.
+    /// Returns false when the device cannot tell.
+    bool isMuted() const;
     void closeLine(LineType line) const; ///< Takes it off hold first, which takes a moment.
 
     std::shared_ptr<IDevice> m_iDevice;

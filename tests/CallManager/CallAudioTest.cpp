@@ -96,6 +96,20 @@ TEST_F(CallAudio, LateAnswerOfASoftphoneOpensNoHeadset) {
     EXPECT_FALSE(v->muted);
 }
 
+TEST_F(CallAudio, HeadsetThatIgnoresAMuteOpensNoSoftphone) {
+    phone.outgoing(1);
+    manager->muteCall(&phone.session, true);
+    settle();
+    v->ignoresMute = true;
+    v->mute(false); // its true state
+    settle();
+    EXPECT_EQ(phone.count(MUTEOFF), 0);
+    v->ignoresMute = false;
+    v->mute(true);
+    v->mute(false);
+    EXPECT_TRUE(eventually([&] { return phone.count(MUTEOFF) == 1; }));
+}
+
 /// The second press is known to the headset, but has not reached the softphone when that answers to the
 /// first.
 TEST_F(CallAudio, AnswerToAnEarlierPressOpensNoHeadset) {

@@ -62,6 +62,9 @@ public:
     /// Asks the device for its mute, which may have changed while the device left questions unanswered. Do
     /// this before anything is written to it, because that may repeat the older state.
     virtual DMResult refreshMute() = 0;
+    /// Whether the device has ignored a mute that is still being tried again. Its microphone is open
+    /// meanwhile.
+    virtual bool ignoresMute() const = 0;
 
 protected:
     virtual ~IDeviceListener() = default;

@@ -59,6 +59,11 @@ std::optional<bool> DeviceMute::known() const {
     return m_muted;
 }
 
+bool DeviceMute::isIgnored() const {
+    const std::lock_guard lock(m_mutex);
+    return m_pending && m_pending->isIgnored && m_pending->mute;
+}
+
 uint64_t DeviceMute::reports() const {
     const std::lock_guard lock(m_mutex);
     return m_reports;

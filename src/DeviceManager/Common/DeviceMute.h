@@ -59,6 +59,8 @@ public:
     void askAgain();
     /// Returns nothing until the device has told its state or taken one.
     std::optional<bool> known() const;
+    /// Whether the device has ignored a mute that is still being tried again.
+    bool isIgnored() const;
 
     /// A wish of the computer. It is compared with the last wish, where that has not reached the device yet,
     /// and otherwise with the known state; without a difference nothing is sent. The device gets its changes

@@ -37,6 +37,7 @@ public:
     DMResult getMute(bool& mute) const override { return m_mute->get(*this, mute); }
     DMResult setMute(bool mute) override { return m_mute->set(*this, mute); }
     DMResult refreshMute() override { return m_mute->refresh(); }
+    bool ignoresMute() const override { return m_mute->isIgnored(); }
     DMResult getDeskrest(bool& on) const override;
     DMResult setDeskrest(bool on) override;
     DMResult getAudioMixerState(int32_t&) const override { return DM_RESULT_NOT_SUPPORTED; }

@@ -25,6 +25,7 @@ public:
     DMResult getMute(bool&) const override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult setMute(bool) override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult refreshMute() override { return unsupported(__PRETTY_FUNCTION__); }
+    bool ignoresMute() const override { return false; }
     DMResult getDeskrest(bool&) const override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult setDeskrest(bool) override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult getAudioMixerState(int32_t&) const override { return unsupported(__PRETTY_FUNCTION__); }
