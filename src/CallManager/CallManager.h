@@ -141,7 +141,7 @@ public:
     void removeSpecialCall(ptCall call) override;
     bool SetActiveCall(ptCall call) override;
     void holdOthersThan(const ptCall& call) override;
-    void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) override;
+    bool ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) override;
     void UpdateDeviceInfo(ptCall call, DeviceInfo* device) override;
     void HandleIdleTalkPressed(DeviceInfo* device) override;
     void ProcessDocked(DeviceInfo* device) override;

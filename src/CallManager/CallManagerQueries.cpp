@@ -151,9 +151,9 @@ void CallManager::answerWaitRinging(ptCall call, bool notifySoftphone, bool requ
     m_ringingCall.clear(ringing); // the ringing thread may go on
 }
 
-void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) {
+bool CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) {
     FUNCLOG;
-    if (!first || !second) return;
+    if (!first || !second) return false;
     const ptCall calls[] = {first, second};
     for (const ptCall& call : calls) {
         call->m_skipAudioOn = true;
@@ -180,10 +180,14 @@ void CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) 
     for (const ptCall& call : calls)
         call->m_skipAudioOn = false;
 
-    if (first->m_state != INTERNAL_CALL_STATE_CONNECTED || second->m_state != INTERNAL_CALL_STATE_CONNECTED)
-        return;
+    if (first->m_state != INTERNAL_CALL_STATE_CONNECTED || second->m_state != INTERNAL_CALL_STATE_CONNECTED) {
+        for (const ptCall& call : calls)
+            call->m_callId->setInConference(!call->GetConferenceCalls().empty());
+        return false;
+    }
     first->AddConferenceCall(second);
     second->AddConferenceCall(first);
+    return true;
 }
 
 void CallManager::removeSpecialCall(ptCall call) {

@@ -58,7 +58,8 @@ public:
     /// Holds every connected call but `call` and those in a conference with it, because the user talks on one
     /// call at a time. Answering and resuming do this first. A null `call` holds all.
     virtual void holdOthersThan(const ptCall& call) = 0;
-    virtual void ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) = 0;
+    /// Joins the two calls. Returns false when one of them is refused; the other one goes on alone.
+    virtual bool ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) = 0;
     /// Moves the call to the device, with its mute. The call has no device afterwards when `device` is null
     /// or the softphone refuses.
     virtual void UpdateDeviceInfo(ptCall call, DeviceInfo* device) = 0;

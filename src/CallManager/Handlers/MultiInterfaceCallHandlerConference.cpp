@@ -31,7 +31,13 @@ void MultiInterfaceCallHandler::ProcessConferencing(::LineType first, ::LineType
     const ptCall legs[] = {legOn(first), legOn(second)};
     if (!legs[0] || !legs[1]) return;
 
-    m_manager->ConferenceIn(legs[0], legs[1], m_deviceInfo);
+    if (!m_manager->ConferenceIn(legs[0], legs[1], m_deviceInfo)) {
+        for (const ptCall& leg : legs) // The conference would have opened their lines.
+            if (isHere(leg) && leg->m_state == INTERNAL_CALL_STATE_CONNECTED &&
+                leg->m_audioRoute == ToHeadset)
+                SetActive(leg->m_lineType);
+        return;
+    }
     if (IDeviceListener* const listener = getDeviceListener())
         listener->setInterfaceMixing(legs[0]->m_lineType, legs[1]->m_lineType, true);
     for (const ptCall& leg : legs)

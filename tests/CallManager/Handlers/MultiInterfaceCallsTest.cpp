@@ -385,6 +385,30 @@ TEST_F(MultiInterfaceCalls, ConferenceKeysDoNotAnswerACallThatRingsBeside) {
     EXPECT_EQ(after(BASE_BUTTON_VOIP_TALK_AND_MOBILE_TALK_HELD), "Cc Cr Mc");
 }
 
+TEST_F(MultiInterfaceCalls, RefusedConferenceLeavesTwoSeparateCalls) {
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    phone.outgoing(1);
+    phone.report(&ICallManager::holdCall, 1);
+    ASSERT_EQ(calls(), "Ch Dh");
+    phone.refused = {RESUME_CALL};
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD), "Ch Dc");
+    EXPECT_EQ(b->count("mix01 1"), 0);
+    EXPECT_FALSE(b->lineHeld[LINE_TYPE_PSTN]);
+    phone.refused.clear();
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_EQ(calls(), "Cc Dh");
+    phone.report(&ICallManager::terminateCall, 1);
+
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Dc");
+    ring(2);
+    phone.refused = {ACCEPT_CALL};
+    after(BASE_BUTTON_PSTN_TALK_AND_VOIP_TALK_HELD);
+    EXPECT_TRUE(callsBecome("Cr Dc")) << "it rings again";
+    phone.refused.clear();
+    phone.report(&ICallManager::answeredCall, 2);
+    EXPECT_EQ(calls(), "Cc Dh");
+}
+
 TEST_F(MultiInterfaceCalls, AnsweredCallHoldsAWholeConference) {
     EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK_AND_MOBILE_TALK_HELD), "Dc Mc");
     ring(1);
