@@ -154,6 +154,7 @@ void CallManager::answerWaitRinging(ptCall call, bool notifySoftphone, bool requ
 bool CallManager::ConferenceIn(ptCall first, ptCall second, DeviceInfo* device) {
     FUNCLOG;
     if (!first || !second) return false;
+    const std::lock_guard lock(m_mutex);
     const ptCall calls[] = {first, second};
     for (const ptCall& call : calls) {
         call->m_skipAudioOn = true;

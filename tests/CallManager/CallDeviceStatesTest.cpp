@@ -81,8 +81,10 @@ TEST_F(CallDeviceStates, MuteReachesTheCallAndItsConference) {
     const Corvex::ptCall held = manager->PeekHeldCall();
     manager->ConferenceIn(held, activeCall(), manager->GetDeviceFromPath(L"V"));
     forget();
+    v->muted = true;
     change(*v, HS_STATE_CHANGE_MUTE_ON);
     EXPECT_GE(phone.count(MUTEON), 2);
+    manager->muteCall(&phone.session, true); // its answer
     change(*w, HS_STATE_CHANGE_MUTE_OFF);
     EXPECT_EQ(phone.count(MUTEOFF), 0) << "no call is on that headset";
 
