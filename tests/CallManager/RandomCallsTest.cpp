@@ -11,6 +11,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
+#include <deque>
 #include <functional>
 #include <initializer_list>
 #include <iterator>
@@ -25,11 +27,13 @@
 #include <vector>
 
 using Corvex::ptCall;
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr int kSeeds = 20;
 constexpr int kSteps = 60;
+constexpr int kMostAnswers = 100; ///< to one step
 constexpr int32_t kMarivo = 0xAC20;
 
 struct Kind {
@@ -54,8 +58,8 @@ constexpr std::pair<const wchar_t*, int32_t> kSoftphones[] = {
 };
 // clang-format on
 
-/// It has a picture of its own of its calls and of its mute, and reports each change that it was asked for,
-/// as most softphones do.
+/// It has a picture of its own of its calls and of its mute. Like most softphones, it makes each change that
+/// it was asked for some time later, and then reports it.
 class PlayedPhone : public Softphone {
 public:
     using Softphone::Softphone;
@@ -76,7 +80,8 @@ public:
         case MUTEON:
         case MUTEOFF:
             m_muted = args.callState == MUTEON;
-            m_answers.emplace_back([this, muted = m_muted] { manager->muteCall(&session, muted); });
+            // Where time runs fast, the answer comes too late. So it says what is true by then.
+            answerLater([this] { manager->muteCall(&session, muted()); });
             return true;
         default:
             return true;
@@ -116,60 +121,94 @@ public:
         }
         state == State::Rings ? incoming(id) : outgoing(id);
     }
-    /// Sends the reports that are due. Returns false when there were none.
+    /// Gives the answers that are due. Returns whether there were any, due or not.
     bool answer() {
         std::vector<std::function<void()>> answers;
+        bool any = false;
         {
             const std::lock_guard lock(m_mutex);
-            answers.swap(m_answers);
+            any = !m_answers.empty();
+            for (; !m_answers.empty() && m_answers.front().due <= Platform::now(); m_answers.pop_front())
+                answers.push_back(m_answers.front().give);
         }
         for (const auto& each : answers)
             each();
-        return !answers.empty();
+        return any;
+    }
+    void refuseOnce() {
+        const std::lock_guard lock(m_mutex);
+        m_refuses = true;
     }
 
+    Platform::Duration slowest{}; ///< the longest time that it takes to answer
     Corvex::CallManager* manager = nullptr;
 
 private:
     using Report = CMResult (ICallManager::*)(ISession*, ICall*);
     static constexpr Report kReports[] = {nullptr, &ICallManager::resumeCall, &ICallManager::holdCall};
 
+    struct Answer {
+        Platform::TimePoint due;
+        std::function<void()> give;
+    };
+
     bool change(int32_t id, State state) {
-        const auto call = m_calls.find(id);
-        if (call == m_calls.end()) return false;
-        const bool rang = std::exchange(call->second, state) == State::Rings;
-        m_answers.emplace_back(
-            [this, id, report = rang ? &ICallManager::answeredCall : kReports[static_cast<size_t>(state)]] {
-                this->report(report, id);
-            });
+        if (!m_calls.contains(id)) return false;
+        if (state == State::Talks && std::exchange(m_refuses, false)) return false;
+        answerLater([=, this] {
+            bool rang = false;
+            {
+                const std::lock_guard lock(m_mutex);
+                const auto call = m_calls.find(id);
+                if (call == m_calls.end()) return;
+                rang = std::exchange(call->second, state) == State::Rings;
+            }
+            report(rang ? &ICallManager::answeredCall : kReports[static_cast<size_t>(state)], id);
+        });
         return true;
+    }
+    void answerLater(std::function<void()> give) {
+        Platform::TimePoint due = Platform::now() + slowest * static_cast<int>(m_random() % 100) / 100;
+        if (!m_answers.empty()) due = std::max(due, m_answers.back().due);
+        m_answers.push_back({due, std::move(give)});
     }
 
     mutable std::mutex m_mutex;
     std::map<int32_t, State> m_calls;
     bool m_muted = false;
-    std::vector<std::function<void()>> m_answers;
+    bool m_refuses = false; ///< the next call that it is to answer or resume
+    std::deque<Answer> m_answers;
+    std::mt19937 m_random;
 };
 
 using State = PlayedPhone::State;
 
 class RandomCalls : public CallManagerTest {
 protected:
-    RandomCalls() : CallManagerTest(1000) {}
+    explicit RandomCalls(int clockFactor = 1000) : CallManagerTest(clockFactor) {}
 
-    /// Returns when everything has been handled that anybody reported so far.
-    void settle() {
-        do {
+    /// Waits until everything has been handled that anybody reported so far. Returns why that does not end.
+    std::string settle() {
+        Platform::TimePoint quietSince = Platform::now();
+        for (int round = 0; round < kMostAnswers; ++round) {
             const int before = listener.count(MOBILE_CALL_RINGING);
             marker->change(ATD_STATE_CHANGE_MOBILE_INCOMING);
-            ASSERT_TRUE(listener.waitFor(MOBILE_CALL_RINGING, before + 1));
+            if (!listener.waitFor(MOBILE_CALL_RINGING, before + 1)) return "a device is not heard\n";
             manager->IsIdle(); // takes the lock that the handler holds to its end
-            ASSERT_TRUE(eventually([&] {
-                return !manager->HasCallWithState(INTERNAL_CALL_STATE_WAIT_RINGING, LINE_TYPE_VOIP) ||
-                       manager->incomingCall();
-            }));
-        } while (answerAll());
-        listener.forget();
+            if (!eventually([&] {
+                    return !manager->HasCallWithState(INTERNAL_CALL_STATE_WAIT_RINGING, LINE_TYPE_VOIP) ||
+                           manager->incomingCall();
+                }))
+                return "a call waits and none rings\n";
+            const bool isAnswered = !answerAll();
+            if (isAnswered && Platform::now() >= quietSince + slowest * 2) {
+                listener.forget();
+                return "";
+            }
+            if (!isAnswered) quietSince = Platform::now();
+            Platform::sleepFor(slowest / 10);
+        }
+        return "the sides answer each other for ever\n";
     }
     bool answerAll() {
         bool any = false;
@@ -190,9 +229,9 @@ protected:
     void stepOfDevice(const std::shared_ptr<FakeHeadset>& device);
     void stepOfBase(FakeHeadset& base);
     void run(int seed);
-    void runAll() {
+    void runAll(int seeds = kSeeds) {
         const int first = kSeeds * testing::GTEST_FLAG(random_seed);
-        for (int seed = first; seed < first + kSeeds; ++seed)
+        for (int seed = first; seed < first + seeds; ++seed)
             run(seed);
     }
 
@@ -214,6 +253,7 @@ protected:
     std::shared_ptr<FakeHeadset> marker; ///< always plugged in
     std::set<const FakeHeadset*> opened; ///< by the user, without a call
     bool showsOwnCalls = false;          ///< one of the softphones does
+    Platform::Duration slowest{};        ///< the longest time that a softphone takes to answer
     bool withPhones = false;             ///< the desk phone and the mobile phone of the bases take part
 };
 
@@ -222,6 +262,10 @@ void RandomCalls::stepOfPhone(PlayedPhone& phone, const std::string& name) {
     const auto note = [&](const std::string& what, int32_t id) {
         steps.push_back(name + " " + what + " " + std::to_string(id));
     };
+    if (slowest > 0s && below(8) == 0) {
+        steps.push_back(name + " will refuse");
+        phone.refuseOnce();
+    }
     const size_t choice = below(10);
     if (calls.empty() || (choice < 2 && calls.size() < 3)) {
         const bool rings = below(2) == 0;
@@ -345,6 +389,9 @@ std::string RandomCalls::faultsOf(const FakeHeadset& device) {
     const bool talks = has(INTERNAL_CALL_STATE_CONNECTED), holds = has(INTERNAL_CALL_STATE_HOLD);
     if (!anyRings) expect(device.rings, false, "rings");
     expect(device.showsCall, talks || holds, "in a call");
+    if (!device.isOpen()) opened.erase(&device);
+    if (std::ranges::any_of(calls, [](const ptCall& call) { return call->isPlaceholder(); }))
+        opened.insert(&device); // The line stays open when a softphone's call takes its place.
     // A base joins and holds the lines of its phones itself.
     if (std::ranges::any_of(phoneCalls, [&](const ptCall& call) { return call->m_device == record; }))
         return faults;
@@ -352,9 +399,6 @@ std::string RandomCalls::faultsOf(const FakeHeadset& device) {
     // A base does not open its line to hold it while a phone has a call there.
     if (isHeld || !withPhones) expect(isHeld, holds && !talks, "held");
     if (talks) expect(device.isOpen(), true, "open");
-    if (!device.isOpen()) opened.erase(&device);
-    if (std::ranges::any_of(calls, [](const ptCall& call) { return call->isPlaceholder(); }))
-        opened.insert(&device); // The line stays open when a softphone's call takes its place.
     // The link of a first-generation headset stays open while another call rings there.
     const bool mayBeOpen = device.hasOneLink() ? talks || holds : !calls.empty();
     if (!mayBeOpen && !opened.contains(&device)) expect(device.isOpen(), false, "open");
@@ -438,15 +482,21 @@ void RandomCalls::run(int seed) {
         const auto& [name, id] = oneOf(kSoftphones);
         phones.push_back(std::make_unique<PlayedPhone>(name, id, manager));
         phones.back()->manager = manager;
+        phones.back()->slowest = slowest;
         showsOwnCalls |= name == std::wstring(PluginName::MicrosoftTeams);
         steps.push_back("phone" + std::to_string(count + 1) + " is " +
                         std::string(name, name + std::char_traits<wchar_t>::length(name)));
     }
     std::string wrong;
     for (int count = 0; count < kSteps && wrong.empty(); ++count) {
-        ASSERT_NO_FATAL_FAILURE(step());
-        ASSERT_NO_FATAL_FAILURE(settle());
-        wrong = faults();
+        step();
+        if (slowest > 0s && below(2) == 0) { // The user does not wait for the softphones.
+            Platform::sleepFor(slowest / 4);
+            answerAll();
+            continue;
+        }
+        wrong = settle();
+        if (wrong.empty()) wrong = faults();
     }
     std::string all;
     for (const std::string& each : steps)
@@ -466,6 +516,17 @@ TEST_F(RandomCalls, AllSidesAgree) {
 TEST_F(RandomCalls, AllSidesAgreeBesidePhoneCallsAndConferences) {
     withPhones = true;
     runAll();
+}
+
+/// Time runs slowly enough here to tell a late answer from a click.
+class RandomCallsOfSlowSoftphones : public RandomCalls {
+protected:
+    RandomCallsOfSlowSoftphones() : RandomCalls(50) { slowest = 1s; }
+};
+
+TEST_F(RandomCallsOfSlowSoftphones, AllSidesAgree) {
+    withPhones = true;
+    runAll(4);
 }
 
 } // namespace
