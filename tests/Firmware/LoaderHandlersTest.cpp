@@ -221,6 +221,25 @@ TEST_F(PnxDFUTest, ARetryDoesNotGoOnInAnotherDevice) {
     EXPECT_THAT(other.reports(), IsEmpty());
 }
 
+TEST_F(PnxDFUTest, ARetryOfARecoveryDoesNotGoOnInAnotherDevice) {
+    const std::string image(3000, 2);
+    plug().dropOutAt(3);
+    run(image);
+    device->dropOutAt(5);
+    updates.plug(*device, kPid);
+    updates.recorder.answer = nullptr;
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")},
+                                            .maxAttempts = 2};
+    ASSERT_EQ(updates.request(kPid, archive("usb", image), recovery), kUpdateStarted);
+    ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
+    PnxDevice other(onTheVirtualBus(kPid));
+    other.setLocation(0x01500000);
+    updates.plug(other, kPid);
+    updates.recorder.receiver.load()->RePlugged();
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_THAT(other.reports(), IsEmpty());
+}
+
 using PnxBaseTest = HandlerTest<PnxDFU, PnxDevice, 0xAC01>;
 
 TEST_F(PnxBaseTest, ALoaderIsNotUpToDateWhenTheArchiveHasNothingForIt) {

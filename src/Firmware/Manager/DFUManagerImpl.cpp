@@ -105,7 +105,7 @@ DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& comman
                                DFURun run)
     : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
       m_first(firstComponentOf(m_run)), m_serialNumber(serialNumberOf(m_run)),
-      m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
+      m_port(DFUDevice::portOf(m_run.pid)), m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
     if (m_run.hasLostSecureConnection) m_secureConnection = true;
 }
 
@@ -131,7 +131,10 @@ bool DFUManagerImpl::hasLostSecureConnection(PID_T pid) const {
 }
 
 bool DFUManagerImpl::isAnotherDevice() const {
-    return areDifferent(m_serialNumber, serialNumberOf(m_run));
+    const std::optional<std::wstring> present = serialNumberOf(m_run);
+    const bool wasInBootloader = !m_serialNumber && DFUParam::isRecovery(m_run.settings);
+    if (!wasInBootloader) return areDifferent(m_serialNumber, present);
+    return present && m_run.port == 0 && DFUDevice::portOf(m_run.pid) != m_port;
 }
 
 // --- From other threads ------------------------------------------------------------------------------------

@@ -96,7 +96,8 @@ private:
     std::wstring finishedSerialNumber();
     /// Removes the recovery record of the device that has been written.
     void forgetRecord();
-    /// Whether the product that is attached now is another one than at the start.
+    /// Whether the product that is attached now is another one than at the start. The port decides for one
+    /// that was in its bootloader.
     bool isAnotherDevice() const;
     /// Ends the run: as done if every component is written, and otherwise as failed. An observer may have
     /// destroyed the manager by the time this returns.
@@ -121,6 +122,7 @@ private:
     std::optional<bool> m_secureConnection; ///< what is to be restored, if it could be read
     /// Of the device at the start; nothing when it was in its bootloader.
     const std::optional<std::wstring> m_serialNumber;
+    const uint32_t m_port;              ///< at the start
     DFUHandlerFactory::Handler m_pFWUP; ///< while a component is being written
 
     /// Counts the released handlers, so that reports which a released handler has left in the queue are
