@@ -266,11 +266,13 @@ void DeviceMute::check(const Wish& wish) {
     std::unique_lock lock(m_mutex);
     const uint64_t before = m_lastReport;
     lock.unlock();
-    askAnybody();
+    const DMResult result = askAnybody();
     lock.lock();
-    if (m_lastReport != before || m_muted == wish.mute || !wish.mute || wish.secondsLeft < 1) return;
+    if (m_lastReport != before || wish.secondsLeft < 1) return;
+    const bool hasRefused = result != DM_RESULT_SUCCESS && result != DM_RESULT_NOT_SUPPORTED;
+    if (!hasRefused && (m_muted == wish.mute || !wish.mute)) return;
     m_lastWrite = Platform::now(); // the user may have opened it, and the report of that is on its way
-    holdBack({nullptr, wish.mute, wish.secondsLeft - 1, true});
+    holdBack({nullptr, wish.mute, wish.secondsLeft - 1, wish.isIgnored || !hasRefused, hasRefused});
 }
 
 void DeviceMute::holdBack(const Wish& wish) {

@@ -43,7 +43,8 @@ void BaseDeviceEvents::MuteButtonPressed() {
 void BaseDeviceEvents::MuteChanged() {
     FUNCLOG;
     bool muted = false;
-    if (m_hostCommand && m_hostCommand->getMute(muted) == DM_RESULT_SUCCESS) MuteChanged(muted, true);
+    if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS) return m_mute->askAgain();
+    MuteChanged(muted, true);
 }
 
 void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {

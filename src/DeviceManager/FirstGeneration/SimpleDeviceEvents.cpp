@@ -4,6 +4,8 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IHostCommand.h"
+#include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 
 DMResult SimpleDeviceEvents::setInputReport(const uint8_t* report, int32_t length) {
     FUNCLOG;
@@ -36,7 +38,10 @@ std::unique_ptr<IDeviceUsage, IDisposableDeleter> SimpleDeviceEvents::inputUsage
 bool SimpleDeviceEvents::readMuteState(bool& muted) const {
     const IHostCommand* const command = hostCommand();
     bool value = false;
-    if (!command || command->getMute(value) != DM_RESULT_SUCCESS) return false;
+    if (!command || command->getMute(value) != DM_RESULT_SUCCESS) {
+        sharedByDevice<DeviceMute>(m_device)->askAgain();
+        return false;
+    }
     muted = value;
     return true;
 }

@@ -282,6 +282,25 @@ TEST_P(MuteSequences, TheFirstReportLeavesTheHeadsetMuted) {
     EXPECT_TRUE(eventually([&] { return side.knows(true); }));
 }
 
+TEST_P(MuteSequences, AsksAgainForAStateThatWasRefused) {
+    const Platform::FasterClock fast(20);
+    const Kind& kind = GetParam();
+    if (kind.isSecondGeneration() || !kind.hasFeature()) return;
+    std::optional<Headset> headset;
+    AttachedDevice<> attached(describe(kind), [&](VirtualDevice& unit) { headset.emplace(kind, unit); });
+    const std::shared_ptr<void> end(nullptr, [&](void*) { headset->stop(); });
+    const Side side(*attached.device);
+    const auto agreeOn = [&](bool muted) {
+        return eventually([&] { return headset->isMuted() == muted && side.knows(muted); });
+    };
+    attached.listener().setMute(true);
+    ASSERT_TRUE(agreeOn(true));
+    Platform::sleepFor(2s);
+    attached.unit.spoil(HidSocketDevice::GetFeature, kState, HidSocketDevice::Failed);
+    headset->pressKey();
+    EXPECT_TRUE(agreeOn(false));
+}
+
 /// What the product writes for a call that is answered while the user mutes.
 struct Answer {
     const char* name;

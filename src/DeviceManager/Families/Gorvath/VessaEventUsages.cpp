@@ -6,7 +6,9 @@
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/HeadsetStateEvent.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 #include "DeviceManager/Families/Gorvath/VessaEvent.h"
 
@@ -204,7 +206,7 @@ void VessaEvent::MuteChanged() {
     const IHostCommand* const command = hostCommand();
     bool muted = false;
     AudioState audio{};
-    if (command->getMute(muted) != DM_RESULT_SUCCESS) return;
+    if (command->getMute(muted) != DM_RESULT_SUCCESS) return sharedByDevice<DeviceMute>(m_device)->askAgain();
     if (!muted && command->getAudioState(audio) == DM_RESULT_SUCCESS && audio == AUDIO_STATE_MONOON)
         m_mixer.muteMicrophone(false);
     const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = muted};

@@ -3,6 +3,8 @@
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/ProductIds.h"
 #include "Api/Devices/Usages.h"
+#include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Families/Ostrel/OstrelCommandBase.h"
 
 #include <algorithm>
@@ -149,7 +151,8 @@ void OstrelEvent::dockStateReceived(const uint8_t* report, int32_t length) {
 
 void OstrelEvent::muteStateChanged() {
     bool muted = false;
-    if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS) return;
+    if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS)
+        return sharedByDevice<DeviceMute>(m_device)->askAgain();
     MuteChanged(muted, isIn(ProductSet::kUnmuteComputerMicrophone, m_device->getProductID()));
 }
 

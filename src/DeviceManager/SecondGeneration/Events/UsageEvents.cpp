@@ -121,7 +121,7 @@ private:
 
     void MuteChanged() {
         DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE};
-        if (m_host.getMute(args.mute) != DM_RESULT_SUCCESS) return;
+        if (m_host.getMute(args.mute) != DM_RESULT_SUCCESS) return m_events.m_mute->askAgain();
         m_events.m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
     }
 
