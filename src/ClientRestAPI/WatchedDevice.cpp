@@ -103,6 +103,7 @@ WatchedDevice::WatchedDevice(std::shared_ptr<IDevice> device, const Surroundings
 WatchedDevice::~WatchedDevice() {
     abandon();
     m_worker.stop();
+    m_muteWorker.stop();
     for (const DeviceFacts& known : facts())
         if (known.child) known.child->unregisterCallback(this);
     if (m_extension) m_extension->unregisterCallback(this);
@@ -140,7 +141,11 @@ void WatchedDevice::change(const std::string& path, const char* kind,
 }
 
 void WatchedDevice::post(std::function<void()> task) {
-    m_worker.post([this, task = std::move(task)] {
+    post(m_worker, std::move(task));
+}
+
+void WatchedDevice::post(Platform::SerialQueue& worker, std::function<void()> task) {
+    worker.post([this, task = std::move(task)] {
         if (!m_abandoned) task();
     });
 }
@@ -172,7 +177,7 @@ void WatchedDevice::open() {
         known.kind = kind;
         known.callControl = callControl;
     });
-    postOnce(m_muteQueued, &WatchedDevice::askMute);
+    post(m_muteWorker, [this] { askMute(); });
     readBatteries();
     readSettings();
     postOnce(m_identityQueued, &WatchedDevice::askIdentity);
@@ -202,12 +207,12 @@ void WatchedDevice::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
     const bool isMuted = args.headsetStateChange == HS_STATE_CHANGE_MUTE_ON;
     if (isMuted || args.headsetStateChange == HS_STATE_CHANGE_MUTE_OFF ||
         args.headsetStateChange == HS_STATE_CHANGE_OUT_OF_RANGE)
-        post([this, isMuted] {
+        post(m_muteWorker, [this, isMuted] {
             change(m_path, "devices", [&](DeviceFacts& known) { known.muted = isMuted; });
         });
     if (args.headsetStateChange == HS_STATE_CHANGE_BATTERY_LEVEL) readBatteries();
     if (args.headsetStateChange != HS_STATE_CHANGE_IN_RANGE) return;
-    postOnce(m_muteQueued, &WatchedDevice::askMute);
+    post(m_muteWorker, [this] { askMute(); });
     // It may be another headset than the last one.
     postOnce(m_identityQueued, &WatchedDevice::askIdentity);
     readSettings();

@@ -84,6 +84,7 @@ private:
     using Task = void (WatchedDevice::*)();
 
     void post(std::function<void()> task);
+    void post(Platform::SerialQueue& worker, std::function<void()> task);
     void postOnce(std::atomic<bool>& isQueued, Task task);
     void readOn();
     bool givesWay() const;
@@ -95,7 +96,6 @@ private:
     // These run on the device's thread.
     void open();
     void askIdentity();
-    void askMute();
     void askBatteries();
     std::optional<BatteryWatcherData> askOwnBattery() const;
     void askSettings();
@@ -105,6 +105,8 @@ private:
     void removeChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
     void tellOfChangedSettings(int productId);
     DeviceSettingSetter setterFor(const DeviceFacts& facts) const;
+
+    void askMute(); ///< on the thread for the mute
 
     // IDeviceListenerCallback
     void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override {}
@@ -137,12 +139,12 @@ private:
     std::atomic<bool> m_abandoned{false};
     std::condition_variable m_abandonment;
     std::atomic<bool> m_identityQueued{false};
-    std::atomic<bool> m_muteQueued{false};
     std::atomic<bool> m_batteriesQueued{false};
     std::atomic<bool> m_settingsQueued{false};
     std::atomic<bool> m_readsAnew{false}; ///< whether the next reading begins with the first setting
     Platform::SerialQueue m_worker{"PageDevice"};
-    Corvex::Timer m_silence{"PageDeviceSilence"}; ///< runs while a device does not answer
+    Platform::SerialQueue m_muteWorker{"PageDeviceMute"}; ///< so that the mute waits for no settings
+    Corvex::Timer m_silence{"PageDeviceSilence"};         ///< runs while a device does not answer
 };
 
 } // namespace LocalApi

@@ -744,6 +744,19 @@ TEST_F(LocalApiTest, ASilentDeviceDelaysNoAnswer) {
     silent.wq().release();
 }
 
+TEST_F(LocalApiTest, AMuteShowsWhileTheSettingsAreStillBeingRead) {
+    start();
+    VirtualWqDevice slow;
+    slow.answerLate(std::chrono::milliseconds(500), {.type = VirtualWq::GetSetting});
+    slow.plug();
+    const std::string path = "path=" + listed(VirtualWqDevice::kProductId)["path"].asString();
+    ASSERT_TRUE(eventually([&] { return api("devices/getallsettings?" + path)["settings"].size() > 0; }));
+
+    slow.type("mute");
+    EXPECT_TRUE(eventually([&] { return listed(VirtualWqDevice::kProductId)["muted"] == true; }));
+    EXPECT_EQ(api("devices/getallsettings?" + path)["state"], "reading");
+}
+
 TEST_F(LocalApiTest, ADeviceThatIsSlowToCloseDelaysNoArrival) {
     /// Keeps the thread of a base busy, as a question does that gets no answer.
     struct Obstacle : IConnectedDeviceProviderListener {
