@@ -627,6 +627,22 @@ TEST_F(NamelessDevicesTest, ARecoveryGoesOnAtThePortWhereTheLoaderIsPluggedInAga
     EXPECT_EQ(updates.recorder.takeRun().back(), "done");
 }
 
+TEST_F(NamelessDevicesTest, ADeviceThatStillWorksIsNotRecoveredInPlaceOfTheBrokenOne) {
+    constexpr PID_T kSibling = 0xAD04; // it shares their loader
+    TavikDevice sibling(onTheVirtualBus(kSibling));
+    sibling.setLocation(0x01500000);
+    updates.plug(sibling, kSibling);
+    ASSERT_EQ(updates.request(kSibling, UpdateArchive::of(kSibling, {{"usb", "no image"}})), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    sibling.unplug();
+
+    cut(one, image);
+    one.setLocation(0x01500000);
+    updates.plug(one, kPid);
+    ASSERT_EQ(records().size(), 2u);
+    EXPECT_EQ(records()[0].pid, kPid);
+}
+
 TEST_F(NamelessDevicesTest, TwoLoadersAreRefusedWhenAnImageCouldGetIntoTheWrongOne) {
     const auto isRefused = [this] {
         uint32_t count = 0;

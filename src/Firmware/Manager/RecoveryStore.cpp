@@ -101,8 +101,13 @@ std::optional<Entry> entryOfDevice(const std::vector<Entry>& known, const std::w
     return firstOf(known, [&](const Entry& entry) { return entry.serialNumber() == serialNumber; });
 }
 
+/// Whether the device in its bootloader at this port was probably cut there. One that still works was not.
+bool wasCutAt(uint32_t port, const FWUConfig& config) {
+    return port != 0 && config.Port == port && !config.StillWorks;
+}
+
 std::optional<Entry> entryAtPort(const std::vector<Entry>& known, uint32_t port) {
-    return firstOf(known, [=](const Entry& entry) { return port != 0 && entry.config().Port == port; });
+    return firstOf(known, [=](const Entry& entry) { return wasCutAt(port, entry.config()); });
 }
 
 /// Whether a working device without a serial number may take the record over. One whose device may wait for
@@ -230,7 +235,7 @@ std::vector<Offer> offersFor(const NonOperDevice& device) {
         const FWUConfig record = match->entry.config();
         const bool isOwn = *device.serialNumber && !record.SerialNumber.empty()
                                ? record.SerialNumber == device.serialNumber
-                               : record.Port == port;
+                               : wasCutAt(port, record);
         offers.push_back({*recovery, port, isOwn, match->entry.urgency()});
     }
     std::ranges::stable_sort(offers, std::greater<>(), &Offer::likelihood);
