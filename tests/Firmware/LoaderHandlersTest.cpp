@@ -538,6 +538,18 @@ TEST_F(TavikDFUTest, AReplyThatTheLoaderOwesToACutRunAnswersNoCommand) {
     work.runAndWait([] {});
 }
 
+/// The update had failed because the last answer was lost.
+TEST_F(TavikDFUTest, ADeviceThatIsUpToDateNeedsNoRecord) {
+    plug().dropOutAt(4, true);
+    const std::string update = archive("usb", ":020010000102EB\n", R"("version": "102")");
+    ASSERT_EQ(updates.request(kPid, update, {}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_TRUE(exists(recoveryFile("AD03.xml")));
+    updates.plug(*device, kPid);
+    EXPECT_EQ(updates.request(kPid, update, {}), kUpToDate);
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+}
+
 // --- Devices without a serial number -----------------------------------------------------------------------
 
 class NamelessDevicesTest : public HandlerTest<TavikUsbDFU, TavikDevice, 0xAD03> {
@@ -641,6 +653,18 @@ TEST_F(NamelessDevicesTest, ADeviceThatStillWorksIsNotRecoveredInPlaceOfTheBroke
     updates.plug(one, kPid);
     ASSERT_EQ(records().size(), 2u);
     EXPECT_EQ(records()[0].pid, kPid);
+}
+
+TEST_F(NamelessDevicesTest, ADeviceThatWasRepairedWithTheRecordOfAnotherUsesUpItsOwn) {
+    cut(one, image);
+    other.setSerialNumber("OTHER");
+    other.setLocation(0x01500000);
+    cut(other, archive("usb", ":020010000304E7\n"));
+    other.setLocation(0x01600000); // where the first one was
+    repair(other);
+    repair(one);
+    EXPECT_EQ(one.image(), (Bytes{1, 2}));
+    EXPECT_TRUE(is_empty(recoveryFile("")));
 }
 
 TEST_F(NamelessDevicesTest, TwoLoadersAreRefusedWhenAnImageCouldGetIntoTheWrongOne) {

@@ -189,6 +189,14 @@ void removeFile(const fs::path& file) {
         LOG_INFO("Removing file %s succeeded", file.c_str());
 }
 
+/// Returns false when the entry stays, because it still holds settings.
+bool remove(const Entry& entry) {
+    if (owesSettings(entry.config())) return false;
+    removeFile(entry.record);
+    removeFile(entry.copy);
+    return true;
+}
+
 std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid) {
     std::error_code error;
     FWUConfig config;
@@ -314,18 +322,20 @@ void noteWorking(const Record& record) {
 bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
     if (record.empty()) return true;
     LOG_INFO("Removing DFU (recovery) file");
-    std::optional<Entry> entry(record);
-    FWUConfig config;
-    entry->read(config);
-    const bool isOthers =
-        !config.SerialNumber.empty() && !serialNumber.empty() && config.SerialNumber != serialNumber;
-    if (isOthers) entry = entryOfDevice(entriesOf(record.parent_path(), config.getPID()).known, serialNumber);
-    if (entry && entry->read(config) && owesSettings(config)) return false;
-    if (entry) {
-        removeFile(entry->record);
-        removeFile(entry->copy);
-    }
-    return !isOthers;
+    const Entry used(record);
+    const FWUConfig config = used.config();
+    std::optional<Entry> own;
+    if (!serialNumber.empty())
+        own = entryOfDevice(entriesOf(record.parent_path(), config.getPID()).known, serialNumber);
+    if (!own && (serialNumber.empty() || config.SerialNumber.empty())) own = used;
+    return own && remove(*own) && own->record == record;
+}
+
+void forgetUpdateOf(PID_T pid) {
+    const std::wstring serialNumber = DFUHelper::DFUDevice::serialNumberOf(pid).value_or(L"");
+    const fs::path folder = storeFolder();
+    if (serialNumber.empty() || folder.empty()) return;
+    if (const auto own = entryOfDevice(entriesOf(folder, pid).known, serialNumber)) remove(*own);
 }
 
 Record keepAudioSettings(const Owner& base, const AudioSettings& settings) {

@@ -33,6 +33,10 @@ void noteWorking(const Record& record);
 /// when `record` stays: it belongs to another device, or still holds settings.
 bool remove_DFU_files(const Record& record, const std::wstring& serialNumber);
 
+/// Forgets the interrupted update of the attached product, which has turned out to be whole. Without a serial
+/// number the record may be another device's, and stays.
+void forgetUpdateOf(PID_T pid);
+
 /// The settings of a base that an update has changed for its time, as the user had them.
 struct AudioSettings {
     std::optional<bool> sensing;

@@ -129,7 +129,10 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     run.plan = run.components = std::move(rules.components);
     TuningAudio::restoreAfterCut(run.pid);
     const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
-    if (filtered == DFU_START_UP_TO_DATE) return {Accepted, filtered};
+    if (filtered == DFU_START_UP_TO_DATE) {
+        RecoveryStore::forgetUpdateOf(run.pid);
+        return {Accepted, filtered};
+    }
     if (filtered != DFU_START_OK) return resultOf(filtered);
 
     run.hasLostSecureConnection =
