@@ -1,4 +1,5 @@
 // labels: threads
+#include "Api/Devices/FWUConfigArchive.h"
 #include "Base/SerialQueue.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Handlers/MarivoBC5DFU.h"
@@ -219,6 +220,10 @@ TEST_F(PnxDFUTest, ARetryDoesNotGoOnInAnotherDevice) {
     updates.recorder.receiver.load()->RePlugged();
     EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
     EXPECT_THAT(other.reports(), IsEmpty());
+    FWUConfig record;
+    Corvex::Serializer<FWUConfig>(recoveryFile("AA01.xml").wstring()).Deserialize(record);
+    EXPECT_EQ(record.SerialNumber, L"UPD0001");
+    EXPECT_FALSE(record.StillWorks);
 }
 
 TEST_F(PnxDFUTest, ARetryOfARecoveryDoesNotGoOnInAnotherDevice) {
@@ -665,6 +670,23 @@ TEST_F(NamelessDevicesTest, ADeviceThatWasRepairedWithTheRecordOfAnotherUsesUpIt
     repair(one);
     EXPECT_EQ(one.image(), (Bytes{1, 2}));
     EXPECT_TRUE(is_empty(recoveryFile("")));
+}
+
+TEST_F(NamelessDevicesTest, AnotherOneThatWorksDoesNotFreeTheRecordOfTheBrokenOne) {
+    updates.recorder.answer = nullptr;
+    one.dropOutAt(3);
+    updates.plug(one, kPid);
+    ASSERT_EQ(updates.request(kPid, image, {.maxAttempts = 2}), kUpdateStarted);
+    ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
+    other.setLocation(0x01500000);
+    updates.plug(other, kPid);
+    updates.recorder.receiver.load()->Cancelled();
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_EQ(update(other, archive("usb", ":020010000304E7\n")), "done");
+    other.unplug();
+    awaitAbsence();
+    repair(one);
+    EXPECT_EQ(one.image(), (Bytes{1, 2}));
 }
 
 TEST_F(NamelessDevicesTest, TwoLoadersAreRefusedWhenAnImageCouldGetIntoTheWrongOne) {

@@ -137,6 +137,11 @@ bool DFUManagerImpl::isAnotherDevice() const {
     return present && m_run.port == 0 && DFUDevice::portOf(m_run.pid) != m_port;
 }
 
+bool DFUManagerImpl::stillWorks() const {
+    return serialNumberOf(m_run) && DFUDevice::GetNonopDevPath(m_run.pid, m_run.port).empty() &&
+           DFUDevice::portOf(m_run.pid) == m_port && !isAnotherDevice();
+}
+
 // --- From other threads ------------------------------------------------------------------------------------
 
 void DFUManagerImpl::PluggedIn() {
@@ -352,7 +357,7 @@ void DFUManagerImpl::end(DFUPhase phase) {
     const bool isDone = isAllWritten();
     if (isDone)
         forgetRecord();
-    else if (m_record && serialNumberOf(m_run) && DFUDevice::GetNonopDevPath(m_run.pid, m_run.port).empty())
+    else if (m_record && stillWorks())
         RecoveryStore::noteWorking(*m_record);
     cleanUp();
     const std::vector<IDFUObserver*> observers = std::move(m_run.observers);

@@ -99,6 +99,9 @@ private:
     /// Whether the product that is attached now is another one than at the start. The port decides for one
     /// that was in its bootloader.
     bool isAnotherDevice() const;
+    /// Whether the device is there and runs its firmware. Without a serial number it may be another one when
+    /// its port has changed, so that is not enough.
+    bool stillWorks() const;
     /// Ends the run: as done if every component is written, and otherwise as failed. An observer may have
     /// destroyed the manager by the time this returns.
     void end(DFUPhase phase = DFU_PHASE_NONE);
