@@ -644,6 +644,18 @@ TEST_F(NamelessDevicesTest, ARecoveryGoesOnAtThePortWhereTheLoaderIsPluggedInAga
     EXPECT_EQ(updates.recorder.takeRun().back(), "done");
 }
 
+TEST_F(NamelessDevicesTest, OneThatIsUpToDateDoesNotAnswerForTheOther) {
+    const std::string newest = archive("usb", ":020010000102EB\n", R"("version": "102")");
+    EXPECT_EQ(update(one, newest), "done");
+    for (const uint32_t port : {0x01500000, 0x01700000}) {
+        other.setLocation(port);
+        updates.plug(one, kPid);
+        other.plug();
+        ASSERT_TRUE(eventually([] { return DFUHelper::DFUDevice::isAttachedTwice(kPid); }));
+        EXPECT_EQ(updates.request(kPid, newest, {}).status, DFU_START_MORE_THAN_ONE_DEVICE);
+    }
+}
+
 TEST_F(NamelessDevicesTest, ADeviceThatStillWorksIsNotRecoveredInPlaceOfTheBrokenOne) {
     constexpr PID_T kSibling = 0xAD04; // it shares their loader
     TavikDevice sibling(onTheVirtualBus(kSibling));

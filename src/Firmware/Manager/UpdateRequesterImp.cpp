@@ -130,6 +130,8 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     TuningAudio::restoreAfterCut(run.pid);
     const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
     if (filtered == DFU_START_UP_TO_DATE) {
+        // Only one device was asked for its versions.
+        if (DFUHelper::DFUDevice::isAttachedTwice(run.pid)) return resultOf(DFU_START_MORE_THAN_ONE_DEVICE);
         RecoveryStore::forgetUpdateOf(run.pid);
         return {Accepted, filtered};
     }
