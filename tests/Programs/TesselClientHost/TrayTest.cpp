@@ -1,16 +1,19 @@
 // labels: threads
 // The tray menu over the whole framework and virtual headsets. Texts are the default ones, which are their
 // keys.
+#include "Api/Calls/CallID.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/ICorvexAtriumAPI.h"
 #include "Api/Sessions/ISession.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/TypeConverter.h"
+#include "Base/UriTools.h"
 #include "Programs/TesselClientHost/Service.h"
 #include "Programs/TesselClientHost/Tray/SysTrayMenu.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/Programs/TesselClientHost/RecordingWindow.h"
+#include "tests/Support/SessionClient.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/Headset.h"
 #include "tools/virtual-headset/SecondGenerationUsages.h"
@@ -300,6 +303,28 @@ TEST_F(Tray, FollowsTheMuteOfASoftphone) {
         listener->setMute(false);
         ASSERT_TRUE(tray->comesTo(kOneHeadset));
     }
+}
+
+/// Calls of some softphones stay where they are when the user chooses another headset.
+TEST_F(Tray, MutesTheHeadsetOfTheCallAndNotTheActiveOne) {
+    show();
+    Headset other({getenv("TESSEL_HID_SOCKET"), 0x0C20, [](const std::string&) {}});
+    plug(headset);
+    listed(0x0C10);
+    plug(other);
+    const SessionClient softphone(static_cast<SessionManager&>(*service(getSessionManager)),
+                                  PluginName::MicrosoftTeams, 4400);
+    Corvex::CallID call(1);
+    ASSERT_EQ(softphone.commands->outgoingCall(&call, nullptr, ToHeadset), CM_RESULT_SUCCESS);
+    api("devices/setactive?path=" + Corvex::UriTools::UriEncode(listed(0x0C20)["path"].asString()));
+    ASSERT_TRUE(eventually([&] { return listed(0x0C20)["active"] == true; }));
+
+    tray->choose(L"menuMute");
+    EXPECT_TRUE(eventually([&] { return listed(0x0C10)["muted"] == true; }));
+    EXPECT_EQ(listed(0x0C20)["muted"], false);
+    ASSERT_TRUE(tray->comesTo("|menuUnMute|"));
+    softphone.commands->terminateCall(&call);
+    EXPECT_TRUE(tray->comesTo("|menuMute|"));
 }
 
 TEST_F(Tray, FollowsTheBatteryAndMutes) {

@@ -269,13 +269,27 @@ bool SysTrayMenu::OnDeviceStateChanged(const DeviceStateEventArgs&) {
     return true;
 }
 
-/// Makes the session manager's active device the primary one. There is none while that is not followed.
+void SysTrayMenu::followCall(eCallState state, int32_t callId, const std::wstring& path) {
+    const bool isTalk = m_talk && m_talk->callId == callId;
+    if (state == CALL_IN_PROGRESS || (isTalk && state == DEVICE_CHANGED))
+        m_talk = {callId, path};
+    else if (state == CALL_IDLE || (isTalk && (state == HOLD_CALL || state == CALL_ENDED)))
+        m_talk.reset();
+    else
+        return;
+    choosePrimaryDevice();
+    refreshLater();
+}
+
+/// Makes the headset of the call in progress the primary device, because the user wants to mute that one, or
+/// else the session manager's active device. There is none while that is not followed.
 void SysTrayMenu::choosePrimaryDevice() {
     if (m_isSuspended || !m_services.sessions) return;
     IDevice* proxy = nullptr;
     m_services.sessions->getActiveDevice(&proxy);
     const OwnedDevice active(proxy);
-    TrayDevice* const device = active ? find(textOf(*active, &IDevice::getDevicePath)) : nullptr;
+    TrayDevice* device = active && m_talk ? find(m_talk->path) : nullptr;
+    if (!device && active) device = find(textOf(*active, &IDevice::getDevicePath));
     if (device == m_primary) return;
     ResetPrimaryDeviceProperties();
     if (!device || !device->isAttached()) return;
@@ -417,6 +431,9 @@ void SysTrayMenu::requestMute(bool mute) {
 // --- The agent audio processor ----------------------------------------------------------------------------
 
 bool SysTrayMenu::OnCallStateChanged(const CallStateEventArgs& args) {
+    post([this, state = args.callState, callId = args.callId, path = std::wstring(args.devicePath)] {
+        followCall(state, callId, path);
+    });
     const bool hasEnded = args.callState == CALL_ENDED;
     const bool isPstn = std::string_view(args.options[0].value) == Corvex::LineTypeText::PSTN;
     postFor(args.devicePath, [=, this](TrayDevice& device) {

@@ -119,6 +119,7 @@ private:
     void followDevices();
 
     TrayDevice* find(const std::wstring& path) const;
+    void followCall(eCallState state, int32_t callId, const std::wstring& path);
     void choosePrimaryDevice();
     void ResetPrimaryDeviceProperties();
     void UpdatePrimaryDeviceName();
@@ -153,7 +154,12 @@ private:
     bool m_isRefreshDue = false;
 
     std::map<std::wstring, std::unique_ptr<TrayDevice>> m_devices; ///< by path
-    TrayDevice* m_primary = nullptr;                               ///< one of `m_devices`
+    struct Talk {
+        int32_t callId;
+        std::wstring path; ///< of its headset
+    };
+    std::optional<Talk> m_talk;      ///< the call in progress
+    TrayDevice* m_primary = nullptr; ///< one of `m_devices`
     std::wstring m_primaryName;
     bool m_isMuted = false;
     std::optional<bool> m_requestedMute; ///< the menu has asked for this change, which needs no balloon
