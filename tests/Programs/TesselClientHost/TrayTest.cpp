@@ -327,6 +327,23 @@ TEST_F(Tray, MutesTheHeadsetOfTheCallAndNotTheActiveOne) {
     EXPECT_TRUE(tray->comesTo("|menuMute|"));
 }
 
+TEST_F(Tray, MutesAHeadsetThatTakesACallOverOnItsArrival) {
+    show();
+    plug(headset);
+    ASSERT_TRUE(tray->comesTo(kOneHeadset));
+    const SessionClient softphone(static_cast<SessionManager&>(*service(getSessionManager)),
+                                  PluginName::CiscoJabber);
+    Corvex::CallID call(1);
+    ASSERT_EQ(softphone.commands->outgoingCall(&call, nullptr, ToHeadset), CM_RESULT_SUCCESS);
+    VirtualWqDevice other(VirtualWq::Model::corded());
+    other.plug();
+    ASSERT_TRUE(tray->comesTo(": " + VirtualWq::Model::corded().product + "|menuMute|"));
+    tray->choose(L"menuMute");
+    EXPECT_TRUE(eventually([&] { return listed(VirtualWqDevice::kProductId)["muted"] == true; }));
+    softphone.commands->terminateCall(&call);
+    EXPECT_TRUE(tray->comesTo(kOneHeadset)) << "that is the active one";
+}
+
 TEST_F(Tray, FollowsTheBatteryAndMutes) {
     show();
     VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);

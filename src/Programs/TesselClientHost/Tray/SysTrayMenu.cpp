@@ -210,7 +210,7 @@ void SysTrayMenu::onDeviceAdded(IDevice* arrived, const wchar_t*) {
         if (TrayDevice* const added = attach(device)) {
             if (const std::wstring name = added->headsetName(); !name.empty()) added->name = name;
             if (added->isAdapter() && m_scan == Scan::Done) m_scan = Scan::Due;
-            if (!m_primary) choosePrimaryDevice();
+            if (!m_primary || m_talk) choosePrimaryDevice(); // it may have taken the call over
         }
         refreshLater();
     });
