@@ -104,7 +104,9 @@ DMResult DeviceMute::ask(const User& user) {
 
 DMResult DeviceMute::refresh() {
     const std::lock_guard exchange(m_exchangeMutex);
-    return askAnybody();
+    const DMResult result = askAnybody();
+    tellSoon();
+    return result;
 }
 
 DMResult DeviceMute::askAnybody() {
@@ -118,9 +120,7 @@ DMResult DeviceMute::askAnybody() {
         result = DM_xcptnet([&] { return user->readMute(muted); });
         if (result == DM_RESULT_SUCCESS) break;
     }
-    if (result != DM_RESULT_SUCCESS) return result;
-    take(muted);
-    tellSoon();
+    if (result == DM_RESULT_SUCCESS) take(muted);
     return result;
 }
 
@@ -268,6 +268,8 @@ void DeviceMute::check(const Wish& wish) {
     lock.unlock();
     const DMResult result = askAnybody();
     lock.lock();
+    if (m_pending && !m_pending->isSent) return; // a press of the mute button
+    m_pending.reset();
     if (m_lastReport != before || wish.secondsLeft < 1) return;
     const bool hasRefused = result != DM_RESULT_SUCCESS && result != DM_RESULT_NOT_SUPPORTED;
     if (!hasRefused && (m_muted == wish.mute || !wish.mute)) return;
@@ -295,9 +297,10 @@ void DeviceMute::afterWait() {
         std::unique_lock lock(m_mutex);
         if (m_pending && Platform::now() < m_lastWrite + kBetweenWrites) continue; // another write came first
         m_isWaiting = false;
-        const std::optional<Wish> wish = std::exchange(m_pending, std::nullopt);
-        lock.unlock();
+        const std::optional<Wish> wish = m_pending;
         if (!wish) return;
+        if (!wish->isIgnored) m_pending.reset(); // An ignored mute counts until the device follows it.
+        lock.unlock();
         if (wish->isSent)
             check(*wish);
         else
