@@ -112,8 +112,8 @@ TEST_F(VirtualHeadsetCalls, ABusyHeadsetGetsWhatIsTrueOnceItAnswersAgain) {
     EXPECT_TRUE(eventually([&] { return v.has(Headset::InCall) && !v.has(Headset::Ring) && v.audioIsOn(); }));
 
     manager->muteCall(&phone.session, true);
-    v.beBusyFor(kSpell);
-    v.setFeature({4, 0}); // Its mute button was pressed, and nobody could read the new state.
+    v.beBusyFor(5500ms); // It answers first when it is asked whether it has followed.
+    v.pressMute(false);
     phone.incoming(2);
     EXPECT_TRUE(phone.waitFor(MUTEOFF));
     phone.report(&ICallManager::terminateCall, 2);

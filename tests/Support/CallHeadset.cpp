@@ -14,7 +14,7 @@ CallHeadset::Description CallHeadset::describe(uint16_t productId) {
     device.productId = productId;
     device.product = "Virtual headset";
     device.descriptor = B(0xFFA0, 3)
-                            .buttons(B::Input, 1, {0xB7})
+                            .buttons(B::Input, 1, {0xB7, 0xB5})
                             .buttons(B::Input, kStand, {0xD0})
                             .buttons(B::Output, kLights, {0x8D})
                             .buttons(B::Output, kLights + 1, {0x8F})
@@ -28,6 +28,12 @@ CallHeadset::Description CallHeadset::describe(uint16_t productId) {
 
 void CallHeadset::talk() {
     send({1, 0x01});
+    send({1, 0x00});
+}
+
+void CallHeadset::pressMute(bool mutes) {
+    setFeature({4, mutes});
+    send({1, 0x02});
     send({1, 0x00});
 }
 

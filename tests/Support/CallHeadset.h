@@ -2,7 +2,7 @@
 
 #include "tests/Support/VirtualDevice.h"
 
-/// Test helper: a first-generation headset with a talk button, a microphone switch and a cradle. Each button
+/// Test helper: a first-generation headset with a talk button, a mute button and a cradle. Each button
 /// and each output has a report of its own.
 class CallHeadset : public VirtualDevice {
 public:
@@ -15,6 +15,7 @@ public:
     static Description describe(uint16_t productId);
 
     void talk();
+    void pressMute(bool mutes);
     /// Out of its stand, where it was reported to be.
     void undock() {
         send({kStand, 0});

@@ -270,7 +270,8 @@ void DeviceMute::check(const Wish& wish) {
     lock.lock();
     if (m_pending && !m_pending->isSent) return; // a press of the mute button
     m_pending.reset();
-    if (m_lastReport != before || wish.secondsLeft < 1) return;
+    const bool hasUserPressed = m_keyReport > m_reportAtWrite; // while the device answered nothing
+    if (m_lastReport != before || hasUserPressed || wish.secondsLeft < 1) return;
     const bool hasRefused = result != DM_RESULT_SUCCESS && result != DM_RESULT_NOT_SUPPORTED;
     if (!hasRefused && (m_muted == wish.mute || !wish.mute)) return;
     m_lastWrite = Platform::now(); // the user may have opened it, and the report of that is on its way
