@@ -129,6 +129,7 @@ void SysTrayMenu::Exit() {
     if (updates) updates->CancelSubscription(this);
     if (devices) devices->unregisterCallback(this);
     if (configuration) configuration->UnregisterListener(this);
+    m_talk.reset(); // It may end unheard.
     DetachAllDevices();
 }
 
