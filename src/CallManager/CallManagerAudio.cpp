@@ -124,6 +124,7 @@ void CallManager::giveUpMuteAnswers() {
 void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
+    // It has been muted again since, or has ignored a mute: its calls stay muted then.
     if (!muted && device->isMuted()) return;
     std::vector<ptCall> calls;
     const auto add = [&](const ptCall& call) {
