@@ -8,17 +8,23 @@
 #include "Api/TesselRuntime.h"
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
 #include "Updates/UpdateCoordinator/UnattendedUpdate.h"
 #include "Utility/Installation/PathUtils.h"
 
+#include <strings.h>
+
 #include <optional>
 #include <string>
+#include <vector>
 
 using Corvex::SystemUtils::NamedEvent;
 using Corvex::SystemUtils::Owned;
 
 namespace {
+
+constexpr uint32_t kMostRecoveries = 10;
 
 bool getServiceExitedFlagInScheduledUpdatesJson(const std::string& path) {
     const std::optional<ScheduledUpdates> schedule = ScheduledUpdates::read(path);
@@ -55,6 +61,18 @@ bool isUpdatableChild(IConnectedDevice& child, uint16_t pid) {
     }
     LOG_INFO("BT connected device found... pid: %d", pid);
     return true;
+}
+
+/// Whether the unattended run will begin with this update, because it was cut and has left its device in the
+/// loader.
+bool isInterrupted(const ScheduledUpdatePayload& entry) {
+    IUpdateRequester* requester = nullptr;
+    uint32_t count = kMostRecoveries;
+    std::vector<IUpdateRequester::DeviceRecoveryData> recoveries(count);
+    return getUpdateRequester(&requester) == 0 &&
+           requester->GetRecoveriesFromLocalStore(&count, recoveries.data()) ==
+               IUpdateRequester::RecoveryFound &&
+           strcasecmp(utf8(recoveries.front().updateId).c_str(), entry.updateID.c_str()) == 0;
 }
 
 bool isAnyCallActive() {
@@ -157,7 +175,7 @@ bool ScheduledUpdateTrigger::isAnyRequiredDeviceConnected(const std::string& sch
             hasChild |= isUpdatableChild(child, pid);
             return !m_exiting;
         };
-        if (isAttached(pid))
+        if (isAttached(pid) || isInterrupted(entry))
             hasAttached = true;
         else if (!UnattendedUpdate::forEachChild(*m_deviceManager, visit))
             return false;

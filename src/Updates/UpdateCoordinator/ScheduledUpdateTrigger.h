@@ -12,7 +12,8 @@ class IDeviceManager;
 
 /// Ends the desktop program for a scheduled update. Its thread waits for Vigilo's event. When a due update's
 /// device is there, and neither a call nor another update is under way, it notes "serviceExited" in the
-/// schedule and sends the close event. Otherwise it waits for the next event.
+/// schedule and sends the close event. Otherwise it waits for the next event. A device in its loader counts
+/// for the update that was cut there.
 class ScheduledUpdateTrigger {
 public:
     /// `deviceManager` may be null. `hasPendingJobs` is called on the trigger's thread.

@@ -289,6 +289,31 @@ TEST_F(UnattendedTest, TheDesktopRoleMakesWayOnlyWhenItCanBeSpared) {
     EXPECT_FALSE(fs::exists(PathUtils::getReconnectRequiredFilePath()));
 }
 
+TEST_F(UnattendedTest, TheDesktopRoleMakesWayForTheUpdateThatWasCutInALoader) {
+    if (!isApart) GTEST_SKIP() << "needs the right to make a process namespace";
+    const LogCapture log(LogLevelInfo);
+    const ScheduledUpdatePayload due = dueEntry("A", firmwareArchive(kPid));
+    store({due});
+    device.dropOutAt(3);
+    run(nullptr, kPid);
+
+    runtime.startDesktop();
+    runtime.plug(device, kPid);
+    store({dueEntry("B", due.archivePath)});
+    EXPECT_TRUE(eventually([&] {
+        return log.count("Check #1: FAILED, postponing DFU...") > 0 || (setScheduledEvent(), false);
+    })) << "it is another update's loader";
+    EXPECT_FALSE(schedule().serviceExited);
+    store({due});
+    EXPECT_TRUE(eventually([&] { return schedule().serviceExited || (setScheduledEvent(), false); }));
+    device.unplug();
+    ShutDownTesselRuntime();
+
+    run(nullptr, kPid);
+    EXPECT_EQ(device.image(), kImage);
+    EXPECT_THAT(schedule().updates, IsEmpty());
+}
+
 TEST_F(UnattendedTest, AStatusTakesItsVersionsFromTheDevice) {
     InitTesselUpdateModules();
     runtime.plug(device, kPid);
