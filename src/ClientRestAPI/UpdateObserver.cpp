@@ -30,6 +30,7 @@ constexpr Advice kAdvice[] = {
     {UpdFailReason::UnexpectedDevice,  "The device is not connected directly. Plug it into this computer with its cable, and then try again."},
     {UpdFailReason::NoDevice,          "The device was not found. Plug it in, switch it on, and then try again."},
     {UpdFailReason::FileSystem,        "The update could not be stored on this computer. Free some disk space, and then try again."},
+    {UpdFailReason::FileNotFound,      "The file of the update is not there any more. Plug in the drive that holds it, and then try again."},
     {UpdFailReason::LowBattery,        "The battery is too low for an update. Charge the device, and then try again."},
     {UpdFailReason::BadMetadata,       "The file of the update is damaged or incomplete. Get a new copy, and then install that one."},
     {UpdFailReason::ResourceBusy,      "Another update is running. Wait until it has ended, and then try again."},

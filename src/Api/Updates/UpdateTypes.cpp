@@ -25,6 +25,7 @@ constexpr const wchar_t* kFailReasons[] = {
     L"Received request for silent update which could not be carried on.",
     L"Reason unkown.",
     L"The device is up-to-date.",
+    L"The file of the update was not found.",
 };
 
 constexpr const char* kUpdateTypes[] = {

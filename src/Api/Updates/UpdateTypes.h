@@ -45,6 +45,7 @@ enum class UpdFailReason : int32_t {
     SilentNotPossible = 10,
     ConnectError = 11,
     UpToDate = 12,
+    FileNotFound = 13,      ///< the package, on this computer or on a share
     FirmwareFatal = 106,    ///< a firmware update failed in DFU_PHASE_FATAL
     FirmwareProgress = 107, ///< no failure: it accompanies the normal progress of a firmware update
 };

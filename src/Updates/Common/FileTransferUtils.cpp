@@ -57,8 +57,8 @@ class Target {
 public:
     Target(const std::string& path, const Progress& progress, const GiveUp& giveUp, int64_t largestSize)
         : m_path(path), m_partPath(path + ".part"), m_file(m_partPath, std::ios::binary),
-          m_progress(progress), m_giveUp(giveUp),
-          m_largestSize(std::min(roomFor(path), largestSize > 0 ? uint64_t(largestSize) : UINT64_MAX)) {}
+          m_progress(progress), m_giveUp(giveUp), m_room(roomFor(path)),
+          m_largestSize(largestSize > 0 ? uint64_t(largestSize) : UINT64_MAX) {}
     ~Target() {
         std::error_code ignored;
         fs::remove(m_partPath, ignored);
@@ -66,13 +66,13 @@ public:
 
     bool write(const char* data, size_t length) {
         m_size += length;
-        return m_size <= m_largestSize && m_file.write(data, static_cast<std::streamsize>(length)).good();
+        return fits(m_size) && m_file.write(data, static_cast<std::streamsize>(length)).good();
     }
 
     /// Returns whether the transfer is to go on. `total` is 0 while it is unknown.
     bool advance(uint64_t received, uint64_t total) noexcept try {
         if (total != 0) reach(100.0 * static_cast<double>(received) / static_cast<double>(total));
-        return total <= m_largestSize && (!m_giveUp || !m_giveUp());
+        return fits(total) && (!m_giveUp || !m_giveUp());
     } catch (...) {
         LOG_ERROR("The observer of a download has failed");
         return false;
@@ -82,10 +82,18 @@ public:
         m_file.close();
         std::error_code error;
         if (m_file) fs::rename(m_partPath, m_path, error);
-        return m_file && !error ? Done : Failed;
+        return m_file && !error ? Done : NotStored;
     }
 
+    /// Tells why the transfer has failed.
+    FileTransferStatus failure() const { return m_hasNoRoom || !m_file ? NotStored : Failed; }
+
 private:
+    bool fits(uint64_t size) {
+        m_hasNoRoom |= size > m_room && size <= m_largestSize;
+        return size <= std::min(m_room, m_largestSize);
+    }
+
     void reach(double percent) {
         if (!m_progress || static_cast<int>(percent) <= m_percent) return;
         m_percent = static_cast<int>(percent);
@@ -96,7 +104,9 @@ private:
     std::ofstream m_file;
     const Progress& m_progress;
     const GiveUp& m_giveUp;
-    const uint64_t m_largestSize;
+    const uint64_t m_room;
+    const uint64_t m_largestSize; ///< as offered
+    bool m_hasNoRoom = false;
     uint64_t m_size = 0;
     int m_percent = 0;
 };
@@ -112,8 +122,8 @@ FileTransferStatus copy(const std::string& source, Target& target) {
                   static_cast<std::streamsize>(std::min<uint64_t>(buffer.size(), total - copied)));
         const auto length = static_cast<size_t>(file.gcount());
         copied += length;
-        if (length == 0 || !target.write(buffer.data(), length) || !target.advance(copied, total))
-            return Failed;
+        if (length == 0) return FileNotFound; // Its drive has gone meanwhile.
+        if (!target.write(buffer.data(), length) || !target.advance(copied, total)) return target.failure();
     }
     return target.finish();
 }
@@ -215,29 +225,6 @@ FileTransferStatus statusOf(const Answer& answer) {
     }
 }
 
-FileTransferStatus fetch(const std::string& source, const std::string& localPath, const Progress& progress,
-                         const std::string& entityTag, long& httpCode, long& curlCode, const GiveUp& giveUp,
-                         int64_t largestSize) {
-    Answer answer;
-    FileTransferStatus status = Failed;
-    if (PathUtils::isNetworkSharePath(source)) {
-        const std::unique_ptr<IShareMounter> mounter(createShareMounter());
-        status = CopyFromShare(*mounter, source, localPath, progress, giveUp, largestSize);
-    } else if (Target target(localPath, progress, giveUp, largestSize);
-               hasScheme(source, "http://") || hasScheme(source, "https://")) {
-        answer = get(source, entityTag, target);
-        status = statusOf(answer) == Done ? target.finish() : statusOf(answer);
-    } else {
-        status = copy(source, target);
-    }
-    httpCode = answer.httpCode;
-    curlCode = answer.curlCode;
-    if (status != Done && status != AlreadyDownloaded)
-        LOG_ERROR("Could not fetch %s: status %d, HTTP code %ld, libcurl: %s", forLog(source).c_str(),
-                  static_cast<int>(status), httpCode, curl_easy_strerror(answer.curlCode));
-    return status;
-}
-
 } // namespace
 
 FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, const std::string& localPath,
@@ -257,20 +244,35 @@ FileTransferStatus CopyFromShare(IShareMounter& mounter, std::string source, con
     return status;
 }
 
-int DownloadFile(const std::string& source, const std::string& localPath, const Progress& progress,
-                 const std::string& entityTag, long& responseCode, long& transferResult, const GiveUp& giveUp,
-                 int64_t largestSize) {
+FileTransferStatus DownloadFile(const std::string& source, const std::string& localPath,
+                                const Progress& progress, const std::string& entityTag, long& httpCode,
+                                long& curlCode, const GiveUp& giveUp, int64_t largestSize) {
     FUNCLOG;
-    const FileTransferStatus status =
-        fetch(source, localPath, progress, entityTag, responseCode, transferResult, giveUp, largestSize);
-    if (status == AlreadyDownloaded) return kNotModified;
-    return status == Done ? kSucceeded : kFailed;
+    Answer answer;
+    FileTransferStatus status = Failed;
+    if (PathUtils::isNetworkSharePath(source)) {
+        const std::unique_ptr<IShareMounter> mounter(createShareMounter());
+        status = CopyFromShare(*mounter, source, localPath, progress, giveUp, largestSize);
+    } else if (Target target(localPath, progress, giveUp, largestSize);
+               hasScheme(source, "http://") || hasScheme(source, "https://")) {
+        answer = get(source, entityTag, target);
+        status = statusOf(answer);
+        if (status == Done) status = target.finish();
+        if (status == Failed) status = target.failure();
+    } else {
+        status = copy(source, target);
+    }
+    httpCode = answer.httpCode;
+    curlCode = answer.curlCode;
+    if (status != Done && status != AlreadyDownloaded)
+        LOG_ERROR("Could not fetch %s: status %d, HTTP code %ld, libcurl: %s", forLog(source).c_str(),
+                  static_cast<int>(status), httpCode, curl_easy_strerror(answer.curlCode));
+    return status;
 }
 
 FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
                                 long& curlCode, const GiveUp& giveUp, int64_t largestSize) {
-    FUNCLOG;
-    return fetch(url, localPath, {}, "", httpCode, curlCode, giveUp, largestSize);
+    return DownloadFile(url, localPath, {}, "", httpCode, curlCode, giveUp, largestSize);
 }
 
 } // namespace Download

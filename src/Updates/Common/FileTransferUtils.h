@@ -15,6 +15,7 @@ enum class FileTransferStatus : int32_t {
     AlreadyDownloaded = 2,
     FileNotFound = 3, ///< a local file, or one on a share
     Unreachable = 4,  ///< the server or the proxy; also the HTTP answers 403 and 404
+    NotStored = 5,    ///< the disk is full, or cannot be written
 };
 
 /// Nothing here keeps state. Every function blocks, and may be called from any thread.
@@ -29,20 +30,17 @@ std::vector<std::string> getProxyForURL(std::string url);
 /// transfer fails as soon as it exceeds `largestSize` bytes, if that is above 0, or the room on the disk.
 namespace Download {
 
-constexpr int kFailed = 0;
-constexpr int kSucceeded = 1;
-constexpr int kNotModified = 2; ///< the server still has what `entityTag` names
-
 /// Gets the percentage whenever it has grown by a point. Its result is not used.
 using Progress = std::function<int(double percent)>;
 /// Is asked at least once a second while data are awaited; true ends the transfer as a failure.
 using GiveUp = std::function<bool()>;
 
-/// `progress`, `entityTag` and `giveUp` may be empty. `responseCode` gets the HTTP status, or 0 without an
-/// answer, and `transferResult` libcurl's result.
-int DownloadFile(const std::string& source, const std::string& localPath, const Progress& progress,
-                 const std::string& entityTag, long& responseCode, long& transferResult,
-                 const GiveUp& giveUp = {}, int64_t largestSize = 0);
+/// `progress`, `entityTag` and `giveUp` may be empty. `httpCode` gets the HTTP status, or 0 without an
+/// answer, and `curlCode` libcurl's result. `AlreadyDownloaded` tells that the server still has what
+/// `entityTag` names.
+FileTransferStatus DownloadFile(const std::string& source, const std::string& localPath,
+                                const Progress& progress, const std::string& entityTag, long& httpCode,
+                                long& curlCode, const GiveUp& giveUp = {}, int64_t largestSize = 0);
 
 FileTransferStatus DownloadFile(const std::string& url, const std::string& localPath, long& httpCode,
                                 long& curlCode, const GiveUp& giveUp = {}, int64_t largestSize = 0);

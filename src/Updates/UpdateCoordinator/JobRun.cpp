@@ -31,6 +31,12 @@ constexpr std::pair<UpdFailReason, ErrorID> kErrors[] = {
     {UpdFailReason::UpToDate,          ErrorID::UpToDate},
 };
 
+/// What the user is told about a transfer. All else is a trouble with the network.
+constexpr std::pair<Corvex::FileTransferStatus, UpdFailReason> kTransferFailures[] = {
+    {Corvex::FileTransferStatus::FileNotFound, UpdFailReason::FileNotFound},
+    {Corvex::FileTransferStatus::NotStored,    UpdFailReason::FileSystem},
+};
+
 constexpr std::pair<UpdateState, Phase> kPhases[] = {
     {UpdateState::Available,   Phase::Checking},
     {UpdateState::Downloading, Phase::Downloading},
@@ -124,7 +130,6 @@ bool JobRun::checkPrerequisites() {
 }
 
 bool JobRun::download(const std::string& path) {
-    namespace Download = Corvex::FileTransferUtils::Download;
     if (m_job.url.empty()) {
         LOG_WARN("Update job url is empty");
         LOG_DEBUG("Update ID: " + m_job.updateId);
@@ -141,15 +146,17 @@ bool JobRun::download(const std::string& path) {
     LOG_INFO("Update download started. Update id: " + m_job.updateId);
     long responseCode = 0;
     long transferResult = 0;
-    if (Download::DownloadFile(
-            m_job.url, path, progress, "", responseCode, transferResult,
-            [this] { return m_around.stopping.load(); }, m_job.packageSize) == Download::kSucceeded) {
+    const Corvex::FileTransferStatus status = Corvex::FileTransferUtils::Download::DownloadFile(
+        m_job.url, path, progress, "", responseCode, transferResult,
+        [this] { return m_around.stopping.load(); }, m_job.packageSize);
+    if (status == Corvex::FileTransferStatus::Done) {
         LOG_INFO("Update download succeeded");
         return true;
     }
     LOG_INFO("Update download failed. Update id: " + m_job.updateId);
     reportError(UpdFailReason::DownloadFailed, m_job.executionInfo.get().progress);
-    DoTheNotifier(UpdateExecutionInfo::failure(UpdFailReason::TransferFailed));
+    DoTheNotifier(
+        UpdateExecutionInfo::failure(translate(kTransferFailures, status, UpdFailReason::TransferFailed)));
     return false;
 }
 

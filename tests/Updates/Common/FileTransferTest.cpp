@@ -86,13 +86,15 @@ TEST_F(FileTransferTest, ReportsProgressKeepsAnUnchangedFileAndGivesUp) {
     std::vector<int> percents;
     const auto note = [&](double percent) { return percents.emplace_back(percent); };
     const std::string body(1 << 20, 'x');
-    EXPECT_EQ(Download::DownloadFile(server.serve("/big", body), target, note, "", httpCode, curlCode), 1);
+    EXPECT_EQ(Download::DownloadFile(server.serve("/big", body), target, note, "", httpCode, curlCode),
+              Status::Done);
     ASSERT_FALSE(percents.empty());
     EXPECT_EQ(std::ranges::adjacent_find(percents, std::greater_equal()), percents.end());
     EXPECT_EQ(percents.back(), 100);
 
     const std::string same = server.serveRaw("/same", "HTTP/1.1 304 Not Modified\r\n\r\n");
-    EXPECT_EQ(Download::DownloadFile(same, target, {}, "\"v1\"", httpCode, curlCode), 2);
+    EXPECT_EQ(Download::DownloadFile(same, target, {}, "\"v1\"", httpCode, curlCode),
+              Status::AlreadyDownloaded);
     EXPECT_THAT(server.requests().back(), testing::HasSubstr("If-None-Match: \"v1\""));
     EXPECT_TRUE(result() == body);
 
@@ -100,7 +102,7 @@ TEST_F(FileTransferTest, ReportsProgressKeepsAnUnchangedFileAndGivesUp) {
     const auto giveUp = [&, asked = 0]() mutable { return percents.back() == 50 && ++asked > 3; };
     EXPECT_EQ(Download::DownloadFile(server.serveRaw("/slow", kHalfAnAnswer, true), target, note, "",
                                      httpCode, curlCode, giveUp),
-              0);
+              Status::Failed);
     EXPECT_EQ(curlCode, 42) << "aborted by the callback, not by the time limit";
     EXPECT_EQ(result(), "nothing");
 }
@@ -118,7 +120,8 @@ TEST_F(FileTransferTest, AnEndlessAnswerEndsAtTheOfferedSizeOrBeforeTheDiskIsFul
         return false;
     };
     for (const auto& [url, size] : {std::pair(endless, 1000), {endless, 0}, {tooLarge, 0}}) {
-        EXPECT_EQ(Download::DownloadFile(url, target, httpCode, curlCode, watch, size), Status::Failed)
+        EXPECT_EQ(Download::DownloadFile(url, target, httpCode, curlCode, watch, size),
+                  size == 0 ? Status::NotStored : Status::Failed)
             << url;
         EXPECT_EQ(result(), "nothing");
         EXPECT_GT(leastRoom, size == 0 ? 0 : kRoom / 2);

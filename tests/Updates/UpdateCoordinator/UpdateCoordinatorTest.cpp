@@ -178,6 +178,7 @@ TEST_F(UpdateCoordinatorTest, EveryFailureEndsAsFailedAndCanBeTriedAgain) {
         std::string states, error, pauses;
     } cases[] = {
         {server.url("/absent"),                  nullptr,                             "2 5/9", "connectError", ""},
+        {"/absent",                              nullptr,                             "2 5/13", "connectError", ""},
         {server.serveRaw("/cut", kHalfAnAnswer), nullptr,                             "2 5/9", "connectError", ""},
         {whole, [](Progress) { return -1; },                                          "2 5/0", "unknown", "starting ended"},
         {"",    [](Progress) -> int { throw std::runtime_error("no"); },              "5/0",   "unknown", "starting ended"},
