@@ -47,7 +47,7 @@ constexpr char NOT_AUTHENTICATED[] = "Not Authenticated";
 constexpr char kNoInternet[] = "No internet connection";
 
 std::string withUrl(const char* element, const std::string& url) {
-    return element + (" (" + hideSecrets(url) + ")");
+    return element + (" (" + Corvex::UriTools::HideUserInfo(hideSecrets(url), "***@") + ")");
 }
 
 std::string failure(const char* beginning, int64_t curlCode, int64_t httpCode, const std::string& message) {
@@ -75,6 +75,7 @@ const char* reasonOf(FileTransferStatus status) {
 }
 
 TestEnvironmentEntry tryDownload(const std::string& url, int64_t size, const std::function<bool()>& giveUp) {
+    const std::string element = withUrl("File Download", url.substr(0, url.find('?'))); // without a signature
     long httpCode = 0, curlCode = 0;
     FileTransferStatus status = FileTransferStatus::Failed;
     if (std::string folder; Corvex::PathUtils::getUniqueTemporaryFolder(folder)) {
@@ -83,8 +84,8 @@ TestEnvironmentEntry tryDownload(const std::string& url, int64_t size, const std
         std::error_code ignored;
         std::filesystem::remove_all(folder, ignored);
     }
-    if (status == FileTransferStatus::Done) return row(withUrl("File Download", url), "OK");
-    return row(withUrl("File Download", url),
+    if (status == FileTransferStatus::Done) return row(element, "OK");
+    return row(element,
                "FAILED (curl code: " + std::to_string(curlCode) + ", http code: " + std::to_string(httpCode) +
                    ", " + reasonOf(status) + ")",
                true);

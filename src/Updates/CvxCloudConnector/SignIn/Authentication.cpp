@@ -12,7 +12,6 @@
 #include "Utility/Network/NetworkAccess.h"
 
 #include <algorithm>
-#include <boost/algorithm/string/replace.hpp>
 #include <charconv>
 #include <chrono>
 #include <cstdio>
@@ -78,13 +77,6 @@ std::string describe(const UrlQueryParams& parameters) {
     for (const auto& [name, value] : parameters)
         text += name + "=" + value + ",";
     return hideSecrets(text);
-}
-
-/// Hides the token in the response's body, because servers often quote the token that they refuse.
-ServerResponse withoutToken(ServerResponse response, const std::string& token) {
-    boost::replace_all(response.body, token, "***");
-    boost::replace_all(response.body, Corvex::UriTools::UriEncode(token), "***");
-    return response;
 }
 
 } // namespace
@@ -288,13 +280,12 @@ void Authentication::GetRefreshedClientToken() {
     stopRetries();
     m_authInProgress = true;
     const UrlQueryParams parameters = AuthCommon::GetRefreshTokenRequestParams(token);
-    requestToken(parameters, [this, parameters, token](const ServerResponse& response) {
+    requestToken(parameters, [this, parameters](const ServerResponse& response) {
         if (takeUserToken(response)) return;
-        const ServerResponse shown = withoutToken(response, token);
         logFailure("Authentication error while getting refreshed client token. " + describe(parameters) +
                        ". ",
-                   shown);
-        fail(AUTH_TOKEN, shown, [this] { GetRefreshedClientToken(); });
+                   response);
+        fail(AUTH_TOKEN, response, [this] { GetRefreshedClientToken(); });
         // The server will refuse this refresh token again, also after a restart. Only a full authentication
         // replaces it. This has no effect when another retry waits already.
         if (response.returnType == RETURN_AUTH_ERROR && !mayPass(response))

@@ -7,12 +7,14 @@
 #include "Updates/CvxCloudConnector/Transport/Secrets.h"
 #include "Utility/Network/NetworkAccess.h"
 
+#include <boost/algorithm/string/replace.hpp>
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace Cloud {
 namespace {
@@ -26,7 +28,6 @@ constexpr int64_t kSuccessCodes[] = {200, 201, kHttpNoContent};
 constexpr std::pair<curl_infotype, const char*> kTraceLabels[] = {
     {CURLINFO_HEADER_IN,    "<= Recv header"},
     {CURLINFO_HEADER_OUT,   "=> Send header"},
-    {CURLINFO_DATA_IN,      "<= Recv data"},
     {CURLINFO_DATA_OUT,     "=> Send data"},
     {CURLINFO_SSL_DATA_IN,  "<= Recv SSL data"},
     {CURLINFO_SSL_DATA_OUT, "=> Send SSL data"},
@@ -106,7 +107,10 @@ public:
         long httpCode = 0;
         curl_easy_getinfo(m_curl, CURLINFO_RESPONSE_CODE, &httpCode);
         m_response.httpCode = httpCode;
-        if (!IsResponseSuccessful(m_response.curlCode, httpCode, m_wait)) m_response.status = RESPONSE_FAILED;
+        if (!IsResponseSuccessful(m_response.curlCode, httpCode, m_wait)) {
+            m_response.status = RESPONSE_FAILED;
+            m_response.body = withoutSecrets(m_response.body);
+        }
         LogRequestResult();
         return std::move(m_response);
     }
@@ -160,17 +164,25 @@ private:
         const auto code = static_cast<CURLcode>(m_response.curlCode);
         const std::string details = "url = " + forLog(m_request.url) +
                                     ", curl code = " + std::to_string(code) + ", " +
-                                    curl_easy_strerror(code) + "(" + hideSecrets(m_error) +
+                                    curl_easy_strerror(code) + "(" + withoutSecrets(m_error) +
                                     "), http code = " + std::to_string(m_response.httpCode) +
                                     "\nCurl verbose output:\n" + m_traceText;
+        const std::string body = m_request.logResponseBody
+                                     ? withoutSecrets(m_response.body)
+                                     : "Not logging the response body as it contains sensitive information";
         if (m_response.status != RESPONSE_OK) {
-            LOG_ERROR("Http request failed: RequestId = " + m_id + details);
+            LOG_ERROR("Http request failed: " + body + "\nRequestId = " + m_id + ", " + details);
             return;
         }
-        const std::string body = m_request.logResponseBody
-                                     ? m_response.body
-                                     : "Not logging the response body as it contains sensitive information";
         LOG_INFO("Response from the server (RequestId = " + m_id + ") : " + body + "\n" + details);
+    }
+
+    /// Hides the tokens of this request too, wherever the server has quoted them.
+    std::string withoutSecrets(const std::string& text) const {
+        std::string shown = hideSecrets(text);
+        for (const std::string& secret : m_secrets)
+            boost::replace_all(shown, secret, "***");
+        return shown;
     }
 
     static size_t GetCurlResponse(char* data, size_t size, size_t count, Exchange* self) noexcept try {
@@ -200,12 +212,11 @@ private:
 
     static int my_trace(CURL*, curl_infotype type, char* data, size_t size, Exchange* self) {
         std::string& trace = self->m_traceText;
-        if (type == CURLINFO_TEXT) trace += "== Info: " + hideSecrets({data, size});
+        if (type == CURLINFO_TEXT) trace += "== Info: " + self->withoutSecrets({data, size});
         for (const auto& [labelled, label] : kTraceLabels) {
             if (labelled != type) continue;
             trace += label + (", size: " + std::to_string(size)) + "\n";
-            if (type != CURLINFO_DATA_IN || self->m_request.logResponseBody)
-                appendRows(trace, hideSecrets({data, size}));
+            appendRows(trace, self->withoutSecrets({data, size}));
         }
         return 0;
     }
@@ -213,6 +224,7 @@ private:
     CURL* const m_curl;
     const ServerRequest& m_request;
     const bool m_wait;
+    const std::vector<std::string> m_secrets = secretsOf(m_request);
     const std::string m_id = CurlHTTPAdapter::CreateUUID();
     curl_slist* m_headers = nullptr;
     char m_error[CURL_ERROR_SIZE] = {};

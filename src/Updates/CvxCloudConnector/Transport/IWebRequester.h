@@ -50,7 +50,7 @@ using UrlQueryParams = std::map<std::string, std::string>;
 
 struct WebRequesterOptions {
     ContentEncoding contentEncoding = CONTENT_PLAIN;
-    /// The answers to AUTH_TOKEN and DEVICE_SETTINGS_UPDATES hold secrets, and are never logged.
+    /// The answers that hold tokens, passwords or the addresses of packages are never logged.
     bool logResponseBody = true;
     std::string urlSuffix = {}; ///< goes between the path and the parameters
 };

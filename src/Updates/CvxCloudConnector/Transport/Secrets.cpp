@@ -1,5 +1,7 @@
 #include "Updates/CvxCloudConnector/Transport/Secrets.h"
 
+#include "Base/UriTools.h"
+
 #include <cstring>
 
 namespace Cloud {
@@ -26,6 +28,21 @@ std::string hideSecrets(std::string text) {
         }
     }
     return text;
+}
+
+std::vector<std::string> secretsOf(const ServerRequest& request) {
+    std::vector<std::string> secrets;
+    for (const std::string& line : request.headers)
+        if (line.find(kSecrets[0].introduction) != line.npos)
+            secrets.push_back(line.substr(line.rfind(' ') + 1));
+    const auto& [introduction, ends] = kSecrets[1];
+    if (size_t at = request.url.find(introduction); at != request.url.npos) {
+        at += std::strlen(introduction);
+        const std::string token = request.url.substr(at, request.url.find_first_of(ends, at) - at);
+        secrets.insert(secrets.end(), {token, Corvex::UriTools::UriDecode(token)});
+    }
+    std::erase(secrets, "");
+    return secrets;
 }
 
 } // namespace Cloud

@@ -30,6 +30,7 @@ struct Resource {
 };
 
 // clang-format off
+/// The address of a package may hold a password or a signature, so an offer is a secret answer.
 constexpr Resource kResources[] = {
     {ACOUSTIC_EVENTS,                 Api,     "/events/acousticLimiting"},
     {AUTH_TOKEN,                      AuthUrl, "/oauth/token?",             SignsIn | SecretAnswer},
@@ -46,8 +47,8 @@ constexpr Resource kResources[] = {
     {LINK_QUALITY_EVENTS,             Api,     "/events/linkQuality"},
     {CLIENT_POLICY,                   Api,     "/policy/client"},
     {DEVICE_POLICY,                   Api,     "/policy/device"},
-    {FIRMWARE_UPDATES,                Api,     "/updates/firmware?"},
-    {ALL_UPDATES,                     EndUser, "/updates/getAll?"},
+    {FIRMWARE_UPDATES,                Api,     "/updates/firmware?",        SecretAnswer},
+    {ALL_UPDATES,                     EndUser, "/updates/getAll?",          SecretAnswer},
     {DEVICE_SETTINGS_UPDATES,         Api,     "/updates/deviceSettings?",  SecretAnswer},
     {UPDATE_EVENTS,                   Api,     "/events/update"},
     {CLIENT_PROFILE_PREFERENCES,      Api,     "/clientProfiles/me/preferences"},
@@ -59,8 +60,8 @@ constexpr Resource kResources[] = {
     {TENANT_CONFIG,                   Api,     "/updates/tenantConfig",     SignsIn},
     {CLIENT_PROFILE_LDAP,             Api,     "/clientProfiles/me/ldap"},
     {SOFTWARE_SETTINGS_UPDATES,       Api,     "/updates/softwareSettings"},
-    {SOFTWARE_UPDATES,                Api,     "/updates/software?"},
-    {SOUNDSCAPE_THEME_UPDATES,        Api,     "/updates/soundscapeThemes"},
+    {SOFTWARE_UPDATES,                Api,     "/updates/software?",        SecretAnswer},
+    {SOUNDSCAPE_THEME_UPDATES,        Api,     "/updates/soundscapeThemes", SecretAnswer},
 };
 // clang-format on
 

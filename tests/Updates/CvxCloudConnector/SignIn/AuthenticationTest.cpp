@@ -18,6 +18,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using AuthenticationTest = SignInTest;
 
+constexpr char kPolicy[] = "/policy/client";
+
 TEST_F(AuthenticationTest, SignsInWithFourRequestsAndThenSendsTheProfiles) {
     files.write(folder / "tenant.json",
                 R"({"type": "tenantConfig", "settings": {"anonymizeDisplayName": true}})");
@@ -286,12 +288,19 @@ TEST_F(AuthenticationTest, AChangeOfTheVirtualDesktopRestartsTheChain) {
 
 TEST_F(AuthenticationTest, LogsNoSecret) {
     files.write(folder / "settings.json", R"({"type": "deviceSettings", "password": "open-sesame"})");
+    files.write(folder / "firmware.json",
+                R"({"type": "firmware", "url": "https://user:open-sesame@host/a?signature=open-sesame"})");
     const LogCapture log;
     std::set<std::string> secrets{"open-sesame", "demo-token", StandInCloud::Options().clientSecret};
     {
         SignInClient client;
         ASSERT_TRUE(client.signsIn());
         client.requester.SendRequest(DEVICE_SETTINGS_UPDATES, {}, {}, {}).wait();
+        client.requester.SendRequest(FIRMWARE_UPDATES, {}, {}, {}).wait();
+        const std::string refused = client.configuration.GetAuthInfo().authToken;
+        cloud->setFault(kPolicy, {403, StandInCloud::errorBody("IGNORED", "Invalid token: " + refused)});
+        client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
+        cloud->clearFaults();
         const auto provokeRefresh = [&] {
             cloud->expireAccessTokens();
             client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
