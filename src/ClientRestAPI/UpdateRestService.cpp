@@ -405,6 +405,7 @@ uint16_t UpdateRestService::listRecovery(const std::string& id) {
     update.isUpdateValid = true;
     update.recovery = true;
     update.nextComponent = record.nextComponent;
+    update.interruptedId = record.updateId;
     required(m_framework.coordinator).ReceiveFWUpdate(id.c_str(), update);
     return record.langId;
 }

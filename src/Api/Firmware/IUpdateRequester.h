@@ -94,6 +94,9 @@ public:
 
     /// A bit of the options: the observer of `RegisterUIObserverDFU` does not hear of this update.
     static constexpr uint32_t kWithoutUIObserver = 1;
+    /// A bit of the options: nothing is started. The result tells whether the archive can be read and suits
+    /// the device as it is now.
+    static constexpr uint32_t kOnlyCheck = 2;
 
     /// Updates a product from an archive, leaving out the components that the device has already. Returns
     /// when the first component has started, which may take some seconds for each attached device. Never

@@ -50,6 +50,11 @@ public:
         bool recovery = false;     ///< the device sits in its bootloader
         int32_t nextComponent = 0; ///< index of the archive's component at which the update starts
         int32_t maxDuration = 0;
+        /// Tells which device of the product is meant. Empty for any.
+        std::wstring serialNumber = {};
+        /// Names the interrupted update that a recovery finishes, and under which it is reported. May be
+        /// null.
+        const wchar_t* interruptedId = nullptr;
     };
 
     struct SWUpdate : ScheduledUpdate {

@@ -53,6 +53,8 @@ public:
         /// Whether a run of this update has begun to change a device, the program or its settings.
         bool hasWritten = false;
         std::wstring serialNumber = {}; ///< empty when the update is for any device of the product
+        /// Whether the failure lies outside the update: its device had left, or the program ends.
+        bool wasPrevented = false;
     };
 
     virtual void SetProgress(UpdateStatusInfo status) = 0;

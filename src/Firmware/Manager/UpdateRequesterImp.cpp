@@ -135,7 +135,7 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
         RecoveryStore::forgetUpdateOf(run.pid);
         return {Accepted, filtered};
     }
-    if (filtered != DFU_START_OK) return resultOf(filtered);
+    if (filtered != DFU_START_OK || options & kOnlyCheck) return resultOf(filtered);
 
     run.hasLostSecureConnection =
         m_dfuManager.manager && m_dfuManager.manager->hasLostSecureConnection(run.pid);

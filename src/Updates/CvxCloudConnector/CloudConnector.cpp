@@ -39,7 +39,7 @@ struct CommonModules {
     Notificator<IAuthEventListener> authEvents;
     Notificator<IUpdateEventListener> updateEvents;
     UpdatesDataPersistance updatesData;
-    TakenUpdates takenUpdates;
+    TakenUpdates takenUpdates{updatesData};
 };
 
 /// The modules of a client of the cloud.

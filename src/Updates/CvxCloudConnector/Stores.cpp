@@ -3,6 +3,7 @@
 #include "Base/JsonDeSerializer.h"
 #include "Base/JsonSerializer.h"
 #include "Base/Trace.h"
+#include "Base/TypeConverter.h"
 #include "Utility/Files/FileReplacement.h"
 #include "Utility/Files/StoredFile.h"
 #include "Utility/Installation/PathUtils.h"
@@ -50,35 +51,81 @@ WallTime wallTime() {
     return std::chrono::floor<WallTime::duration>(std::chrono::system_clock::now());
 }
 
+Wait Wait::fromNow(WallTime::duration length) {
+    const WallTime now = wallTime();
+    return {now, now + length};
+}
+
+WallTime::duration Wait::remaining() const {
+    const WallTime now = wallTime();
+    return now >= begin && now < end ? end - now : WallTime::duration::zero();
+}
+
+void Wait::serialize(JsonSerializer& writer, const Wait& wait) {
+    writer.setValue<long long>("begin", wait.begin.time_since_epoch().count());
+    writer.setValue<long long>("end", wait.end.time_since_epoch().count());
+}
+
+Wait Wait::deserialize(const JsonDeSerializer& reader) {
+    long long begin = 0, end = 0;
+    reader.getValue("begin", begin);
+    reader.getValue("end", end);
+    if (begin < 0 || end < begin) return {};
+    return {WallTime(WallTime::duration(begin)), WallTime(WallTime::duration(end))};
+}
+
 RetryPeriodPersistance::RetryPeriodPersistance() {
     const JsonDeSerializer file = read(kRetriesFile);
     for (const std::string& type : file.getMemberNames())
-        if (long long time = 0; file.tryGetValue(type.c_str(), time) && time > 0)
-            m_times[std::atoi(type.c_str())] = WallTime(WallTime::duration(time));
+        file.getValue(type.c_str(), m_waits[std::atoi(type.c_str())]);
 }
 
-WallTime RetryPeriodPersistance::getRetryTime(SERVER_REQUEST_TYPE type) const {
+WallTime::duration RetryPeriodPersistance::remaining(SERVER_REQUEST_TYPE type) const {
     const std::lock_guard lock(m_mutex);
-    const auto stored = m_times.find(type);
-    return stored != m_times.end() ? stored->second : WallTime();
+    const auto stored = m_waits.find(type);
+    return stored != m_waits.end() ? stored->second.remaining() : WallTime::duration::zero();
 }
 
-void RetryPeriodPersistance::setRetryTime(SERVER_REQUEST_TYPE type, WallTime time) {
+void RetryPeriodPersistance::startWait(SERVER_REQUEST_TYPE type, WallTime::duration length) {
     const std::lock_guard lock(m_mutex);
-    m_times[type] = time;
+    m_waits[type] = Wait::fromNow(length);
     save();
 }
 
-void RetryPeriodPersistance::clearRetryTime(SERVER_REQUEST_TYPE type) {
+void RetryPeriodPersistance::clear(SERVER_REQUEST_TYPE type) {
     const std::lock_guard lock(m_mutex);
-    if (m_times.erase(type) != 0) save();
+    if (m_waits.erase(type) != 0) save();
 }
 
 void RetryPeriodPersistance::save() const {
     JsonSerializer document;
-    for (const auto& [type, time] : m_times)
-        document.setValue<long long>(std::to_string(type), time.time_since_epoch().count());
+    for (const auto& [type, wait] : m_waits)
+        document.setValue(std::to_string(type), wait);
     write(kRetriesFile, document);
+}
+
+void WaitingUpdate::serialize(JsonSerializer& writer, const WaitingUpdate& update) {
+    writer.setValue<int>("type", update.key.type);
+    writer.setValue("id", update.key.id);
+    writer.setValue("productId", update.key.productId);
+    writer.setValue("serialNumber", utf8(update.key.serialNumber));
+    writer.setValue("lackedHeadset", update.lackedHeadset);
+    writer.setValue("wait", update.wait);
+}
+
+WaitingUpdate WaitingUpdate::deserialize(const JsonDeSerializer& reader) {
+    WaitingUpdate update;
+    int type = 0;
+    std::string serialNumber;
+    reader.getValue("type", type);
+    reader.getValue("id", update.key.id);
+    reader.getValue("productId", update.key.productId);
+    reader.getValue("serialNumber", serialNumber);
+    reader.getValue("lackedHeadset", update.lackedHeadset);
+    reader.getValue("wait", update.wait);
+    update.key.type = static_cast<UpdateType>(type);
+    update.key.serialNumber = wide(serialNumber);
+    return update;
 }
 
 UpdatesDataPersistance::UpdatesDataPersistance() {
@@ -87,6 +134,7 @@ UpdatesDataPersistance::UpdatesDataPersistance() {
     file.getArray("ldapGroups", m_adminConfig.ldapGroups);
     file.getArray("attributes", m_adminConfig.attributes);
     file.getValue("softwareSettingsUpdateId", m_softwareSettingsId);
+    file.getArray("waitingUpdates", m_waitingUpdates);
 }
 
 AdminConfigUpdateData UpdatesDataPersistance::GetAdminConfigUpdateData() const {
@@ -109,12 +157,23 @@ void UpdatesDataPersistance::SetSoftwareSettingsUpdateId(const std::string& id) 
     if (std::exchange(m_softwareSettingsId, id) != id) save();
 }
 
+std::vector<WaitingUpdate> UpdatesDataPersistance::GetWaitingUpdates() const {
+    const std::lock_guard lock(m_mutex);
+    return m_waitingUpdates;
+}
+
+void UpdatesDataPersistance::SetWaitingUpdates(const std::vector<WaitingUpdate>& updates) {
+    const std::lock_guard lock(m_mutex);
+    if (std::exchange(m_waitingUpdates, updates) != updates) save();
+}
+
 void UpdatesDataPersistance::save() const {
     JsonSerializer document;
     document.setValue("lastUpdateId", m_adminConfig.lastUpdateId);
     document.setArray("ldapGroups", m_adminConfig.ldapGroups);
     document.setArray("attributes", m_adminConfig.attributes);
     document.setValue("softwareSettingsUpdateId", m_softwareSettingsId);
+    document.setArray("waitingUpdates", m_waitingUpdates);
     write(kUpdateDataFile, document);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Updates/UpdateTypes.h"
 #include "Updates/CvxCloudConnector/TenantConfig.h"
 #include "Updates/CvxCloudConnector/Transport/IWebRequester.h"
 
@@ -9,6 +10,9 @@
 #include <string>
 #include <vector>
 
+class JsonDeSerializer;
+class JsonSerializer;
+
 /// What the connector remembers between runs of the program, in the user's folder "Corvex". Each store reads
 /// its file when it is made and saves it at every change; a change holds even when the file cannot be
 /// written. They may be used from any thread.
@@ -17,21 +21,57 @@ namespace Cloud {
 using WallTime = std::chrono::sys_time<std::chrono::microseconds>;
 WallTime wallTime();
 
-/// "retries.json": for each type of request, the time before which the server wants none.
+/// A time in which something is not tried again, also after a restart. When the clock shows less than the
+/// wait's begin, it was wrong then, and the wait does not count. So a clock that is put right never makes one
+/// longer.
+struct Wait {
+    WallTime begin;
+    WallTime end;
+
+    static Wait fromNow(WallTime::duration length);
+    WallTime::duration length() const { return end - begin; }
+    WallTime::duration remaining() const; ///< 0 when it is over or does not count
+
+    bool operator==(const Wait&) const = default;
+    static void serialize(JsonSerializer& writer, const Wait& wait);
+    static Wait deserialize(const JsonDeSerializer& reader);
+};
+
+/// "retries.json": for each type of request, the time in which the server wants none.
 class RetryPeriodPersistance {
 public:
     RetryPeriodPersistance();
 
-    /// Returns the epoch when no time is stored.
-    WallTime getRetryTime(SERVER_REQUEST_TYPE type) const;
-    void setRetryTime(SERVER_REQUEST_TYPE type, WallTime time);
-    void clearRetryTime(SERVER_REQUEST_TYPE type);
+    WallTime::duration remaining(SERVER_REQUEST_TYPE type) const; ///< 0 when no wait is stored
+    void startWait(SERVER_REQUEST_TYPE type, WallTime::duration length);
+    void clear(SERVER_REQUEST_TYPE type);
 
 private:
     void save() const;
 
     mutable std::mutex m_mutex;
-    std::map<int32_t, WallTime> m_times;
+    std::map<int32_t, Wait> m_waits;
+};
+
+/// Tells the updates apart that a source has. Two devices may get the same one.
+struct UpdateKey {
+    UpdateType type = utUnknown;
+    std::string id;
+    int32_t productId = 0; ///< only for firmware and device settings
+    std::wstring serialNumber = {};
+
+    bool operator==(const UpdateKey&) const = default;
+};
+
+/// An update that has failed before it changed anything, and waits for its next try.
+struct WaitingUpdate {
+    UpdateKey key;
+    bool lackedHeadset = false; ///< at the last try
+    Wait wait;
+
+    bool operator==(const WaitingUpdate&) const = default;
+    static void serialize(JsonSerializer& writer, const WaitingUpdate& update);
+    static WaitingUpdate deserialize(const JsonDeSerializer& reader);
 };
 
 /// Holds what is kept of the last tenant configuration.
@@ -43,7 +83,8 @@ struct AdminConfigUpdateData {
     bool operator==(const AdminConfigUpdateData&) const = default;
 };
 
-/// Keeps the last tenant configuration and the id of the last software-settings update in "updateData.json".
+/// Keeps the last tenant configuration, the id of the last software-settings update and the waiting updates
+/// in "updateData.json".
 class UpdatesDataPersistance {
 public:
     UpdatesDataPersistance();
@@ -53,6 +94,8 @@ public:
     /// The id of the last software-settings update that completed.
     std::string GetSoftwareSettingsUpdateId() const;
     void SetSoftwareSettingsUpdateId(const std::string& id);
+    std::vector<WaitingUpdate> GetWaitingUpdates() const;
+    void SetWaitingUpdates(const std::vector<WaitingUpdate>& updates);
 
 private:
     void save() const;
@@ -60,6 +103,7 @@ private:
     mutable std::mutex m_mutex;
     AdminConfigUpdateData m_adminConfig;
     std::string m_softwareSettingsId;
+    std::vector<WaitingUpdate> m_waitingUpdates;
 };
 
 } // namespace Cloud

@@ -150,6 +150,8 @@ FWUpdateJob::FWUpdateJob(UpdateID id, const IUpdateHandler::FWUpdate& update,
     m_update.url = url;
     isUpdateValid = update.isUpdateValid;
     packageSize = update.size;
+    serialNumber = update.serialNumber;
+    if (update.interruptedId && *update.interruptedId) reportedId = utf8(update.interruptedId);
     executionInfo.set({.state = UpdateState::Available, .maxDuration = update.maxDuration});
     getUpdateRequester(&m_DFUreq);
 }
@@ -159,6 +161,13 @@ bool FWUpdateJob::isRecovery() const {
     return m_recovery.get() && !DFUHelper::DFUDevice::GetNonopDevPath(m_update.pid).empty();
 }
 
+/// Another device of the product may have taken the place of the one that the update is meant for.
+bool FWUpdateJob::isAnotherDevice() const {
+    if (serialNumber.empty()) return false;
+    const std::wstring present = DFUHelper::DFUDevice::serialNumberOf(m_update.pid).value_or(L"");
+    return !present.empty() && present != serialNumber;
+}
+
 int FWUpdateJob::checkPrereq(UpdFailReason& reason) {
     FUNCLOG;
     if (!m_DFUreq) {
@@ -166,13 +175,17 @@ int FWUpdateJob::checkPrereq(UpdFailReason& reason) {
         reason = None;
         return -1;
     }
-    const auto [result, status] = m_DFUreq->CheckPrereq(m_update.pid, isRecovery());
-    if (result == IUpdateRequester::Accepted) {
+    auto [result, status] = m_DFUreq->CheckPrereq(m_update.pid, isRecovery());
+    if (result == IUpdateRequester::Accepted && !isAnotherDevice()) {
         LOG_INFO("FW update job prereqs are satisfied");
+        hasDeviceLeft = false;
         return 0;
     }
+    hasDeviceLeft =
+        result == IUpdateRequester::Accepted || DFUHelper::DFUDevice::GetDevPath(m_update.pid).empty();
+    if (result == IUpdateRequester::Accepted) status = DFU_START_NO_SUCH_DEVICE;
     LOG_WARN("Check device prerequisites failed, code returned = " + std::to_string(result));
-    executionInfo.set(UpdateExecutionInfo::failure(ToUpdFailReason(result, status)));
+    executionInfo.set(UpdateExecutionInfo::failure(ToUpdFailReason(IUpdateRequester::NotStarted, status)));
     reason = ToUpdFailReason(status);
     return -1;
 }
@@ -182,48 +195,43 @@ void FWUpdateJob::cancel_wait() const {
     if (m_DFUreq && m_update.deployMode != IUpdateHandler::dmSilent) m_DFUreq->CancelOpenQuestion();
 }
 
-int FWUpdateJob::execute(const std::string& archivePath, Progress progress) {
+int FWUpdateJob::inspect(const std::string& archivePath, const Progress& progress) {
     FUNCLOG;
-    auto [description, event] = GetFWEventData(m_update, m_deviceCache, m_DFUreq);
+    m_event = GetFWEventData(m_update, m_deviceCache, m_DFUreq);
+    // The device may have left while the job waited for the end of a call.
+    if (UpdFailReason reason = None; checkPrereq(reason) != 0) return logEnd(false);
     const ExecResult archive = CommonJobExecution::execute(archivePath, m_prerequisite, progress);
-    if (archive.result == 0) {
-        if (event.newVersion.value_or("").empty()) event.newVersion = archive.rules.version;
-        m_update.newVersion.set(archive.rules.version);
-    }
-    if (archive.result != 0 || !flash(archivePath, event.currentVersion.value_or(""), progress)) {
-        m_eventLogger.LogEvent(Corvex::EventLogType::FirmwareUpdateFailed,
-                               GetUpdateFailReason(executionInfo.get()), description, &event);
-        return -1;
-    }
-    m_eventLogger.LogEvent(Corvex::EventLogType::FirmwareUpdateSucceeded, L"", description, &event);
-    LOG_INFO("Update done.");
+    if (archive.result != 0) return logEnd(false);
+    Corvex::EventLogData& event = m_event.second;
+    if (event.newVersion.value_or("").empty()) event.newVersion = archive.rules.version;
+    m_update.newVersion.set(archive.rules.version);
     LogFWVersion(archive.rules.components);
-    return 0;
+    return request(archivePath, IUpdateRequester::kOnlyCheck, progress) ? 0 : logEnd(false);
 }
 
-bool FWUpdateJob::flash(const std::string& archivePath, const std::string& deviceVersion,
-                        const Progress& progress) {
-    if (!m_DFUreq) {
-        LOG_INFO("Update failed.");
-        return false;
-    }
+int FWUpdateJob::execute(const std::string& archivePath, Progress progress) {
+    FUNCLOG;
+    return logEnd(flash(archivePath, progress));
+}
+
+int FWUpdateJob::logEnd(bool isDone) {
+    const auto& [description, event] = m_event;
+    LOG_INFO(isDone ? "Update done." : "Update failed.");
+    m_eventLogger.LogEvent(isDone ? Corvex::EventLogType::FirmwareUpdateSucceeded
+                                  : Corvex::EventLogType::FirmwareUpdateFailed,
+                           isDone ? L"" : GetUpdateFailReason(executionInfo.get()), description, &event);
+    return isDone ? 0 : -1;
+}
+
+bool FWUpdateJob::flash(const std::string& archivePath, const Progress& progress) {
     LOG_DEBUG("Update deployment mode: %s", nameOf(m_update.deployMode));
     std::optional<Silence> silence;
     if (m_update.deployMode == IUpdateHandler::dmSilent) silence.emplace(*m_DFUreq);
 
     m_progressQueue->Clear();
-    const std::vector<BTDeviceSettingParams> settings = parameters();
-    // A recovery is requested with the kept archive itself, because that tells which device it belongs to.
-    const std::string& archive = isKeptArchive(m_update.url) ? m_update.url : archivePath;
-    const auto [result, status] = m_DFUreq->RequestDFU(
-        m_update.pid, archive.c_str(), this, silence ? IUpdateRequester::kWithoutUIObserver : 0,
-        settings.data(), static_cast<uint32_t>(settings.size()), nullptr, m_update.updateId.c_str(),
-        m_update.nextComponent, kAttemptsPerComponent, deviceVersion.c_str());
-    if (result != IUpdateRequester::Accepted) {
-        LOG_INFO("Firmware update not accepted, code returned = " + std::to_string(result) + ".");
-        report(progress, UpdateExecutionInfo::failure(ToUpdFailReason(result, status)));
-        return false;
-    }
+    const std::optional<DFUStartStatus> status =
+        request(archivePath, silence ? IUpdateRequester::kWithoutUIObserver : 0, progress);
+    if (!status) return false;
     hasWritten = true;
     if (status == DFU_START_UP_TO_DATE) post({UpdateState::Done, 100, UpToDate});
 
@@ -232,8 +240,23 @@ bool FWUpdateJob::flash(const std::string& archivePath, const std::string& devic
         m_progressQueue->Dequeue(record);
         report(progress, record);
     }
-    if (record.state == UpdateState::Failed) LOG_INFO("Update failed.");
     return record.state == UpdateState::Done;
+}
+
+/// Returns nothing when the requester refuses the update, and reports why.
+std::optional<DFUStartStatus> FWUpdateJob::request(const std::string& archivePath, uint32_t options,
+                                                   const Progress& progress) {
+    const std::vector<BTDeviceSettingParams> settings = parameters();
+    // A recovery is requested with the kept archive itself, because that tells which device it belongs to.
+    const std::string& archive = isKeptArchive(m_update.url) ? m_update.url : archivePath;
+    const auto [result, status] = m_DFUreq->RequestDFU(
+        m_update.pid, archive.c_str(), this, options, settings.data(), static_cast<uint32_t>(settings.size()),
+        nullptr, reportedId.c_str(), m_update.nextComponent, kAttemptsPerComponent,
+        m_event.second.currentVersion.value_or("").c_str());
+    if (result == IUpdateRequester::Accepted) return status;
+    LOG_INFO("Firmware update not accepted, code returned = " + std::to_string(result) + ".");
+    report(progress, UpdateExecutionInfo::failure(ToUpdFailReason(result, status)));
+    return {};
 }
 
 std::vector<BTDeviceSettingParams> FWUpdateJob::parameters() const {

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 /// Returns the reason that the user is shown when the requester has refused an update.
@@ -48,6 +49,7 @@ public:
     // UpdateJob
     std::wstring describe() const override { return m_update.displayName; }
     std::string updateVersion() const override { return m_update.newVersion.get(); }
+    int inspect(const std::string& archivePath, const Progress& progress) override;
     int execute(const std::string& archivePath, Progress progress) override;
     WaitResult wait() const override { return m_prerequisite.wait(); }
     void cancel_wait() const override; ///< also ends the wait for the user to plug the device in again
@@ -71,13 +73,18 @@ private:
     using Queue = Corvex::BlockingQueue<UpdateExecutionInfo>;
 
     bool isRecovery() const;
-    bool flash(const std::string& archivePath, const std::string& deviceVersion, const Progress& progress);
+    bool isAnotherDevice() const;
+    bool flash(const std::string& archivePath, const Progress& progress);
+    std::optional<DFUStartStatus> request(const std::string& archivePath, uint32_t options,
+                                          const Progress& progress);
+    int logEnd(bool isDone); ///< in the system's event log; returns the result of the job
     std::vector<BTDeviceSettingParams> parameters() const;
     void post(const UpdateExecutionInfo& record);
 
     FirmwareUpdate m_update;
     IUpdateRequester* m_DFUreq = nullptr;
     const std::shared_ptr<Queue> m_progressQueue = std::make_shared<Queue>();
+    std::pair<std::wstring, Corvex::EventLogData> m_event;
     Corvex::EventLogger m_eventLogger{Corvex::TesselEventLogSource};
     IDeviceCache* const m_deviceCache;
     Synchronized<std::wstring> m_language;

@@ -78,7 +78,7 @@ bool isUnattended(IUpdateHandler::DeployMode mode) {
 }
 
 IUpdateStatus::UpdateStatusInfo statusOf(const UpdateJob& job, Phase phase) {
-    return {.updateId = job.updateId,
+    return {.updateId = job.reportedId,
             .updateType = job.updateType,
             .objId = job.objId,
             .deployMode = job.getDeployMode(),
@@ -112,7 +112,8 @@ void JobRun::runSteps() {
     }
     const std::string path = folder + "/" + Corvex::UriTools::UriEncode(m_job.updateId) + ".zip";
     if (!download(path)) return;
-    if (waitForTurn() && execute(path))
+    // A call may begin while the package is inspected.
+    if (waitForTurn() && inspect(path) && waitForTurn() && execute(path))
         reportSuccess();
     else
         reportFailure();
@@ -168,6 +169,10 @@ bool JobRun::waitForTurn() {
     return result == WaitResult::Run && !m_around.stopping;
 }
 
+bool JobRun::inspect(const std::string& path) {
+    return m_job.inspect(path, [this](const UpdateExecutionInfo& record) { DoTheNotifier(record); }) != -1;
+}
+
 bool JobRun::execute(const std::string& path) {
     const UpdateTypeNotifier notifier(m_around.notifications, m_job.updateType);
     LOG_INFO("Starting job execution. Update id: " + m_job.updateId);
@@ -195,6 +200,7 @@ void JobRun::reportError(UpdFailReason reason, int32_t progress) {
     IUpdateStatus::UpdateStatusInfo status = statusOf(m_job, Phase::Failed);
     status.progress = progress;
     status.errorId = ToCumUpErr(reason);
+    status.wasPrevented = m_job.hasDeviceLeft || m_around.stopping;
     sink().SetError(std::move(status));
 }
 

@@ -36,6 +36,7 @@ private:
     bool checkPrerequisites();
     bool download(const std::string& path);
     bool waitForTurn();
+    bool inspect(const std::string& path);
     bool execute(const std::string& path);
     void reportSuccess();
     void reportFailure();

@@ -120,7 +120,9 @@ void UpdateCoordinator::ReceiveFWUpdate(UpdateID id, const FWUpdate& update) {
     LOG_INFO("Receive firmware update id: " + textOrEmpty(id));
     if (update.deployMode == dmScheduled) {
         LOG_INFO("Scheduled firmware update received");
-        return PreprocessUpdate(dmScheduled, JobFactory::CreateScheduledUpdateJob(id, update));
+        const Job job = JobFactory::CreateScheduledUpdateJob(id, update);
+        job->serialNumber = update.serialNumber;
+        return PreprocessUpdate(dmScheduled, job);
     }
     PreprocessUpdate(
         update.isUpdateValid ? update.deployMode : dmAdvertise,

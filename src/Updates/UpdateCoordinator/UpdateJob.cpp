@@ -2,9 +2,9 @@
 
 UpdateJob::UpdateJob(const char* id, int objectId, const char* packageUrl, const char* notes, UpdateType type,
                      uint64_t interval, bool mayDecline, const wchar_t* note)
-    : executionInfo({UpdateState::Available}), updateId(textOrEmpty(id)), url(textOrEmpty(packageUrl)),
-      notesPath(textOrEmpty(notes)), updateType(type), objId(objectId), notificationInterval(interval),
-      allowDecline(mayDecline), instructions(textOrEmpty(note)) {}
+    : executionInfo({UpdateState::Available}), updateId(textOrEmpty(id)), reportedId(updateId),
+      url(textOrEmpty(packageUrl)), notesPath(textOrEmpty(notes)), updateType(type), objId(objectId),
+      notificationInterval(interval), allowDecline(mayDecline), instructions(textOrEmpty(note)) {}
 
 void UpdateJob::report(const Progress& progress, const UpdateExecutionInfo& record) {
     executionInfo.set(record);

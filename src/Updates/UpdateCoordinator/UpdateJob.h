@@ -34,8 +34,8 @@ private:
 enum class WaitResult : int32_t { Run = 0, Abandoned = 2 };
 
 /// One update in the coordinator's hands. The job thread calls `checkPrereq`, downloads `url`, and calls
-/// `wait` and `execute`; any of them may throw, and a job that has failed may be run again. The other
-/// operations are called from any thread, also under the coordinator's lock.
+/// `wait`, `inspect` and `execute`; any of them may throw, and a job that has failed may be run again. The
+/// other operations are called from any thread, also under the coordinator's lock.
 class UpdateJob {
 public:
     using Progress = std::function<void(const UpdateExecutionInfo&)>;
@@ -50,6 +50,8 @@ public:
     virtual std::wstring describe() const = 0; ///< the update's name for the user
     virtual std::string currentVersion() const { return {}; }
     virtual std::string updateVersion() const { return {}; }
+    /// Judges the package while the devices are still in use, and fails like `execute`.
+    virtual int inspect(const std::string& /*packagePath*/, const Progress& /*progress*/) { return 0; }
     /// Returns -1 on failure, and leaves the final state and the reason in `executionInfo`. Nothing lies at
     /// `packagePath` when the job has no `url`. Calls `progress` only on the calling thread.
     virtual int execute(const std::string& packagePath, Progress progress) = 0;
@@ -69,9 +71,11 @@ public:
     /// `execute` sets it with its first change of a device, the program or its settings. It stays set
     /// when the job runs again.
     bool hasWritten = false;
+    bool hasDeviceLeft = false; ///< why the last run has failed
     // These do not change while the job is queued or runs.
     bool isUpdateValid = true; ///< false for an update that is known, but not to be offered
     std::string updateId;
+    std::string reportedId;  ///< for the status sink; a recovery has that of the interrupted update
     std::string url;         ///< of the package; empty when the job needs none
     int64_t packageSize = 0; ///< as offered; 0 when it is unknown
     std::string notesPath;

@@ -87,7 +87,7 @@ TEST_P(UpdateSourcesTest, SilentFirmwareThatFailsIsTriedOnceUntilTheUserChecks) 
     ShutDownTesselRuntime();
 }
 
-TEST_P(UpdateSourcesTest, SilentFirmwareWhoseDownloadFailedIsTriedAgain) {
+TEST_P(UpdateSourcesTest, SilentFirmwareWhoseDownloadFailedWaitsUntilTheUserChecks) {
     if (source == Source::Share) GTEST_SKIP() << "a share's packages are there when they are read";
     offer("fw", kFirmware + R"(, "deployMode": "silent")"s, firmware());
     install();
@@ -96,6 +96,8 @@ TEST_P(UpdateSourcesTest, SilentFirmwareWhoseDownloadFailedIsTriedAgain) {
     connect();
     EXPECT_EQ(reported("fw", "failed")["reason"], "connectError");
     pollAgain();
+    EXPECT_TRUE(isIdle());
+    connector->CheckForUpdates();
     EXPECT_TRUE(eventually([&] { return headset.image() == UpdatableDevice::Bytes{2, 0, 3, 4}; }));
 }
 
@@ -325,6 +327,41 @@ TEST_P(UpdateSourcesTest, EachOfTwoHeadsetsOfAKindGetsItsSettings) {
     }));
 }
 
+TEST_P(UpdateSourcesTest, TheFailureOfASilentUpdateIsReportedForEachOfTwoHeadsets) {
+    if (source == Source::Share) GTEST_SKIP() << "a share gets no reports";
+    offer("fw", kFirmware + R"(, "deployMode": "silent")"s, firmware());
+    install();
+    TavikDevice other{onTheVirtualBus(kPid)};
+    other.setSerialNumber("OTHER");
+    other.setLocation(0x01500000);
+    plugHeadset();
+    plugWhenPossible(other);
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].size() == 2; }));
+    connect();
+    EXPECT_TRUE(eventually([&] {
+        std::multiset<std::string> serialNumbers;
+        for (const std::string& text : cloud->updateEvents())
+            if (const Json::Value event = Cloud::parseObject(text); event["name"] == "failed")
+                serialNumbers.insert(event["deviceId"].asString());
+        return serialNumbers == std::multiset<std::string>{"OTHER", "UPD0001"};
+    }));
+}
+
+TEST_P(UpdateSourcesTest, ARecoveredUpdateIsReportedUnderItsOwnId) {
+    if (source == Source::Share) GTEST_SKIP() << "a share gets no reports";
+    offer("fw", kFirmware + R"(, "deployMode": "silent")"s, firmware());
+    install();
+    headset.dropOutAt(3);
+    plugHeadset();
+    connect();
+    reported("fw", "failed");
+    headset.plug();
+    const auto interrupted = [&] { return api("updates/list")["interrupted"][0]["id"].asString(); };
+    ASSERT_TRUE(eventually([&] { return !interrupted().empty(); }));
+    api("updates/start?dfuparamRecovery=true&id=" + interrupted());
+    reported("fw", "completed");
+}
+
 TEST_P(UpdateSourcesTest, SettingsOfAHeadsetThatHasLeftAreWrittenWhenItReturns) {
     offer("set", R"("type": "deviceSettings", "productId": "ABC",
         "settings": [{"name": "ringToneVoip", "value": "sound3", "locked": true}])");
@@ -447,7 +484,7 @@ TEST(DirectoryFactsTest, ASilentDirectoryIsAskedAgainAfterAnHour) {
     ConfigurationManager configuration;
     Cloud::UpdatesDataPersistance store;
     Cloud::Notificator<Cloud::IUpdateEventListener> events;
-    Cloud::TakenUpdates taken;
+    Cloud::TakenUpdates taken(store);
     LateDirectory directory;
     Cloud::UpdateReceiver receiver(
         {&configuration, nullptr, nullptr, &store, &taken, &directory, events.GetNotifier()});

@@ -80,18 +80,22 @@ TEST_F(FWUpdateJobTest, ABadOrNeedlessArchiveLeavesTheDeviceAlone) {
         return archive;
     };
     // clang-format off
-    const std::pair<UpdateArchive, const char*> cases[] = {
-        {damaged,                                                    "2 4 5/6"},
-        {withRules("[1"),                                            "2 4 5/6"},
-        {withRules(R"({"type": "software"})"),                       "2 4 5/6"},
-        {archiveWith(R"("fileType": "hex", "fileName": "gone.hex")"), "2 4 5/6"},
-        {archiveWith(R"("filename": "gone.hex")"),                   "2 4 5/6"}, // the requester refuses it
-        {archiveWith(R"("version": "100.0")"),                       "2 4 6"},
+    const struct {
+        UpdateArchive archive;
+        const char *states, *pauses; ///< The others let go of the devices only for a sound archive.
+    } cases[] = {
+        {damaged,                                                    "2 4 5/6", ""},
+        {withRules("[1"),                                            "2 4 5/6", ""},
+        {withRules(R"({"type": "software"})"),                       "2 4 5/6", ""},
+        {archiveWith(R"("fileType": "hex", "fileName": "gone.hex")"), "2 4 5/6", ""},
+        {archiveWith(R"("filename": "gone.hex")"),                   "2 4 5/6", ""}, // the requester refuses it
+        {archiveWith(R"("version": "100.0")"),                       "2 4 6",   "starting ended"},
     };
     // clang-format on
-    for (const auto& [archive, states] : cases) {
+    for (const auto& [archive, states, pauses] : cases) {
         offer(archive);
         EXPECT_EQ(run(), states) << archive.files.at("rules.json");
+        EXPECT_EQ(witness->take(Pauses), pauses) << archive.files.at("rules.json");
     }
     EXPECT_THAT(device.image(), testing::IsEmpty());
 }

@@ -41,6 +41,13 @@ WallTime expiryOf(const AuthInfo& info) {
     return WallTime(microseconds(info.accessTokenExpiration));
 }
 
+/// Whether a sign-in by https leads to endpoints where the tokens could be read on the way.
+bool leavesTls(const std::string& signInUrl, const AuthInfo& info) {
+    constexpr std::string_view kTls = "https://";
+    return signInUrl.starts_with(kTls) &&
+           !(info.endUserEndpoint.starts_with(kTls) && info.apiEndpoint.starts_with(kTls));
+}
+
 /// Returns whether the same request may succeed a little later.
 bool mayPass(const ServerResponse& response) {
     return response.status == RESPONSE_NO_INTERNET || response.returnType == RETURN_NONE ||
@@ -167,7 +174,8 @@ void Authentication::useStoredTokens() {
         LOG_INFO("Auth token expired.");
         return GetRefreshedClientToken();
     }
-    if (stored.authToken.empty() || stored.apiEndpoint.empty() || stored.endUserEndpoint.empty())
+    if (stored.authToken.empty() || stored.apiEndpoint.empty() || stored.endUserEndpoint.empty() ||
+        leavesTls(server.authUrl, stored))
         return GetClientToken();
     LOG_INFO("Auth info present. No need to really authenticate.");
     HandleSuccessfulAuthentication(stored, "");
@@ -245,7 +253,7 @@ void Authentication::RegisterClientInstance(const std::string& clientToken) {
     const auto onAnswer = [this](const ServerResponse& response) {
         const bool isPage = response.body.starts_with('<'); // It comes from something before the server.
         if (response.status == RESPONSE_OK && !isPage) {
-            m_retryStore.clearRetryTime(CLIENT_INSTANCES);
+            m_retryStore.clear(CLIENT_INSTANCES);
             return GetResourceOwnerToken();
         }
         if (response.status != RESPONSE_NO_INTERNET) {
@@ -308,8 +316,8 @@ bool Authentication::takeUserToken(const ServerResponse& response) {
 // --- What the steps share
 
 bool Authentication::passesRetryGate(SERVER_REQUEST_TYPE type) {
-    const microseconds remaining = m_retryStore.getRetryTime(type) - wallTime();
-    if (remaining < 0us) return true;
+    const microseconds remaining = m_retryStore.remaining(type);
+    if (remaining == 0us) return true;
     LOG_INFO("Authenticate retry timer not achived, skipping authentication...");
     SetReAuthTimer(floor<milliseconds>(remaining) + 1ms);
     if (m_authInProgress.exchange(false)) notifyError({}); // An authentication has stopped half-way.
@@ -326,20 +334,23 @@ void Authentication::requestToken(const UrlQueryParams& parameters, ResponseCall
 
 std::optional<AuthInfo> Authentication::readTokens(const ServerResponse& response) {
     if (response.status != RESPONSE_OK) return {};
-    m_retryStore.clearRetryTime(AUTH_TOKEN);
+    m_retryStore.clear(AUTH_TOKEN);
     const auto payload = AuthenticationResponsePayload::deserialize(response.body);
     if (!CheckAuthResponse(payload)) return {};
     const WallTime expiry = wallTime() + boundedSeconds(payload.expires_in);
-    return AuthInfo{.authToken = payload.access_token,
-                    .accessTokenExpiration = expiry.time_since_epoch().count(),
-                    .refreshToken = payload.refresh_token,
-                    .endUserEndpoint = payload.endpoints.endUser,
-                    .loggingEndpoint = payload.endpoints.logging,
-                    .apiEndpoint = payload.endpoints.api,
-                    .apiVersion = CURRENT_API_VERSION,
-                    .vdiAuth = m_vdiRegistered,
-                    .region = payload.server_info.region,
-                    .domain = payload.server_info.domain};
+    const AuthInfo info{.authToken = payload.access_token,
+                        .accessTokenExpiration = expiry.time_since_epoch().count(),
+                        .refreshToken = payload.refresh_token,
+                        .endUserEndpoint = payload.endpoints.endUser,
+                        .loggingEndpoint = payload.endpoints.logging,
+                        .apiEndpoint = payload.endpoints.api,
+                        .apiVersion = CURRENT_API_VERSION,
+                        .vdiAuth = m_vdiRegistered,
+                        .region = payload.server_info.region,
+                        .domain = payload.server_info.domain};
+    if (!leavesTls(response.url, info)) return info;
+    LOG_ERROR("The sign-in is refused: it leads from https to plain http");
+    return {};
 }
 
 void Authentication::expireStoredTokens() {
@@ -416,7 +427,7 @@ void Authentication::fail(SERVER_REQUEST_TYPE type, const ServerResponse& respon
 
 void Authentication::scheduleRetry(SERVER_REQUEST_TYPE type, const ServerResponse& response, Step again) {
     if (const std::optional<milliseconds> wait = retryPeriodOf(response)) {
-        m_retryStore.setRetryTime(type, wallTime() + *wait);
+        m_retryStore.startWait(type, *wait);
         LOG_INFO("Server send delay of " + std::to_string(wait->count()) + "ms");
         SetReAuthTimer(*wait);
     } else if (mayPass(response)) {

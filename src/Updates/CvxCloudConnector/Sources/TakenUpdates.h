@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Updates/IUpdateStatus.h"
+#include "Updates/CvxCloudConnector/Stores.h"
 
 #include <json/value.h>
 
@@ -13,24 +14,26 @@ namespace Cloud {
 
 /// The updates that a source has handed to the coordinator, and what became of them. An update that has
 /// changed a device, the program or its settings is not handed over again, whether it succeeded or not. One
-/// that failed before is, and so is an offer whose answer has changed, because signed addresses expire. May
-/// be used from any thread.
+/// that failed before is, and so is an offer whose answer has changed, because signed addresses expire.
+///
+/// Firmware and software that run unasked wait after such a failure: 5 minutes, and then twice as long each
+/// time, up to a day. The waits outlast the program. May be used from any thread.
 class TakenUpdates {
 public:
-    struct Update {
-        UpdateType type = utUnknown;
-        std::string id;
-        int32_t productId = 0; ///< only for firmware and device settings
-        std::wstring serialNumber = {};
-
-        bool operator==(const Update&) const = default;
-    };
+    using Update = UpdateKey;
     enum class News { None, Changed, New };
+
+    /// The store outlives this object.
+    explicit TakenUpdates(UpdatesDataPersistance& store);
 
     /// Returns whether the update is to be handed over, and notes it as such. `offer` is the answer of an
     /// update that the coordinator lists, and null for one that runs unasked. An update without an id is
-    /// dropped.
-    News take(const Update& update, const Json::Value& offer = {});
+    /// dropped. `lacksHeadset` tells that the device is a base whose headset is away. Its return ends the
+    /// wait of an update that was tried without it.
+    News take(const Update& update, const Json::Value& offer = {}, bool lacksHeadset = false);
+    /// Takes back an update that was not handed over after all.
+    void giveBack(const Update& update);
+    /// Also ends the waits of these updates.
     void forget(const std::function<bool(const Update&)>& matches);
 
     /// Notes how a run has ended.
@@ -43,12 +46,19 @@ private:
     enum class State { HandedOver, Failed, Settled };
     struct Entry {
         Update update;
-        Json::Value offer;
+        Json::Value offer = {};
+        bool lackedHeadset = false; ///< when it was handed over
         State state = State::HandedOver;
+        Wait wait = {}; ///< that after the last failure; the next one follows from its length
+
+        bool mustWait(bool lacksHeadset) const;
     };
 
     void noteEnd(const IUpdateStatus::UpdateStatusInfo& status, State state);
+    Entry* findRun(const IUpdateStatus::UpdateStatusInfo& status);
+    void saveWaits() const;
 
+    UpdatesDataPersistance& m_store;
     std::mutex m_mutex;
     std::vector<Entry> m_entries; ///< in the order in which their jobs run
 };

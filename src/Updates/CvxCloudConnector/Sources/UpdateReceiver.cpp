@@ -247,18 +247,20 @@ void UpdateReceiver::receiveFirmware(const Json::Value& answer, const UpdateTarg
     notePolicy(target, offer.policyName);
     if (std::ranges::count(m_unneeded, std::pair(offer.id, device)) != 0) return;
     const TakenUpdates::Update update{utFirmware, offer.id, device.productId, device.serialNumber};
-    const News news = take(update, answer);
+    const News news = take(update, answer, device.lacksHeadset());
     if (news == News::None) return;
 
     const bool needsRecovery = device.version == UpdateTarget::kUnfinished;
     if (news == News::New && !needsRecovery && !needs(device, offer)) {
-        m_services.taken->forget([&](const auto& other) { return other == update; });
+        m_services.taken->giveBack(update);
         LOG_INFO("The device does not need the firmware update " + offer.id);
         return;
     }
-    const IUpdateHandler::FWUpdate package{
+    IUpdateHandler::FWUpdate package{
         headerOf(offer, answer), static_cast<uint16_t>(device.productId), nullptr, true, needsRecovery, 0,
         durationOf(offer)};
+    // The user may start a listed one for any device of the product.
+    if (isUnattended(package.deployMode)) package.serialNumber = device.serialNumber;
     list(target, offer.id, package.deployMode);
     m_services.updateHandler->ReceiveFWUpdate(offer.id.c_str(), package);
     if (news == News::New) announce(offer.id);
@@ -277,10 +279,6 @@ void UpdateReceiver::receiveSoftware(const Json::Value& answer) {
     notePolicy({utSoftware}, offer.policyName);
     const News news = take({utSoftware, offer.id}, answer);
     if (news == News::None) return;
-    if (!isSafeForSoftware(offer.url)) {
-        LOG_ERROR("Dropped the software update " + offer.id + ": its address is plain http");
-        return;
-    }
     const IUpdateHandler::SWUpdate package{headerOf(offer, answer),
                                            IUpdateHandler::SWUpdate::kDesktopSoftware};
     list({utSoftware}, offer.id, package.deployMode);
@@ -288,9 +286,14 @@ void UpdateReceiver::receiveSoftware(const Json::Value& answer) {
     if (news == News::New) announce(offer.id);
 }
 
-TakenUpdates::News UpdateReceiver::take(const TakenUpdates::Update& update, const Json::Value& answer) {
+TakenUpdates::News UpdateReceiver::take(const TakenUpdates::Update& update, const Json::Value& answer,
+                                        bool lacksHeadset) {
+    if (!isSafeForSoftware(textOf(answer, "url"))) {
+        LOG_ERROR("Dropped the update " + update.id + ": its address is plain http");
+        return News::None;
+    }
     const bool isListed = !isUnattended(deployModeOf(answer));
-    return m_services.taken->take(update, isListed ? answer : Json::Value());
+    return m_services.taken->take(update, isListed ? answer : Json::Value(), lacksHeadset);
 }
 
 /// Notes the id of an offer that the coordinator is going to list. One that was listed before must not stay

@@ -47,6 +47,7 @@ struct UpdateTarget {
     /// That of the headset behind a base; "0" while it is away.
     std::string headsetVersion = {};
 
+    bool lacksHeadset() const { return headsetVersion == "0"; }
     bool operator==(const UpdateTarget&) const = default;
 };
 
@@ -95,7 +96,8 @@ public:
     int32_t handedOver() const { return m_handedOver; }
 
 private:
-    TakenUpdates::News take(const TakenUpdates::Update& update, const Json::Value& answer);
+    TakenUpdates::News take(const TakenUpdates::Update& update, const Json::Value& answer,
+                            bool lacksHeadset = false);
     bool needs(const UpdateTarget& device, const FWUResponsePayload& offer);
     void notePolicy(const PolicyTarget& target, const std::string& name);
     void list(const PolicyTarget& target, const std::string& id, IUpdateHandler::DeployMode mode);
@@ -116,7 +118,7 @@ private:
 };
 
 /// Returns false for plain http to another host than this one, where anybody on the way could exchange the
-/// package.
+/// software or the firmware.
 bool isSafeForSoftware(const std::string& address);
 
 } // namespace Cloud

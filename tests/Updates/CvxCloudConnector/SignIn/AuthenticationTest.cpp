@@ -1,11 +1,15 @@
 // labels: threads
 #include "Updates/CvxCloudConnector/SignIn/SystemProfileManager.h"
+#include "Updates/CvxCloudConnector/Sources/SettingsAnswers.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 
 #include <gmock/gmock.h>
 
+#include <sys/mount.h>
+
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 #include <set>
 #include <string>
@@ -116,13 +120,52 @@ TEST_F(AuthenticationTest, WithoutARefreshTokenItAuthenticatesInFull) {
 
 TEST_F(AuthenticationTest, WaitsForAStoredRetryTimeAndThenSignsIn) {
     for (int start = 0; start < 5; ++start) {
-        const WallTime allowed = wallTime() + 300ms;
-        RetryPeriodPersistance().setRetryTime(AUTH_TOKEN, allowed);
+        RetryPeriodPersistance().startWait(AUTH_TOKEN, 300ms);
+        const WallTime allowed = wallTime() + 290ms;
         const size_t before = grants().size();
         ASSERT_TRUE(SignInClient().signsIn(true));
         EXPECT_GE(cloud->requests(kToken).at(before).time, allowed);
     }
-    EXPECT_EQ(RetryPeriodPersistance().getRetryTime(AUTH_TOKEN), WallTime());
+    EXPECT_EQ(RetryPeriodPersistance().remaining(AUTH_TOKEN), 0us);
+}
+
+TEST_F(AuthenticationTest, AWaitFromAClockThatWasAheadDoesNotCount) {
+    RetryPeriodPersistance().startWait(AUTH_TOKEN, 7min);
+    const std::filesystem::path file = files.userFile.parent_path() / "retries.json";
+    Json::Value waits = parseObject(files.read(file));
+    for (Json::Value& time : waits[std::to_string(AUTH_TOKEN)])
+        time = time.asInt64() + std::chrono::microseconds(9h).count();
+    files.write(file, waits.toStyledString());
+    EXPECT_TRUE(SignInClient().signsIn());
+}
+
+TEST_F(AuthenticationTest, ASignInByTlsLeadsToNoPlainHttp) {
+    const std::string certificate = folder / "cloud.pem";
+    ASSERT_EQ(
+        std::system(((repository / "tools/make-certificate").string() + " '" + certificate + "'").c_str()),
+        0);
+    ASSERT_EQ(mount(certificate.c_str(), "/etc/ssl/certs/ca-certificates.crt", nullptr, MS_BIND, nullptr), 0);
+    const StandInCloud::Tokens tokens = cloud->issueTokens();
+    StandInCloud secure({.folder = folder, .certificateFile = certificate});
+    secure.setFault(
+        kToken, {200, R"({"access_token": ")" + tokens.access + R"(", "expires_in": 3600, "endpoints": {
+        "endUser": ")" + cloud->url() +
+                          R"(", "logging": ")" + cloud->url() + R"(", "api": ")" + cloud->url() + "\"}}"});
+    files.write(files.defaultFile, R"({"tenantId": "demo", "tenantToken": "demo-token", "systemId": "4711",
+        "authUrl": ")" + secure.url() + "\"}");
+    {
+        SignInClient client;
+        client.authentication.Authenticate(false);
+        ASSERT_TRUE(eventually([&] { return client.failures == 1; }));
+        secure.clearFaults();
+        ASSERT_TRUE(client.signsIn(true));
+        AuthInfo info = client.configuration.GetAuthInfo();
+        info.apiEndpoint = cloud->url();
+        client.configuration.SetAuthInfo(info);
+    }
+    ASSERT_TRUE(SignInClient().signsIn()) << "from stored tokens that are to go there";
+    EXPECT_TRUE(cloud->requests().empty());
+    EXPECT_EQ(secure.requests(kToken).size(), 5u);
 }
 
 TEST_F(AuthenticationTest, AFailureIsRetriedOnlyWhereThatMayHelp) {
@@ -218,13 +261,11 @@ TEST_F(AuthenticationTest, AFirstSignInThatStoppedHalfWayIsFinishedByTheNextStar
 }
 
 TEST_F(AuthenticationTest, ASignInThatMustWaitHalfWayIsNoLongerInProgress) {
-    const LogCapture log(LogLevelInfo);
     SignInClient client;
-    client.retries.setRetryTime(CLIENT_INSTANCES, wallTime() + 1h);
+    client.retries.startWait(CLIENT_INSTANCES, 1h);
     client.authentication.Authenticate(false);
-    ASSERT_TRUE(eventually(
-        [&] { return log.count("Authenticate retry timer not achived, skipping authentication...") == 1; }));
-    client.retries.clearRetryTime(CLIENT_INSTANCES);
+    ASSERT_TRUE(eventually([&] { return client.failures == 1; }));
+    client.retries.clear(CLIENT_INSTANCES);
     client.authentication.onVDIInfoChanged({});
     EXPECT_TRUE(eventually([&] { return client.successes == 1; }));
 }

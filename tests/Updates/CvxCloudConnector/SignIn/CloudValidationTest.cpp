@@ -132,7 +132,7 @@ TEST_F(CloudValidationTest, WithoutNetworkOrAuthentication) {
                 ElementsAre(EndsWith(R"x("FAILED (curl code: 0, HTTP code: 401; Who?)" Fail!)x"),
                             "Web API: Not Authenticated Fail!", "File Download: Not Authenticated Fail!"));
 
-    ASSERT_TRUE(eventually([&] { return test.client.retries.getRetryTime(AUTH_TOKEN) != WallTime(); }));
+    ASSERT_TRUE(eventually([&] { return test.client.retries.remaining(AUTH_TOKEN) > 0us; }));
     const Platform::FasterClock fast(1000);
     EXPECT_THAT(texts(test.run().connectivity).at(0), EndsWith("No answer in time.)\" Fail!"));
     EXPECT_EQ(test.finished, 3);
