@@ -131,8 +131,9 @@ TEST_F(VirtualHeadsetCalls, AHeadsetGetsAgainWhatItHasRefused) {
     EXPECT_TRUE(eventually([&] { return v.has(Headset::Ring); }));
     v.refuseNext(Headset::Ring);
     v.refuseNext(Headset::InCall);
+    v.spoil(HidSocketDevice::GetFeature, 3, HidSocketDevice::Failed); // read before the audio is opened
     v.talk();
-    EXPECT_TRUE(eventually([&] { return !v.has(Headset::Ring) && v.has(Headset::InCall); }));
+    EXPECT_TRUE(eventually([&] { return !v.has(Headset::Ring) && v.has(Headset::InCall) && v.audioIsOn(); }));
     phone.report(&ICallManager::terminateCall, 1);
 }
 

@@ -4,6 +4,50 @@
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/SharedByDevice.h"
+#include "Portico/Clock.h"
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <span>
+
+using namespace std::chrono_literals;
+
+/// What was written just now. A device that takes a change only after a moment still shows the bytes from
+/// before, and the next write would send them back.
+class FeatureUsages::RecentWrites {
+public:
+    using Bytes = std::vector<uint8_t>;
+
+    /// Turns a report that was just read into the last one that was written, if the device is about to show
+    /// that. Any other bytes are a change of its own.
+    void bringUpToDate(std::span<uint8_t> report) {
+        const std::vector<Bytes>& recent = recentReports(report[0]);
+        if (std::ranges::find(recent, Bytes(report.begin(), report.end())) != recent.end())
+            std::ranges::copy(recent.back(), report.begin());
+    }
+    /// The device has taken `report`. When it was read, it showed `before`.
+    void add(const Bytes& before, std::span<const uint8_t> report) {
+        std::vector<Bytes>& recent = recentReports(report[0]);
+        recent.push_back(before);
+        recent.emplace_back(report.begin(), report.end());
+        m_writes[report[0]].time = Platform::now();
+    }
+
+private:
+    static constexpr auto kTakesEffect = 100ms;
+    struct Writes {
+        Platform::TimePoint time; ///< of the last one
+        std::vector<Bytes> reports;
+    };
+    std::vector<Bytes>& recentReports(uint8_t id) {
+        auto& [time, reports] = m_writes[id];
+        if (Platform::now() >= time + kTakesEffect) reports.clear();
+        return reports;
+    }
+
+    std::map<uint8_t, Writes> m_writes; ///< by report id
+};
 
 namespace {
 
@@ -29,7 +73,8 @@ private:
 } // namespace
 
 FeatureUsages::FeatureUsages(IDevice* device, uint16_t page)
-    : m_page(page), m_mute(sharedByDevice<DeviceMute>(device)) {
+    : m_page(page), m_mute(sharedByDevice<DeviceMute>(device)),
+      m_recentWrites(sharedByDevice<RecentWrites>(device)) {
     if (device) device->getDeviceAttributes(&m_attributes);
 }
 
@@ -79,8 +124,16 @@ DMResult FeatureUsages::write(uint16_t usage, const std::function<DMResult(IDevi
     const DeviceMute::Report isWritten(*m_mute, liesBesideMute(usage));
     const FeatureReport report(m_attributes, {m_page, usage});
     if (report.result != DM_RESULT_SUCCESS) return report.result;
+    uint8_t* bytes = nullptr;
+    uint32_t length = 0;
+    if (const DMResult result = report->GetReport(&bytes, &length)) return result;
+    const std::span buffer(bytes, length);
+    const std::vector<uint8_t> before(buffer.begin(), buffer.end());
+    m_recentWrites->bringUpToDate(buffer);
     if (const DMResult result = change(*report)) return result;
-    return report->WriteReportWithDelay();
+    const DMResult result = report->WriteReportWithDelay();
+    if (result == DM_RESULT_SUCCESS) m_recentWrites->add(before, buffer);
+    return result;
 }
 
 bool FeatureUsages::liesBesideMute(uint16_t usage) const {

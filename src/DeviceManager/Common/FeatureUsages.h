@@ -16,9 +16,9 @@ class IDeviceUsage;
 /// The usages of one vendor page in the feature reports of one device. Every operation asks the device.
 ///
 /// A write changes one usage in a report that the device keeps, so it reads the report first and sends it
-/// back whole, as a `DeviceMute::Report`; reads take no lock. May be used from any thread, also from the one
-/// that reads the device's input reports. The device outlives the object, and must have its attributes when
-/// the object is made.
+/// back whole, as a `DeviceMute::Report`, with what was written just now; reads take no lock. May be used
+/// from any thread, also from the one that reads the device's input reports. The device outlives the object,
+/// and must have its attributes when the object is made.
 ///
 /// The operations return DM_RESULT_FAIL without attributes, DM_RESULT_NOT_SUPPORTED when no feature report
 /// carries the usage, and otherwise the result of the request. Output parameters are written on success only.
@@ -39,10 +39,13 @@ public:
     [[nodiscard]] DeviceMute::Report lock() const { return {*m_mute, false}; }
 
 private:
+    class RecentWrites;
+
     DMResult write(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change) const;
     bool liesBesideMute(uint16_t usage) const;
 
     const uint16_t m_page;
     IDeviceAttributes* m_attributes = nullptr;
     const std::shared_ptr<DeviceMute> m_mute;
+    const std::shared_ptr<RecentWrites> m_recentWrites; ///< used only while a `DeviceMute::Report` is held
 };

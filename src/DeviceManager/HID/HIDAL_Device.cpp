@@ -73,17 +73,17 @@ int HIDAL_Device::write(Write operation, const uint8_t* report, size_t length) {
             return (device.*operation)(bytes.data(), bytes.size());
         },
         copy);
-    if (length > 0) noteRefusal(report[0], error);
+    if (length > 0) noteRefusal({Refused::Write, report[0]}, error);
     return error;
 }
 
-void HIDAL_Device::noteRefusal(uint8_t reportId, int error) {
+void HIDAL_Device::noteRefusal(const RefusedReport& report, int error) {
     constexpr int kMostInARow = 10; // a device may refuse some report for good
     if (hidal_is_patient()) return; // a firmware update repeats its own reports
     std::unique_lock lock(m_mutex);
-    if (error == 0) m_refusals.erase(reportId);
+    if (error == 0) m_refusals.erase(report);
     if (error == 0 || error == ENODEV || error == ETIMEDOUT || error == DeviceSilence::kSilent) return;
-    if (++m_refusals[reportId] > kMostInARow) return;
+    if (++m_refusals[report] > kMostInARow) return;
     lock.unlock();
     m_hasRefused = true;
     watch();
@@ -97,7 +97,10 @@ int HIDAL_Device::read(Read operation, uint8_t* buffer, size_t length, size_t& r
         return error;
     };
     DeviceSilence::Report copy(buffer, buffer + length);
-    if (const int error = run(request, copy)) return error;
+    const int error = run(request, copy);
+    // Who changes a report reads it first, so that change is missing now.
+    if (length > 0) noteRefusal({Refused::Read, buffer[0]}, error);
+    if (error) return error;
     std::ranges::copy(copy, buffer);
     received = copy.size();
     return 0;

@@ -14,6 +14,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 /// The inside of the HID access layer.
@@ -56,7 +57,7 @@ struct HIDAL_Device {
     /// asked now and then, since nobody else may have a request for it.
     void noteSilence();
     /// Set it before the first request. It runs when a silent device has answered or sent anything, on the
-    /// thread that noticed, and within a second after the device has refused a report. It must not wait for
+    /// thread that noticed, and within a second after the device has refused a request. It must not wait for
     /// the device.
     std::function<void()> onAnswersAgain;
 
@@ -74,9 +75,11 @@ struct HIDAL_Device {
 
 private:
     using Request = std::function<int(Platform::HidDevice& device, DeviceSilence::Report& report)>;
+    enum class Refused { Read, Write };
+    using RefusedReport = std::pair<Refused, uint8_t>; ///< with the report's id
 
     int run(const Request& request, DeviceSilence::Report& report);
-    void noteRefusal(uint8_t reportId, int error);
+    void noteRefusal(const RefusedReport& report, int error);
     void watch(); ///< runs `lookAfter` each second
     void lookAfter();
     void askWhetherItAnswers();
@@ -91,7 +94,7 @@ private:
     std::shared_ptr<Platform::HidDevice> m_attached;
     std::shared_ptr<DeviceSilence> m_silence = std::make_shared<DeviceSilence>();
     std::map<uint8_t, std::vector<uint8_t>> m_lastReports;
-    std::map<uint8_t, int> m_refusals; ///< by report id, since the device has taken one
+    std::map<RefusedReport, int> m_refusals; ///< since the last such request that succeeded
 };
 
 namespace hidal {

@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 #include <string>
 #include <vector>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -76,6 +79,7 @@ TEST_F(HostCommandSettings, aChangeLeavesTheOtherBitsOfItsValue) {
     // clang-format on
     for (const auto& each : cases) {
         SCOPED_TRACE(testing::PrintToString(each.after));
+        Platform::sleepFor(100ms); // The device shows the last change by now.
         m_unit.setFeature(each.before);
         m_unit.forget();
         EXPECT_EQ(each.set(m_command), DM_RESULT_SUCCESS);

@@ -336,6 +336,23 @@ TEST(HostCommand, callStatesAndLines) {
     EXPECT_EQ(state, HEADSET_STATE_DON);
 }
 
+TEST(HostCommand, aWriteKeepsTheOneBeforeThatTheDeviceDoesNotShowYet) {
+    const VirtualDevice::Report old{7, 0};
+    Headset headset(deviceWithCalls(), [&](VirtualDevice& unit) {
+        unit.setFeature(old);
+        unit.whenWritten = [&](const auto& report) {
+            if (report[0] == old[0]) unit.setFeature(old);
+        };
+    });
+    Command& command = headset.command();
+    EXPECT_EQ(command.hold(LINE_TYPE_VOIP, true), DM_RESULT_SUCCESS);
+    EXPECT_EQ(command.setMOCHook(true), DM_RESULT_SUCCESS);
+    EXPECT_EQ(command.hold(LINE_TYPE_VOIP, false), DM_RESULT_SUCCESS);
+    headset.unit.setFeature({7, 0x20}); // a change of its own
+    EXPECT_EQ(command.hold(LINE_TYPE_VOIP, true), DM_RESULT_SUCCESS);
+    EXPECT_EQ(written(headset.unit), (Reports{{7, 0x80}, {7, 0x82}, {7, 0x02}, {7, 0xA0}}));
+}
+
 TEST(HostCommand, dockingIsReadFromTheInputReport) {
     Headset headset(deviceWithCalls());
     bool docked = false;
