@@ -362,6 +362,27 @@ TEST_P(UpdateSourcesTest, ARecoveredUpdateIsReportedUnderItsOwnId) {
     reported("fw", "completed");
 }
 
+TEST_P(UpdateSourcesTest, FirmwareOfAHeadsetThatHasLeftIsInstalledWhenItReturns) {
+    offer("fw", kFirmware + R"(, "deployMode": "silent")"s, firmware());
+    install();
+    plugHeadset();
+    ISessionManager* sessions = nullptr;
+    getSessionManager(&sessions);
+    SessionClient softphone(static_cast<SessionManager&>(*sessions), L"Softphone");
+    Corvex::CallID call(1);
+    softphone.commands->outgoingCall(&call, nullptr, ToHeadset);
+    ASSERT_TRUE(eventually([&] { return SessionManagerDecorator{sessions}.HasActiveCalls(); }));
+    connect();
+    headset.unplug();
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
+    softphone.commands->terminateCall(&call);
+    ASSERT_TRUE(eventually([&] { return isIdle(); }));
+
+    plugHeadset();
+    pollAgain();
+    EXPECT_TRUE(eventually([&] { return headset.image() == UpdatableDevice::Bytes{2, 0, 3, 4}; }));
+}
+
 TEST_P(UpdateSourcesTest, SettingsOfAHeadsetThatHasLeftAreWrittenWhenItReturns) {
     offer("set", R"("type": "deviceSettings", "productId": "ABC",
         "settings": [{"name": "ringToneVoip", "value": "sound3", "locked": true}])");

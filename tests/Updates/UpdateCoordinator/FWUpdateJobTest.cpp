@@ -9,6 +9,7 @@
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 #include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/TuningDevice.h"
 
 #include <gmock/gmock.h>
 
@@ -31,12 +32,13 @@ protected:
         coordinator.SetUpdateStatusReported(witness.get());
     }
 
-    void offer(const UpdateArchive& archive, IUpdateHandler::DeployMode mode = dmAdvertise) {
+    void offer(const UpdateArchive& archive, IUpdateHandler::DeployMode mode = dmAdvertise,
+               PID_T pid = kPid) {
         const std::string url =
             server.serve("/a.zip", Corvex::ArchiveUtils::getFileContents(archive.write()));
         coordinator.ReceiveFWUpdate(
             "a", {{.deployMode = mode, .version = "2", .url = url.c_str(), .displayName = L"Headset"},
-                  kPid,
+                  pid,
                   nullptr,
                   true});
     }
@@ -98,6 +100,16 @@ TEST_F(FWUpdateJobTest, ABadOrNeedlessArchiveLeavesTheDeviceAlone) {
         EXPECT_EQ(witness->take(Pauses), pauses) << archive.files.at("rules.json");
     }
     EXPECT_THAT(device.image(), testing::IsEmpty());
+}
+
+TEST_F(FWUpdateJobTest, ABaseWhoseHeadsetIsAwayStaysInUse) {
+    constexpr PID_T kBase = 0xAC01;
+    TuningDevice base(onTheVirtualBus(kBase), TuningDevice::Quirks{.headsetType = 0});
+    updates.plug(base, kBase);
+    offer(UpdateArchive::of(kBase, {{"base", "image"}, {"hs", "image", R"("headsetId": "1")"}}), dmAdvertise,
+          kBase);
+    EXPECT_EQ(run(), "2 4 5/3");
+    EXPECT_EQ(witness->take(Pauses), "");
 }
 
 TEST_F(FWUpdateJobTest, AnUpdateThatWasCutIsFinishedAsARecovery) {
