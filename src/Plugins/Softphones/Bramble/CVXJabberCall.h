@@ -14,7 +14,6 @@ enum CVXJabberCallState : int32_t {
     JabberCallIncoming = 2,
     JabberCallConnected = 3,
     JabberCallHeld = 4,
-    JabberCallEnded = 5, ///< at the host's request; Jabber has not confirmed it yet
 };
 
 /// The remote party of a call.
@@ -37,10 +36,14 @@ public:
 
     CVXJabberCallState getState() const { return m_state; }
     void setState(CVXJabberCallState state) { m_state = state; }
+    /// Whether Jabber was asked to end the call and has not confirmed it yet. For the host it has ended.
+    bool isEnding() const { return m_isEnding; }
+    void setEnding(bool isEnding) { m_isEnding = isEnding; }
     IContact& getContact() { return m_contact; }
 
 private:
-    CVXJabberCallState m_state;
+    CVXJabberCallState m_state; ///< as Jabber told it last
+    bool m_isEnding = false;
     CVXJabberContact m_contact;
 };
 

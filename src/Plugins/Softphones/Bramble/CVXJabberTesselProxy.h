@@ -22,6 +22,7 @@ enum CVXJabberEventType : int32_t {
     TESSEL_CALL_EVENT = 8, ///< a request or a notice of the host; `state` tells which
     ON_HOLD_CALL_EVENT = 9,
     CVX_JABBER_MAKE_CALL_EVENT = 11,
+    CALL_ENDS_DUE_EVENT = 12, ///< Jabber had time to end what it was asked to end
 };
 
 /// One item of work for the plug-in's worker, from Jabber or from the host.

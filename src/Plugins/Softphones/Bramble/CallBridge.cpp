@@ -12,6 +12,7 @@ using enum JabberCallState;
 using CallControl = Accessory_CallControlAPI_v1_0_t;
 
 constexpr size_t kProductLength = 8; ///< of "pid_c01e"
+constexpr int kLongestEnd = 2000;    ///< milliseconds; a call that Jabber still has then goes on
 constexpr char kRequest[] = "processTesselEvent(EventPtr comeEvent)";
 
 /// A request of the host that is one operation of Jabber.
@@ -107,6 +108,9 @@ void CallBridge::handle(const CVXJabberEvent& event) {
         if (event.optionValue.empty()) return;
         m_jabber.WriteLog(ACCESSORY_LOG_TRACE, "CVX_JABBER_MAKE_CALL_EVENT put outbound call");
         m_jabber.callControl().makeCall(device().path.c_str(), event.optionValue.c_str());
+        return;
+    case CALL_ENDS_DUE_EVENT:
+        return showSurvivingCalls();
     }
 }
 
@@ -117,7 +121,8 @@ void CallBridge::callBegan(const CVXJabberEvent& event) {
     if (!call) return;
     const bool isOutgoing = event.type == OUTGOING_CALL_EVENT;
     traceCall(m_jabber, isOutgoing ? "Outgoing" : "Incoming", *call);
-    if (call->getState() != (isOutgoing ? JabberCallOutgoing : JabberCallIncoming)) return;
+    if (call->isEnding() || call->getState() != (isOutgoing ? JabberCallOutgoing : JabberCallIncoming))
+        return;
     traceStep(m_jabber, isOutgoing ? "Render outgoing call" : "render incoming call");
     isOutgoing ? m_host.performOutgoingCall(*call) : m_host.performIncomingCall(*call);
 }
@@ -126,6 +131,7 @@ void CallBridge::callConnected(int32_t callId) {
     std::optional<CVXJabberCall> call = GetCallById(callId);
     if (!call) return;
     traceCall(m_jabber, "Connected", *call);
+    if (call->isEnding()) return setState(callId, JabberCallConnected);
     const bool isOnOurDevice = device().isMakerDevice;
     if (!isOnOurDevice) m_host.performTerminateCall(*call);
     switch (call->getState()) {
@@ -142,10 +148,6 @@ void CallBridge::callConnected(int32_t callId) {
         traceStep(m_jabber, "render resume call");
         m_host.performResumeCall(*call);
         break;
-    case JabberCallEnded:
-        traceStep(m_jabber, "try to end call resumed previously from the device");
-        m_events.Enqueue({.callId = callId, .state = TerminateCall, .devicePath = device().path});
-        return;
     default:
         break;
     }
@@ -154,9 +156,9 @@ void CallBridge::callConnected(int32_t callId) {
 
 void CallBridge::callHeld(int32_t callId) {
     std::optional<CVXJabberCall> call = GetCallById(callId);
-    if (!call || call->getState() == JabberCallEnded || call->getState() == JabberCallHeld) return;
+    if (!call || call->getState() == JabberCallHeld) return;
     traceCall(m_jabber, "Held", *call);
-    m_host.performHoldCall(*call);
+    if (!call->isEnding()) m_host.performHoldCall(*call);
     setState(callId, JabberCallHeld);
 }
 
@@ -194,11 +196,15 @@ bool CallBridge::hostDeviceAdded() {
 void CallBridge::insertCallIntoCM() {
     std::vector<CVXJabberCall> all = calls();
     for (CVXJabberCall& call : all) {
-        if (call.getState() == JabberCallIncoming) continue; // the host takes an inserted call for connected
-        m_host.performInsertCall(call);
-        if (call.getState() == JabberCallHeld) m_host.performHoldCall(call);
+        // The host takes an inserted call for connected.
+        if (call.getState() != JabberCallIncoming && !call.isEnding()) insert(call);
     }
     if (!all.empty() && m_isMuteCurrent) m_host.performMuteCall(m_muted);
+}
+
+void CallBridge::insert(CVXJabberCall& call) const {
+    m_host.performInsertCall(call);
+    if (call.getState() == JabberCallHeld) m_host.performHoldCall(call);
 }
 
 void CallBridge::changeTesselActiveDevice(const std::string& text) {
@@ -250,7 +256,6 @@ void CallBridge::ProcessTesselEvent(const CVXJabberEvent& event) {
         if (calls().empty()) setJabberForeground();
         return;
     case TerminateCall:
-    case CallEnded:
         return endCall(event);
     case DTMFKey:
         return sendKeys(event);
@@ -273,16 +278,26 @@ void CallBridge::endCall(const CVXJabberEvent& event) {
                           "CALL_STATE_TERMINATE_CALL is ignored as the call is hadled by other vendor");
         return;
     }
-    // The host sends CallEnded after its TerminateCall request. Jabber's `endCall` names no call, so calling
-    // it a second time would end another one.
-    const std::optional<CVXJabberCall> call = GetCallById(event.callId);
-    if (event.state == CallEnded && call && call->getState() == JabberCallEnded) return;
     // Jabber begins its next call open. The headset stays muted, and the host tells that call.
-    if (m_muted.exchange(false)) m_jabber.callControl().unmute(event.devicePath.c_str());
+    if (calls().size() == 1 && m_muted.exchange(false))
+        m_jabber.callControl().unmute(event.devicePath.c_str());
+    // It names no call. A second one for the same call would end another call.
     const short result = m_jabber.callControl().endCall(event.devicePath.c_str());
     m_jabber.WriteLog(ACCESSORY_LOG_TRACE,
                       "CALL_STATE_TERMINATE_CALL: m_gAccessoryProviderAPIs->endCall returns %d", result);
-    setState(event.callId, JabberCallEnded);
+    setEnding(event.callId, true);
+    m_callEnds.Stop();
+    m_callEnds.StartOnce([this] { m_events.Enqueue({.type = CALL_ENDS_DUE_EVENT}); }, kLongestEnd);
+}
+
+void CallBridge::showSurvivingCalls() {
+    for (CVXJabberCall& call : calls()) {
+        if (!call.isEnding()) continue;
+        traceCall(m_jabber, "Surviving", call);
+        setEnding(call.getID(), false);
+        if (!device().isMakerDevice) continue;
+        call.getState() == JabberCallIncoming ? m_host.performIncomingCall(call) : insert(call);
+    }
 }
 
 void CallBridge::sendKeys(const CVXJabberEvent& event) {
@@ -335,6 +350,12 @@ void CallBridge::setState(int32_t callId, CVXJabberCallState state) {
     const std::lock_guard lock(m_mutex);
     if (const auto call = std::ranges::find_if(m_calls, hasId(callId)); call != m_calls.end())
         call->setState(state);
+}
+
+void CallBridge::setEnding(int32_t callId, bool isEnding) {
+    const std::lock_guard lock(m_mutex);
+    if (const auto call = std::ranges::find_if(m_calls, hasId(callId)); call != m_calls.end())
+        call->setEnding(isEnding);
 }
 
 std::vector<CVXJabberCall> CallBridge::calls() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Base/Timer.h"
 #include "Plugins/Softphones/Bramble/CVXJabberTesselProxy.h"
 #include "Plugins/Softphones/Bramble/JabberClient.h"
 
@@ -54,7 +55,10 @@ private:
     /// Reports all calls but those that ring to the host again, and the mute state if Jabber has told it
     /// during them.
     void insertCallIntoCM();
+    void insert(CVXJabberCall& call) const;
     void endCall(const CVXJabberEvent& event);
+    /// Reports the calls that Jabber should have ended and has not.
+    void showSurvivingCalls();
     void sendKeys(const CVXJabberEvent& event);
     void setJabberForeground();
     void changeActiveJabberDevice(const std::string& device);
@@ -65,6 +69,7 @@ private:
     std::optional<CVXJabberCall> FindFirstActiveOrHeldCall() const;
     activeDevice device() const;
     void setState(int32_t callId, CVXJabberCallState state);
+    void setEnding(int32_t callId, bool isEnding);
 
     const JabberClient& m_jabber;
     const CVXJabberTesselProxy& m_host;
@@ -76,6 +81,7 @@ private:
     mutable std::mutex m_mutex;         ///< guards m_calls and m_device
     std::vector<CVXJabberCall> m_calls; ///< in the order of their first report
     activeDevice m_device;
+    Corvex::Timer m_callEnds{"JabberCallEnds"}; ///< used by the worker; its callback only queues an event
 };
 
 } // namespace Jabber

@@ -131,8 +131,11 @@ TEST_F(Bramble, CarriesOutTheHostsRequests) {
     expectReports({{HoldCall, 1}, {ResumeCall, 1}, {MuteOn, 0}, {IncomingCall, 2}});
     ask(HoldCall, 1);
     ask(TerminateCall, 1);
+    EXPECT_EQ(requests(), "ends the call [dev];") << "the other call stays muted";
+    expectReports({{TerminateCall, 1}});
+    ask(TerminateCall, 2);
     EXPECT_EQ(requests(), "unmutes [dev];ends the call [dev];");
-    expectReports({{TerminateCall, 1}}); // the headset stays muted
+    expectReports({{TerminateCall, 2}}); // the headset stays muted
 }
 
 TEST_F(Bramble, ReportsAMuteOnlyForTheCallThatHasIt) {
@@ -146,14 +149,18 @@ TEST_F(Bramble, ReportsAMuteOnlyForTheCallThatHasIt) {
     expectReports({{AnsweredCall, 2}, {MuteOn, 0}});
 }
 
-TEST_F(Bramble, EndsOneCallForARequestAndItsNotice) {
+TEST_F(Bramble, EndsOneCallForEachHangUpAndShowsOneThatGoesOn) {
     jabber.type("ring Ann 1\nanswer\nring Bo 2");
-    for (int reports = 0; reports < 3; ++reports)
-        host.next();
-    // The stand-in ends the connected call, so the second stays listed as one does whose end takes a while.
+    expectReports({{IncomingCall, 1}, {AnsweredCall, 1}, {IncomingCall, 2}});
+    // The stand-in ends the connected call. The host meant the other one, which it took for answered.
     ask(TerminateCall, 2);
     ask(CallEnded, 2);
+    expectReports({{TerminateCall, 1}});
+    jabber.type("answer\nhold");
+    expectReports({{InsertCall, 2}, {HoldCall, 2}});
     EXPECT_EQ(requests(), "ends the call [dev];");
+    ask(TerminateCall, 2);
+    expectReports({{TerminateCall, 2}});
 }
 
 TEST_F(Bramble, FollowsTheDeviceThatJabberChooses) {
