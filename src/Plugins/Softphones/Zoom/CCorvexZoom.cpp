@@ -5,12 +5,18 @@
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/TypeConverter.h"
 
+#include <chrono>
+
+using namespace std::chrono_literals;
+
 namespace Zoom {
 namespace {
 
 constexpr int32_t kCallId = 1;
 /// The wait between two searches for the SDK, and between loading it and attaching to it.
 constexpr int32_t kWaitMilliseconds = 5000;
+/// Zoom reports a hold or a resume also when it was asked for it. What comes later is a click of the user.
+constexpr auto kLongestAnswer = 1500ms;
 
 // clang-format off
 /// ACCEPT_CALL has no row: Zoom answers when it hears that the call is in progress.
@@ -65,6 +71,7 @@ bool CCorvexZoom::RegisterAudioDevice() {
 void CCorvexZoom::OnSessionCallStateChanged(const CallStateEventArgs& args) {
     FUNCLOG;
     if (!m_connector) return;
+    if (args.callState == HOLD_CALL || args.callState == RESUME_CALL) m_askedToHold = Platform::now();
     for (const auto& [state, command] : kCommands)
         if (state == args.callState) m_connector->sendCommand(command, m_productId);
 }
@@ -89,6 +96,11 @@ void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
     case ZM_AUDIO_MUTE:
     case ZM_AUDIO_UNMUTE:
         calls->muteCall(command == ZM_AUDIO_MUTE);
+        break;
+    case ZM_AUDIO_HOLD:
+    case ZM_AUDIO_RESUME:
+        if (Platform::now() < m_askedToHold.load() + kLongestAnswer) break;
+        command == ZM_AUDIO_HOLD ? calls->holdCall(&call) : calls->resumeCall(&call);
         break;
     default:
         break;

@@ -3,6 +3,7 @@
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Plugins/Softphones/Common/TesselPlugin.h"
 #include "Plugins/Softphones/Zoom/ZoomAPIConnector.h"
+#include "Portico/Clock.h"
 
 #include <atomic>
 #include <memory>
@@ -25,6 +26,7 @@ private:
     bool RegisterAudioDevice();
 
     std::atomic<bool> m_incomingPending = false; ///< a call rings, so off-hook means that it was answered
+    std::atomic<Platform::TimePoint> m_askedToHold{}; ///< when Zoom was last asked to hold or to resume
     // Used by the worker thread only.
     int32_t m_productId = 0; ///< of the device last registered
     std::unique_ptr<ZoomAPIConnector> m_connector;

@@ -1,6 +1,7 @@
 // labels: threads
 // The module between the real framework and the stand-ins for Zoom and its SDK.
 #include "Portico/Clock.h"
+#include "Portico/StoppedClock.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
@@ -103,6 +104,30 @@ TEST_F(ZoomCalls, AreAnsweredRejectedAndHeld) {
         host.command({.callState = state, .callId = 1});
         EXPECT_TRUE(zoom.says(asked));
     }
+}
+
+TEST_F(ZoomCalls, AreHeldAndResumedInZoom) {
+    installSdk();
+    StandIn zoom(VIRTUAL_ZOOM);
+    ASSERT_TRUE(statesComeTo("12"));
+    zoom.type("dial 1");
+    ASSERT_TRUE(host.calls.waitFor(CALL_IN_PROGRESS));
+    {
+        const Platform::StoppedClock quick;
+        const LogCapture log(LogLevelInfo);
+        host.command({.callState = HOLD_CALL, .callId = 1});
+        host.command({.callState = RESUME_CALL, .callId = 1});
+        ASSERT_TRUE(zoom.says("resumes"));
+        zoom.type("mute");
+        ASSERT_TRUE(eventually([&] { return log.count("MuteCall  mute:true") == 1; }));
+    }
+    EXPECT_EQ(host.calls.count(HOLD_CALL), 0) << "Zoom has only done what it was asked for";
+
+    Platform::sleepFor(1500ms);
+    zoom.type("hold");
+    ASSERT_TRUE(host.calls.waitFor(HOLD_CALL));
+    zoom.type("resume");
+    EXPECT_TRUE(host.calls.waitFor(RESUME_CALL));
 }
 
 TEST_F(ZoomCalls, AreMutedInZoomWhileTheHeadsetStillIs) {
