@@ -34,6 +34,11 @@ std::set<ptCall> Call::GetConferenceCalls() const {
     return m_conferenceCalls;
 }
 
+bool Call::sharesConferenceWith(const Call& other) const {
+    return m_callId->getInConference() && other.m_callId->getInConference() &&
+           m_callId->getConferenceID() == other.m_callId->getConferenceID();
+}
+
 void Call::UpdateRingingDuration() {
     if (isUnanswered(m_prevState)) m_ringingDuration = wholeSeconds(Platform::now() - m_startTime);
 }

@@ -56,6 +56,7 @@ public:
     void AddConferenceCall(ptCall other);
     void RemoveConferenceCall(ptCall other);
     std::set<ptCall> GetConferenceCalls() const; ///< a copy
+    bool sharesConferenceWith(const Call& other) const;
 
     /// Whether it only stands for the computer's line, which the user opened on a base without a softphone's
     /// call. Nobody outside the call manager knows of it.

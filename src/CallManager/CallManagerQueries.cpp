@@ -28,11 +28,6 @@ ptCall newest(const auto& calls, auto matches) {
     return found == calls.rend() ? nullptr : *found;
 }
 
-bool shareConference(const ptCall& first, const ptCall& second) {
-    return first->m_callId->getInConference() && second->m_callId->getInConference() &&
-           first->m_callId->getConferenceID() == second->m_callId->getConferenceID();
-}
-
 } // namespace
 
 bool CallManager::registerCallback(ICallManagerCallback* callback) {
@@ -62,7 +57,7 @@ ICallManagerState* CallManager::getState() {
     std::vector<std::unique_ptr<CallInfo>> calls;
     for (const auto& [key, call] : m_calls) {
         if (call->isPlaceholder()) continue;
-        const bool active = activeCall && (call == activeCall || shareConference(call, activeCall));
+        const bool active = activeCall && (call == activeCall || call->sharesConferenceWith(*activeCall));
         calls.push_back(std::make_unique<CallInfo>(*call, active));
     }
     return new CallManagerState(activeCall != nullptr, callsOnHold, std::move(calls));

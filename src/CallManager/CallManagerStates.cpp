@@ -350,6 +350,7 @@ bool CallManager::tearDown(ptCall call) {
     const eInternalCallState oldState = call->m_state;
     if (oldState != INTERNAL_CALL_STATE_CONNECTED) return true;
     const std::set<ptCall> partners = call->GetConferenceCalls();
+    const std::vector<ptCall> others = othersInConferenceOfSoftphone(call);
     if (!Fire_ExitActions(call)) return false;
     call->m_state = INTERNAL_CALL_STATE_IDLE;
     if (!Fire_EnterActions(call)) {
@@ -358,7 +359,17 @@ bool CallManager::tearDown(ptCall call) {
     }
     for (const ptCall& partner : partners)
         if (!TransferToHeadset(partner) && !tearDown(partner)) return false;
-    return true;
+    return std::ranges::all_of(others, [this](const ptCall& other) { return tearDown(other); });
+}
+
+std::vector<ptCall> CallManager::othersInConferenceOfSoftphone(const ptCall& call) {
+    std::vector<ptCall> others;
+    if (call->m_callId->getConferenceID() == kOwnConference) return others;
+    for (const auto& [key, other] : m_calls)
+        if (other != call && other->sharesConferenceWith(*call) &&
+            isSameSession(other->m_session.get(), call->m_session.get()))
+            others.push_back(other);
+    return others;
 }
 
 // Queries of the state machine

@@ -283,6 +283,23 @@ TEST_F(CallStates, conferencePartnersFollow) {
     EXPECT_EQ(std::pair(1, 1), calls());
 }
 
+TEST_F(CallStates, hangingUpEndsTheWholeConferenceOfASoftphone) {
+    Corvex::CallID joined[] = {Corvex::CallID(1), Corvex::CallID(2), Corvex::CallID(3)};
+    phone.outgoing(9);
+    phone.report(&ICallManager::holdCall, 9); // It is not in the conference.
+    for (Corvex::CallID& call : joined) {
+        call.setInConference(true);
+        call.setConferenceID(5);
+        manager->outgoingCall(&phone.session, &call, nullptr, ToHeadset);
+    }
+    ASSERT_EQ(std::pair(3, 4), calls());
+    manager->tearDown(manager->TestAndGetActiveCall());
+    EXPECT_EQ(3, phone.count(TERMINATE_CALL));
+    EXPECT_EQ(std::pair(0, 1), calls());
+    phone.report(&ICallManager::terminateCall, 9);
+    EXPECT_FALSE(headset->audioOn);
+}
+
 TEST_F(CallStates, durationCountsTheTalk) {
     const Platform::TimePoint start = Platform::now();
     phone.outgoing(1);
