@@ -4,6 +4,7 @@
 #include "Api/Calls/CallTypes.h"
 #include "Api/Calls/Contact.h"
 #include "Api/Devices/DeviceEnums.h"
+#include "CallManager/DeviceInfo.h"
 #include "Portico/Clock.h"
 
 #include <atomic>
@@ -33,7 +34,6 @@ constexpr bool isUnanswered(eInternalCallState state) {
 namespace Corvex {
 
 class Call;
-struct DeviceInfo;
 
 using ptCall = std::shared_ptr<Call>;
 
@@ -89,6 +89,7 @@ public:
     ::LineType m_lineType = LINE_TYPE_VOIP;
     std::wstring m_devicePath;
     DeviceInfo* m_device = nullptr;    ///< a record of the device set; cleared before the record goes
+    KnownDevice m_lostDevice;          ///< that it was on when the device went
     Platform::TimePoint m_startTime{}; ///< when the call began; once it is answered, when that was
     double m_duration = 0;             ///< seconds of talk
     double m_ringingDuration = 0;      ///< seconds

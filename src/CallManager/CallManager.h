@@ -359,6 +359,8 @@ private:
     bool TransferCallsUsingOldDeviceToNewDevice(DeviceInfo* oldDevice, const std::wstring& newPath);
     /// Rings a device that arrived, or became the active one, while the call was ringing.
     void ringOnNewDevice(const ptCall& call, DeviceInfo* device);
+    /// Whether the call stays away from a device that has come back with others after a sleep.
+    bool waitsForItsOwnDevice(const ptCall& call, const DeviceInfo* arrived);
     /// Decides whether a device that was plugged in during a call takes it over.
     void talkOnArrivedDevice(const ptCall& call, DeviceInfo* device);
     /// Sets the device's in-call state, line, hold and audio to what its carried call needs. Every move of a
@@ -405,10 +407,8 @@ private:
     void stopRinging(DeviceInfo* device);
     bool StepUpDevice(DeviceInfo* device);
     void StepDownDevice(DeviceInfo* device);
-    void rememberChoice(DeviceInfo* device); ///< Needs the main lock.
-    /// Returns the device that was chosen for calls, or null while it is not there. It is known again after a
-    /// sleep, a firmware update or in another socket. Needs the main lock.
-    DeviceInfo* chosenDevice();
+    /// Returns null while the device is not there. Needs the main lock.
+    DeviceInfo* findAgain(const KnownDevice& known);
     /// The active device, if it is attached. The pointer is valid only while the main lock is held.
     IDevice* GetDevice();
     /// Each call of this and of `GetAllConnectedDevices` makes new device objects.
@@ -489,7 +489,7 @@ private:
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival
-    std::wstring m_chosenIdentity, m_chosenPath;          ///< main lock; set by `setActiveDevice`
+    KnownDevice m_chosenDevice;                           ///< main lock; set by `setActiveDevice`
     DeviceShares m_shares;                                ///< mirrors the two above
     std::set<std::wstring> m_leftInCall; ///< main lock; paths of devices that were let go during a call
     IDeviceManager* const m_deviceManager;
@@ -519,7 +519,7 @@ private:
     Timer m_muteAnswers{"MuteAnswers"}; ///< main lock; its callback only queues an event
     Platform::SerialQueue m_arrivals{"CallArrivals"};
     Platform::SerialQueue m_refused{"CallSignOns"}; ///< asks devices again that have refused their sign-on
-    std::atomic<int> m_wakes = 0;                   ///< how often the computer has woken
+    std::atomic<Platform::TimePoint> m_wokeAt = Platform::TimePoint::min();
     Platform::SerialQueue m_waking{"CallWaking"};   ///< attaches what is there after the computer has woken
     Platform::SerialQueue m_worker{"ChildDevices"}; ///< connects and disconnects devices behind a base
 };

@@ -446,7 +446,7 @@ DeviceInfo* CallManager::GetADeviceFromDeviceSet() {
     const std::lock_guard lock(m_mutex);
     if (m_deviceSet.empty()) return nullptr;
     if (m_activeDevice) return m_activeDevice;
-    DeviceInfo* const chosen = chosenDevice();
+    DeviceInfo* const chosen = findAgain(m_chosenDevice);
     StepUpDevice(chosen ? chosen : m_deviceSet.front().get());
     return m_activeDevice;
 }

@@ -41,14 +41,6 @@ std::string productNameOf(IDevice* device) {
     return utf8(DeviceDecorator(device).getProductName());
 }
 
-/// Tells a device from all others. Its path changes with the socket, so that serves only without a serial
-/// number.
-std::wstring identityOf(const DeviceInfo& device) {
-    const std::wstring serialNumber = DeviceDecorator(device.m_iDevice.get()).getSerialNumber();
-    return serialNumber.empty() ? device.m_path
-                                : std::to_wstring(device.m_iDevice->getProductID()) + L" " + serialNumber;
-}
-
 std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* device) {
     if (device->m_isGorvath) return std::make_shared<GorvathCallHandler>(manager, device);
     if (device->m_isMarivo || (device->m_isHid2 && device->m_isMultiInterface))
@@ -212,6 +204,7 @@ bool CallManager::RemoveDeviceFromSet(DeviceInfo* device, bool unregister) {
             if (call->m_device != device) continue;
             if (call->m_lineType == LINE_TYPE_VOIP && (!isUnanswered(call->m_state) || m_hadActiveCall))
                 m_leftInCall.insert(device->m_path);
+            call->m_lostDevice = device->known();
             call->m_device = nullptr;
             call->m_devicePath.clear();
         }
@@ -238,16 +231,11 @@ bool CallManager::RemoveDeviceFromSet(const std::wstring& path) {
 
 // --- The active device -------------------------------------------------------------------------------------
 
-void CallManager::rememberChoice(DeviceInfo* device) {
-    m_chosenIdentity = identityOf(*device);
-    m_chosenPath = device->m_path;
-}
-
-DeviceInfo* CallManager::chosenDevice() {
+DeviceInfo* CallManager::findAgain(const KnownDevice& known) {
     DeviceInfo* moved = nullptr;
     for (const auto& device : m_deviceSet) {
-        if (identityOf(*device) != m_chosenIdentity) continue;
-        if (device->m_path == m_chosenPath) return device.get(); // A maker may number all headsets alike.
+        if (device->m_identity != known.identity) continue;
+        if (device->m_path == known.path) return device.get();
         moved = device.get();
     }
     return moved;

@@ -26,6 +26,7 @@ namespace {
 /// was present at each of these checks.
 constexpr int kPresenceChecks = 5;
 constexpr auto kPresenceInterval = 1s;
+constexpr auto kAllAreBack = 30s; ///< after waking; a device that arrives later was plugged in
 
 /// Owns what the device manager hands out. Declare it before the locks, so that it is released after them.
 std::shared_ptr<IDevice> owned(IDevice* device) {
@@ -71,7 +72,7 @@ void CallManager::takeUp(const std::shared_ptr<IDevice>& device, int attempt) {
         const std::lock_guard lock(m_mutex);
         const bool first = m_deviceSet.empty();
         DeviceInfo* const record = joins ? AddDeviceToSet(device) : nullptr;
-        if (record && m_activeDevice && chosenDevice() == record) {
+        if (record && m_activeDevice && findAgain(m_chosenDevice) == record) {
             // Calls stay where they are.
             former = m_activeDevice->m_path;
             stopRinging(m_activeDevice);
@@ -129,8 +130,8 @@ void CallManager::onSystemSuspending() {
 void CallManager::onSystemResuming() {
     FUNCLOG;
     // The caller also tells everybody which devices come and go, so it must not wait.
-    m_waking.post([this, wake = ++m_wakes] {
-        if (wake == m_wakes && waitForDevices()) attachWhenEnabled();
+    m_waking.post([this, woke = (m_wokeAt = Platform::now())] {
+        if (woke == m_wokeAt.load() && waitForDevices()) attachWhenEnabled();
     });
 }
 
@@ -223,7 +224,7 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     DeviceInfo* const old = m_activeDevice;
     if (old && old->m_path == newPath && old->m_iDevice->isAttached()) {
         LOG_INFO("Device is already active");
-        rememberChoice(old);
+        m_chosenDevice = old->known();
         return CM_RESULT_SUCCESS;
     }
     if (old) {
@@ -247,7 +248,7 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
         return CM_RESULT_FAIL;
     }
     LOG_INFO("Successfully attached to device ");
-    rememberChoice(record);
+    m_chosenDevice = record->known();
     lock.unlock();
     tellDeviceState(DEVICE_STATE_ACTIVE, newPath, true);
     return TransferCallsUsingOldDeviceToNewDevice(old, newPath) ? CM_RESULT_SUCCESS : CM_RESULT_FAIL;
@@ -372,7 +373,7 @@ void CallManager::DeviceArrived(const std::wstring& path) {
     const ptCall held = device->m_isHid2 ? PeekHeldCall() : nullptr;
     if (active && (!ringing || !active->m_device))
         talkOnArrivedDevice(active, device);
-    else if (held && !active && !ringing)
+    else if (held && !active && !ringing && !waitsForItsOwnDevice(held, device))
         UpdateDeviceInfo(held, device);
     // The call that it had when it was let go may have ended meanwhile.
     if (m_leftInCall.erase(path) > 0 && !carriedCall(device)) showCarriedCall(device);
@@ -386,7 +387,16 @@ void CallManager::ringOnNewDevice(const ptCall& call, DeviceInfo* device) {
     ProcessDisplayDevice(call, device);
 }
 
+/// After a sleep all devices arrive anew. The user has not plugged them in, so none of them takes over the
+/// call of another.
+bool CallManager::waitsForItsOwnDevice(const ptCall& call, const DeviceInfo* arrived) {
+    if (Platform::now() > m_wokeAt.load() + kAllAreBack) return false;
+    return call->m_device ||
+           (!call->m_lostDevice.identity.empty() && findAgain(call->m_lostDevice) != arrived);
+}
+
 void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
+    if (waitsForItsOwnDevice(call, device)) return;
     const bool isAtHome = call->m_device && call->m_device == GetDeviceFromPath(call->m_devicePath);
     if (isAtHome && !IsSessionPluginSame(call->m_session.get(), PluginName::CiscoJabber)) return;
     UpdateDeviceInfo(call, device);

@@ -18,6 +18,12 @@ bool supports(IDevice* device, FeatureType feature) {
     return command && command->isSupported(feature);
 }
 
+/// The path changes with the socket, so it serves only without a serial number.
+std::wstring identityOf(IDevice& device, const std::wstring& path) {
+    const std::wstring serialNumber = DeviceDecorator(&device).getSerialNumber();
+    return serialNumber.empty() ? path : std::to_wstring(device.getProductID()) + L" " + serialNumber;
+}
+
 } // namespace
 
 IDeviceListener* listenerOf(IDevice* device) {
@@ -47,7 +53,8 @@ bool takesNoPartInCalls(IDevice* device) {
 }
 
 DeviceInfo::DeviceInfo(std::shared_ptr<IDevice> device)
-    : m_iDevice(std::move(device)), m_path(DeviceDecorator(m_iDevice.get()).getDevicePath()) {
+    : m_iDevice(std::move(device)), m_path(DeviceDecorator(m_iDevice.get()).getDevicePath()),
+      m_identity(identityOf(*m_iDevice, m_path)) {
     const int32_t productId = m_iDevice->getProductID();
     m_isGorvath = isIn(ProductSet::kGorvath, productId);
     m_isOrrin = isIn(ProductSet::kOrrin, productId);

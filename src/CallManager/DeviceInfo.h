@@ -34,21 +34,29 @@ struct UndockingSettings {
         false; ///< Only a base with several lines is asked for it, and only while there is no call.
 };
 
+/// By this a device is known again after a sleep, after a firmware update or in another socket.
+struct KnownDevice {
+    std::wstring identity; ///< tells it from all others; empty for no device
+    std::wstring path;     ///< decides between headsets that their maker has numbered alike
+};
+
 /// The call manager's record of one attached call-control device. Owned by the call manager, used only under
 /// its main lock. `m_iDevice` ends the device with `Release` when the last share goes; free the handler
 /// before it.
 struct DeviceInfo {
-    explicit DeviceInfo(std::shared_ptr<IDevice> device); ///< Reads the path and the family.
+    explicit DeviceInfo(std::shared_ptr<IDevice> device); ///< Reads the path, the identity and the family.
 
     IDeviceListener* listener() const { return listenerOf(m_iDevice.get()); }
     IHostCommand* hostCommand() const { return hostCommandOf(m_iDevice.get()); }
     /// Returns true also while a mute that the device has ignored is tried again: calls stay muted meanwhile.
     /// Returns false when the device cannot tell.
     bool isMuted() const;
+    KnownDevice known() const { return {m_identity, m_path}; }
     void closeLine(LineType line) const; ///< Takes it off hold first, which takes a moment.
 
     std::shared_ptr<IDevice> m_iDevice;
     std::wstring m_path; ///< the device's path
+    std::wstring m_identity;
     bool m_isGorvath;
     bool m_isOrrin;
     bool m_isMarivo;

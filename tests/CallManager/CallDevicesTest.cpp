@@ -445,6 +445,39 @@ TEST_F(CallDevices, ArrivalTakesTheCallOver) {
     }
 }
 
+/// All devices arrive anew, in any order.
+TEST_F(CallDevices, AfterASleepTheCallReturnsToItsOwnHeadsetOnly) {
+    const auto x = std::make_shared<FakeHeadset>(L"X", 0x0C10);
+    x->features = {FEATURE_TYPE_HID2};
+    devices.plug(x);
+    waitForArrivals(3);
+    devices.unplug(w);
+    w->serialNumber = L"2";
+    plugAgain(w);
+    fast.reset();
+    fast.emplace(10); // a slow test must not outlast the time in which the devices come back
+    for (const wchar_t* const softphone : {PluginName::Larkspur, PluginName::CiscoJabber}) {
+        for (const bool isHeld : {false, true}) {
+            SCOPED_TRACE(testing::Message() << softphone << isHeld);
+            Softphone own(softphone, 1, manager);
+            manager->setActiveDevice(L"W");
+            own.outgoing(1);
+            const Corvex::ptCall call = activeCall();
+            if (isHeld) own.report(&ICallManager::holdCall, 1);
+            for (const auto& each : {v, w, x})
+                each->forget();
+            const int before = listener.count(DEVICE_ADDED);
+            manager->onSystemResuming();
+            waitForArrivals(before + 3);
+            settle();
+            EXPECT_TRUE(call->m_devicePath == L"W" || (isHeld && !call->m_device)) << "it waits for a press";
+            EXPECT_TRUE(isHeld || w->isOpen());
+            EXPECT_FALSE(v->count("audio 1") || x->count("link1 1"));
+            manager->sessionRemoved(&own.session);
+        }
+    }
+}
+
 class ArrivalsInRealTime : public CallManagerTest {
 protected:
     ArrivalsInRealTime() : CallManagerTest(1) {}

@@ -34,6 +34,7 @@ public:
     const std::wstring path;
     const int32_t productId;
     std::set<FeatureType> features;         ///< set them before plugging
+    std::wstring serialNumber = L"1";       ///< set it before plugging
     std::wstring callLogEntry = L"5551234"; ///< the chosen one
     std::function<void()> onSignOn;         ///< runs before each sign-on is answered; may be empty
     std::atomic<DMResult> signOnResult = DM_RESULT_SUCCESS;
@@ -324,7 +325,9 @@ public:
     DMResult getManufacturerName(wchar_t* buffer, int length) override {
         return copy(L"Corvex", buffer, length);
     }
-    DMResult getSerialNumber(wchar_t* buffer, int length) override { return copy(L"1", buffer, length); }
+    DMResult getSerialNumber(wchar_t* buffer, int length) override {
+        return copy(m_headset->serialNumber, buffer, length);
+    }
     bool isAttached() override { return m_attached; }
     bool attach() override { return !m_attached.exchange(true); }
     bool detach() override { return m_attached.exchange(false); }
