@@ -7,20 +7,23 @@
 #include "Plugins/Services/Foxglove/Certificate.h"
 #include "Plugins/Services/Foxglove/Services.h"
 
+#include <boost/asio/error.hpp>
 #include <boost/asio/ip/address.hpp>
 #include <boost/lexical_cast.hpp>
 
 #include <cwchar>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
 constexpr wchar_t DEFAULT_SERVER_PATH[] = L"/Tessel";
 constexpr wchar_t DEFAULT_SERVER_IP[] = L"127.0.0.1";
-constexpr wchar_t DEFAULT_HTTP_SERVER_PORT[] = L"32017";
-constexpr wchar_t DEFAULT_HTTPS_SERVER_PORT[] = L"32018";
+/// In the order in which they start. Only the copy that has got the first port tries for the second.
+constexpr std::pair<Protocol, const wchar_t*> kServers[] = {{HTTPS, L"32018"}, {HTTP, L"32017"}};
 constexpr size_t kLongestAddress = 15;
 constexpr int kSweepInterval = 2000;
+constexpr char kStartFailure[] = "Failed to start the RESTful server: ";
 constexpr char kStopFailure[] = "Failed to stop the RESTful server: ";
 
 void errorHandler(const Http::Request&, Http::Connection& connection) {
@@ -48,7 +51,7 @@ boost::asio::ip::address addressOf(const wchar_t* text) {
 std::unique_ptr<Http::Server> makeServer(const Http::Server::Endpoint& endpoint, Protocol protocol) {
     auto server = std::make_unique<Http::Server>(endpoint);
     if (protocol != HTTPS) return server;
-    LOG_INFO("Setting certificate");
+    LOG_DEBUG("Setting certificate");
     server->setSSLKeyFile(findOrMakeCertificate());
     return server;
 }
@@ -76,10 +79,7 @@ int32_t CPluginInterface::init(ISessionManager* sessionManager, ISessionManagerI
     }
     getActiveDevice();
 
-    CSResult result = setSettings(DEFAULT_SERVER_PATH, DEFAULT_SERVER_IP, DEFAULT_HTTPS_SERVER_PORT, HTTPS);
-    if (!result) result = setSettings(DEFAULT_SERVER_PATH, DEFAULT_SERVER_IP, DEFAULT_HTTP_SERVER_PORT, HTTP);
-    if (result) {
-        LOG_ERROR("Failed to start the RESTful server. Returned error code: %d", result);
+    if (!guarded(kStartFailure, [this] { startServers(); })) {
         exit();
         return 1;
     }
@@ -91,8 +91,28 @@ void CPluginInterface::registerAtTessel() {
     LogWriterStub_Init(m_sessionManagerInt->GetLoggerProxy());
     m_deviceChanges = std::make_unique<Platform::SerialQueue>("RestDevices");
     m_sessionManagerInt->registerSession(PluginName::Rest, PluginId::Rest, &m_session);
-    m_sessionManager->setPluginStatus(PluginId::Rest, PLUGIN_STATE_ACTIVE);
     m_sessionManager->registerCallback(&m_events);
+}
+
+void CPluginInterface::startServers() {
+    {
+        const std::lock_guard lock(m_serversMutex);
+        if (m_servers.size() == std::size(kServers)) return;
+        try {
+            for (const auto& [protocol, port] : kServers)
+                if (!m_servers.contains(protocol))
+                    startServer(DEFAULT_SERVER_PATH, DEFAULT_SERVER_IP, port, protocol);
+        } catch (const boost::system::system_error& error) {
+            if (error.code() != boost::asio::error::address_in_use) throw;
+            if (!std::exchange(m_waitsForPorts, true))
+                LOG_INFO(
+                    "Another program has the ports, most likely the copy of another user. This one takes "
+                    "over when they are free.");
+            return;
+        }
+        m_waitsForPorts = false;
+    }
+    m_sessionManager->setPluginStatus(PluginId::Rest, PLUGIN_STATE_ACTIVE);
 }
 
 /// Every step runs even when an earlier one fails, because the library is closed afterwards.
@@ -102,14 +122,18 @@ int32_t CPluginInterface::exit() {
     m_deadSessionsTimer.Stop();
     LOG_INFO("Timer_CPluginInterface_DeadSessions is stopped.");
     int32_t result = 0;
-    for (auto& [protocol, info] : m_servers) {
-        const bool isDown = guarded(kStopFailure, [&] {
-            if (info.server) info.server->stop();
-            LOG_INFO("Server is down");
-        });
-        if (!isDown) result = 1;
+    {
+        const std::lock_guard lock(m_serversMutex);
+        for (auto& [protocol, info] : m_servers) {
+            const bool isDown = guarded(kStopFailure, [&] {
+                info.server->stop();
+                LOG_INFO("Server is down");
+            });
+            if (!isDown) result = 1;
+        }
+        m_servers.clear();
+        m_waitsForPorts = false;
     }
-    m_servers.clear();
     shutdownSystem();
     unregisterFromTessel();
     return result;
@@ -146,33 +170,28 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
         LOG_ERROR("Resource Path, IP Address or Port Number is NULL");
         return CS_RESULT_INVALID_ARGUMENT;
     }
-    const uint16_t portNumber = portOf(port);
-    if (portNumber == 0) return CS_RESULT_INVALID_ARGUMENT;
-    try {
-        const Http::Server::Endpoint endpoint(addressOf(address), portNumber);
-        ServerInfo& info = m_servers[protocol];
-        if (!info.server) {
-            info.server = makeServer(endpoint, protocol);
-        } else if (!clear(*info.server)) {
-            return CS_RESULT_NOT_STOPPED;
-        }
-        info.server->setEndpoint(endpoint);
-        LOG_INFO("Setting handlers");
-        addServices(*info.server, utf8(path));
-        info.server->setNotFoundHandler(errorHandler);
-        info.server->start();
-        LOG_INFO("The server is up");
-        info.path = path;
-        info.address = address;
-        info.port = port;
-        return CS_RESULT_SUCCESS;
-    } catch (const std::exception& error) {
-        LOG_ERROR("Failed to restart the RESTful server with given settings: " + std::string(error.what()));
-        // A server that never ran may lack its certificate, so drop it. The next attempt makes a new one.
-        const auto failed = m_servers.find(protocol);
-        if (failed != m_servers.end() && failed->second.path.empty()) m_servers.erase(failed);
-        return CS_RESULT_NOT_STARTED;
+    if (portOf(port) == 0) return CS_RESULT_INVALID_ARGUMENT;
+    return guarded("Failed to restart the RESTful server with given settings: ", CS_RESULT_NOT_STARTED, [&] {
+        const std::lock_guard lock(m_serversMutex);
+        return startServer(path, address, port, protocol);
+    });
+}
+
+CSResult CPluginInterface::startServer(const wchar_t* path, const wchar_t* address, const wchar_t* port,
+                                       Protocol protocol) {
+    const Http::Server::Endpoint endpoint(addressOf(address), portOf(port));
+    if (const auto running = m_servers.find(protocol); running != m_servers.end()) {
+        if (!clear(*running->second.server)) return CS_RESULT_NOT_STOPPED;
+        m_servers.erase(running);
     }
+    auto server = makeServer(endpoint, protocol);
+    LOG_DEBUG("Setting handlers");
+    addServices(*server, utf8(path));
+    server->setNotFoundHandler(errorHandler);
+    server->start();
+    LOG_INFO("The server is up");
+    m_servers[protocol] = {std::move(server), path, address, port};
+    return CS_RESULT_SUCCESS;
 }
 
 CSResult CPluginInterface::getSettings(wchar_t* path, wchar_t* address, wchar_t* port, int32_t pathSize,
@@ -181,6 +200,7 @@ CSResult CPluginInterface::getSettings(wchar_t* path, wchar_t* address, wchar_t*
         LOG_ERROR("CPluginInterface::getSettings():" + std::string(reason));
         return CS_RESULT_INVALID_ARGUMENT;
     };
+    const std::lock_guard lock(m_serversMutex);
     const auto found = m_servers.find(protocol);
     if (found == m_servers.end()) return refuse("Invalid protocol");
     if (!path || !address || !port) return refuse(" Resource Path, IP Address or Port Number is NULL");

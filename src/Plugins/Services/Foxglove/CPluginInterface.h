@@ -48,9 +48,11 @@ public:
 
     // Registered clients, by name.
 
+    static constexpr size_t kLongestName = 1024;
     enum class Registration { Done, NameTaken, TooMany };
     Registration addPlugin(const std::wstring& name);
     bool removePlugin(const std::wstring& name);
+    /// For the client's own requests: the client is no longer silent.
     CUserPluginPtr getPluginByName(const std::wstring& name);
     std::vector<std::string> getPluginNameList();
 
@@ -80,9 +82,19 @@ private:
         EventQueue<int> states;
     };
 
+    /// Starts or restarts the server. Throws when that fails.
+    CSResult startServer(const wchar_t* path, const wchar_t* address, const wchar_t* port, Protocol protocol);
+    /// Starts the servers that do not run yet, unless another program has their ports. Throws when that
+    /// fails.
+    void startServers();
     void registerAtTessel();
     void unregisterFromTessel();
     void shutdownSystem();
+
+    /// Adds the name to the clients, still without a client.
+    Registration reserve(const std::wstring& name);
+    /// Removes the client that has been silent longest, if that is over a minute. One with a call stays.
+    bool dropSilentClient();
 
     void attachToDevice();
     void detachFromDevice(const std::wstring& path);
@@ -90,7 +102,7 @@ private:
     /// too many sessions.
     bool internalAttach(const std::wstring& id);
     CDeviceContainerPtr findContainer(const std::wstring& id);
-    /// Drops device sessions that no client has used for a minute.
+    /// Drops device sessions that no client has used for a minute, and tries again for missing ports.
     void TimerElapsed();
 
     ISessionManager* m_sessionManager = nullptr;
@@ -100,7 +112,9 @@ private:
     /// Device changes are handled on this queue, because the framework reports them while it holds its
     /// call-control lock.
     std::unique_ptr<Platform::SerialQueue> m_deviceChanges;
-    std::map<Protocol, ServerInfo> m_servers;
+    mutable std::mutex m_serversMutex;        ///< held while a server starts or stops; no request takes it
+    std::map<Protocol, ServerInfo> m_servers; ///< that run
+    bool m_waitsForPorts = false;             ///< guarded by the same mutex
     Corvex::Timer m_deadSessionsTimer{"Timer_CPluginInterface_DeadSessions"};
 
     std::mutex m_deviceMutex;

@@ -1,6 +1,8 @@
 // The active device, the registered clients and the device sessions.
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
 
+#include "Api/Calls/ICallManagerState.h"
+#include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Services/Foxglove/MD5.h"
@@ -8,6 +10,7 @@
 #include <boost/date_time/posix_time/posix_time.hpp>
 #include <chrono>
 #include <random>
+#include <set>
 #include <stdexcept>
 
 namespace {
@@ -16,6 +19,8 @@ using namespace std::chrono_literals;
 
 /// The most clients, and the most device sessions. They are limited because any program may ask for one.
 constexpr size_t kMostRecords = 1024;
+/// How long a client may be silent before it counts as gone.
+constexpr auto kLongestIdle = 59'999ms;
 
 /// Makes the start of the text that is hashed into session ids. It is new at each start, so that nobody can
 /// predict an id.
@@ -29,6 +34,21 @@ std::string randomPrefix() {
 
 DevicePtr own(IDevice* device) {
     return DevicePtr(device, IDisposableDeleter());
+}
+
+/// The names of the sessions that have a call.
+std::set<std::wstring> sessionsWithCalls(ISessionManager& sessionManager) {
+    std::set<std::wstring> names;
+    ICallManagerState* object = nullptr;
+    sessionManager.getCallManagerState(&object);
+    const std::unique_ptr<ICallManagerState, IDisposableDeleter> state(object);
+    ICallInfoGroup* calls = nullptr;
+    if (!state || !state->getCalls(&calls) || !calls) return names;
+    for (uint32_t index = 0; index < calls->numCalls(); ++index) {
+        wchar_t name[CPluginInterface::kLongestName + 1] = {};
+        if (calls->getCall(index)->getSource(name, std::size(name))) names.insert(name);
+    }
+    return names;
 }
 
 std::wstring pathOf(IDevice& device) {
@@ -123,6 +143,19 @@ void CPluginInterface::detachFromDevice(const std::wstring& path) {
 // Registered clients
 
 CPluginInterface::Registration CPluginInterface::addPlugin(const std::wstring& name) {
+    Registration result = reserve(name);
+    if (result == Registration::TooMany && dropSilentClient()) result = reserve(name);
+    if (result != Registration::Done) return result;
+    auto client = std::make_shared<CUserPlugin>(name, *m_sessionManager);
+    {
+        const std::lock_guard lock(m_clientsMutex);
+        m_clients[name] = std::move(client);
+    }
+    internalAttach(name);
+    return result;
+}
+
+CPluginInterface::Registration CPluginInterface::reserve(const std::wstring& name) {
     if (!m_sessionManager) throw std::runtime_error("there is no session manager");
     // Registering under the name of another program's session would end that session.
     int32_t pluginId = 0;
@@ -130,21 +163,31 @@ CPluginInterface::Registration CPluginInterface::addPlugin(const std::wstring& n
     if (m_sessionManagerInt->GetPluginId(pluginId, name) == SM_RESULT_SUCCESS && pluginId > 0 &&
         m_sessionManager->getActive(pluginId, isActive) == SM_RESULT_SUCCESS)
         return Registration::NameTaken;
-    {
-        const std::lock_guard lock(m_clientsMutex);
-        // The framework treats names that differ only in letter case as the same name.
-        for (const auto& [other, client] : m_clients)
-            if (wcscasecmp(other.c_str(), name.c_str()) == 0) return Registration::NameTaken;
-        if (m_clients.size() >= kMostRecords) return Registration::TooMany;
-        m_clients.emplace(name, nullptr);
-    }
-    auto client = std::make_shared<CUserPlugin>(name, *m_sessionManager);
-    {
-        const std::lock_guard lock(m_clientsMutex);
-        m_clients[name] = std::move(client);
-    }
-    internalAttach(name);
+    const std::lock_guard lock(m_clientsMutex);
+    // The framework treats names that differ only in letter case as the same name.
+    for (const auto& [other, client] : m_clients)
+        if (wcscasecmp(other.c_str(), name.c_str()) == 0) return Registration::NameTaken;
+    if (m_clients.size() >= kMostRecords) return Registration::TooMany;
+    m_clients.emplace(name, nullptr);
     return Registration::Done;
+}
+
+bool CPluginInterface::dropSilentClient() {
+    const std::set<std::wstring> withCalls = sessionsWithCalls(*m_sessionManager);
+    std::wstring silent;
+    {
+        const std::lock_guard lock(m_clientsMutex);
+        Platform::Duration longest = kLongestIdle;
+        for (const auto& [name, client] : m_clients) {
+            if (!client || client->getIdle() <= longest || withCalls.contains(name)) continue;
+            longest = client->getIdle();
+            silent = name;
+        }
+    }
+    if (silent.empty()) return false;
+    LOG_WARN("The table of clients is full, and %s has been silent longest: it is removed",
+             utf8(silent).c_str());
+    return removePlugin(silent);
 }
 
 bool CPluginInterface::removePlugin(const std::wstring& name) {
@@ -163,7 +206,9 @@ bool CPluginInterface::removePlugin(const std::wstring& name) {
 CUserPluginPtr CPluginInterface::getPluginByName(const std::wstring& name) {
     const std::lock_guard lock(m_clientsMutex);
     const auto found = m_clients.find(name);
-    return found == m_clients.end() ? nullptr : found->second;
+    if (found == m_clients.end() || !found->second) return nullptr;
+    found->second->touch();
+    return found->second;
 }
 
 std::vector<std::string> CPluginInterface::getPluginNameList() {
@@ -207,6 +252,11 @@ bool CPluginInterface::internalAttach(const std::wstring& id) {
         LOG_DEBUG("Leave CPluginInterface::internalAttach() method: No attached devices found...");
         return false;
     }
+    const auto isFull = [this] {
+        const std::lock_guard lock(m_containersMutex);
+        return m_containers.size() >= kMostRecords;
+    };
+    if (isFull()) dropSilentClient(); // and its session
     const auto container = std::make_shared<CDeviceContainer>([this] { return findActiveDevice(); });
     {
         const std::lock_guard lock(m_containersMutex);
@@ -247,22 +297,21 @@ CPluginInterface::CDeviceContainerPtr CPluginInterface::findContainer(const std:
 }
 
 CPluginInterface::CDeviceContainerPtr CPluginInterface::getDeviceContainerBySession(const std::wstring& id) {
+    const bool isClient = getPluginByName(id) != nullptr;
     if (const CDeviceContainerPtr container = findContainer(id)) return container;
-    if (getPluginByName(id)) internalAttach(id);
+    if (isClient) internalAttach(id);
     return findContainer(id);
 }
 
 void CPluginInterface::TimerElapsed() {
-    constexpr auto kLongestIdle = 59'999ms;
     std::vector<std::wstring> idle;
     {
-        const std::lock_guard lock(m_containersMutex);
-        for (const auto& [id, container] : m_containers) {
-            if (container->getIdle() > kLongestIdle) idle.push_back(id);
-        }
+        const std::scoped_lock lock(m_clientsMutex, m_containersMutex);
+        for (const auto& [id, container] : m_containers)
+            if (container->getIdle() > kLongestIdle && !m_clients.contains(id)) idle.push_back(id);
     }
-    for (const std::wstring& id : idle) {
-        if (!getPluginByName(id)) internalRelease(id);
-    }
+    for (const std::wstring& id : idle)
+        internalRelease(id);
+    guarded("The web service cannot start: ", [this] { startServers(); });
     m_deadSessionsTimer.Reset(0);
 }

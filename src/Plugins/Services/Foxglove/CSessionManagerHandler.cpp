@@ -9,8 +9,6 @@ namespace {
 
 using Registration = CPluginInterface::Registration;
 
-constexpr size_t kLongestName = 1024;
-
 std::wstring clientName(const Http::Request& request) {
     std::wstring name = wideParameter(request, "name");
     if (name.empty()) failRequest(CRestError::REST_ERROR_ARGUMENT, "Plugin name is empty");
@@ -19,7 +17,8 @@ std::wstring clientName(const Http::Request& request) {
 
 TextSerializablePtr handleRegister(const Http::Request& request) {
     const std::wstring name = clientName(request);
-    if (name.size() > kLongestName) failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid plugin name");
+    if (name.size() > CPluginInterface::kLongestName)
+        failRequest(CRestError::REST_ERROR_ARGUMENT, "Invalid plugin name");
     const Registration result = plugin().addPlugin(name);
     if (result != Registration::Done)
         failRequest(CRestError::REST_ERROR_ARGUMENT,

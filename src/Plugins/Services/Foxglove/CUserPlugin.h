@@ -6,7 +6,9 @@
 #include "Api/Sessions/ISessionManager.h"
 #include "Plugins/Services/Foxglove/CJSONSerializer.h"
 #include "Plugins/Services/Foxglove/EventQueue.h"
+#include "Portico/Clock.h"
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -23,6 +25,9 @@ public:
     ~CUserPlugin();
     CUserPlugin(const CUserPlugin&) = delete;
     CUserPlugin& operator=(const CUserPlugin&) = delete;
+
+    void touch() { m_lastActivity = Platform::now(); }
+    Platform::Duration getIdle() const { return Platform::now() - m_lastActivity.load(); }
 
     bool isRegistered() const { return m_session != nullptr; }
     SMResult setActive(bool active);
@@ -52,6 +57,7 @@ private:
     ISessionManager& m_sessionManager;
     ISession* m_session = nullptr;
     int32_t m_pluginId = -1;
+    std::atomic<Platform::TimePoint> m_lastActivity{Platform::now()};
     CallEvents m_callEvents;
     SMEvents m_sessionManagerEvents;
 };

@@ -140,13 +140,15 @@ TEST(HeadlessHost, ServesUntilItIsToldToStop) {
         std::string line;
         return std::getline(std::ifstream(errors), line) && line.starts_with("But its web service is not");
     })) << "its ports are taken";
-    kill(second->pid(), SIGHUP);
-    EXPECT_TRUE(second->wait(60s));
-    EXPECT_EQ(second->exitCode(), 0);
-
     kill(host->pid(), SIGTERM);
     EXPECT_TRUE(host->wait(60s));
     EXPECT_EQ(host->exitCode(), 0);
+
+    EXPECT_TRUE(eventually([&] { return !client.ask("SessionManager/PluginList").empty(); }))
+        << "the other user's copy takes over";
+    kill(second->pid(), SIGHUP);
+    EXPECT_TRUE(second->wait(60s));
+    EXPECT_EQ(second->exitCode(), 0);
 }
 
 TEST(HeadlessHost, EndsWhenItCannotStart) {

@@ -4,6 +4,7 @@
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/TesselRuntime.h"
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
+#include "Portico/StoppedClock.h"
 #include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/CallHeadset.h"
 #include "tests/Support/Eventually.h"
@@ -217,6 +218,7 @@ TEST_F(RestService, APageOfAForeignNameRunsNothing) {
 
 TEST_F(RestService, NamesClientsAndSessionsAreBounded) {
     constexpr int kMost = 1024;
+    const Platform::StoppedClock withinAMinute;
     const auto add = [&](const std::string& name) {
         return rest.result("SessionManager/Register?name=" + name);
     };
@@ -234,6 +236,37 @@ TEST_F(RestService, NamesClientsAndSessionsAreBounded) {
     for (int session = 1; session < kMost; ++session)
         ASSERT_NE(plugin.internalAttach(), L"");
     EXPECT_THAT(rest.result("DeviceServices/Attach?uid=any"), HasSubstr("Session is not created"));
+}
+
+/// As when an honest client takes a new name at each start, and dies.
+TEST_F(RestService, AFullTableDropsTheClientThatWasSilentLongest) {
+    CallHeadset headset(0x0C10);
+    headset.plug();
+    ASSERT_TRUE(eventually([&] { return plugin.hasActiveDevice(); })); // so that each client has a session
+    const auto add = [&](const std::string& name) {
+        return rest.result("SessionManager/Register?name=" + name);
+    };
+    for (const char* const name : {"calling", "silent", "polling"})
+        ASSERT_EQ(add(name), "true");
+    for (int client = 3; client < 1024; ++client)
+        ASSERT_EQ(plugin.addPlugin(std::to_wstring(client)), CPluginInterface::Registration::Done);
+    const RestClient::Parameters call = {
+        {"name", "calling"}, {"callID", R"({"Id":"7"})"}, {"contact", "{}"}, {"route", "ToHeadset"}};
+    ASSERT_EQ(rest.result("CallServices/OutgoingCall", call), "true");
+    {
+        const Platform::FasterClock fast(50);
+        Platform::sleepFor(61s);
+    }
+    EXPECT_EQ(rest.result("CallServices/CallRequests?name=polling"), "\"\"");
+    EXPECT_EQ(add("late"), "true");
+    EXPECT_THAT(rest.result("DeviceServices/Attach?uid=any"), MatchesRegex(kNewSession));
+    for (const auto& [name, stays] : {std::pair{L"calling", true},
+                                      {L"silent", false},
+                                      {L"3", false},
+                                      {L"4", true},
+                                      {L"polling", true},
+                                      {L"late", true}})
+        EXPECT_EQ(plugin.getPluginByName(name) != nullptr, stays) << testing::PrintToString(name);
 }
 
 TEST_F(RestService, TellsTheWholeSerialNumber) {

@@ -398,10 +398,6 @@ Server::~Server() {
     stop();
 }
 
-void Server::setEndpoint(const Endpoint& endpoint) {
-    m_endpoint = endpoint;
-}
-
 void Server::setSSLKeyFile(const std::string& path) {
     std::ifstream file(path);
     if (!file) throw std::runtime_error("cannot read the certificate file " + path);

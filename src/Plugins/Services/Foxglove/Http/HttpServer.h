@@ -69,8 +69,6 @@ public:
     Server(const Server&) = delete;
     Server& operator=(const Server&) = delete;
 
-    /// Takes effect at the next start.
-    void setEndpoint(const Endpoint& endpoint);
     /// Turns TLS on; the PEM file holds both the certificate and its private key.
     void setSSLKeyFile(const std::string& path);
     /// Serves `path` and everything below it; the longest matching path wins. Call it only while the server
@@ -95,7 +93,7 @@ private:
 
     const RequestHandler* findHandler(const std::string& path) const;
 
-    Endpoint m_endpoint;
+    const Endpoint m_endpoint;
     std::string m_keyFile;
     std::map<std::string, RequestHandler> m_resources;
     RequestHandler m_notFoundHandler;
