@@ -420,7 +420,12 @@ private:
 
     // Mute, audio, dialling and the end of sessions: CallManagerAudio.cpp
 
-    /// Tells the call's softphone the mute of the headset, if it does not know it.
+    /// Runs when a call has begun, was answered, resumed or moved. Only the user opens a microphone, so when
+    /// the softphone or the headset is muted, both are muted now. Some headsets cannot be.
+    void agreeOnMute(const ptCall& call);
+    /// Mutes the headset of a connected call whose user wants that. `call` may be null.
+    void muteHeadset(const ptCall& call);
+    /// Tells the softphone of a connected call what its user wants, if it shows something else.
     void keepInStep(const ptCall& call);
     /// Lets `giveUpMuteAnswers` run when the next answer of a softphone is due.
     void awaitMuteAnswers();
@@ -428,9 +433,6 @@ private:
     void HeadSetStateChangedMute(bool muted, DeviceInfo* device);
     /// Tells the listeners and the softphone.
     void tellMute(const ptCall& call, bool muted, bool tellSoftphone = true);
-    /// Runs when a call has begun, was answered, resumed or moved. Nothing of that opens a muted headset, so
-    /// the softphone must know of it.
-    void tellMuteOfConnectedCall(const ptCall& call);
     /// Runs when a softphone reports that a call is connected. If it was asked for that, it may not have been
     /// ready for the mute before. Some softphones report the same with every change.
     void repeatMute(const ptCall& call);

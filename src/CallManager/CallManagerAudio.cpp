@@ -49,29 +49,22 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
         SoftphoneMute& softphone = m_softphoneMutes[dynamic_cast<Session&>(*session).getGuid()];
         const bool wasOpen = softphone.shows == false;
         const bool isWish = softphone.isWish(mute, arrival);
-        softphone.wantsMute = false;
 
-        ptCall call = TestAndGetActiveCall();
-        if (call && !isOwn(call)) {
-            const std::set<ptCall> partners = call->GetConferenceCalls();
-            const auto own = std::ranges::find_if(partners, isOwn);
-            if (own == partners.end()) {
-                softphone.wantsMute = mute && isWish;
-                return CM_RESULT_SUCCESS;
-            }
-            call = *own;
+        const ptCall active = TestAndGetActiveCall();
+        std::vector<ptCall> calls = m_heldCalls.all();
+        if (active) {
+            calls = {active};
+            std::ranges::copy(active->GetConferenceCalls(), std::back_inserter(calls));
         }
-        if (!call) {
-            const std::vector<ptCall> held = m_heldCalls.all();
-            const auto own = std::ranges::find_if(held, isOwn);
-            if (own != held.end()) call = *own;
-        }
-        if (!call && !isWish) return CM_RESULT_SUCCESS; // The call that it means is over.
+        const auto own = std::ranges::find_if(calls, isOwn);
+        const ptCall call = own == calls.end() ? nullptr : *own;
         const bool isRepeated = !mute && wasOpen && call && call->m_state == INTERNAL_CALL_STATE_CONNECTED;
         if (!isWish || isRepeated) {
-            keepInStep(call);
+            if (call) keepInStep(call);
             return CM_RESULT_SUCCESS;
         }
+        softphone.isMuted = mute;
+        if (active && !call) return CM_RESULT_SUCCESS; // The user talks on another softphone.
 
         DeviceInfo* const device = call ? call->m_device : GetADeviceFromDeviceSet();
         if (!device || !device->m_iDevice || !device->m_iDevice->isAttached()) return CM_RESULT_SUCCESS;
@@ -82,11 +75,28 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
     });
 }
 
+void CallManager::agreeOnMute(const ptCall& call) {
+    call->m_isAsked = !call->m_fromSoftphone;
+    if (!call->m_device || call->m_dummy || call->m_lineType != LINE_TYPE_VOIP) return;
+    SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
+    if (call->m_device->isMuted()) softphone.isMuted = true;
+    softphone.beginCall();
+    if (softphone.isMuted || softphone.shows != false || IsCIPCSession(call->m_session.get()))
+        tellMute(call, softphone.isMuted);
+    muteHeadset(call);
+}
+
+void CallManager::muteHeadset(const ptCall& call) {
+    if (!call || call->m_state != INTERNAL_CALL_STATE_CONNECTED || !call->m_device) return;
+    IDeviceListener* const listener = call->m_device->listener();
+    if (listener && m_softphoneMutes[call->m_session->getGuid()].isMuted && !call->m_device->isMuted())
+        listener->setMute(true);
+}
+
 void CallManager::keepInStep(const ptCall& call) {
-    if (!call->m_device || call->m_dummy) return;
-    const bool isMuted = call->m_device->isMuted();
+    if (call->m_state != INTERNAL_CALL_STATE_CONNECTED || !call->m_device || call->m_dummy) return;
     const SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
-    if (softphone.shows && softphone.mustBeTold(isMuted)) tellMute(call, isMuted);
+    if (softphone.mustBeTold(softphone.isMuted)) tellMute(call, softphone.isMuted);
 }
 
 void CallManager::awaitMuteAnswers() {
@@ -111,12 +121,8 @@ void CallManager::giveUpMuteAnswers() {
             if (key.first == session) calls.emplace_back(call, hasUserMuted);
     }
     for (const auto& [call, hasUserMuted] : calls) {
-        if (!hasUserMuted) {
-            keepInStep(call);
-        } else if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device) {
-            LOG_INFO("The user has muted the softphone since it was told to open");
-            if (IDeviceListener* const listener = call->m_device->listener()) listener->setMute(true);
-        }
+        if (hasUserMuted) muteHeadset(call);
+        keepInStep(call);
     }
     awaitMuteAnswers();
 }
@@ -124,8 +130,12 @@ void CallManager::giveUpMuteAnswers() {
 void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
-    // It has been muted again since, or has ignored a mute: its calls stay muted then.
-    if (!muted && device->isMuted()) return;
+    // It has been muted again since, or the user has not opened it: its calls stay muted then.
+    const IDeviceListener* const listener = device->listener();
+    if (!muted && (device->isMuted() || (listener && listener->hasLostMute()))) {
+        muteHeadset(carriedCall(device));
+        return;
+    }
     std::vector<ptCall> calls;
     const auto add = [&](const ptCall& call) {
         if (std::ranges::find(calls, call) == calls.end()) calls.push_back(call);
@@ -144,10 +154,11 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
                           each.second->m_device != device;
                });
     });
+    for (const ptCall& call : calls)
+        m_softphoneMutes[call->m_session->getGuid()].isMuted = muted;
     const auto before = m_softphoneMutes; // a softphone with two calls hears of both
     for (const ptCall& call : calls) {
-        const auto softphone = before.find(call->m_session->getGuid());
-        tellMute(call, muted, softphone == before.end() ? muted : softphone->second.mustBeTold(muted));
+        tellMute(call, muted, before.at(call->m_session->getGuid()).mustBeTold(muted));
     }
 }
 
@@ -160,22 +171,10 @@ void CallManager::tellMute(const ptCall& call, bool muted, bool tellSoftphone) {
     FireCallStateChangedEvent(call, muted ? MUTEON : MUTEOFF, !tellSoftphone);
 }
 
-void CallManager::tellMuteOfConnectedCall(const ptCall& call) {
-    call->m_isAsked = !call->m_fromSoftphone;
-    if (!call->m_device || call->m_dummy || call->m_lineType != LINE_TYPE_VOIP) return;
-    SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
-    bool isMuted = call->m_device->isMuted();
-    if (std::exchange(softphone.wantsMute, false) && !isMuted)
-        if (IDeviceListener* const listener = call->m_device->listener())
-            isMuted = listener->setMute(true) == DM_RESULT_SUCCESS;
-    softphone.beginCall();
-    if (isMuted || softphone.shows != false || IsCIPCSession(call->m_session.get())) tellMute(call, isMuted);
-}
-
 void CallManager::repeatMute(const ptCall& call) {
     const bool wasAsked = std::exchange(call->m_isAsked, false);
-    if (wasAsked && call->m_state == INTERNAL_CALL_STATE_CONNECTED && call->m_device &&
-        call->m_device->isMuted())
+    if (wasAsked && call->m_state == INTERNAL_CALL_STATE_CONNECTED &&
+        m_softphoneMutes[call->m_session->getGuid()].isMuted)
         tellMute(call, true);
 }
 
@@ -188,7 +187,7 @@ void CallManager::takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* o
     }
     if (old && old->isMuted() && !carriedCall(old) && !old->m_callHandler->CarriesPhoneCall())
         old->listener()->setMute(false);
-    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) tellMuteOfConnectedCall(call);
+    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) agreeOnMute(call);
 }
 
 CMResult CallManager::setAudioRoute(ISession* session, ICall* call, eAudioRoute route) {

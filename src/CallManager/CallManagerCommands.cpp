@@ -229,7 +229,7 @@ CMResult CallManager::insertCall(ISession* session, ICall* call, IContact* conta
             putOnDevice(created, GetADeviceFromDeviceSet());
             if (created->m_device) showCarriedCall(created->m_device);
             SetActiveCall(created);
-            tellMuteOfConnectedCall(created);
+            agreeOnMute(created);
             UpdateDisplayDevice(created);
             return CM_RESULT_SUCCESS;
         });

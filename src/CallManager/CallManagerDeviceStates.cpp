@@ -56,6 +56,7 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
     case HS_STATE_CHANGE_MONO_OFF:
         device->m_lastAudioChange = change;
         device->m_mayBeOpen = change == HS_STATE_CHANGE_MONO_ON;
+        muteHeadset(carriedCall(device)); // it may have lost its mute while it was out of range
         break;
     case HS_STATE_CHANGE_MUTE_ON:
     case HS_STATE_CHANGE_MUTE_OFF:
@@ -140,7 +141,7 @@ void CallManager::ProcessMOCMuteClear(DeviceInfo* device) {
     const ptCall active = TestAndGetActiveCall();
     if (!active) return;
     active->m_actionSource = ACTION_SOURCE_SOFTPHONE;
-    if (IsOCSession(active->m_session.get()) || m_softphoneMutes[active->m_session->getGuid()].shows != true)
+    if (IsOCSession(active->m_session.get()) || !m_softphoneMutes[active->m_session->getGuid()].isMuted)
         return;
     IDeviceListener* const listener = device->listener();
     if (!listener || !device->m_iDevice->isAttached()) return;

@@ -185,7 +185,7 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
 
     if (const auto handler = handlerOf(call)) handler->EnterStateConnected(call);
     call->m_skipAudioOn = false;
-    tellMuteOfConnectedCall(call);
+    agreeOnMute(call);
     FireCallStateChangedEvent(call, CALL_IN_PROGRESS);
     return true;
 }
@@ -234,6 +234,8 @@ bool CallManager::Callback_EnterStateIdle(ptCall call) {
     {
         const std::lock_guard lock(m_mutex);
         m_calls.erase(key);
+        if (std::ranges::none_of(m_calls, [&](const auto& each) { return each.first.first == key.first; }))
+            m_softphoneMutes[key.first].endCalls();
     }
     m_heldCalls.remove(call);
     m_waitRingingQueue.Remove(call);

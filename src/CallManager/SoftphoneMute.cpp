@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -17,6 +18,12 @@ void SoftphoneMute::beginCall() {
     if (m_answers == false) m_answers.reset();
 }
 
+void SoftphoneMute::endCalls() {
+    // If it stays muted all the same, that is left to the user.
+    if (std::exchange(m_isMutedHere, false)) shows = false;
+    isMuted = false;
+}
+
 bool SoftphoneMute::mustBeTold(bool muted) const {
     const bool isBusy = m_unanswered && m_answers == true;
     return shows != muted && !isBusy;
@@ -28,6 +35,7 @@ void SoftphoneMute::told(bool muted, bool isHeld, Platform::TimePoint now) {
     m_unanswered = muted;
     m_saidInstead.reset();
     m_toldAt[muted] = now;
+    if (!muted) m_isMutedHere = false;
 }
 
 bool SoftphoneMute::isWish(bool muted, Platform::TimePoint arrival) {
@@ -43,6 +51,7 @@ bool SoftphoneMute::isWish(bool muted, Platform::TimePoint arrival) {
         }
     }
     m_unanswered.reset();
+    if (shows == !muted) m_isMutedHere = muted; // otherwise it repeats what it was told
     shows = muted;
     // A click of the user can pass for its answer. Then it opens only after that.
     const bool opensLate = !muted && arrival < m_toldAt[false] + m_slowestAnswer * 3 / 2;
@@ -66,7 +75,9 @@ bool SoftphoneMute::giveUpAnswer() {
     m_answers = false;
     m_unanswered.reset();
     if (m_saidInstead) shows = m_saidInstead;
-    return m_saidInstead == true;
+    const bool hasUserMuted = m_saidInstead == true;
+    if (hasUserMuted) isMuted = m_isMutedHere = true;
+    return hasUserMuted;
 }
 
 } // namespace Corvex

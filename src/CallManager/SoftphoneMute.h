@@ -15,10 +15,12 @@ namespace Corvex {
 class SoftphoneMute {
 public:
     std::optional<bool> shows = false; ///< unknown when it may have ignored what it was told
-    bool wantsMute = false;            ///< It said "muted" while the user talked on another softphone.
+    bool isMuted = false;              ///< by its user, here or at the headset, until its last call ends
 
     /// It may report its own state with a new call, even if it answers nothing.
     void beginCall();
+    /// Its last call has ended. Most softphones open their microphone then.
+    void endCalls();
     /// Returns false when it knows, or when it is told later, since it has not answered yet.
     bool mustBeTold(bool muted) const;
     /// Some softphones ignore what concerns a held call.
@@ -36,6 +38,7 @@ private:
     std::optional<bool> m_unanswered;  ///< what it was told last
     std::optional<bool> m_saidInstead; ///< its last word since then, if that was no answer
     std::optional<bool> m_answers;     ///< unknown at first
+    bool m_isMutedHere = false;        ///< by a click of its user, not by the headset
     Platform::TimePoint m_toldAt[2]{}; ///< when it was last told to open, and to mute
     Platform::Duration m_slowestAnswer{};
 };

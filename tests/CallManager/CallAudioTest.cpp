@@ -24,7 +24,7 @@ TEST_F(CallAudio, MuteGoesToTheSoftphonesOwnCall) {
     Softphone other(L"Other", 9300, manager);
     EXPECT_EQ(manager->muteCall(&phone.session, true), CM_RESULT_SUCCESS);
     EXPECT_TRUE(v->muted) << "without a call the headset is muted all the same";
-    v->muted = false;
+    manager->muteCall(&phone.session, false);
 
     phone.outgoing(1);
     EXPECT_EQ(manager->muteCall(&other.session, true), CM_RESULT_SUCCESS);
@@ -71,6 +71,64 @@ TEST_F(CallAudio, MuteStaysThroughCallsAndMovesAlong) {
     phone.outgoing(4);
     EXPECT_EQ(phone.count(MUTEON), 0);
     EXPECT_EQ(phone.count(MUTEOFF), 1) << "it was told of the mute last";
+}
+
+TEST_F(CallAudio, OnlyTheSoftphoneIsMutedWhereTheHeadsetCannotBe) {
+    v->canBeMuted = w->canBeMuted = false;
+    ring(1);
+    manager->muteCall(&phone.session, true);
+    press(*v, HEADSET_BUTTON_TALK);
+    phone.report(&ICallManager::holdCall, 1);
+    phone.report(&ICallManager::resumeCall, 1);
+    manager->setActiveDevice(L"W");
+    devices.unplug(w);
+    plugAgain(w);
+    EXPECT_EQ(activeCall()->m_devicePath, L"W");
+    EXPECT_EQ(phone.count(MUTEOFF), 0);
+}
+
+/// Some headsets open their microphone when their link closes.
+TEST_F(CallAudio, HeadsetThatLosesItsMuteIsMutedAgainWithinACall) {
+    const auto lose = [&] {
+        v->hasLostMute = true;
+        v->mute(false);
+        settle();
+        v->hasLostMute = false;
+    };
+    phone.outgoing(1);
+    v->mute(true);
+    settle();
+    lose(); // out of range
+    EXPECT_TRUE(v->muted);
+    phone.report(&ICallManager::holdCall, 1);
+    lose();
+    EXPECT_FALSE(v->muted);
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_TRUE(v->muted);
+    EXPECT_EQ(phone.count(MUTEOFF), 0);
+
+    phone.report(&ICallManager::terminateCall, 1);
+    lose();
+    phone.outgoing(2);
+    EXPECT_FALSE(v->muted) << "the next call begins open";
+    EXPECT_EQ(phone.count(MUTEOFF), 1);
+
+    manager->muteCall(&phone.session, true);
+    phone.report(&ICallManager::terminateCall, 2);
+    lose();
+    phone.outgoing(3);
+    EXPECT_EQ(phone.count(MUTEOFF), 1) << "the user has muted the softphone itself";
+}
+
+TEST_F(CallAudio, SecondCallOfAMutedSoftphoneIsMutedOnItsHeadset) {
+    Softphone jabber(PluginName::CiscoJabber, 3100, manager);
+    jabber.outgoing(1);
+    press(*w, HEADSET_BUTTON_TALK);
+    w->mute(true);
+    settle();
+    jabber.outgoing(2);
+    ASSERT_EQ(activeCall()->m_devicePath, L"V");
+    EXPECT_TRUE(v->muted && w->muted);
 }
 
 /// The user has muted, opened and muted the headset while the softphone was still busy with the first press.
@@ -121,8 +179,9 @@ TEST_F(CallAudio, AnswerToAnEarlierPressOpensNoHeadset) {
         settle();
     }
     phone.forget();
-    v->muted = true;
+    v->mute(true);
     manager->muteCall(&phone.session, false);
+    settle();
     expectSoonAfter(begin, v->muted && phone.count(MUTEON) == 1);
 }
 

@@ -45,6 +45,8 @@ public:
     std::atomic<bool> audioOn = false;
     std::atomic<bool> muted = false; ///< to change it as the user does, call `mute`
     std::atomic<bool> ignoresMute = false;
+    std::atomic<bool> hasLostMute = false;
+    std::atomic<bool> canBeMuted = true; ///< by the computer
     std::atomic<bool> deskrest = true;
     std::atomic<int32_t> audioMixer = 0x3F;
     std::atomic<LineType> defaultLine = LINE_TYPE_VOIP;
@@ -188,9 +190,13 @@ public:
         return record("audio ", m_headset.audioOn);
     }
     DMResult getMute(bool& mute) const override { return mute = m_headset.muted, DM_RESULT_SUCCESS; }
-    DMResult setMute(bool mute) override { return m_headset.mute(mute), record("mute ", mute); }
+    DMResult setMute(bool mute) override {
+        if (!m_headset.canBeMuted) return DM_RESULT_NOT_SUPPORTED;
+        return m_headset.mute(mute), record("mute ", mute);
+    }
     DMResult refreshMute() override { return DM_RESULT_SUCCESS; }
     bool ignoresMute() const override { return m_headset.ignoresMute; }
+    bool hasLostMute() const override { return m_headset.hasLostMute; }
     DMResult getDeskrest(bool& on) const override { return on = m_headset.deskrest, DM_RESULT_SUCCESS; }
     DMResult setDeskrest(bool on) override { return m_headset.deskrest = on, DM_RESULT_SUCCESS; }
     DMResult getAudioMixerState(int32_t& state) const override {

@@ -75,11 +75,12 @@ public:
             return change(args.callId, State::Held);
         case TERMINATE_CALL:
         case CALL_ENDED:
-            m_calls.erase(args.callId);
+            end(args.callId);
             return true;
         case MUTEON:
         case MUTEOFF:
             m_muted = args.callState == MUTEON;
+            m_hasClickedMute &= m_muted;
             // Where time runs fast, the answer comes too late. So it says what is true by then.
             answerLater([this] { manager->muteCall(&session, muted()); });
             return true;
@@ -103,14 +104,14 @@ public:
             if (state)
                 m_calls[id] = *state;
             else
-                m_calls.erase(id);
+                end(id);
         }
         report(state ? kReports[static_cast<size_t>(*state)] : &ICallManager::terminateCall, id);
     }
     void clickMute() {
         const bool muted = [this] {
             const std::lock_guard lock(m_mutex);
-            return m_muted = !m_muted;
+            return m_hasClickedMute = m_muted = !m_muted;
         }();
         manager->muteCall(&session, muted);
     }
@@ -152,6 +153,11 @@ private:
         std::function<void()> give;
     };
 
+    /// A mute of its user ends with the last call, and one of the headset stays.
+    void end(int32_t id) {
+        m_calls.erase(id);
+        if (m_calls.empty() && std::exchange(m_hasClickedMute, false)) m_muted = false;
+    }
     bool change(int32_t id, State state) {
         if (!m_calls.contains(id)) return false;
         if (state == State::Talks && std::exchange(m_refuses, false)) return false;
@@ -176,6 +182,7 @@ private:
     mutable std::mutex m_mutex;
     std::map<int32_t, State> m_calls;
     bool m_muted = false;
+    bool m_hasClickedMute = false;
     bool m_refuses = false; ///< the next call that it is to answer or resume
     std::deque<Answer> m_answers;
     std::mt19937 m_random;

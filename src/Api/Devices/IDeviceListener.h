@@ -65,6 +65,8 @@ public:
     /// Whether the device has ignored a mute that is still being tried again. Its microphone is open
     /// meanwhile.
     virtual bool ignoresMute() const = 0;
+    /// Whether the device has opened its microphone by itself. Some headsets do that with their audio link.
+    virtual bool hasLostMute() const = 0;
 
 protected:
     virtual ~IDeviceListener() = default;

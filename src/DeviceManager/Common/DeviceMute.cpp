@@ -64,6 +64,11 @@ bool DeviceMute::isIgnored() const {
     return m_pending && m_pending->isIgnored && m_pending->mute;
 }
 
+bool DeviceMute::isLost() const {
+    const std::lock_guard lock(m_mutex);
+    return m_isLost;
+}
+
 uint64_t DeviceMute::reports() const {
     const std::lock_guard lock(m_mutex);
     return m_reports;
@@ -109,7 +114,7 @@ DMResult DeviceMute::refresh() {
     return result;
 }
 
-DMResult DeviceMute::askAnybody() {
+DMResult DeviceMute::askAnybody(bool hasLinkChanged) {
     const Report noneIsSent(*this, false); // it might change the answer
     std::unique_lock lock(m_mutex);
     const std::vector<User*> users = m_joined;
@@ -120,7 +125,7 @@ DMResult DeviceMute::askAnybody() {
         result = DM_xcptnet([&] { return user->readMute(muted); });
         if (result == DM_RESULT_SUCCESS) break;
     }
-    if (result == DM_RESULT_SUCCESS) take(muted);
+    if (result == DM_RESULT_SUCCESS) take(muted, hasLinkChanged);
     return result;
 }
 
@@ -131,6 +136,20 @@ void DeviceMute::askAgain() {
         { const std::lock_guard exchange(self->m_exchangeMutex); }
         self->tell();
         self->refresh();
+    });
+}
+
+void DeviceMute::linkChanged() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_muted || std::exchange(m_willAsk, true)) return; // every object of the device tells of it
+    m_queue->post([self = shared_from_this()] {
+        const std::lock_guard exchange(self->m_exchangeMutex);
+        std::unique_lock lock(self->m_mutex);
+        self->m_willAsk = false;
+        if (self->m_pending) return; // After a write it is asked anyway.
+        lock.unlock();
+        self->askAnybody(true);
+        self->tellSoon();
     });
 }
 
@@ -166,7 +185,7 @@ DeviceMute::Report::~Report() {
     m_mute.m_reportAtRepeat = hidal_last_report_number();
 }
 
-void DeviceMute::take(std::optional<bool> muted) {
+void DeviceMute::take(std::optional<bool> muted, bool hasLinkChanged) {
     const uint64_t report = hidal_current_report_number(); // 0 when no report is being decoded
     const std::lock_guard lock(m_mutex);
     if (report != 0 && report <= m_lastReport) return;
@@ -187,6 +206,7 @@ void DeviceMute::take(std::optional<bool> muted) {
     }
     if (m_muted == muted) return;
     m_muted = muted;
+    m_isLost = hasLinkChanged && !*muted && m_keyReport <= m_lastReport;
     ++m_reports;
     cancelPending();
 }
@@ -201,6 +221,7 @@ void DeviceMute::written(bool muted, uint64_t reports) {
         const std::lock_guard lock(m_mutex);
         if (reports != m_reports || m_muted == muted || (m_pending && m_pending->isIgnored)) return;
         m_muted = muted;
+        m_isLost = false;
     }
     tellSoon();
 }

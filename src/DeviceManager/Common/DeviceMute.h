@@ -57,10 +57,15 @@ public:
     /// slept. It is asked again, if it can tell: now, or soon on another thread.
     DMResult refresh();
     void askAgain();
+    /// The audio link has opened or closed, or the headset is in range again. Some headsets open their
+    /// microphone then and do not report it, so the device is asked soon, on another thread.
+    void linkChanged();
     /// Returns nothing until the device has told its state or taken one.
     std::optional<bool> known() const;
     /// Whether the device has ignored a mute that is still being tried again.
     bool isIgnored() const;
+    /// Whether the microphone is open because the device has lost its mute with the audio link.
+    bool isLost() const;
 
     /// A wish of the computer. It is compared with the last wish, where that has not reached the device yet,
     /// and otherwise with the known state; without a difference nothing is sent. The device gets its changes
@@ -117,11 +122,12 @@ private:
         bool isSent = false;    ///< and the device will be asked whether it has followed
     };
 
-    void take(std::optional<bool> muted); ///< from a report; without a value the state has turned over
+    /// Takes the state from a report or an answer; without a value the state has turned over.
+    void take(std::optional<bool> muted, bool hasLinkChanged = false);
 
     // The caller of these four holds `m_exchangeMutex`.
     DMResult ask(const User& user);
-    DMResult askAnybody();
+    DMResult askAnybody(bool hasLinkChanged = false);
     DMResult write(const Wish& wish);
     void check(const Wish& wish);
 
@@ -139,6 +145,8 @@ private:
     mutable std::mutex m_mutex;         ///< guards what follows, up to the empty line
     std::condition_variable m_pendingChanged;
     std::optional<bool> m_muted;
+    bool m_isLost = false;
+    bool m_willAsk = false;           ///< because the link has changed
     bool m_told = false;              ///< as long as nobody is told, everybody takes the microphone for open
     std::map<LineType, bool> m_lines; ///< whether each is open
     bool m_isTelling = false;

@@ -153,4 +153,5 @@ void HostCommandListener::onAudioStateChanged(const DeviceEventArgs& args) {
         m_attributes && m_attributes->HasBtnUsage(VendorUsage::kPSTNAudio, ReportTypeOutput);
     if (!hasPhoneLine) m_mute->lineChanged(LINE_TYPE_VOIP, args.audioState == AUDIO_STATE_MONOON);
     m_events.audioState(args.audioState);
+    m_mute->linkChanged();
 }

@@ -38,6 +38,7 @@ public:
     DMResult setMute(bool mute) override { return m_mute->set(*this, mute); }
     DMResult refreshMute() override { return m_mute->refresh(); }
     bool ignoresMute() const override { return m_mute->isIgnored(); }
+    bool hasLostMute() const override { return m_mute->isLost(); }
     DMResult getDeskrest(bool& on) const override;
     DMResult setDeskrest(bool on) override;
     DMResult getAudioMixerState(int32_t&) const override { return DM_RESULT_NOT_SUPPORTED; }

@@ -122,6 +122,20 @@ TEST_F(DeviceMuteTest, AsksADeviceThatMayHaveLostItsState) {
     EXPECT_EQ(heard(1), "muted");
 }
 
+TEST_F(DeviceMuteTest, TellsALostMuteFromAPressOfTheUser) {
+    mute->reported(true);
+    EXPECT_EQ(heard(1), "muted");
+    mute->linkChanged(); // the headset opens with its link, and reports nothing
+    mute->linkChanged();
+    EXPECT_EQ(heard(1), "open");
+    EXPECT_TRUE(mute->isLost());
+    EXPECT_EQ(first.questions + second.questions, 1);
+    mute->reported(true);
+    mute->reported(false);
+    EXPECT_EQ(heard(2), "muted; open");
+    EXPECT_FALSE(mute->isLost());
+}
+
 TEST_F(DeviceMuteTest, AsksAgainADeviceThatWasSilentWhenItCame) {
     first.readResult = DM_RESULT_BUSY;
     device = true;
