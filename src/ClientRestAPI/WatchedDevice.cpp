@@ -22,6 +22,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace LocalApi {
@@ -180,6 +181,10 @@ void WatchedDevice::open() {
     post(m_muteWorker, [this] { askMute(); });
     readBatteries();
     readSettings();
+    askIdentityAndChildren();
+}
+
+void WatchedDevice::askIdentityAndChildren() {
     postOnce(m_identityQueued, &WatchedDevice::askIdentity);
     post([this] {
         if (m_extension) m_extension->getAllConnectedDevices();
@@ -247,7 +252,7 @@ std::optional<BatteryWatcherData> WatchedDevice::askOwnBattery() const {
     const int productId = m_device->getProductID();
     const auto* const command = interfaceOf<IHostCommandExt>(device.getHostCommand());
     if (!command || !hasBatteryToShow(productId) ||
-        !device.getHostCommand()->isSupported(FEATURE_TYPE_BATTERY_LEVEL) ||
+        !device.getHostCommand()->isSupported(FEATURE_TYPE_BATTERY_LEVEL) || lacksHeadset(*m_device) ||
         command->getBatteryLevel(data.batteryLevel) != DM_RESULT_SUCCESS)
         return {};
     BatteryLevel ignored{};
@@ -348,6 +353,8 @@ void WatchedDevice::askSettings() {
         const bool hasSettings =
             m_surroundings.coordinator && !(device.child && device.child->IsMobilePhone());
         if (hasSettings && !askSettingsOf(device)) continue;
+        // It may have left the other questions unanswered too.
+        if (!device.child && std::exchange(m_wasSilent, false)) askIdentityAndChildren();
         change(device.path, "settings", [](DeviceFacts& known) { known.settings.wereRead = true; });
     }
 }
@@ -375,6 +382,7 @@ bool WatchedDevice::askSettingsOf(const DeviceFacts& device) {
                 known.settings.remove(lacking);
         });
         if (answer != SettingAnswer::Silence) continue;
+        if (!device.child) m_wasSilent = true;
         m_silence.Stop();
         m_silence.StartOnce([this] { readOn(); }, kSilenceMilliseconds);
         return false;

@@ -95,6 +95,7 @@ private:
 
     // These run on the device's thread.
     void open();
+    void askIdentityAndChildren();
     void askIdentity();
     void askBatteries();
     std::optional<BatteryWatcherData> askOwnBattery() const;
@@ -118,7 +119,7 @@ private:
     // IConnectedDeviceCallback, of the extension and of each child
     void onConnected(IConnectedDeviceAddress* const& address) override;
     void onDisconnected(IConnectedDeviceAddress* const& address) override;
-    void onHeadsetStateChanged(const HeadsetStateEventArgs&) override {}
+    void onHeadsetStateChanged(const HeadsetStateEventArgs&) override { readBatteries(); }
     void onBaseEventReceived(const BaseEventArgs&) override {}
     void onBatteryLevelChanged(const BatteryLevelEventArgs&) override { readBatteries(); }
     void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs& args) override;
@@ -130,6 +131,8 @@ private:
     IDeviceListener* m_listener = nullptr;
     IDeviceExt* m_extension = nullptr;
     int m_childrenSeen = 0;
+    bool m_wasSilent =
+        false; ///< since its settings were last read to the end; only the device's thread uses it
     std::map<std::string, SettingsToRead> m_toRead; ///< by path; only the device's thread uses it
 
     mutable std::mutex m_mutex; ///< guards m_facts and m_unfinishedWrites

@@ -11,6 +11,9 @@ enum CommandOption : int32_t {
     COMMAND_OPTION_REMOVE_CONNECTED_DEVICES = 2, ///< can only be set
     /// It can only be read, and is 1 while the device has not answered.
     COMMAND_OPTION_BUSY = 3,
+    /// It can only be read, and is 1 for a base whose headset is switched off. Such a base still answers for
+    /// the headset's battery, with what it heard last.
+    COMMAND_OPTION_LACKS_HEADSET = 4,
 };
 
 /// Options for the devices that are connected behind the attached one. The unnamed arguments are not used.

@@ -1,5 +1,9 @@
 #include "DeviceManager/Manager/BatteryCorrection.h"
 
+#include "Api/Devices/IDevice.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/IHostCommandOption.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
 
@@ -35,6 +39,15 @@ bool checkPids(int productId) {
 
 bool hasBatteryToShow(int productId) {
     return !isIn(ProductSet::kNoBatteryToShow, productId);
+}
+
+bool lacksHeadset(IDevice& device) {
+    IHostCommand* command = nullptr;
+    device.getHostCommand(&command);
+    auto* const options = interfaceOf<IHostCommandOption>(command);
+    int lacks = 0;
+    return options &&
+           options->getOption(COMMAND_OPTION_LACKS_HEADSET, &lacks, 0, nullptr) == DM_RESULT_SUCCESS && lacks;
 }
 
 void getBatteryCorrectedData(BatteryWatcherData& data, int productId) {

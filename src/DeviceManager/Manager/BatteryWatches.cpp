@@ -148,7 +148,13 @@ void AttachedWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
 }
 
 std::optional<DMResult> AttachedWatch::pull() {
-    if (m_isAway || !record.isDue()) return {};
+    if (m_isAway) return {};
+    if (lacksHeadset(*m_device)) {
+        if (record.isValid()) m_owner.raiseEventLater();
+        record.reset(checkPids(productId));
+        return DM_RESULT_DATA_NOT_AVAILABLE;
+    }
+    if (!record.isDue()) return {};
     return DM_xcptnet([this] {
         const DeviceDecorator device(m_device.get());
         LOG_DEBUG("dev " + utf8(device.getDevicePath()));

@@ -552,7 +552,7 @@ TEST_F(Tray, OffersTheSoundscapeWhileItRunsAndIsWanted) {
     session->Release();
 }
 
-TEST_F(Tray, LetsGoOfTheDevicesForAnUpdateAndWithoutCallControl) {
+TEST_F(Tray, LetsGoOfTheDevicesForAnUpdateAndOnlyListsThemWithoutCallControl) {
     plug(headset);
     listed(0x0C10);
     INotificationManagerInt* const notifications = service(getNotificationManager);
@@ -570,7 +570,7 @@ TEST_F(Tray, LetsGoOfTheDevicesForAnUpdateAndWithoutCallControl) {
     ASSERT_TRUE(tray->comesTo(kOneHeadset));
 
     sessions()->SetCallControl(false);
-    ASSERT_TRUE(tray->comesTo(kNoHeadset));
+    ASSERT_TRUE(tray->comesTo("connected: Virtual headset|menuQuitApp"));
     sessions()->SetCallControl(true);
     ASSERT_TRUE(tray->comesTo(kOneHeadset));
 }

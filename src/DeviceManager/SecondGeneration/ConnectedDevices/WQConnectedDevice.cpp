@@ -5,10 +5,8 @@
 #include "Api/Devices/ProductIds.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
-#include "Portico/Clock.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cwchar>
 #include <memory>
 #include <mutex>
@@ -19,11 +17,8 @@ namespace {
 
 using Target = WQSession::Target;
 
-constexpr std::chrono::seconds kMetadataWait{5};
-
-constexpr auto kHeadsetLink = static_cast<eWQPortTechnology>(3);
 /// The technologies of the ports that can lead to a headset, a phone or an adapter.
-constexpr int32_t kLinksOfInterest[] = {kHeadsetLink, 8, 9};
+constexpr int32_t kLinksOfInterest[] = {WQ_PORT_TECHNOLOGY_HEADSET, 8, 9};
 
 } // namespace
 
@@ -59,8 +54,12 @@ bool WQConnectedDevice::connect() {
         LOG_ERROR(" Invalid BaseHostCommand2");
         return false;
     }
-    const auto turn = opening.session->takeTurn();
-    if (!negotiate(opening)) return false;
+    const std::optional<WQCapabilities> ids = opening.host->children().idsOf(*opening.record->address);
+    if (!ids) {
+        LOG_INFO("The connected device has not answered yet");
+        return false;
+    }
+    m_settings.setWQMetaData(*ids);
 
     const Use use(m_settings); // its record has the child's ids
     const void* const identity = use.record->address.get();
@@ -74,33 +73,8 @@ bool WQConnectedDevice::connect() {
     }
     if (isPhone) use.host->SetMobilePhoneDevice(use.record);
     populateConnectionTechnologies();
-    LOG_INFO("WQHostVersionNegotiation to address %p is successful.", identity);
+    LOG_INFO("The connected device at address %p is open.", identity);
     return true;
-}
-
-bool WQConnectedDevice::negotiate(const Use& use) {
-    const std::shared_ptr<WQAddress>& route = use.record->address;
-    use.session->setMetadataHandler(
-        route, [self = shared_from_this()](const WQCapabilities& ids) { self->setWQMetaData(ids); });
-    int version = 0;
-    const DMResult result = use.session->WQHostVersionNegotiation(version, route);
-
-    bool connected = false;
-    if (result == DM_RESULT_NOT_SUPPORTED || result == DM_RESULT_DATA_NOT_AVAILABLE) {
-        LOG_ERROR(" WQHostVersionNegotiation respose error");
-    } else {
-        std::unique_lock lock(m_mutex);
-        connected = Platform::waitFor(m_metadataCame, lock, kMetadataWait, [this] { return m_hasMetadata; });
-        if (!connected) LOG_ERROR(" WQHostVersionNegotiation timed out waiting for response");
-    }
-    use.session->setMetadataHandler(route, {});
-    return connected;
-}
-
-void WQConnectedDevice::setWQMetaData(const WQCapabilities& ids) {
-    m_settings.setWQMetaData(ids);
-    cache(m_hasMetadata, true);
-    m_metadataCame.notify_all();
 }
 
 std::shared_ptr<WQConnectedDevice> WQConnectedDevice::find(const BaseHostCommand2& host,
@@ -150,7 +124,7 @@ bool WQConnectedDevice::cutOff(IDevice* device) {
 }
 
 bool WQConnectedDevice::IsConnected() {
-    return cached(m_hasMetadata) && m_settings.address().discoveredThrough();
+    return m_settings.address().discoveredThrough();
 }
 
 // --- Settings and listeners -------------------------------------------------------------------------------
@@ -311,7 +285,7 @@ std::optional<bool> WQConnectedDevice::classify() {
     const Use use(m_settings);
     if (!use.host) return std::nullopt;
     if (const auto technology = upStreamTechnology(use))
-        return technology == kHeadsetLink && !IsMobilePhone();
+        return technology == WQ_PORT_TECHNOLOGY_HEADSET && !IsMobilePhone();
     std::wstring name;
     if (!DeviceTest::IsConnectedDeviceSupport(getProductID()) || readProductName(name)) return std::nullopt;
     return wcscasecmp(name.c_str(), L"usb") != 0;

@@ -4,7 +4,6 @@
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceSettings.h"
 
 #include <array>
-#include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -22,9 +21,9 @@
 class WQConnectedDevice final : public IConnectedDeviceInternal,
                                 public std::enable_shared_from_this<WQConnectedDevice> {
 public:
-    /// Opens the child's WQ session, which keeps all other exchanges waiting for up to 10 seconds. Logs an
-    /// error and returns null when the child is silent, or is neither a phone nor has a USB product id. The
-    /// caller keeps the attached device alive meanwhile.
+    /// Returns null when the child has not answered yet; see `ChildInvitations`. Logs an error and returns
+    /// null when it is neither a phone nor has a USB product id. The caller keeps the attached device alive
+    /// meanwhile.
     static IConnectedDeviceInternal* createConnectedDevice(const WQConnectedDeviceAddress& address);
     /// Returns the child at this route in the extension of the host's device, or null. It never makes a
     /// child.
@@ -68,8 +67,6 @@ private:
     explicit WQConnectedDevice(const WQConnectedDeviceAddress& address) : m_settings(address) {}
 
     bool connect();
-    bool negotiate(const Use& use);
-    void setWQMetaData(const WQCapabilities& ids);
     bool cutOff(IDevice* device);
     DMResult readProductName(std::wstring& name);
     std::wstring readVersion(VersionType type, const Use& use);
@@ -85,9 +82,7 @@ private:
     DMEvent<IConnectedDeviceCallback> m_callbacks;
 
     mutable std::mutex m_mutex; ///< guards what follows, except the settings
-    std::condition_variable m_metadataCame;
     std::shared_ptr<WQConnectedDevice> m_self;
-    bool m_hasMetadata = false;
     uint16_t m_productId = 0;
     std::optional<bool> m_isHeadset;
     std::wstring m_productName;

@@ -208,13 +208,12 @@ private:
     void HandleWQConnectedDisconnectedDeviceEvents(uint8_t port) {
         if (DeviceTest::IsConnectedDeviceSupport(m_events.m_device->getProductID())) return;
         const std::shared_ptr<WQAddress> route = behind(port);
-        IDeviceExtInternal* const extension = m_host.extension();
-        if (!route || WQAddress::ignorableAddress(route->getAddress()) || !extension) return;
-        if (!Connected) endMobileCallBehind(*route);
-        auto* const address =
-            new WQConnectedDeviceAddress(&m_host, m_events.m_device, route.get(), sender().get(), port);
-        if (extension->ConnectedDisconnectedDeviceEvent(address, Connected) != DM_RESULT_SUCCESS)
-            address->Release();
+        if (!route || WQAddress::ignorableAddress(route->getAddress())) return;
+        const WQConnectedDeviceAddress address(&m_host, m_events.m_device, route.get(), sender().get(), port);
+        if (Connected) return m_host.children().expect(address);
+        endMobileCallBehind(*route);
+        m_host.children().drop(*route);
+        m_host.announce(address, false);
     }
 
     /// A phone that has left cannot report the end of its call, so it is reported here.
@@ -317,11 +316,13 @@ void BaseDeviceEvents2::WQEvents::HandleHeadsetCallStatus(uint16_t ports) {
         std::swap(mobile, other);
         if (!IsMobilePhoneWQAddress(std::get<0>(*mobile))) return;
     }
-    const auto& [port, status, callerId] = *mobile;
+    const auto& [port, status, callerIdBytes] = *mobile;
     if (status == kNoStatus || std::get<1>(*other) != 0) return;
     if (status == 0 && !m_host.getMobilePresenceNotificationSent()) return;
 
-    m_host.setCallerId(wide(callerId).c_str());
+    const std::wstring callerIdText = WQAccessors::deviceText(callerIdBytes);
+    const std::string callerId = utf8(callerIdText);
+    m_host.setCallerId(callerIdText.c_str());
     MobilePresenceEventArgs args{.state = ConvertCallStatusToMobileCallState(status)};
     if (callerId.size() < std::size(args.callerId)) callerId.copy(args.callerId, callerId.size());
     m_host.setMobilePresenceNotificationSent(status != 0);

@@ -21,6 +21,7 @@
 #include "Api/Devices/IWQCommandInternal.h"
 #include "Base/SerialQueue.h"
 #include "DeviceManager/Common/HostCommandQuery.h"
+#include "DeviceManager/SecondGeneration/ConnectedDevices/ChildInvitations.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/RunningOperations.h"
 #include "DeviceManager/SecondGeneration/HostCommand/HostCommandUsages.h"
 #include "DeviceManager/SecondGeneration/HostCommand/SerialNumberStore.h"
@@ -271,12 +272,16 @@ public:
 
     // --- Devices behind this one --------------------------------------------------------------------------
 
-    /// Asks which ports are in use, and announces each to the extension.
+    /// Asks which ports are in use, and announces each to the extension once its device answers.
     DMResult getConnectedDevices();
+    /// Tells the extension that a device has connected or disconnected.
+    void announce(const WQConnectedDeviceAddress& address, bool connected) const;
+    ChildInvitations& children() const { return m_children; }
     DMResult removeConnectedDevices();
-    /// Finds the first headset, and makes the children that are not known yet. The extension still owns the
-    /// headset. Returns DM_RESULT_DATA_NOT_AVAILABLE when no port is in use, and DM_RESULT_NOT_SUPPORTED for
-    /// every other failure.
+    /// Finds the first headset, and makes the children that are not known yet. It waits for none that has
+    /// left an invitation unanswered. The extension still owns the headset. Returns
+    /// DM_RESULT_DATA_NOT_AVAILABLE when no port is in use, and DM_RESULT_NOT_SUPPORTED for every other
+    /// failure.
     DMResult getConnectedHeadset(IConnectedDevice** headset) const;
     /// Keeps a released child alive until this object ends, since bare pointers to it may still be in use.
     /// The child is dropped before the WQ session is destroyed.
@@ -385,6 +390,7 @@ private:
 
     /// Returns null when no headset is connected.
     IConnectedDevice* connectedHeadset() const;
+    DMResult lacksHeadset(const std::vector<uint8_t>& used, int& value) const;
 
     IDevice* const m_device;
     mutable WQDeviceSettings m_wqSettings;
@@ -418,6 +424,7 @@ private:
 
     mutable RunningOperations m_childOperations;
     std::atomic<bool> m_isEnding = false;
-    /// Declared last, so that a read ends before the members that it uses.
+    /// These two are declared last, so that their work ends before the members that it uses.
+    mutable ChildInvitations m_children{*this};
     Platform::SerialQueue m_featureLockReads{"FeatureLock"};
 };

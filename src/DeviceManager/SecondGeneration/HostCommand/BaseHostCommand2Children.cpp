@@ -8,6 +8,7 @@
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
 
+#include <algorithm>
 #include <tuple>
 
 // The devices behind the attached one: its headset and the mobile phone.
@@ -75,33 +76,53 @@ DMResult BaseHostCommand2::setOption(CommandOption option, int) {
 }
 
 DMResult BaseHostCommand2::getOption(CommandOption option, int* value, short, short*) {
-    if (option != COMMAND_OPTION_BUSY && option != COMMAND_OPTION_CONNECTED_DEVICES)
+    if (option != COMMAND_OPTION_BUSY && option != COMMAND_OPTION_CONNECTED_DEVICES &&
+        option != COMMAND_OPTION_LACKS_HEADSET)
         return DM_RESULT_NOT_SUPPORTED;
     if (!value) return DM_RESULT_ILLEGAL_ARGUMENT;
     if (option == COMMAND_OPTION_BUSY) {
         m_isEnding = true;
+        m_children.end();
         *value = m_wqSettings.DeviceWaitingforWQResponse() || m_childOperations.any();
         return DM_RESULT_SUCCESS;
     }
     std::vector<uint8_t> ports(kMostPorts);
     const DMResult result = m_wqSettings.getConnectedDevices(ports);
-    if (result == DM_RESULT_SUCCESS) *value = static_cast<int>(ports.size());
-    return result;
+    if (result != DM_RESULT_SUCCESS) return result;
+    *value = static_cast<int>(ports.size());
+    return option == COMMAND_OPTION_CONNECTED_DEVICES ? result : lacksHeadset(ports, *value);
+}
+
+DMResult BaseHostCommand2::lacksHeadset(const std::vector<uint8_t>& used, int& value) const {
+    std::vector<uint8_t> ports, technologies;
+    if (const DMResult result = m_wqSettings.getConnectionTechnologies(ports, technologies, {}))
+        return result;
+    bool hasPort = false, hasHeadset = false;
+    for (size_t i = 0; i < ports.size(); ++i) {
+        if (technologies[i] != WQ_PORT_TECHNOLOGY_HEADSET) continue;
+        hasPort = true;
+        hasHeadset = hasHeadset || std::ranges::count(used, ports[i]) != 0;
+    }
+    value = hasPort && !hasHeadset;
+    return DM_RESULT_SUCCESS;
 }
 
 DMResult BaseHostCommand2::getConnectedDevices() {
     if (DeviceTest::IsConnectedDeviceSupport(m_device->getProductID())) return DM_RESULT_FAIL;
     std::vector<uint8_t> ports(kMostPorts);
     if (const DMResult result = m_wqSettings.getConnectedDevices(ports)) return result;
-    IDeviceExtInternal* const children = extension();
-    if (!children) return DM_RESULT_FAIL;
-
-    for (const uint8_t port : ports) {
-        Owned<WQConnectedDeviceAddress> address = addressAt(*this, port);
-        if (address && children->ConnectedDisconnectedDeviceEvent(address.get(), true) == DM_RESULT_SUCCESS)
-            std::ignore = address.release(); // the event owns it now
-    }
+    if (!extension()) return DM_RESULT_FAIL;
+    for (const uint8_t port : ports)
+        if (const Owned<WQConnectedDeviceAddress> address = addressAt(*this, port))
+            m_children.expect(*address);
     return DM_RESULT_SUCCESS;
+}
+
+void BaseHostCommand2::announce(const WQConnectedDeviceAddress& address, bool connected) const {
+    IDeviceExtInternal* const children = extension();
+    Owned<WQConnectedDeviceAddress> copy(new WQConnectedDeviceAddress(address));
+    if (children && children->ConnectedDisconnectedDeviceEvent(copy.get(), connected) == DM_RESULT_SUCCESS)
+        std::ignore = copy.release(); // the event owns it now
 }
 
 DMResult BaseHostCommand2::removeConnectedDevices() {
@@ -126,9 +147,12 @@ DMResult BaseHostCommand2::getConnectedHeadset(IConnectedDevice** headset) const
     std::vector<uint8_t> ports(kMostPorts);
     if (m_wqSettings.getConnectedDevices(ports) != DM_RESULT_SUCCESS) return DM_RESULT_NOT_SUPPORTED;
     if (ports.empty()) return DM_RESULT_DATA_NOT_AVAILABLE;
+    const WQSession::Listening listening(*m_device);
     for (const uint8_t port : ports) {
         const Owned<WQConnectedDeviceAddress> address = addressAt(*this, port);
-        if (!address || children->getConnectedDevice(address.get(), headset) || !*headset) break;
+        if (!address || !m_children.answers(*address->route()) ||
+            children->getConnectedDevice(address.get(), headset) || !*headset)
+            break;
         if ((*headset)->IsHeadset()) return DM_RESULT_SUCCESS;
     }
     return DM_RESULT_NOT_SUPPORTED;

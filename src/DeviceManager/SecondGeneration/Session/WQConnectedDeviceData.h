@@ -30,4 +30,5 @@ public:
 /// How a port is connected, in the numbers that devices report.
 enum eWQPortTechnology : int32_t {
     WQ_PORT_TECHNOLOGY_UNKNOWN = 0,
+    WQ_PORT_TECHNOLOGY_HEADSET = 3,
 };

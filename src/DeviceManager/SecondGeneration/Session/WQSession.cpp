@@ -83,7 +83,7 @@ bool readTwoLists(const WQSession& session, uint16_t id, const WQSession::Target
 
 } // namespace
 
-std::vector<uint8_t> WQSession::routeOf(const std::shared_ptr<WQAddress>& address) {
+WQSession::Route WQSession::routeOf(const std::shared_ptr<WQAddress>& address) {
     return WQAddress::adjustAddress(address)->getAddress();
 }
 
@@ -195,6 +195,9 @@ void WQSession::receive(wq_deque bytes) const {
 
     if (packet.getMessageType() == WQ_METADATA && packet.getPacketType() != WQ_PACKET_FILE_TRANSFER)
         populateMetadata(packet);
+    if (packet.getMessageType() == WQ_PROTOCOL_REJECTION && !IsPacketFromRootAddress(packet) &&
+        m_childHandler)
+        m_childHandler(routeOf(packet.getAddress()), std::nullopt);
     // The sessions of all objects of a device receive each packet; only the one that asked logs the answer.
     if (!m_channel->store(packet)) return;
     LOG_INFO("WQPacket received. " + packet.WQStringForDebugging());
@@ -227,22 +230,7 @@ void WQSession::populateMetadata(const WQPacket& metadata) const {
         if (const auto controller = m_controller.lock()) controller->onDeviceInit(m_devicePath.c_str());
         return;
     }
-
-    std::unique_lock lock(m_mutex);
-    const auto found = m_metadataHandlers.find(routeOf(metadata.getAddress()));
-    if (found == m_metadataHandlers.end()) return;
-    const MetadataHandler handler = found->second;
-    lock.unlock();
-    handler(capabilities);
-}
-
-void WQSession::setMetadataHandler(const std::shared_ptr<WQAddress>& address, MetadataHandler handler) {
-    const std::vector<uint8_t> route = routeOf(address);
-    // The old handler is swapped into the parameter and so destroyed after unlocking, because it may be the
-    // last owner of a child.
-    const std::lock_guard lock(m_mutex);
-    m_metadataHandlers[route].swap(handler);
-    if (!m_metadataHandlers[route]) m_metadataHandlers.erase(route);
+    if (m_childHandler) m_childHandler(routeOf(metadata.getAddress()), capabilities);
 }
 
 // --- Ports ------------------------------------------------------------------------------------------------

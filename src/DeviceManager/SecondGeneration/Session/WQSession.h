@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -40,7 +41,9 @@ class WQSession {
 public:
     /// The target of an operation: a device behind the attached one, or the attached one when it is empty.
     using Target = std::shared_ptr<WQConnectedDeviceData>;
-    using MetadataHandler = std::function<void(const WQCapabilities&)>;
+    /// The bytes of an adjusted address.
+    using Route = std::vector<uint8_t>;
+    using ChildHandler = std::function<void(const Route& child, const std::optional<WQCapabilities>& ids)>;
 
     static constexpr uint8_t MIN_PROTOCOL_VERSION = 1;
     static constexpr uint8_t MAX_PROTOCOL_VERSION = 2;
@@ -61,8 +64,20 @@ public:
         ReportScope(const ReportScope&) = delete;
         ReportScope& operator=(const ReportScope&) = delete;
 
-        /// Whoever calls `takeTurn` itself asks this first.
         static bool isActive();
+    };
+
+    /// Lets a device object that nobody has attached hear the answers while it lives.
+    class Listening {
+    public:
+        explicit Listening(IDevice& device);
+        ~Listening();
+        Listening(const Listening&) = delete;
+        Listening& operator=(const Listening&) = delete;
+
+    private:
+        IDevice& m_device;
+        const bool m_attached;
     };
 
     /// The device is borrowed and must not be null. Nothing is sent, here or at the session's end.
@@ -90,21 +105,22 @@ public:
     /// While disabled, every exchange with this device fails, through whatever device object.
     void WQEnable(bool on);
 
-    /// Agrees on a version with the device at `address` (null: the attached one) and waits for its metadata.
-    /// - DM_RESULT_DATA_NOT_AVAILABLE: a rejection, or the attached device is silent for RESPONSE_TIMEOUT.
-    /// - DM_RESULT_NOT_SUPPORTED: no common version (`version` is -1), or a child is silent for 4 seconds.
+    /// Agrees on a version with the attached device and waits for its metadata.
+    /// - DM_RESULT_DATA_NOT_AVAILABLE: a rejection, or the device is silent for RESPONSE_TIMEOUT.
+    /// - DM_RESULT_NOT_SUPPORTED: no common version; `version` is -1.
     /// - DM_RESULT_FAIL: no metadata within RESPONSE_TIMEOUT; it still counts when it comes later.
-    DMResult WQHostVersionNegotiation(int& version, const std::shared_ptr<WQAddress>& address) const;
+    DMResult WQHostVersionNegotiation(int& version) const;
     /// Returns the highest common version, or -1.
     static int protocolVersionToUse(uint8_t hostMin, uint8_t hostMax, uint8_t deviceMin, uint8_t deviceMax);
     /// Tells the target that its session is over. It waits for nothing and returns the result of sending.
     DMResult WQCloseSession(const Target& data) const;
 
-    /// Names who gets the metadata of the child at `address`; an empty handler ends that, and metadata that
-    /// nobody expects is dropped. Set it before the negotiation, which succeeds only after the handler has
-    /// returned. It runs on the report thread under no lock, and may still be running when it has been
-    /// removed, so it must own a share of what it uses.
-    void setMetadataHandler(const std::shared_ptr<WQAddress>& address, MetadataHandler handler);
+    /// Offers a session to a device behind the attached one. It takes no turn and waits for no answer, which
+    /// goes to the child handler.
+    DMResult invite(const Route& child) const;
+    /// Names who gets the metadata of the devices behind the attached one, or no ids when one of them rejects
+    /// the session. It runs on the report thread under no lock. Set it before the device is attached.
+    void setChildHandler(ChildHandler handler) { m_childHandler = std::move(handler); }
 
     // --- Supported ids ------------------------------------------------------------------------------------
 
@@ -125,9 +141,6 @@ public:
 
     // --- Exchanges. The request must be addressed to `addressOf(data)`. -----------------------------------
 
-    /// Keeps others' exchanges with this attached device out of a sequence of your own, such as the creation
-    /// of a child. It waits for the running one.
-    [[nodiscard]] std::unique_lock<std::recursive_mutex> takeTurn() const;
     /// Whether the target has left the last questions unanswered and sent nothing since, or the attached
     /// device takes no reports.
     bool isSilent(const Target& data) const;
@@ -220,7 +233,9 @@ private:
         std::recursive_mutex mutex; ///< held for a whole exchange
     };
 
-    static std::vector<uint8_t> routeOf(const std::shared_ptr<WQAddress>& address);
+    static Route routeOf(const std::shared_ptr<WQAddress>& address);
+    /// Waits for the running exchange, and keeps others out.
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> takeTurn() const;
     bool isOpen() const;
     bool mayTalk(const char* disabledText) const;
     void openIfUnknown() const;
@@ -237,7 +252,8 @@ private:
     const std::unique_ptr<WQChannel> m_channel;
     const std::shared_ptr<Turn> m_turn;
 
-    mutable std::mutex m_mutex; ///< guards the two maps
+    ChildHandler m_childHandler;
+
+    mutable std::mutex m_mutex; ///< guards the map
     std::map<int, eWQPortTechnology> m_portTechnologies;
-    std::map<std::vector<uint8_t>, MetadataHandler> m_metadataHandlers;
 };

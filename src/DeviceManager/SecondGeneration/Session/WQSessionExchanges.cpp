@@ -19,7 +19,6 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr milliseconds kSlice{WQSession::RESPONSE_TIMEOUT};
-constexpr int kChildVersionWaits = 8;
 constexpr uint16_t kAnyTuningTag = 0x00FF;
 constexpr uint16_t kFileOutcomeMask = 0xF000;
 constexpr uint16_t kFileSuccess = 0x8000;
@@ -34,21 +33,6 @@ bool refusedInsideReport() {
     if (t_reportDepth > 0) LOG_ERROR("A WQ exchange cannot run on the thread that delivers input reports.");
     return t_reportDepth > 0;
 }
-
-/// Lets a device object that nobody has attached hear the answers. It must outlive the `Inbox`, because
-/// detaching waits for the report thread, which may be waiting for `responseMutex`.
-class Listening {
-public:
-    explicit Listening(IDevice& device)
-        : m_device(device), m_attached(!device.isAttached() && device.attach()) {}
-    ~Listening() {
-        if (m_attached) m_device.detach();
-    }
-
-private:
-    IDevice& m_device;
-    const bool m_attached;
-};
 
 DMResult send(const WQSession& session, const WQPacket& packet) {
     wq_deque bytes;
@@ -98,20 +82,20 @@ Verdict judgeFileStep(const WQPacket& request, const WQPacket& packet) {
     return (packet.getId() & kFileOutcomeMask) == kFileFailure ? Verdict::FailedFileStep : Verdict::Unrelated;
 }
 
-std::optional<WQPacket> awaitVersion(WQChannel::Inbox& inbox, bool isChild) {
-    const auto endsWait = [](const WQPacket& packet) {
+WQPacket offerTo(const std::shared_ptr<WQAddress>& address) {
+    WQPacket offer(address);
+    offer.setMessageType(WQ_HOST_PROTOCOL_VERSION);
+    for (const uint8_t value : {WQSession::MIN_PROTOCOL_VERSION, WQSession::MAX_PROTOCOL_VERSION, uint8_t{0}})
+        offer.addPayloadElement(pWQUInt8(value));
+    return offer;
+}
+
+std::optional<WQPacket> awaitVersion(WQChannel::Inbox& inbox) {
+    const auto answer = inbox.take(kSlice, [](const WQPacket& packet) {
         return isMessage(packet, WQ_DEVICE_PROTOCOL_VERSION) || isMessage(packet, WQ_PROTOCOL_REJECTION);
-    };
-    for (int waits = isChild ? kChildVersionWaits : 1; waits > 0; --waits) {
-        if (auto answer = inbox.take(kSlice, endsWait)) return answer;
-        if (!isChild)
-            LOG_ERROR("Init: Protocol response not received. for root address ");
-        else if (inbox.isEmpty())
-            LOG_ERROR("Init: Protocol response vector not found in receivedPacketForAddress");
-        else
-            LOG_ERROR("Init: Protocol response not received in receivedPacketForAddress ");
-    }
-    return std::nullopt;
+    });
+    if (!answer) LOG_ERROR("Init: Protocol response not received. for root address ");
+    return answer;
 }
 
 /// What an exchange logs. `childSilent` is for a child that has sent nothing, and `childUnrelated` for one
@@ -175,6 +159,13 @@ WQSession::ReportScope::~ReportScope() {
 
 bool WQSession::ReportScope::isActive() {
     return t_reportDepth > 0;
+}
+
+WQSession::Listening::Listening(IDevice& device)
+    : m_device(device), m_attached(!device.isAttached() && device.attach()) {}
+
+WQSession::Listening::~Listening() {
+    if (m_attached) m_device.detach();
 }
 
 // --- Whose turn it is, and who is silent -------------------------------------------------------------------
@@ -242,7 +233,7 @@ DMResult WQSession::InitDevice() const {
     LOG_INFO("Init: WQ Device needs init.");
     if (!isWQSupported()) return DM_RESULT_NOT_SUPPORTED;
     int version = 0; // unused, because the host speaks all versions in the same way
-    return WQHostVersionNegotiation(version, nullptr);
+    return WQHostVersionNegotiation(version);
 }
 
 DMResult WQSession::ExitDevice() {
@@ -260,23 +251,26 @@ int WQSession::protocolVersionToUse(uint8_t hostMin, uint8_t hostMax, uint8_t de
     return hostMax < deviceMin || deviceMax < hostMin ? -1 : std::min(hostMax, deviceMax);
 }
 
-DMResult WQSession::WQHostVersionNegotiation(int& version, const std::shared_ptr<WQAddress>& address) const {
+DMResult WQSession::invite(const Route& child) const {
+    if (!mayTalk("Invite: WQ Device disabled.")) return DM_RESULT_FAIL;
+    return send(*this, offerTo(std::make_shared<WQType1Address>(child)));
+}
+
+DMResult WQSession::WQHostVersionNegotiation(int& version) const {
     FUNCLOG;
     if (refusedInsideReport() || m_controller.expired()) return DM_RESULT_FAIL;
-    WQPacket offer(address);
-    offer.setMessageType(WQ_HOST_PROTOCOL_VERSION);
-    for (const uint8_t value : {MIN_PROTOCOL_VERSION, MAX_PROTOCOL_VERSION, uint8_t{0}})
-        offer.addPayloadElement(pWQUInt8(value));
-
     const auto turn = takeTurn();
-    const bool isChild = address != nullptr;
-    if (!isChild && patience(rootAddress(), kSlice) == Platform::Duration())
-        return DM_RESULT_DATA_NOT_AVAILABLE;
+    if (patience(rootAddress(), kSlice) == Platform::Duration()) return DM_RESULT_DATA_NOT_AVAILABLE;
+    // It must outlive the inbox, because detaching waits for the report thread, which may be waiting for
+    // `responseMutex`.
     const Listening listening(*m_device);
-    WQChannel::Inbox inbox(*m_channel, offer.getAddress());
-    const auto answer = send(*this, offer) == DM_RESULT_SUCCESS ? awaitVersion(inbox, isChild) : std::nullopt;
-    if (!answer && !isChild) noteUnanswered(rootAddress());
-    if (!answer) return isChild ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_DATA_NOT_AVAILABLE;
+    WQChannel::Inbox inbox(*m_channel, rootAddress());
+    const auto answer =
+        send(*this, offerTo(nullptr)) == DM_RESULT_SUCCESS ? awaitVersion(inbox) : std::nullopt;
+    if (!answer) {
+        noteUnanswered(rootAddress());
+        return DM_RESULT_DATA_NOT_AVAILABLE;
+    }
     if (isMessage(*answer, WQ_PROTOCOL_REJECTION)) return DM_RESULT_DATA_NOT_AVAILABLE;
 
     version = protocolVersionToUse(MIN_PROTOCOL_VERSION, MAX_PROTOCOL_VERSION,

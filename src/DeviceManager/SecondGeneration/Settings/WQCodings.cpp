@@ -180,8 +180,17 @@ Elements EventSimulation::encode(uint16_t event, const IndirectEventSimulationPa
     return {pWQUInt16(event), pWQBArray(bytes)};
 }
 
+std::wstring deviceText(const std::string& bytes) {
+    std::wstring text = wide(bytes);
+    if (utf8(text) == bytes) return text;
+    text.clear();
+    for (const char byte : bytes)
+        text += static_cast<uint8_t>(byte);
+    return text;
+}
+
 DMResult Text::decode(const std::string& text, wchar_t* buffer, int length) {
-    return copyText(wide(text), buffer, static_cast<uint32_t>(std::max(length, 0)));
+    return copyText(deviceText(text), buffer, static_cast<uint32_t>(std::max(length, 0)));
 }
 
 Elements Text::encode(const wchar_t* text, int32_t) {

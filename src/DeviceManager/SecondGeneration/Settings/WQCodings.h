@@ -232,7 +232,10 @@ struct EventSimulation {
 
 // --- Buffers of the caller --------------------------------------------------------------------------------
 
-/// A name is UTF-8, and is terminated in the buffer. A number to dial loses its characters above 127.
+/// Returns a text that a device has sent. Some devices use Latin-1 instead of UTF-8.
+std::wstring deviceText(const std::string& bytes);
+
+/// A name is terminated in the buffer. A number to dial loses its characters above 127.
 struct Text {
     using Answer = Layout<std::string>;
     static DMResult decode(const std::string& text, wchar_t* buffer, int length);

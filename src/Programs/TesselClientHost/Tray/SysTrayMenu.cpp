@@ -168,7 +168,9 @@ void SysTrayMenu::onSystemResuming() {
 void SysTrayMenu::onCallControlChanged(const bool& enabled) {
     post([this, enabled] {
         if (std::exchange(m_hasCallControl, enabled) == enabled) return;
-        enabled ? followDevices() : DetachAllDevices();
+        // They are signed on anew, or signed off: without call control the devices are only listed.
+        DetachAllDevices();
+        followDevices();
     });
 }
 
@@ -183,8 +185,7 @@ void SysTrayMenu::followDevices() {
 /// Attaches the devices that are not followed yet; with `wanted`, only the products that it accepts.
 void SysTrayMenu::attachDevices(bool (*wanted)(int)) {
     IDeviceGroup* found = nullptr;
-    if (m_isRunning && m_hasCallControl && m_services.devices)
-        m_services.devices->getDevices(kCorvexVendorId, &found);
+    if (m_isRunning && m_services.devices) m_services.devices->getDevices(kCorvexVendorId, &found);
     const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
     while (const auto device = owned(group ? group->getDevice() : nullptr)) {
         if (!wanted || wanted(device->getProductID())) attach(device);
@@ -197,8 +198,8 @@ TrayDevice* SysTrayMenu::attach(std::shared_ptr<IDevice> device) {
     const bool isChild =
         m_primary && m_primary->child && m_primary->child->identity.productId == device->getProductID();
     if (isChild || find(path)) return nullptr;
-    const bool registers =
-        !m_services.configuration || m_services.configuration->GetClientMode() != CLIENT_MODE_DFU;
+    const bool registers = m_hasCallControl && (!m_services.configuration ||
+                                                m_services.configuration->GetClientMode() != CLIENT_MODE_DFU);
     auto followed = std::make_unique<TrayDevice>(std::move(device), *m_services.devices,
                                                  static_cast<Events&>(*this), registers);
     if (followed->isAgentAudioProcessor()) m_agentPath = path;
@@ -207,7 +208,7 @@ TrayDevice* SysTrayMenu::attach(std::shared_ptr<IDevice> device) {
 
 void SysTrayMenu::onDeviceAdded(IDevice* arrived, const wchar_t*) {
     post([this, device = owned(arrived)] {
-        if (!m_hasCallControl || !device) return;
+        if (!device) return;
         if (TrayDevice* const added = attach(device)) {
             if (const std::wstring name = added->headsetName(); !name.empty()) added->name = name;
             if (added->isAdapter() && m_scan == Scan::Done) m_scan = Scan::Due;

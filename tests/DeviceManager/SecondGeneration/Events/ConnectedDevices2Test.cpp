@@ -1,17 +1,22 @@
 // labels: threads
 #include "Api/Devices/IATDCommand.h"
 #include "Api/Devices/IConnectedDevice.h"
+#include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
 #include "tests/DeviceManager/SecondGeneration/Events/SecondGenerationFixture.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <future>
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 using namespace VirtualWq;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -111,10 +116,40 @@ TEST_F(ConnectedDevices2Test, AHeadsetTellsWhoItIsAndKeepsThatAfterItsRelease) {
 
 TEST_F(ConnectedDevices2Test, ANameKeepsAllItsLetters) {
     start();
-    unit->wq().setValue(0x0A18, text("Corvex Süß 🎧"), kHeadsetAddress);
-    wchar_t name[32] = {};
-    EXPECT_EQ(connect().getProductName(name, std::size(name)), DM_RESULT_SUCCESS);
-    EXPECT_STREQ(name, L"Corvex Süß 🎧");
+    for (const auto& [sent, expected] : {std::pair("Corvex Süß 🎧", L"Corvex Süß 🎧"),
+                                         std::pair("Caf\xE9 B\xFCro", L"Café Büro")}) { // in Latin-1
+        unit->wq().setValue(0x0A18, text(sent), kHeadsetAddress);
+        wchar_t name[32] = {};
+        IConnectedDevice& headset = connect();
+        EXPECT_EQ(headset.getProductName(name, std::size(name)), DM_RESULT_SUCCESS);
+        EXPECT_STREQ(name, expected);
+        headset.Release();
+    }
+}
+
+TEST_F(ConnectedDevices2Test, AHeadsetThatAnswersLateDelaysNobodyAndIsInvitedUntilItDoes) {
+    start();
+    unit->wq().addFault({.effect = Fault::Silent, .address = kHeadsetAddress});
+    unit->forget();
+    children.isExpecting = true;
+    unit->wq().sendEvent(0x0C00, {2});
+    const auto invitations = [&] {
+        return std::ranges::count(unit->packets(), "10 07 20 00 00 01 01 02 00");
+    };
+    ASSERT_TRUE(eventually([&] { return invitations() >= 2; }));
+
+    const auto begin = std::chrono::steady_clock::now();
+    auto& host = dynamic_cast<BaseHostCommand2&>(*command);
+    IConnectedDevice* headset = nullptr;
+    EXPECT_EQ(host.getConnectedHeadset(&headset), DM_RESULT_NOT_SUPPORTED);
+    wchar_t version[16];
+    EXPECT_EQ(command->getVersion(VERSION_TYPE_BASE, version, std::size(version)), DM_RESULT_SUCCESS);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 400ms) << "a headset has 500 ms for its first answer";
+    EXPECT_EQ(children.log.take(), "");
+
+    unit->wq().clearFaults();
+    EXPECT_EQ(children.log.take(1), "connected");
+    EXPECT_EQ(host.getConnectedHeadset(&headset), DM_RESULT_SUCCESS);
 }
 
 TEST_F(ConnectedDevices2Test, InnerNodesAndStrangersMakeNoChild) {

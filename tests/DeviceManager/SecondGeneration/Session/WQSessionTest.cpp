@@ -291,11 +291,12 @@ TEST_F(WQSessionTest, AChildHasItsOwnIdsAndAnswers) {
     const WQSession::Target data = child();
     EXPECT_EQ(session->readRing(data), -DM_RESULT_NOT_SUPPORTED);
 
-    session->setMetadataHandler(data->address,
-                                [data](const WQCapabilities& ids) { data->settings = ids.settings; });
-    int version = 0;
-    EXPECT_EQ(session->WQHostVersionNegotiation(version, data->address), DM_RESULT_SUCCESS);
-    EXPECT_EQ(version, 2);
+    const WQSession::Listening listening(*session->device());
+    std::promise<WQCapabilities> metadata;
+    session->setChildHandler(
+        [&](const WQSession::Route&, const std::optional<WQCapabilities>& ids) { metadata.set_value(*ids); });
+    EXPECT_EQ(session->invite(data->address->getAddress()), DM_RESULT_SUCCESS);
+    data->settings = metadata.get_future().get().settings;
     EXPECT_EQ(session->readRing(data), 2);
     EXPECT_TRUE(session->isCommandSupported(kSetRing));
 
@@ -303,10 +304,6 @@ TEST_F(WQSessionTest, AChildHasItsOwnIdsAndAnswers) {
     EXPECT_EQ(session->readRing(data), 3);
     EXPECT_EQ(session->WQCloseSession(data), DM_RESULT_SUCCESS);
     EXPECT_TRUE(unit.waitForPacket("10 04 20 00 00 0B"));
-
-    unit.wq().setPresent(kChild, false);
-    const Platform::FasterClock fast(20);
-    EXPECT_EQ(session->WQHostVersionNegotiation(version, data->address), DM_RESULT_NOT_SUPPORTED);
 }
 
 TEST_F(WQSessionTest, ATuningAnswerIsKnownByItsTag) {
