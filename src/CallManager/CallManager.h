@@ -493,7 +493,8 @@ private:
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival
     KnownDevice m_chosenDevice;                           ///< main lock; set by `setActiveDevice`
     DeviceShares m_shares;                                ///< mirrors the two above
-    std::set<std::wstring> m_leftInCall; ///< main lock; paths of devices that were let go during a call
+    std::set<std::wstring> m_leftInCall;    ///< main lock; paths of devices that were let go during a call
+    std::set<std::wstring> m_missedSignOns; ///< main lock; paths of devices that were silent at their sign-on
     IDeviceManager* const m_deviceManager;
     ISessionManager* const m_sessionManager;
     bool m_audioEnabled = false; ///< main lock; `enableAudio` opened the headset's audio outside a call

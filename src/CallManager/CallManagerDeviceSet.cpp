@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <future>
 
 using namespace std::chrono_literals;
 
@@ -143,11 +144,15 @@ CallManager::SignOn CallManager::RegisterAndAttachToDevice(IDevice* device) {
             LOG_INFO("The device has no sign-on, so it takes no part in calls.");
             return SignOn::Failed;
         }
-        // One that is only busy counts as signed on: that is made up for when it answers again.
-        if (result != DM_RESULT_SUCCESS && !isSilent(device)) {
+        const bool isBusy = result != DM_RESULT_SUCCESS && isSilent(device);
+        if (result != DM_RESULT_SUCCESS && !isBusy) {
             LOG_ERROR("Unable to register with device");
             return SignOn::Refused;
         }
+        // One that is only busy counts as signed on: `deviceAnswersAgain` makes up for that.
+        const std::lock_guard lock(m_mutex);
+        m_missedSignOns.erase(pathOf(device));
+        if (isBusy) m_missedSignOns.insert(pathOf(device));
         if (!listenerOf(device)) {
             LOG_ERROR("Unable to get DeviceListener");
             return SignOn::Failed;
@@ -281,10 +286,15 @@ void CallManager::StepDownDevice(DeviceInfo* device) {
 bool CallManager::AttachToAllConnectedDevices() {
     FUNCLOG;
     const std::vector<std::shared_ptr<IDevice>> devices = GetAllConnectedDevices();
+    // They sign on side by side, because a silent one takes its time.
+    std::vector<std::future<SignOn>> signOns;
+    for (const auto& device : devices)
+        signOns.push_back(
+            std::async(std::launch::async, [this, &device] { return signOnToNewDevice(device.get()); }));
     bool anyAdded = false;
-    for (const auto& device : devices) {
-        if (signOnToNewDevice(device.get()) != SignOn::Done) continue;
-        AddDeviceToSet(device);
+    for (size_t i = 0; i < devices.size(); ++i) {
+        if (signOns[i].get() != SignOn::Done) continue;
+        AddDeviceToSet(devices[i]);
         anyAdded = true;
     }
     return anyAdded;

@@ -9,6 +9,7 @@
 #include <future>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -16,10 +17,11 @@ namespace {
 
 constexpr auto kPause = 2s;
 
-// A device's clock does not run faster in a test, so these two are real time.
+// A device's clock does not run faster in a test, so these are real time.
 /// A time-out that is reported sooner has held up nobody, and the request may be repeated.
 constexpr auto kLongWait = 2s;
 constexpr auto kProbeWait = 500ms;
+constexpr auto kFirstWait = 1s;
 
 std::atomic<bool> s_isPatient = false;
 std::atomic<bool> s_isHurried = false;
@@ -46,10 +48,11 @@ bool hidal_is_patient() {
 
 int DeviceSilence::run(const Request& request, Report& report) {
     std::unique_lock lock(m_mutex);
-    if (m_isSilent && !s_isPatient) {
+    const bool isFirst = std::exchange(m_isNew, false);
+    if ((isFirst || m_isSilent) && !s_isPatient) {
         if (m_isProbing || Platform::now() < m_nextProbe) return kSilent;
         lock.unlock();
-        return probe(request, report);
+        return probe(request, report, isFirst ? kFirstWait : kProbeWait);
     }
     m_probeEnded.wait(lock, [this] { return !m_isProbing; }); // Requests keep their order.
     lock.unlock();
@@ -76,13 +79,20 @@ int DeviceSilence::runAndNote(const Request& request, Report& report) {
     const int error = request(report);
     const bool isSilent = error == ETIMEDOUT && std::chrono::steady_clock::now() - start >= kLongWait;
     const std::lock_guard lock(m_mutex);
-    if (isSilent && !m_isSilent) LOG_WARN("The device does not answer: requests fail until it does");
-    m_isSilent = isSilent;
-    if (isSilent) m_nextProbe = Platform::now() + kPause;
+    if (isSilent)
+        beginSilence();
+    else
+        m_isSilent = false;
     return error;
 }
 
-int DeviceSilence::probe(const Request& request, Report& report) {
+void DeviceSilence::beginSilence() {
+    if (!m_isSilent) LOG_WARN("The device does not answer: requests fail until it does");
+    m_isSilent = true;
+    m_nextProbe = Platform::now() + kPause;
+}
+
+int DeviceSilence::probe(const Request& request, Report& report, std::chrono::milliseconds limit) {
     const auto answer = std::make_shared<Report>(report);
     std::packaged_task<int()> task([this, request, answer] {
         Platform::setThreadName("HID_Probe");
@@ -100,7 +110,11 @@ int DeviceSilence::probe(const Request& request, Report& report) {
         }).detach();
         m_isProbing = true;
     }
-    if (error.wait_for(kProbeWait) != std::future_status::ready) return kSilent;
+    if (error.wait_for(limit) != std::future_status::ready) {
+        const std::lock_guard lock(m_mutex);
+        if (m_isProbing) beginSilence();
+        return kSilent;
+    }
     report = *answer;
     return error.get();
 }

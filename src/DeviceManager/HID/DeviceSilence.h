@@ -3,6 +3,7 @@
 #include "Portico/Clock.h"
 
 #include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -14,8 +15,8 @@
 ///
 /// The device counts as silent once a request has waited for its time-out in vain, and until it answers or
 /// sends anything. Requests then fail at once. After a pause the next one is sent as a probe, on a thread of
-/// its own, so that its caller waits half a second at most. There is one object for each attachment of a
-/// device.
+/// its own, so that its caller waits half a second at most. The first request of all is a probe too, which
+/// has a second. There is one object for each attachment of a device.
 class DeviceSilence : public std::enable_shared_from_this<DeviceSilence> {
 public:
     using Report = std::vector<uint8_t>;
@@ -34,10 +35,12 @@ public:
 
 private:
     int runAndNote(const Request& request, Report& report);
-    int probe(const Request& request, Report& report);
+    int probe(const Request& request, Report& report, std::chrono::milliseconds limit);
+    void beginSilence(); ///< under the lock
 
     mutable std::mutex m_mutex;
     std::condition_variable m_probeEnded;
+    bool m_isNew = true; ///< has had no request yet
     bool m_isSilent = false;
     bool m_isProbing = false;
     Platform::TimePoint m_nextProbe;

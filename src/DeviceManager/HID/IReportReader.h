@@ -23,5 +23,8 @@ public:
     /// Sends all later reports to `callback`, which the caller still owns. Always returns 0.
     virtual int StartRead(IReportReaderCallback* callback) = 0;
     virtual void StopRead() = 0;
+    /// From now on `callback` gets `OnAnswersAgain`, whether or not reports are read. Null ends that, and
+    /// waits as `StopRead` does.
+    virtual void HearAnswers(IReportReaderCallback* callback) = 0;
     virtual ~IReportReader() = default;
 };

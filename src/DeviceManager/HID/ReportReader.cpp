@@ -56,6 +56,7 @@ ReportReader::ReportReader(const std::shared_ptr<HIDAL_ReportReader>& source)
 ReportReader::~ReportReader() {
     if (const auto source = m_source.lock()) source->UnregisterListener(this);
     ReportReader::StopRead();
+    ReportReader::HearAnswers(nullptr);
     endQueue(std::move(m_queue));
 }
 
@@ -70,6 +71,10 @@ void ReportReader::StopRead() {
     --m_target->stopping;
 }
 
+void ReportReader::HearAnswers(IReportReaderCallback* callback) {
+    m_queue->runAndWait([&] { m_target->hearsAnswers = callback; });
+}
+
 void ReportReader::OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args,
                                         uint64_t number) {
     m_queue->post([target = m_target, args, number] {
@@ -81,6 +86,6 @@ void ReportReader::OnReportDataReceived(const std::shared_ptr<const ReportDataEv
 
 void ReportReader::OnAnswersAgain() {
     m_queue->post([target = m_target] {
-        if (target->callback && target->stopping == 0) target->callback->OnAnswersAgain();
+        if (target->hearsAnswers) target->hearsAnswers->OnAnswersAgain();
     });
 }

@@ -38,6 +38,7 @@ public:
 
     int StartRead(IReportReaderCallback* callback) override;
     void StopRead() override;
+    void HearAnswers(IReportReaderCallback* callback) override;
 
     void OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args, uint64_t number);
     void OnAnswersAgain();
@@ -45,8 +46,10 @@ public:
 private:
     /// The queued tasks share this record, so that it outlives a reader that its own callback destroys.
     struct Target {
-        IReportReaderCallback* callback = nullptr; ///< read and written on the queue only
-        std::atomic<int> stopping = 0;             ///< calls of `StopRead` that wait for the queue
+        // These two are read and written on the queue only.
+        IReportReaderCallback* callback = nullptr;
+        IReportReaderCallback* hearsAnswers = nullptr;
+        std::atomic<int> stopping = 0; ///< calls of `StopRead` that wait for the queue
     };
 
     const std::weak_ptr<HIDAL_ReportReader> m_source;

@@ -57,7 +57,10 @@ void Device::Release() {
         m_released = true;
         std::shared_ptr<IReportReader> reader = std::move(m_reader);
         lock.unlock();
-        if (reader) reader->StopRead(); // also waits for a delivery that goes on since an earlier `detach`
+        if (reader) {
+            reader->StopRead(); // also waits for a delivery that goes on since an earlier `detach`
+            reader->HearAnswers(nullptr);
+        }
         m_attached = false;
         reader.reset();
 
@@ -88,6 +91,24 @@ DMResult Device::getSerialNumber(wchar_t* buffer, int length) {
     return copyText(m_product.serialNumber, buffer, length);
 }
 
+/// A device that is not attached brings no reports, but its listeners hear that it answers again.
+DMResult Device::registerCallback(IDeviceCallback* listener) {
+    void_xcptnet([this] {
+        const std::lock_guard lock(m_readerMutex);
+        makeReader();
+    });
+    return m_rawListeners.subscribe(listener);
+}
+
+void Device::makeReader() {
+    if (m_reader || m_released || !m_attributes) return;
+    LOG_INFO("Creating report reader");
+    m_reader = GetReportReader(m_path, m_attributes->GetDeviceCaps()->InputReportByteLength);
+    if (!m_reader) return;
+    m_reader->HearAnswers(this);
+    LOG_INFO("ReportReader created.");
+}
+
 bool Device::attach() {
     FUNCLOG;
     return xcptnet(false, [this] {
@@ -97,11 +118,7 @@ bool Device::attach() {
         }
         const std::lock_guard lock(m_readerMutex);
         if (m_released || m_attached) return false;
-        if (!m_reader && m_attributes) {
-            LOG_INFO("Creating report reader");
-            m_reader = GetReportReader(m_path, m_attributes->GetDeviceCaps()->InputReportByteLength);
-            if (m_reader) LOG_INFO("ReportReader created.");
-        }
+        makeReader();
         m_attached = m_reader && m_reader->StartRead(this) == 0;
         if (m_attached)
             LOG_INFO("Device attached");

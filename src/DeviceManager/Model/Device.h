@@ -51,9 +51,7 @@ public:
     DMResult getDeviceListener(IDeviceListener** out) override;
     DMResult setOption(DeviceOption, int) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getOption(DeviceOption, int*, short, short*) override { return DM_RESULT_NOT_SUPPORTED; }
-    DMResult registerCallback(IDeviceCallback* listener) override {
-        return m_rawListeners.subscribe(listener);
-    }
+    DMResult registerCallback(IDeviceCallback* listener) override;
     DMResult unregisterCallback(IDeviceCallback* listener) override {
         return m_rawListeners.cancel_subscription(listener);
     }
@@ -80,6 +78,7 @@ private:
     void OnReportDataReceived(const ReportDataEventArgs& args) override;
     void OnAnswersAgain() override;
     void deliver(const std::function<void()>& event);
+    void makeReader(); ///< under m_readerMutex
 
     // Each of these members may use those above it, so they are destroyed from the bottom up.
     std::unique_ptr<HIDAL_Device, CloseHandle> m_handle;
@@ -98,7 +97,7 @@ private:
     /// release.
     std::mutex m_readerMutex;
     bool m_released = false;
-    std::shared_ptr<IReportReader> m_reader; ///< null until the first `attach`
+    std::shared_ptr<IReportReader> m_reader; ///< null until somebody attaches or registers
     std::atomic<bool> m_attached = false;
     std::atomic<std::thread::id> m_reportThread; ///< while a report is being delivered
     bool m_releasedInReport = false;             ///< used on that thread only

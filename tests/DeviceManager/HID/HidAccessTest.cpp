@@ -474,7 +474,8 @@ TEST_F(HungDevice, CostsAllWhoWaitOneTimeOut) {
         writes.push_back(std::async(std::launch::async, [&] { return write(device, {2, 1}); }));
     for (auto& result : writes)
         EXPECT_EQ(result.get(), HIDAL_ERROR);
-    EXPECT_EQ(timeOuts, 1);
+    EXPECT_EQ(requests, 1);
+    EXPECT_EQ(timeOuts, 0) << "nobody waits for the time-out of the first request";
 
     ASSERT_TRUE(eventually([&] { return write(device, {2, 1}) == HIDAL_OK || requests > 1; }));
     EXPECT_EQ(timeOuts, 1) << "it is tried again, but nobody waits for the next time-out";
@@ -489,12 +490,12 @@ TEST_F(HungDevice, IsAskedUntilItAnswersAgain) {
         EventLog log;
     } user;
     const auto reader = GetReportReader(path, 64);
-    reader->StartRead(&user);
+    reader->HearAnswers(&user);
     ASSERT_EQ(write(device, {2, 1}), HIDAL_ERROR);
     isHung = false;
-    EXPECT_EQ(user.log.take(1), "answers") << "although nobody has a request for it";
+    EXPECT_EQ(user.log.take(1), "answers") << "although nobody has a request for it, nor reads its reports";
     EXPECT_EQ(write(device, {2, 1}), HIDAL_OK);
-    reader->StopRead();
+    reader->HearAnswers(nullptr);
 }
 
 TEST_F(HungDevice, IsAwaitedByAPatientLayerAndOnceItSendsAnything) {
