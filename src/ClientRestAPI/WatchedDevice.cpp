@@ -387,6 +387,7 @@ bool WatchedDevice::askSettingsOf(const DeviceFacts& device) {
         m_silence.StartOnce([this] { readOn(); }, kSilenceMilliseconds);
         return false;
     }
+    source.restoreLockedValues();
     return true;
 }
 

@@ -4,7 +4,9 @@
 #include "Api/Settings/FeatureLockConversion.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 
+#include <cstring>
 #include <mutex>
+#include <utility>
 
 using namespace DeviceSettings;
 
@@ -12,6 +14,20 @@ namespace {
 
 /// Two lockable writes at once would unlock under each other, and each would save without the other's locks.
 std::mutex lockableWriteMutex;
+
+bool isSameValue(const DevSettingData& a, const DevSettingData& b) {
+    switch (DeviceSettingsDefs_GetType(a.id)) {
+    case DST_BOOL:
+        return a.value.boolValue == b.value.boolValue;
+    case DST_INT:
+        return a.value.intValue == b.value.intValue;
+    case DST_TEXT:
+        return std::strcmp(a.value.text, b.value.text) == 0;
+    default:
+        return a.value.symbol == b.value.symbol ||
+               (a.value.symbol && b.value.symbol && std::strcmp(a.value.symbol, b.value.symbol) == 0);
+    }
+}
 
 std::nullopt_t nothingAttempted() {
     LOG_ERROR("Failed to set settings");
@@ -34,6 +50,7 @@ DeviceSettingSetter::DeviceSettingSetter(std::unique_ptr<BoundDevice> device,
     if (!m_device || !m_device->readsLocks()) return;
     mergeDeviceLocks(m_device->askLocks());
     m_locked.merge(loadswlocks(m_device->productId()));
+    m_lockedValues = loadLockedValues(m_device->productId());
 }
 
 std::vector<NDevSettingId> DeviceSettingSetter::getLocked() const {
@@ -58,6 +75,7 @@ SettingAnswer DeviceSettingSetter::Get(DevSettingDataLockable& data) {
     try {
         if (m_device->read(data) == DM_RESULT_SUCCESS) {
             data.lockState = showsAsLocked(data.id) ? LOCK_STATE_LOCKED : LOCK_STATE_UNLOCKED;
+            checkLockedValue(data);
             return SettingAnswer::Value;
         }
     } catch (...) {
@@ -66,6 +84,27 @@ SettingAnswer DeviceSettingSetter::Get(DevSettingDataLockable& data) {
     if (!isSilent()) return SettingAnswer::NoValue;
     LOG_WARN("The device does not answer for its setting, id = %d", data.id);
     return SettingAnswer::Silence;
+}
+
+void DeviceSettingSetter::checkLockedValue(const DevSettingData& data) {
+    const auto wanted = m_lockedValues.find(data.id);
+    if (wanted == m_lockedValues.end() || !m_locked.contains(data.id) || data.isConstant) return;
+    if (isSameValue(wanted->second, data))
+        m_coordinator->lockedValueHolds(*m_device, data.id);
+    else
+        m_lostValues.push_back({wanted->second, LOCK_STATE_LOCKED});
+}
+
+void DeviceSettingSetter::restoreLockedValues() {
+    FUNCLOG;
+    std::vector<DevSettingDataLockable> lost = std::exchange(m_lostValues, {});
+    std::erase_if(lost, [this](const DevSettingData& data) {
+        return !m_coordinator->mayRestoreLockedValue(*m_device, data.id);
+    });
+    if (lost.empty()) return;
+    LOG_INFO("Locked settings get their values again.");
+    writeAndLock(lost, false);
+    reportChange();
 }
 
 SetReturnCode DeviceSettingSetter::Set(DevSettingData data) {
@@ -96,6 +135,8 @@ std::optional<DeviceSettingSetter::Failures>
 DeviceSettingSetter::GroupSet(const std::vector<DevSettingDataLockable>& list, bool force) {
     FUNCLOG;
     if (!m_device || !xcptnet(false, [this] { return m_device->takesLocks(); })) return nothingAttempted();
+    for (const DevSettingDataLockable& data : list)
+        m_coordinator->lockedValueHolds(*m_device, data.id); // a new value gets tries of its own
     Failures failures = writeAndLock(list, force);
     reportChange();
     return failures;
@@ -122,6 +163,7 @@ DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& lis
     const std::lock_guard oneAtATime(lockableWriteMutex);
     if (!m_knowsDeviceLocks) void_xcptnet([this] { mergeDeviceLocks(m_device->askLocksAgain()); });
     void_xcptnet([this] { mergeStoredLocks(); });
+    m_lockedValues = loadLockedValues(m_device->productId());
     void_xcptnet([this] {
         if (m_device->enforcesLocks()) m_device->sendLocks({});
     });
@@ -130,10 +172,11 @@ DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& lis
     for (const DevSettingDataLockable& data : list) {
         const bool locks = data.lockState == LOCK_STATE_LOCKED;
         if (locks || force) write(data, failures);
-        if (!locks)
-            m_locked.erase(data.id);
-        else if (DeviceSettingsDefs_GetName(data.id))
-            m_locked.insert(data.id);
+        m_locked.erase(data.id);
+        m_lockedValues.erase(data.id);
+        if (!locks || !DeviceSettingsDefs_GetName(data.id)) continue;
+        m_locked.insert(data.id);
+        m_lockedValues[data.id] = data;
     }
 
     if (sendLocks(m_locked) || sendLocks(m_locked))
@@ -141,6 +184,7 @@ DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& lis
     else
         LOG_ERROR("The device did not take its locks");
     void_xcptnet([this] { saveswlocks(m_locked, m_device->productId()); });
+    saveLockedValues(m_lockedValues, m_device->productId());
     return failures;
 }
 

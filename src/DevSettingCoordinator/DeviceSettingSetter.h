@@ -48,6 +48,11 @@ public:
     /// Reads the setting whose `id` is set, and whether it shows as locked.
     SettingAnswer Get(DevSettingDataLockable& data);
 
+    /// Call it when the last setting has been read. Of those that `Get` has read, the locked ones that do not
+    /// have the administrator's value get it again, all in one lockable write. A device that refuses a value
+    /// is left alone after a few such writes.
+    void restoreLockedValues();
+
     /// Writes one setting, and tells no listener.
     SetReturnCode Set(DevSettingData data);
 
@@ -56,7 +61,8 @@ public:
 
     /// Writes and locks the records with LOCK_STATE_LOCKED. All others are unlocked, and written only with
     /// `force`. Settings that are not listed keep their locks. Then all locks go to the device and into the
-    /// software-lock file, and the listeners are told. A failure to store the locks is only logged.
+    /// software-lock file, and the listeners are told. A failure to store the locks is only logged. The
+    /// values of the locked settings are stored too, also those that the device has not taken.
     ///
     /// The process runs one such write at a time, and holds a lock for it while it talks to the device. No
     /// listener runs under that lock.
@@ -71,6 +77,7 @@ public:
 
 private:
     bool showsAsLocked(NDevSettingId id) const;
+    void checkLockedValue(const DevSettingData& data);
     void write(const DevSettingData& data, Failures& failures);
     Failures writeAndLock(const std::vector<DevSettingDataLockable>& list, bool force);
     void mergeDeviceLocks(std::optional<DeviceSettings::Locks> answer);
@@ -80,6 +87,8 @@ private:
 
     std::unique_ptr<DeviceSettings::BoundDevice> m_device; ///< null in an unusable setter
     DeviceSettings::Locks m_locked;
+    DeviceSettings::LockedValues m_lockedValues;
+    std::vector<DevSettingDataLockable> m_lostValues; ///< the values that locked settings should have
     bool m_knowsDeviceLocks = false;
     DeviceSettingsCoordinator* m_coordinator = nullptr;
 };

@@ -75,6 +75,7 @@ std::vector<DevSettingDataLockable> DeviceSettingsCoordinator::read(DeviceSettin
         if (answer == SettingAnswer::Silence) break;
         if (answer == SettingAnswer::Value) found.push_back(record);
     }
+    setter.restoreLockedValues();
     return found;
 }
 
@@ -131,6 +132,19 @@ std::shared_ptr<IConnectedDevice> DeviceSettingsCoordinator::findChild(PID_T pro
         });
     });
     return child;
+}
+
+bool DeviceSettingsCoordinator::mayRestoreLockedValue(const DeviceSettings::BoundDevice& device,
+                                                      NDevSettingId id) {
+    constexpr int kMostRestores = 3;
+    const std::lock_guard lock(m_restoresMutex);
+    return ++m_restores[{device.path(), device.productId(), id}] <= kMostRestores;
+}
+
+void DeviceSettingsCoordinator::lockedValueHolds(const DeviceSettings::BoundDevice& device,
+                                                 NDevSettingId id) {
+    const std::lock_guard lock(m_restoresMutex);
+    m_restores.erase({device.path(), device.productId(), id});
 }
 
 // --- Listeners ---------------------------------------------------------------------------------------------

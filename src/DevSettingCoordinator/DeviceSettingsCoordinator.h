@@ -7,9 +7,12 @@
 #include "DevSettingCoordinator/Replaceable.h"
 
 #include <functional>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <vector>
 
 /// Hears that settings of some device have been written, on the thread that wrote them.
@@ -78,6 +81,11 @@ public:
 
     bool isInDfuMode() const { return m_isInDfuMode && m_isInDfuMode(); }
 
+    // For the setters. A device may refuse a locked value for good, so the writes that give it back are
+    // counted until the device has it.
+    bool mayRestoreLockedValue(const DeviceSettings::BoundDevice& device, NDevSettingId id);
+    void lockedValueHolds(const DeviceSettings::BoundDevice& device, NDevSettingId id);
+
 private:
     using Listeners = detail::ObservableBase<DeviceSettingsCoordinatorListener,
                                              std::shared_ptr<DeviceSettingsCoordinatorListener>>;
@@ -89,7 +97,11 @@ private:
     void tellStatusListener(PID_T productId, const std::wstring& serialNumber,
                             const std::wstring& devicePath);
 
+    using LockedSetting = std::tuple<std::wstring, PID_T, NDevSettingId>; ///< the path comes first
+
     const std::function<bool()> m_isInDfuMode;
+    std::mutex m_restoresMutex;
+    std::map<LockedSetting, int> m_restores;
     Listeners m_listeners;
     DeviceSettings::Replaceable<IDeviceSettingsStatusListener> m_statusListener;
     DeviceSettings::Replaceable<IConnectedDeviceProvider> m_connectedDeviceProvider;

@@ -119,6 +119,36 @@ TEST_P(SettingsOfBothKinds, TheLastLocksAreSentWhateverFails) {
     EXPECT_EQ(start().getLocked(), Ids{SETTING_AUTO_ANSWER_ON_DON});
 }
 
+TEST_P(SettingsOfBothKinds, ALockedSettingGetsItsValueBack) {
+    const auto read = [this] {
+        DeviceSettingSetter setter = start();
+        for (const NDevSettingId id : {SETTING_AUTO_ANSWER_ON_DON, SETTING_EQ, SETTING_MUTE_TONE}) {
+            DevSettingDataLockable data;
+            data.id = id;
+            setter.Get(data);
+        }
+        store.sent.clear();
+        setter.restoreLockedValues();
+        return store.sent;
+    };
+    start().GroupSet({setting(8, "1", LOCK_STATE_LOCKED), setting(SETTING_EQ, "bright", LOCK_STATE_LOCKED)},
+                     false);
+    EXPECT_EQ(read(), Texts());
+    store.values["AnswerOnDon"] = store.values["Equalizer"] = 0;
+    EXPECT_EQ(read(), (Texts{"locks", "AnswerOnDon=1", "Equalizer=2", "locks 0204 0F45"}));
+    EXPECT_EQ(read(), Texts());
+
+    start().GroupSet({setting(SETTING_EQ, "bright", LOCK_STATE_UNLOCKED)}, false);
+    store.values["Equalizer"] = 0;
+    EXPECT_EQ(read(), Texts()) << "its lock has been taken back";
+
+    int writes = 0;
+    do
+        store.values["AnswerOnDon"] = 0; // as if the device had not taken it
+    while (!read().empty() && ++writes < 10);
+    EXPECT_EQ(writes, 3);
+}
+
 TEST_P(SettingsOfBothKinds, FailedWritesAreListed) {
     store.languages = 1;
     const std::vector<DevSettingData> plain = {setting(60, "x,6"), setting(51, "1033"), setting(1, "Off"),
