@@ -96,6 +96,10 @@ bool isLocked(const DevSettingDataLockable& setting) {
     return setting.lockState == LOCK_STATE_LOCKED || setting.isConstant;
 }
 
+int32_t largestOf(const DevSettingData& setting) {
+    return std::min(LargestSettingNumber(setting.id), setting.largest);
+}
+
 Json::Value valueOf(const DevSettingData& setting) {
     switch (DeviceSettingsDefs_GetType(setting.id)) {
     case DST_BOOL:
@@ -118,7 +122,7 @@ Json::Value describeSetting(const DevSettingDataLockable& setting, const std::ve
                                     {"value", valueOf(setting)},
                                     {"locked", isLocked(setting)}});
     if (type == DST_SYMBOL) described["symbols"] = arrayOf(symbolsOf(setting, productId), std::identity());
-    if (type == DST_INT) described["max"] = LargestSettingNumber(setting.id);
+    if (type == DST_INT) described["max"] = largestOf(setting);
     if (setting.id == SETTING_LANGUAGE) described["symbols"] = arrayOf(languages, std::identity());
     if (const NDevSettingId parent = DeviceSettingsDefs_GetParent(setting.id); parent != SETTING_NONE)
         described["parent"] = DeviceSettingsDefs_GetName(parent);
@@ -176,7 +180,7 @@ DevSettingData KnownSettings::requestedChange(const Fields& fields, int productI
         change.value.boolValue = fields.boolean("value");
         break;
     case DST_INT:
-        change.value.intValue = fields.number("value", 0, LargestSettingNumber(change.id));
+        change.value.intValue = fields.number("value", 0, largestOf(change));
         break;
     case DST_SYMBOL:
         change.value.symbol = requestedSymbol(symbolsOf(change, productId), fields);

@@ -3,11 +3,13 @@
 #include "Api/Devices/ConnectedDeviceDecorator.h"
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IConnectedDeviceSettings.h"
+#include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/ISilence.h"
 #include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/OwnedDeviceDecorator.h"
+#include "Api/Devices/Usages.h"
 #include "Api/Settings/FeatureLockConversion.h"
 #include "DevSettingCoordinator/SettingTable.h"
 #include "Portico/Clock.h"
@@ -62,6 +64,37 @@ Locks locksOfWord(unsigned word) {
     return locked;
 }
 
+constexpr uint16_t kSecondGenerationInterval = 0x4F;
+
+// clang-format off
+/// The reports into which numbers are written. A setting in seconds may have a field that counts minutes.
+constexpr struct {
+    NDevSettingId id;
+    ICapabilities* (IDeviceAttributes::*report)();
+    uint16_t page;
+    uint16_t usage;
+    int32_t unit = 1;
+} kFields[] = {
+    {SETTING_MUTE_REMINDER_FREQUENCY2, &IDeviceAttributes::GetFeatureCaps, kVendorPage,           VendorUsage::kMuteReminderInterval},
+    {SETTING_MUTE_REMINDER_FREQUENCY2, &IDeviceAttributes::GetOutputCaps,  kSecondGenerationPage, kSecondGenerationInterval},
+    {SETTING_MUTE_REMINDER_FREQUENCY,  &IDeviceAttributes::GetFeatureCaps, kVendorPage,           VendorUsage::kMuteReminderInterval, 60},
+    {SETTING_MUTE_PROMPT_INTERVAL,     &IDeviceAttributes::GetFeatureCaps, kVendorPage,           VendorUsage::kMuteReminderInterval, 60},
+};
+// clang-format on
+
+/// Returns the largest number that the device's field can hold, or INT32_MAX when no field tells.
+int32_t largestInField(IDevice& device, NDevSettingId id) {
+    IDeviceAttributes* attributes = nullptr;
+    if (device.getDeviceAttributes(&attributes) != DM_RESULT_SUCCESS || !attributes) return INT32_MAX;
+    for (const auto& field : kFields) {
+        if (field.id != id) continue;
+        const ValueCap* const declared =
+            (attributes->*field.report)()->GetValueUsage(field.page, field.usage);
+        if (declared && declared->BitSize < 16) return ((1 << declared->BitSize) - 1) * field.unit;
+    }
+    return INT32_MAX;
+}
+
 template <typename Part>
 bool knowsOfSilence(Part* part) {
     auto* const silence = interfaceOf<ISilence>(part);
@@ -93,7 +126,10 @@ public:
     std::wstring serialNumber() const override { return getSerialNumber(); }
     std::wstring path() const override { return getDevicePath(); }
 
-    DMResult read(DevSettingData& data) override { return GetDevSet(getHostCommand(), &data, productId()); }
+    DMResult read(DevSettingData& data) override {
+        data.largest = largestInField(*device(), data.id);
+        return GetDevSet(getHostCommand(), &data, productId());
+    }
 
     DMResult write(const DevSettingData& data) override {
         IHostCommand* const command = getHostCommand();

@@ -298,8 +298,16 @@ std::string requested(const LocalApi::KnownSettings& known, const std::string& f
 }
 
 TEST(KnownSettings, EachNumberHasItsOwnLimit) {
-    const LocalApi::KnownSettings known{.values = {setting(58, "1"), setting(59, "1"), setting(66, "1")}};
-    const Json::Value described = known.describe(kHeadset)["settings"];
+    DevSettingDataLockable inOneByte = setting(SETTING_MUTE_REMINDER_FREQUENCY2, "1");
+    inOneByte.largest = 255;
+    const LocalApi::KnownSettings known{
+        .values = {inOneByte, setting(58, "1"), setting(59, "1"), setting(66, "1")}};
+    EXPECT_THAT(requested(known, "name=muteReminderFrequency2&value=256"), HasSubstr("whole number"));
+    EXPECT_EQ(requested(known, "name=muteReminderFrequency2&value=255"), "46=255");
+    Json::Value described = known.describe(kHeadset)["settings"];
+    Json::Value offered;
+    described.removeIndex(0, &offered);
+    EXPECT_EQ(offered["max"], 255);
     EXPECT_EQ(described[0]["max"], std::numeric_limits<int32_t>::max());
     EXPECT_EQ(described[1]["max"], 0xFFFF);
     EXPECT_EQ(requested(known, "name=aalTwaReportingTimePeriod&value=70000"), "58=70000");
@@ -821,8 +829,13 @@ TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     base.wq().sendEvent(0x0204, {0}, kChildAddress);
     EXPECT_TRUE(eventually([&] { return setting(path, "autoAnswerOnDon")["value"] == false; }));
 
+    for (const auto& [level, percent] : {std::pair("battery 1", 25), std::pair("battery 3", 75)}) {
+        base.type(level);
+        EXPECT_TRUE(eventually([&] { return listed(kChild)["battery"]["shownValue"] == percent; })) << level;
+    }
     base.type("headset off");
     EXPECT_TRUE(eventually([&] { return listed(kBase)["children"].empty(); }));
+    EXPECT_TRUE(eventually([&] { return !listed(kBase).isMember("battery"); }));
     base.type("headset on");
     EXPECT_EQ(setting(readSettingsOf(kChild), "autoAnswerOnDon")["value"], false);
 }

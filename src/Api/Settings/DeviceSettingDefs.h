@@ -37,6 +37,7 @@ struct DevSettingData {
         int32_t intValue;
         const char* symbol; ///< one of the setting's own symbol texts, or null for no value
     } value;
+    int32_t largest = INT32_MAX; ///< set by a read when the device's field holds no larger number
 };
 
 enum LockState : int32_t {

@@ -557,6 +557,12 @@ bool hid_parser::readField(const Field& field, uint32_t& value, const uint8_t* r
     return true;
 }
 
+/// Some fields take a negative number, which comes with all its upper bits set.
+static bool fits(uint32_t value, uint32_t bits) {
+    if (bits >= 32) return true;
+    return value >> bits == 0 || (bits > 0 && static_cast<int32_t>(value) >> (bits - 1) == -1);
+}
+
 bool hid_parser::getData(ReportType type, uint16_t dataIndex, uint32_t& value, const uint8_t* report,
                          uint32_t length) const {
     return readField(getMainItem(mainTagOf(type), dataIndex), value, report, length);
@@ -572,7 +578,8 @@ bool hid_parser::setValue(ReportType type, uint16_t usagePage, uint16_t usage, u
     const Field field = getMainItem(mainTagOrInput(type), usagePage, usage);
     if (!field.item || field.usage->isRange) return false;
     const uint64_t first = getUsageBufferOffset(field);
-    if (!inReport(first, field.item->reportSize, length)) return false;
+    if (!inReport(first, field.item->reportSize, length) || !fits(value, field.item->reportSize))
+        return false;
     for (uint32_t i = 0; i < field.item->reportSize; ++i)
         writeBit(report, first + i, i < 32 && (value >> i & 1) != 0);
     if (report[0] == 0) report[0] = field.item->reportId;

@@ -76,7 +76,8 @@ public:
     bool setData(ReportType type, uint16_t dataIndex, uint32_t bit, uint8_t* report, uint32_t length) const;
     bool getValue(ReportType type, uint16_t usagePage, uint16_t usage, uint32_t& value, const uint8_t* report,
                   uint32_t length) const;
-    /// Also writes the report id into the first byte when that is 0.
+    /// Also writes the report id into the first byte when that is 0. Returns false for a number that the
+    /// field cannot hold.
     bool setValue(ReportType type, uint16_t usagePage, uint16_t usage, uint32_t value, uint8_t* report,
                   uint32_t length) const;
     bool getValueArraySize(uint32_t& size, ReportType type, uint16_t usagePage, uint16_t usage) const;

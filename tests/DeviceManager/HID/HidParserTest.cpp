@@ -107,6 +107,12 @@ TEST(HidParser, ReadsAndWritesFieldsOfReports) {
     Bytes feature(3);
     EXPECT_TRUE(parser.setValue(ReportTypeFeature, 0xFFA0, 0xC2, 0x2FF, feature.data(), 3));
     EXPECT_EQ(feature, (Bytes{4, 0xFF, 0x02}));
+    EXPECT_FALSE(parser.setValue(ReportTypeFeature, 0xFFA0, 0xC2, 0x400, feature.data(), 3)) << "too large";
+    EXPECT_EQ(feature, (Bytes{4, 0xFF, 0x02}));
+    Bytes negative(3);
+    EXPECT_TRUE(
+        parser.setValue(ReportTypeFeature, 0xFFA0, 0xC2, static_cast<uint32_t>(-1), negative.data(), 3));
+    EXPECT_EQ(negative, (Bytes{4, 0xFF, 0x03}));
     uint32_t value = 0;
     EXPECT_TRUE(parser.getValue(ReportTypeFeature, 0xFFA0, 0xC2, value, feature.data(), 3));
     EXPECT_EQ(value, 0x2FFu);
