@@ -90,6 +90,16 @@ export class DeviceSettingsView extends View {
       module && this.#drawModule(module)];
   }
 
+  #opened = null;
+
+  /** Not every device tells of a change that is made on itself, so its settings are read when they are opened. */
+  async refresh() {
+    await super.refresh();
+    if (this.path === this.#opened) return;
+    this.#opened = this.path;
+    await api('devices/readsettings', { path: this.path }).catch(() => {});
+  }
+
   #pick(path) {
     this.path = path;
     this.#restarted = null;
