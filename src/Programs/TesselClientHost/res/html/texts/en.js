@@ -79,6 +79,8 @@ const page = {
 
   settings: 'Device settings',
   device: 'Device',
+  deviceAway: 'This device is not connected',
+  deviceAwayHelp: 'Its settings appear when it is back. You can also choose another device above.',
   readingSettings: 'Reading the settings',
   readingSettingsHelp: 'This takes a moment. A device that does not answer is asked again.',
   noSettings: 'No settings',

@@ -37,29 +37,47 @@ function distinctName({ path, name, serialNumber }, all) {
   return `${name} (${isNumbered ? serialNumber : twins.findIndex((twin) => twin.path === path) + 1})`;
 }
 
-/** The settings of one device, which the user picks when there are several. */
+const areAlike = (one, other) => one.pid === other.pid && one.serialNumber === other.serialNumber;
+
+/** Finds a device that was away. It may have another path now, unless it had a twin, which is another device. */
+function findAgain(known, all) {
+  const alike = all.filter((device) => areAlike(device, known));
+  return alike.find(({ path }) => path === known.path) ?? (known.hasTwin ? undefined : alike[0]);
+}
+
+/**
+ * The settings of one device, which the user picks when there are several. It stays the same one while it is away, so
+ * that no change goes to another.
+ */
 export class DeviceSettingsView extends View {
   follows = ['devices', 'settings', 'updates'];
+  /** The device to begin with. Without it, that is the one in use. */
   path = null;
-  /** The device that a request to its Bluetooth module has restarted. It is shown again when it is back. */
-  #restarted = null;
+  /** The chosen device as it was last seen. */
+  #device = null;
+  /** The device to which the controls belong. */
+  #drawnPath = null;
 
   async read() {
     const { devices, updating } = await apiList('devices/list', 'devices');
     const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone')
       .map((device) => ({ ...device, name: device.name || text(`kind.${device.kind}`) }));
-    const at = (wanted) => all.find(({ path }) => path === wanted);
-    const device = at(this.#restarted) ?? at(this.path) ?? all.find(({ active }) => active) ?? all[0];
     const interrupted = await readInterrupted();
-    if (!device) return { updating, interrupted };
-    this.path = device.path;
+    if (!all.length) return { updating, interrupted };
+    const options = all.map((each) => [each.path, distinctName(each, all)]);
+    const device = this.#device ? findAgain(this.#device, all)
+      : this.path ? all.find(({ path }) => path === this.path)
+        : all.find(({ active }) => active) ?? all[0];
+    if (!device) return { interrupted, options, name: this.#device?.label };
+    const hasTwin = all.filter((other) => areAlike(other, device)).length > 1;
+    this.#device = { ...device, hasTwin, label: distinctName(device, all) };
     // The device may leave between the two questions; the change that tells of it brings another read.
     const gone = () => ({ state: 'reading', settings: [] });
     return {
-      interrupted,
+      interrupted, options,
+      path: device.path,
       name: device.name,
       kind: device.kind,
-      options: all.map((each) => [each.path, distinctName(each, all)]),
       ...await api('devices/getallsettings', { path: device.path }).catch(gone),
       module: device.hasModuleSettings && await api('devices/getmodulesettings', { path: device.path }).catch(gone),
     };
@@ -73,15 +91,21 @@ export class DeviceSettingsView extends View {
     this.redraw();
   }
 
-  draw({ updating, interrupted, name, kind, options, state, settings, module }) {
+  draw({ updating, interrupted, options, path, name, kind, state, settings, module }) {
+    this.#drawnPath = path;
     if (!options) {
       const isWaiting = !updating && interrupted.length > 0;
       return [heading('settings'), isWaiting ? drawInterrupted(interrupted)
         : updating ? placeholder(picture('plug'), 'busyUpdating') : placeholder(picture('headset'), 'noHeadset')];
     }
-    const picker = options.length === 1 ? element('span.subject', {}, name) : [
+    const picker = path && options.length === 1 ? element('span.subject', {}, name) : [
       element('label.unseen', { for: 'device' }, text('device')),
-      choice({ id: 'device', value: this.path, options, onInput: (path) => this.#pick(path) })];
+      choice({
+        id: 'device', value: path, options, labelOf: () => name ?? text('device'), onInput: (chosen) => this.#pick(chosen),
+      })];
+    if (!path) {
+      return [heading('settings', picker), drawInterrupted(interrupted), placeholder(picture('plug'), 'deviceAway')];
+    }
     const progress = state === 'reading' && settings.length > 0 &&
       [spinner(), element('span.unseen', { role: 'status' }, text('readingSettings'))];
     return [heading('settings', progress, picker), drawInterrupted(interrupted),
@@ -102,13 +126,12 @@ export class DeviceSettingsView extends View {
 
   #pick(path) {
     this.path = path;
-    this.#restarted = null;
+    this.#device = null;
     return this.redraw();
   }
 
   #ask(command, fields) {
-    if (command !== 'devices/setsetting') this.#restarted = this.path;
-    return this.after(api(command, { path: this.path, ...fields }));
+    return this.after(api(command, { path: this.#drawnPath, ...fields }));
   }
 
   #drawSettings(settings, deviceName) {
@@ -146,7 +169,7 @@ export class DeviceSettingsView extends View {
   }
 
   async #restore(name) {
-    const { path } = this;
+    const path = this.#drawnPath;
     if (await confirmed('restore', { name })) await api('devices/restoredefaults', { path });
   }
 }
