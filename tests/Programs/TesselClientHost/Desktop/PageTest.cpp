@@ -220,6 +220,53 @@ TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
     EXPECT_TRUE(shows("Plug in your headset"));
 }
 
+TEST_F(Page, TheSettingsStayThoseOfTheChosenDevice) {
+    VirtualWqDevice corded(VirtualWq::Model::corded(), 0x0C17);
+    corded.plug();
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    click("show-settings");
+    const auto staysChosen = [&](const std::string& name, const std::function<void()>& leave,
+                                 const std::function<void()>& comeBack) {
+        const std::string isChosen = "selectedOptions[0].text === " + literal(name);
+        choose("device", name);
+        EXPECT_TRUE(has("setting-autoAnswerOnDon", "type === 'checkbox'"));
+        leave();
+        EXPECT_TRUE(shows("This device is not connected")) << name;
+        EXPECT_TRUE(has("device", isChosen));
+        comeBack();
+        EXPECT_TRUE(has("setting-autoAnswerOnDon", "type === 'checkbox'")) << name;
+        EXPECT_TRUE(has("device", isChosen));
+    };
+    staysChosen(
+        "Virtual corded headset", [&] { corded.unplug(); }, [&] { corded.plug(); });
+    staysChosen(
+        "Virtual wireless headset", [&] { base.type("headset off"); }, [&] { base.type("headset on"); });
+}
+
+TEST_F(Page, AHalfTypedNumberStaysAndAWrongOneGoes) {
+    VirtualWqDevice headset(VirtualWq::Model::corded(), 0x0C17);
+    headset.plug();
+    click("show-settings");
+    const std::string number = "setting-muteReminderFrequency";
+    EXPECT_TRUE(has(number, "value === '900'"));
+    use(number, "it.focus(); it.value = '12'");
+    headset.wq().setValue(kAnswerWhenPutOn, {1});
+    headset.wq().sendEvent(kAnswerWhenPutOnCommand, {1});
+    EXPECT_TRUE(program.pageComesTo("fetch('/tesselapi/devices/list').then((answer) => answer.json())"
+                                    ".then(({devices}) => fetch('/tesselapi/devices/getallsettings?path=' + "
+                                    "encodeURIComponent(devices[0].path))).then((answer) => answer.json())"
+                                    ".then(({settings}) => settings.find(({name}) => name === "
+                                    "'autoAnswerOnDon').value)"));
+    EXPECT_EQ(program.evaluate("new Promise((done) => setTimeout(() => done(document.activeElement.value), "
+                               "1000))"),
+              "12");
+    use(number, "it.value = '1.5'; it.dispatchEvent(new Event('change'))");
+    EXPECT_TRUE(has(number, "value === '900'"));
+    use(number, "it.blur(); it.dispatchEvent(new Event('blur'))"); // A window without the focus fires none.
+    EXPECT_TRUE(has("setting-autoAnswerOnDon", "checked"));
+}
+
 TEST_F(Page, ALockedSettingStaysAndARefusedOneFallsBack) {
     const fs::path folder = program.logsFolder().parent_path();
     std::ofstream(folder / "deviceABC.config") << R"({"0": 1})"; // the volume of the computer's ring tone

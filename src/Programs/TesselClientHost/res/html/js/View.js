@@ -1,5 +1,5 @@
 import { onChange } from './changes.js';
-import { button, placeholder, present } from './dom.js';
+import { button, isHalfTyped, placeholder, present } from './dom.js';
 import { picture } from './drawings.js';
 
 /**
@@ -7,7 +7,8 @@ import { picture } from './drawings.js';
  *  - `follows`, the kinds of change after which it reads again;
  *  - `read()`, which resolves to plain data;
  *  - `draw(data)`, which returns the elements that show it.
- * It is drawn anew only when the data differs, so an open list or a half-typed number survives other changes.
+ * It is drawn anew only when the data differs, so that an open list survives other changes, and never while somebody
+ * types.
  */
 export class View extends HTMLElement {
   follows = [];
@@ -35,11 +36,16 @@ export class View extends HTMLElement {
     const data = await this.read().catch(() => null);
     const asText = JSON.stringify(data ?? false);
     if (thisRead !== this.#latestRead || asText === this.#shown) return;
+    const focused = this.contains(document.activeElement) ? document.activeElement : null;
+    if (focused && isHalfTyped(focused)) {
+      focused.onblur = () => this.refresh();
+      return;
+    }
     this.#shown = asText;
-
-    const focused = this.contains(document.activeElement) && document.activeElement.id;
     this.replaceChildren(...present([data ? this.draw(data) : this.#drawFailure()]));
-    if (focused) document.getElementById(focused)?.focus({ preventScroll: true });
+    const again = focused?.id && document.getElementById(focused.id);
+    again?.focus({ preventScroll: true });
+    if (again?.matches('.field')) again.select();
   }
 
   /** Draws again even when the data is the same, which puts a control back that the user has moved. */

@@ -92,11 +92,24 @@ export function choice({ id, value, options, disabled, onInput, labelOf = String
     }, option[1])));
 }
 
+/** A value that is not allowed is explained, and the former one comes back. */
 export function field({ id, value, disabled, onInput, type = 'number', min, max }) {
   return control('input.field', id, {
     type, value, disabled, min, max, required: true,
-    onchange: (event) => event.target.reportValidity() && onInput(event.target.value),
+    onchange: ({ target }) => {
+      if (target.checkValidity()) {
+        target.defaultValue = target.value;
+        return onInput(target.value);
+      }
+      notify(target.validationMessage, 'bad');
+      target.value = target.defaultValue;
+    },
   });
+}
+
+/** Whether the control holds something that the user has not finished. */
+export function isHalfTyped(control) {
+  return control.matches('.field') && (control.value !== control.defaultValue || control.validity.badInput);
 }
 
 /** Fills the view while there is nothing to show: a drawing, a title and one sentence. */
