@@ -262,6 +262,7 @@ TEST(SettingsToRead, SilenceLosesNothingAndAQuestionThatIsNeverAnsweredIsGivenUp
 
 TEST(KnownSettings, OnlyWhatTakesEffectIsOffered) {
     constexpr int kWithoutVoiceAlert = 0xAF0E;
+    constexpr int kOffOrLow = 0x0413;
     // clang-format off
     const struct { int id; const char* value; std::vector<std::string> offered; int productId = kHeadset; } cases[] = {
         {SETTING_AUDIO_BANDWIDTH_VOIP,       "stereo",       {"narrowband", "wideband"}},
@@ -269,6 +270,8 @@ TEST(KnownSettings, OnlyWhatTakesEffectIsOffered) {
         {SETTING_DAISY_CHAIN_AUDIO,          "unknown",      {"party", "stereo"}},
         {SETTING_VOLUME_CONTROL_ORIENTATION, "unknown",      {"right", "left"}},
         {SETTING_VOLUME_CONTROL_ORIENTATION, "leftRight",    {"leftRight", "leftRightSwapped"}},
+        {SETTING_MUTE_TONE_VOLUME,           "low",          {"off", "low", "standard"}},
+        {SETTING_MUTE_TONE_VOLUME,           "low",          {"off", "low"}, kOffOrLow},
         {SETTING_MUTE_ALERT,                 "voiceVisible", {"off", "timed"}, kWithoutVoiceAlert},
         {SETTING_MUTE_ALERT_MODE,            "timed",        {"timed", "off"}, kWithoutVoiceAlert},
         {SETTING_MUTE_ALERT_MODE,            "timed",        {"timed", "voiceActivated", "off"}},

@@ -123,6 +123,11 @@ constexpr ProductRange kUnmuteComputerMicrophone[] = {
 /// They cannot be set to a mute alert that the voice triggers.
 constexpr ProductRange kWithoutVoiceMuteAlert[] = {{0xAF00, 0xAF0E}};
 
+/// Their volumes are off or low, and take the standard level as low.
+constexpr ProductRange kWithoutStandardVolume[] = {
+    {0x0413, 0x0418}, {0x0717, 0x0718}, {0x0C14, 0x0C15},
+};
+
 /// They are not asked for a model id; the cloud gets their product id instead.
 constexpr ProductRange kModelIsProduct[] = {
     {0x0127}, {0x02F6, 0x02F7}, {0x02FA, 0x02FC}, {0x4302, 0x4303}, {0x8201, 0x8203}, {0xA511}, {0xAE02},
