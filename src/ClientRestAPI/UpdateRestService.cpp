@@ -100,6 +100,14 @@ std::optional<CachedDeviceInfo> cachedDevice(int productId) {
     return getDeviceCache(&cache) == 0 ? cache->GetCachedDevice(productId) : std::nullopt;
 }
 
+/// An archive does not name its device. It was listed under the name of its file if the device was away.
+IUpdateCoordinator::Info namedAfterDevice(IUpdateCoordinator::Info update) {
+    if (update.deployMode != IUpdateHandler::dmLocal) return update;
+    if (const std::optional<CachedDeviceInfo> device = cachedDevice(update.objId))
+        update.description = device->productName;
+    return update;
+}
+
 } // namespace
 
 UpdateRestService::UpdateRestService(const Framework& framework, CloudLink& cloud, ChangeQueue& changes)
@@ -151,7 +159,7 @@ Json::Value UpdateRestService::list(const Fields& fields) {
     std::error_code ignored;
     // clang-format off
     Json::Value answer = object({
-        {"updates",           arrayOf(updates, [this](const Info& update) { return describe(update); })},
+        {"updates",           arrayOf(updates, [this](const Info& update) { return describe(namedAfterDevice(update)); })},
         {"localdfu",          allowsLocalArchives()},
         {"manual",            allowsManualUpdates()},
         {"managed",           m_cloud.isManaged()},
@@ -275,7 +283,7 @@ Json::Value UpdateRestService::start(const Fields& fields) {
     // A device in its bootloader cannot tell its language.
     if (const uint16_t language = listRecovery(fields.text("id")); language != 0)
         parameters.try_emplace(DFUParam::kLanguageId, std::to_wstring(language));
-    const Info update = listedUpdate(fields.text("id"));
+    const Info update = namedAfterDevice(listedUpdate(fields.text("id")));
     const bool isNeeded =
         update.deployMode == IUpdateHandler::dmForced || parameters.contains(DFUParam::kRecovery);
     if (!isNeeded && !allowsManualUpdates()) throw Refusal(kManualUpdatesOff);

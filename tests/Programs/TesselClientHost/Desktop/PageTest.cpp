@@ -320,12 +320,13 @@ TEST_F(Page, InstallsAnArchiveAndRecoversAnInterruptedUpdate) {
     picture("updates-device-away");
     device.plug();
     EXPECT_TRUE(shows("Version 100 → 200"));
+    EXPECT_TRUE(shows("Corvex Updatable Headset")) << "not the name of the file";
     EXPECT_EQ(program.evaluate("document.querySelector('p.caution')"), "null");
     picture("updates");
 
     device.dropOutAt(device.reports().size() + 100);
     click("install--10001");
-    EXPECT_TRUE(shows("Plug the device in again"));
+    EXPECT_TRUE(shows("Plug Corvex Updatable Headset in again"));
     picture("update-replug");
     click("cancelUpdate");
     EXPECT_TRUE(shows("You have cancelled it."));
@@ -383,7 +384,7 @@ TEST_F(Page, AnUpdateGoesOnWhenTheDeviceIsPluggedInAgain) {
     offerSampleArchiveTo(device);
     device.dropOutAt(device.reports().size() + 100);
     click("install--10001");
-    EXPECT_TRUE(shows("Plug the device in again"));
+    EXPECT_TRUE(shows("Plug Corvex Updatable Headset in again"));
     device.plug();
     click("replugged");
     EXPECT_TRUE(shows("is up to date"));
@@ -395,7 +396,7 @@ TEST_F(Page, TheRequestToPlugInAgainDoesNotHoldOffASignal) {
     offerSampleArchiveTo(device);
     device.dropOutAt(device.reports().size() + 100);
     click("install--10001");
-    EXPECT_TRUE(shows("Plug the device in again"));
+    EXPECT_TRUE(shows("Plug Corvex Updatable Headset in again"));
     EXPECT_EQ(program.quit(), 0);
 }
 

@@ -171,7 +171,7 @@ const page = {
   'state.preparing': 'Preparing…',
   mayPause: 'It may stand still for a few minutes while the device works.',
   doNotUnplug: 'Do not unplug the device or switch off the computer',
-  replug: 'Plug the device in again',
+  replug: 'Plug {name} in again',
   replugHelp: 'Unplug it, wait a few seconds and plug it back in. The update goes on when you confirm this.',
   replugged: 'I have plugged it in',
   cancelUpdate: 'Cancel the update',
