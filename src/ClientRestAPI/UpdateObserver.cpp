@@ -56,6 +56,7 @@ void UpdateObserver::beginRun(const IUpdateCoordinator::Info& update) {
     m_progress = {.state = UpdateState::Available};
     m_failedUpdates.erase(update.updateId);
     m_isCancelled = false;
+    m_isGivenUp = false;
     m_changes.add("updateStatus");
 }
 
@@ -65,6 +66,13 @@ std::string UpdateObserver::dismissRun() {
     if (!hasEnded(m_progress)) throw Refusal("The update is still running.");
     m_changes.add("updateStatus");
     return std::exchange(m_run, std::nullopt)->updateId;
+}
+
+std::string UpdateObserver::giveUpRun() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_run || m_progress.state != UpdateState::Available) throw Refusal("No update waits to begin.");
+    m_isGivenUp = true;
+    return m_run->updateId;
 }
 
 std::set<std::string> UpdateObserver::failedUpdates() const {
@@ -138,6 +146,7 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
         m_progress.state = UpdateState::Available;
     if (hasEnded(info)) m_receiver = nullptr;
     if (info.state == UpdateState::Failed) m_failedUpdates.insert(m_run->updateId);
+    if (info.state == UpdateState::Failed && m_isGivenUp) m_run.reset();
     m_changes.add("updateStatus");
 }
 

@@ -23,6 +23,9 @@ public:
     /// Forgets the run and returns the id of its update, or an empty text when there is none. Throws Refusal
     /// when it has not ended.
     std::string dismissRun();
+    /// Lets the run be forgotten as soon as it ends, and returns the id of its update. Throws Refusal when it
+    /// does not wait to begin.
+    std::string giveUpRun();
     Json::Value describeRun() const;
     /// Returns the ids of the updates whose last run has failed, dismissed or not.
     std::set<std::string> failedUpdates() const;
@@ -52,6 +55,7 @@ private:
     std::set<std::string> m_failedUpdates;
     IDFU_UI_EventReceiver* m_receiver = nullptr;
     bool m_isCancelled = false;
+    bool m_isGivenUp = false;
     std::deque<std::string> m_downloads; ///< in the order in which the coordinator runs them
 };
 

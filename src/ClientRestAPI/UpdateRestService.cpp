@@ -133,6 +133,7 @@ Json::Value UpdateRestService::execute(const std::string& command, const Fields&
         {"status",          &UpdateRestService::status},
         {"dismiss",         &UpdateRestService::dismiss},
         {"answerreplug",    &UpdateRestService::answerReplug},
+        {"cancel",          &UpdateRestService::cancel},
         {"remind",          &UpdateRestService::remind},
         {"clearreconnect",  &UpdateRestService::clearReconnect},
         {"downloadarchive", &UpdateRestService::downloadArchive},
@@ -329,6 +330,12 @@ Json::Value UpdateRestService::answerReplug(const Fields& fields) {
     IDFU_UI_EventReceiver* const receiver = m_observer->takeQuestion(isCancelled);
     if (!receiver) throw Refusal("No update waits for the device to be plugged in again.");
     isCancelled ? receiver->Cancelled() : receiver->RePlugged();
+    return done();
+}
+
+Json::Value UpdateRestService::cancel(const Fields&) {
+    m_worker.post(
+        [this, id = m_observer->giveUpRun()] { m_framework.coordinator->CancelUpdate(id.c_str()); });
     return done();
 }
 

@@ -52,6 +52,7 @@ private:
     Json::Value status(const Fields& fields);
     Json::Value dismiss(const Fields& fields);
     Json::Value answerReplug(const Fields& fields);
+    Json::Value cancel(const Fields& fields);
     Json::Value remind(const Fields& fields);
     Json::Value clearReconnect(const Fields& fields);
     Json::Value downloadArchive(const Fields& fields);

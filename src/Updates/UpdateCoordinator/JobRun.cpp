@@ -162,11 +162,12 @@ bool JobRun::download(const std::string& path) {
 }
 
 bool JobRun::waitForTurn() {
-    if (m_around.stopping) return false;
+    const auto isRefused = [this] { return m_around.stopping || m_job.isCancelled; };
+    if (isRefused()) return false;
     LOG_INFO("Calling UpdateJob::wait()");
     const WaitResult result = m_job.wait();
     if (result == WaitResult::Abandoned) LOG_WARN("Job abandoned");
-    return result == WaitResult::Run && !m_around.stopping;
+    return result == WaitResult::Run && !isRefused();
 }
 
 bool JobRun::inspect(const std::string& path) {

@@ -343,8 +343,24 @@ int UpdateCoordinator::StartUpdate(UpdateID id, UpdateParamMap& params) {
     // A current job that has failed is only finishing its reports, and may be queued for another run.
     if (isQueued(job) || (job == m_currentJob && state == UpdateState::Available)) return 0;
     applyParameters(*job, params);
+    job->isCancelled = false;
     enqueue(job);
     return 0;
+}
+
+void UpdateCoordinator::CancelUpdate(UpdateID id) {
+    FUNCLOG;
+    Lock lock(m_mutex);
+    const Job job = findJob(textOrEmpty(id));
+    if (!job) return;
+    job->isCancelled = true;
+    const bool wasQueued = std::erase(m_inProgressQueue, job) != 0;
+    lock.unlock();
+    job->cancel_wait();
+    if (wasQueued)
+        m_listeners.fire_to_all(
+            &UpdateCoordinatorListener::UpdateStatusChange,
+            UpdateExecutionInfo{.state = UpdateState::Failed, .updateType = job->updateType});
 }
 
 bool UpdateCoordinator::HasPendingJobs() const {

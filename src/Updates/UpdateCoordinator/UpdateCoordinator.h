@@ -61,6 +61,8 @@ public:
     void PreprocessUpdate(DeployMode mode, const std::shared_ptr<UpdateJob>& job);
 
     int StartUpdate(UpdateID id);
+    /// Lets a listed update fail that is queued or waits for the end of a call.
+    void CancelUpdate(UpdateID id);
     /// Returns a listed update in any state, valid or not. Both overloads return an empty `Info` when there
     /// is none.
     Info GetInfo(UpdateID id);

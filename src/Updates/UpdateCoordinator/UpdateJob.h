@@ -2,6 +2,7 @@
 
 #include "Api/Updates/IUpdateHandler.h"
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -68,6 +69,7 @@ public:
     void report(const Progress& progress, const UpdateExecutionInfo& record);
 
     Synchronized<UpdateExecutionInfo> executionInfo;
+    std::atomic<bool> isCancelled = false; ///< The run fails before it executes.
     /// `execute` sets it with its first change of a device, the program or its settings. It stays set
     /// when the job runs again.
     bool hasWritten = false;

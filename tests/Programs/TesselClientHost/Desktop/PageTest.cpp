@@ -391,6 +391,25 @@ TEST_F(Page, AnUpdateGoesOnWhenTheDeviceIsPluggedInAgain) {
     EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
 }
 
+TEST_F(Page, AnUpdateThatWaitsForTheEndOfACallCanBeCancelled) {
+    TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
+    offerSampleArchiveTo(device);
+    const RestClient softphone;
+    ASSERT_TRUE(patiently([&] {
+        return softphone.result("SessionManager/Register", {{"name", "me"}}) == "true";
+    }));
+    EXPECT_EQ(softphone.result("CallServices/OutgoingCall", {{"name", "me"},
+                                                             {"callID", R"({"Id":"7"})"},
+                                                             {"contact", R"({"Name":"Ann"})"},
+                                                             {"route", "ToHeadset"}}),
+              "true");
+    click("install--10001");
+    EXPECT_TRUE(shows("The update starts when your call has ended."));
+    click("cancelUpdate");
+    EXPECT_TRUE(shows("Version 100 → 200")) << "it is offered again";
+    EXPECT_TRUE(device.image().empty());
+}
+
 TEST_F(Page, TheRequestToPlugInAgainDoesNotHoldOffASignal) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
     offerSampleArchiveTo(device);

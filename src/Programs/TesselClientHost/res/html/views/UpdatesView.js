@@ -148,11 +148,14 @@ export class UpdatesView extends View {
         button('replugged', answer('replugged'), { style: 'primary' }));
     }
     const isMeasured = state === 'executing' || state === 'retry';
+    const waitsForCall = state === 'available' && inCall;
     return element('div.placeholder', { id: 'update-running' },
       picture(updateType === 'utFirmware' ? 'headset' : 'plug'),
       element('h2', { id: 'progress-title' }, text('updating', { name: productName })),
       element('progress', { max: 100, value: isMeasured && progress, 'aria-labelledby': 'progress-title' }),
-      element('p', {}, isMeasured ? text('percent', { percent: progress }) : text(state === 'available' && !inCall ? 'state.preparing' : `state.${state}`)),
-      updateType === 'utFirmware' && [isMeasured && element('p.help', {}, text('mayPause')), doNotUnplug()]);
+      element('p', {}, isMeasured ? text('percent', { percent: progress })
+        : text(state === 'available' && !inCall ? 'state.preparing' : `state.${state}`)),
+      waitsForCall ? button('cancelUpdate', () => this.after(api('updates/cancel')))
+        : updateType === 'utFirmware' && [isMeasured && element('p.help', {}, text('mayPause')), doNotUnplug()]);
   }
 }
