@@ -123,8 +123,10 @@ DesktopProgram::DesktopProgram(const fs::path& builtProgram) {
 }
 
 DesktopProgram::~DesktopProgram() {
-    for (const Process* process : {&m_process, &m_tray, &m_sessionBus, &m_display})
+    for (const Process* process : {&m_process, &m_tray, &m_sessionBus})
         end(process->get(), SIGKILL);
+    for (const Process& display : m_displays)
+        end(display.get(), SIGKILL);
 }
 
 /// What the program writes to, or finds its place by, is copied. The rest is linked.
@@ -145,14 +147,19 @@ void DesktopProgram::copyBundle(const fs::path& builtProgram) {
 /// own all the same: servers with one number write their keyboard maps to one file, and one that reads
 /// another's half map ends.
 void DesktopProgram::startDisplay() {
-    const std::string display = ":" + std::to_string(getpid());
-    const fs::path ready = home() / "display";
-    m_display = startBeside({"sh", "-c",
-                             "exec Xvfb \"$1\" -displayfd 1 -nolisten unix -noreset -screen 0 1400x900x24 "
-                             ">\"$0\" 2>/dev/null",
-                             ready, display});
+    const std::string display = ":" + std::to_string(getpid()) + std::to_string(m_displays.size());
+    const fs::path ready = home() / ("display" + display);
+    m_displays.push_back(
+        startBeside({"sh", "-c",
+                     "exec Xvfb \"$1\" -displayfd 1 -nolisten unix -noreset -screen 0 1400x900x24 "
+                     ">\"$0\" 2>/dev/null",
+                     ready, display}));
     require(patiently([&] { return contentOf(ready).ends_with('\n'); }), "Xvfb does not start");
     setenv("DISPLAY", display.c_str(), true);
+}
+
+void DesktopProgram::endDisplay() {
+    end(m_displays.front().get(), SIGTERM);
 }
 
 void DesktopProgram::startSessionBus() {

@@ -37,6 +37,10 @@ public:
     /// Adds or replaces a file below "res/html".
     void writePage(const std::string& name, const std::string& content) const;
 
+    /// Starts another display, on which all is shown that is started from now on.
+    void startDisplay();
+    /// Ends the first display, as a log-out does.
+    void endDisplay();
     /// Gives the display a tray. Call it before `start`.
     void startTray();
     /// Starts the program and waits until its page is loaded.
@@ -66,12 +70,12 @@ private:
     class PageConnection;
 
     void copyBundle(const std::filesystem::path& builtProgram);
-    void startDisplay();
     void startSessionBus();
 
     const TemporaryHome m_home{TemporaryHome::Tmp::Own};
     std::unique_ptr<VirtualBus> m_hidBus;
     std::filesystem::path m_file;
-    Process m_display, m_sessionBus, m_tray, m_process;
+    std::vector<Process> m_displays;
+    Process m_sessionBus, m_tray, m_process;
     std::unique_ptr<PageConnection> m_page;
 };

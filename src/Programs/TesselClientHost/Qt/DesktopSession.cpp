@@ -216,6 +216,12 @@ void DesktopSession::startMenus() {
                           api->getBatteryWatcher()});
 }
 
+/// Qt calls exit() when the display has gone, as at a log-out. That first destroys what the thread keeps for
+/// itself, while all others still work. So the framework finishes a firmware update, and ends in order.
+struct ShutDownAtExit {
+    ~ShutDownAtExit() { ShutDownTesselRuntime(); }
+};
+
 } // namespace
 
 void showAlert(const CommandLine& commandLine, const std::string& text) {
@@ -230,6 +236,7 @@ void showAlert(const CommandLine& commandLine, const std::string& text) {
 }
 
 bool runDesktopSession(const CommandLine& commandLine, const sigset_t& endSignals) {
+    thread_local const ShutDownAtExit shutDownAtExit;
     const ClientApplication application;
     bool hasFramework = true;
     {

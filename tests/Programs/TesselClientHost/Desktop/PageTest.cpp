@@ -53,7 +53,7 @@ protected:
             EXPECT_EQ(program.evaluate("complaints"), "[]");
         }
         if (HasFailure()) ADD_FAILURE() << "The page shows:\n" << program.evaluate("document.body.innerText");
-        EXPECT_EQ(program.quit(), 0);
+        EXPECT_EQ(program.quit(), exitCode);
     }
 
     [[nodiscard]] bool shows(const std::string& text) {
@@ -122,6 +122,7 @@ protected:
     }
 
     DesktopProgram program{TESSEL_CLIENT_HOST};
+    int exitCode = 0;
 };
 
 TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
@@ -439,6 +440,18 @@ TEST_F(Page, NothingEndsTheProgramInTheMiddleOfAnUpdate) {
     EXPECT_TRUE(patiently([&] { return !program.process().isRunning(); })) << "the signal is not forgotten";
     EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
     EXPECT_EQ(device.image().size(), 16000u);
+}
+
+TEST_F(Page, LoggingOutDoesNotCutAnUpdateOff) {
+    TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(20));
+    offerSampleArchiveTo(device);
+    click("install--10001");
+    EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 0"));
+    program.endDisplay();
+    EXPECT_TRUE(patiently([&] { return !program.process().isRunning(); }));
+    EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
+    EXPECT_EQ(device.image().size(), 16000u);
+    exitCode = 1; // Qt chooses it.
 }
 
 TEST_F(Page, AClosedWindowAsksNothing) {
