@@ -125,7 +125,7 @@ private:
     CEngineHandler m_engineCommands;
     PageBridge m_bridge{m_restCalls, m_engineCommands, m_frameworkStart};
     std::unique_ptr<Platform::MessagePort> m_reopenPort = Platform::MessagePort::create(
-        kReopenPort, [this](std::string_view) { m_menuHandler.ShowMainWindow(); });
+        reopenPort(), [this](std::string_view) { m_menuHandler.ShowMainWindow(); });
 
     // What follows uses the framework, and is null until that has started.
     IConfigurationManager* m_configuration = nullptr;

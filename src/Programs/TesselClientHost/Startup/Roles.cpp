@@ -18,8 +18,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
-#include <array>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -42,12 +40,14 @@ void waitForVirtualDevices() {
     Platform::sleepFor(kVirtualDevicesDelay);
 }
 
+std::string display() {
+    for (const char* const name : {"WAYLAND_DISPLAY", "DISPLAY", "QT_QPA_PLATFORM"})
+        if (const char* const value = std::getenv(name); value && *value) return value;
+    return {};
+}
+
 bool hasDisplay() {
-    return std::ranges::any_of(std::array{"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"},
-                               [](const char* name) {
-                                   const char* const value = std::getenv(name);
-                                   return value && *value;
-                               });
+    return !display().empty();
 }
 
 int fail(const char* reason) {
@@ -59,7 +59,7 @@ int fail(const char* reason) {
 /// Returns false when there is none, or when it has no window.
 bool reopenRunningCopy(const CommandLine& commandLine) {
     return !commandLine.isUnattended() && hasDisplay() &&
-           Platform::MessagePort::send(kReopenPort, "show", kLongestWaitForReopening);
+           Platform::MessagePort::send(reopenPort(), "show", kLongestWaitForReopening);
 }
 
 void refuseSecondCopy(const CommandLine& commandLine, const Desktop& desktop) {
@@ -105,6 +105,12 @@ bool reportInstallerEvents() {
 }
 
 } // namespace
+
+std::string reopenPort() {
+    // Wayland's may be a path, and X's may end with the number of a screen.
+    const std::string name = std::filesystem::path(display()).filename();
+    return "desktop-window-" + name.substr(0, name.find('.', name.rfind(':')));
+}
 
 void updateFromArchive(ISilentUpdater& updater, const CommandLine& commandLine) {
     const std::string archive = commandLine.GetSwitchValue("archive");

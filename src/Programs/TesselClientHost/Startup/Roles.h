@@ -18,8 +18,9 @@ struct Desktop {
     bool (*runSession)(const CommandLine& commandLine, const sigset_t& endSignals);
 };
 
-/// The port at which a running session takes any message as the wish to see its window.
-inline constexpr char kReopenPort[] = "desktop-window";
+/// The name of the port at which a session on this process's display takes any message as the wish to see its
+/// window. A window on another display would not be seen here.
+std::string reopenPort();
 
 /// Runs the roles that the command line chooses, and returns the exit code. That is 0 also for a second copy,
 /// which lets the first one show its window, and after a failed update; it is 1 when the framework cannot

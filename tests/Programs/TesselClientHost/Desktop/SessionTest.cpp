@@ -148,6 +148,13 @@ protected:
     static int exitCodeOf(Platform::ChildProcess& process) {
         return patiently([&] { return !process.isRunning(); }) ? process.exitCode() : -1;
     }
+    /// Whether a second copy shows an alert and ends when that is closed.
+    bool isSecondCopyRefused() {
+        const auto second = program.startBeside({program.file()});
+        const std::string alert = "^Corvex Atrium$";
+        return patiently([&] { return program.hasWindow(alert); }) &&
+               patiently([&] { return !program.press(alert, "Return"); }) && exitCodeOf(*second) == 0;
+    }
     int runWithoutDisplay(DesktopProgram::Arguments arguments) {
         arguments.insert(arguments.begin(),
                          {"env", "-u", "DISPLAY", "-u", "TESSEL_HID_SOCKET", program.file()});
@@ -189,11 +196,15 @@ TEST_F(Session, ASecondCopyLetsTheFirstShowItsWindow) {
 TEST_F(Session, ASecondCopyIsRefusedBesideOneWithoutAWindow) {
     program.start();
     // as for a copy that updates unattended
-    fs::remove(Platform::meetingFolder() / ClientHost::kReopenPort);
-    const auto second = program.startBeside({program.file()});
-    ASSERT_TRUE(patiently([&] { return program.hasWindow("^Corvex Atrium$"); }));
-    EXPECT_TRUE(patiently([&] { return !program.press("^Corvex Atrium$", "Return"); }));
-    EXPECT_EQ(exitCodeOf(*second), 0);
+    fs::remove(Platform::meetingFolder() / ClientHost::reopenPort());
+    EXPECT_TRUE(isSecondCopyRefused());
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(Session, ASecondCopyOnAnotherDisplayIsRefusedThere) {
+    program.start();
+    program.startDisplay();
+    EXPECT_TRUE(isSecondCopyRefused());
     EXPECT_EQ(program.quit(), 0);
 }
 
@@ -387,7 +398,7 @@ TEST_F(Session, AReadyPageBringsTheMenuThatQuits) {
 }
 
 TEST_F(Session, QuitsAtAnyMomentOfItsStart) {
-    const fs::path port = Platform::meetingFolder() / ClientHost::kReopenPort;
+    const fs::path port = Platform::meetingFolder() / ClientHost::reopenPort();
     const auto logs = [&](const char* text) { return program.log().find(text) != std::string::npos; };
     const std::function<bool()> moments[] = {
         [&] { return fs::exists(port); },
