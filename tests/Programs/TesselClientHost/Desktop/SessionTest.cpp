@@ -303,8 +303,8 @@ TEST_F(Session, ThePageFollowsTheDesktopsColourScheme) {
 }
 
 TEST_F(Session, AScreenReaderFindsThePage) {
-    const ScreenReader reader;
     program.start();
+    const ScreenReader reader; // It may be switched on at any time.
     program.evaluate("document.body.innerHTML = '<button>Greeting</button>'");
     EXPECT_TRUE(patiently([&] { return reader.finds("Greeting"); }));
     EXPECT_EQ(program.quit(), 0);
