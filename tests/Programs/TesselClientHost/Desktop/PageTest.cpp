@@ -201,9 +201,9 @@ TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
     base.wq().sendEvent(kAnswerWhenPutOnCommand, {0}, kBehindTheBase);
     EXPECT_TRUE(has("setting-autoAnswerOnDon", "checked === false"));
 
-    choose("setting-muteAlertMode", "When I speak");
-    EXPECT_TRUE(has("setting-muteAlert", "value === 'voiceAudible'"));
-    EXPECT_TRUE(has("setting-muteAlertMode", "value === 'voiceActivated'"));
+    EXPECT_EQ(program.evaluate(byId("setting-muteAlertMode")), "null") << "it is the same as the mute alert";
+    choose("setting-muteAlert", "Off");
+    EXPECT_TRUE(has("setting-muteReminderFrequency", "disabled"));
 
     click("setting-wearingStateSensorEnabled");
     EXPECT_TRUE(has("setting-autoAnswerOnDon", "disabled")) << "its parent is off";

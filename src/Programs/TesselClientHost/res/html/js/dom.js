@@ -42,9 +42,13 @@ export function notify(message, tone = 'good') {
   setTimeout(() => notice.remove(), tone === 'good' ? 3000 : 8000);
 }
 
-/** A button with the page's text `key` as its label. */
-export function button(key, onclick, { style = 'plain', id = key, disabled = false } = {}) {
-  return element(`button.${style}`, { type: 'button', id, disabled, onclick }, text(key));
+/**
+ * A button with the page's text `key` as its label. Where that repeats on the page, `subject` tells a screen reader what
+ * this one is about.
+ */
+export function button(key, onclick, { style = 'plain', id = key, disabled = false, subject } = {}) {
+  const label = subject && `${text(key)}: ${subject}`;
+  return element(`button.${style}`, { type: 'button', id, disabled, onclick, 'aria-label': label }, text(key));
 }
 
 export function badge(label, tone = 'neutral', drawing = null) {

@@ -1,9 +1,14 @@
 // What the page knows of device settings beside their labels, which are in the language files.
 
-/** Settings that the device keeps as one. Only the first of such a pair is shown when the device has both. */
+/**
+ * Settings that the device keeps as one. Only the first of such a pair is shown when the device has both. A first one that
+ * is itself a second one stands below.
+ */
 export const TWINS = {
-  muteReminderFrequency: 'mutePromptInterval',
+  muteAlert: 'muteAlertMode',
+  muteAlert2: 'muteAlertMode2',
   muteReminderFrequency2: 'muteReminderFrequency',
+  muteReminderFrequency: 'mutePromptInterval',
   muteToneBehavior: 'muteTone',
 };
 

@@ -65,6 +65,7 @@ const page = {
   makeActive: 'Use for calls',
   showSettings: 'Settings',
   muted: 'Muted',
+  battery: 'Battery:',
   charging: 'Charging',
   batteryUnavailable: 'Battery level not known',
   talkTime: '{hours} h {minutes} min of talk time',

@@ -139,9 +139,9 @@ export class DeviceSettingsView extends View {
     for (const [shown, twin] of Object.entries(TWINS)) {
       if (!byName.has(shown) || !byName.has(twin)) continue;
       byName.get(shown).locked ||= byName.get(twin).locked;
-      byName.delete(twin);
+      byName.set(twin, byName.get(shown)); // which also takes over its children
     }
-    const shown = [...byName.values()];
+    const shown = [...new Set(byName.values())];
     const groups = new Set(shown.map((setting) => setting.group));
     return [
       [...groups].map((key) => group(text(`group.${key}`), shown.filter((setting) => setting.group === key)
@@ -153,9 +153,10 @@ export class DeviceSettingsView extends View {
 
   #drawSetting(setting, parent, command) {
     const id = `${command === 'devices/setsetting' ? 'setting' : 'module'}-${setting.name}`;
-    const dimmed = parent !== undefined && [false, 'off'].includes(parent.value);
+    const indented = parent !== undefined && parent !== setting;
+    const dimmed = indented && [false, 'off'].includes(parent.value);
     const onInput = (value) => this.#ask(command, { name: setting.name, value });
-    return row({ id, ...wordsOf(setting.name), locked: setting.locked, dimmed, indented: parent !== undefined },
+    return row({ id, ...wordsOf(setting.name), locked: setting.locked, dimmed, indented },
       drawControl(setting, { id, value: setting.value, disabled: setting.locked || dimmed, onInput }));
   }
 

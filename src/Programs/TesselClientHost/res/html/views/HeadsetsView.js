@@ -17,7 +17,8 @@ const BATTERY_TEXTS = {
 
 function drawBattery(battery) {
   const [label, percent] = BATTERY_TEXTS[battery.shownAs](battery);
-  return element('p.battery', {}, batteryGauge(percent), element('strong', {}, label),
+  return element('p.battery', {}, batteryGauge(percent), element('span.unseen', {}, text('battery')),
+    element('strong', {}, label),
     battery.isCharging && badge(text('charging'), 'good', 'charging'));
 }
 
@@ -64,11 +65,12 @@ export class HeadsetsView extends View {
 
   #drawDevice(device, parent = null) {
     const { path } = device;
+    const name = device.name || text(`kind.${device.kind}`);
     return element(parent ? 'div.device.child' : 'div.device', {},
       element('div.portrait', {}, picture(device.kind)),
       element('div.details', {},
         element('div.title', {},
-          element('h2', {}, device.name || text(`kind.${device.kind}`)),
+          element('h2', {}, name),
           device.active && badge(text('active'), 'accent', 'check'),
           device.muted && badge(text('muted'), 'bad', 'muted')),
         element('p.help', {}, parent ? text('connectedThrough', { name: parent.name }) : text(`kind.${device.kind}`)),
@@ -79,8 +81,8 @@ export class HeadsetsView extends View {
           drawFact(device, 'serialNumber', device.serialNumber))),
       element('div.actions', {},
         !parent && !device.active && device.callControl &&
-          button('makeActive', () => api('devices/setactive', { path }), { id: `activate-${path}` }),
+          button('makeActive', () => api('devices/setactive', { path }), { id: `activate-${path}`, subject: name }),
         device.kind !== 'phone' &&
-          button('showSettings', () => navigate('settings', { path }), { id: `settings-${path}` })));
+          button('showSettings', () => navigate('settings', { path }), { id: `settings-${path}`, subject: name })));
   }
 }
