@@ -31,6 +31,7 @@ install(FILES ${packaging}/corvex-atrium-vigilo.desktop DESTINATION /etc/xdg/aut
 install(FILES ${CMAKE_SOURCE_DIR}/src/Programs/TesselClientHost/res/images/icon-launcher.svg
         DESTINATION /usr/share/icons/hicolor/scalable/apps RENAME corvex-atrium.svg)
 install(FILES ${packaging}/copyright DESTINATION /usr/share/doc/corvex-atrium)
+install(FILES ${CMAKE_SOURCE_DIR}/docs/administration.md DESTINATION /usr/share/doc/corvex-atrium RENAME README.Debian)
 add_custom_command(OUTPUT changelog.gz DEPENDS ${packaging}/changelog
                    COMMAND gzip --best --no-name --stdout ${packaging}/changelog > changelog.gz)
 add_custom_target(changelog DEPENDS changelog.gz)
