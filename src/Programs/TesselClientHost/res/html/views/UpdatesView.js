@@ -100,9 +100,11 @@ export class UpdatesView extends View {
             text('plugInProduct', { id: objId.toString(16).toUpperCase().padStart(4, '0') })),
           update.instructions && element('p.notes', { id: `instructions-${id}`, tabindex: 0 }, update.instructions),
           /^https?:\/\//.test(notesPath) &&
-            button('releaseNotes', () => openInBrowser(notesPath), { style: 'link', id: `notes-${id}` })),
+            button('releaseNotes', () => openInBrowser(notesPath),
+              { style: 'link', id: `notes-${id}`, subject: update.productName })),
         element('div.actions', {}, button('install', () => this.#start(id), {
           style: 'primary', id: `install-${id}`, disabled: !manual && update.mode !== 'dmForced',
+          subject: update.productName,
         }))),
       update.languages && this.#drawLanguage(update),
       !isLocal && update.allowDecline && this.#drawReminder(update));
