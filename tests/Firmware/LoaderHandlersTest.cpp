@@ -726,6 +726,20 @@ TEST_F(NamelessDevicesTest, TwoLoadersAreRefusedWhenAnImageCouldGetIntoTheWrongO
     EXPECT_TRUE(isRefused());
 }
 
+TEST_F(NamelessDevicesTest, AnotherOneThatComesBackFromTheLoaderIsNoSuccess) {
+    one.setSerialNumber("ONE");
+    other.setSerialNumber("OTHER");
+    cut(other, image);
+    one.dropOutAt(1, true); // it is pulled while it changes into its loader
+    updates.plug(one, kPid);
+    const std::jthread user([&] {
+        EXPECT_TRUE(eventually([] { return DFUHelper::DFUDevice::GetDevPath(kPid).empty(); }));
+        other.plug();
+    });
+    ASSERT_EQ(updates.request(kPid, image, {}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+}
+
 // --- A second device ---------------------------------------------------------------------------------------
 
 // clang-format off

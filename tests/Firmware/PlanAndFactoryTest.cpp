@@ -161,7 +161,7 @@ TEST(HandlerFactoryTest, ALibraryIsLoadedOnceAndStaysWhileAHandlerLives) {
         DFUFileDescriptor component;
         component.pid = pid;
         component.type = type;
-        return CreateFWUP(factory, component);
+        return CreateFWUP(factory, component, L"");
     };
 
     char version[6] = {};

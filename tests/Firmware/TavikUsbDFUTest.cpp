@@ -158,13 +158,15 @@ TEST_F(TavikUsbDFUTest, ARetryTakesNoOtherDeviceOfTheProduct) {
     ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
 
     TavikDevice other(onTheVirtualBus(kPid), {});
+    other.setSerialNumber("OTHER");
+    other.setLocation(0x01500000);
     updates.plug(other, kPid);
     device.plug();
     ASSERT_TRUE(eventually([] { return !DFUHelper::DFUDevice::GetNonopDevPath(kPid).empty(); }));
     updates.recorder.receiver.load()->RePlugged();
-    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    EXPECT_THAT(device.image(), ElementsAre(1, 2));
     EXPECT_THAT(other.reports(), testing::IsEmpty());
-    EXPECT_TRUE(exists(recoveryFile("AD03.xml")));
 }
 
 TEST_F(TavikUsbDFUTest, TheBytesOfAFileFromAnotherProgramArriveExactly) {

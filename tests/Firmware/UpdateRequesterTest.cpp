@@ -1,6 +1,7 @@
 // labels: threads
 #include "Api/Devices/FWUConfigArchive.h"
 #include "Api/Firmware/BaseDFU.h"
+#include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Utility/Files/ArchiveUtils.h"
 #include "Utility/Installation/PathUtils.h"
@@ -8,9 +9,11 @@
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/UpdatableWqDevice.h"
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -29,6 +32,8 @@ using testing::IsEmpty;
 using Result = IUpdateRequester::ReqResult;
 
 constexpr PID_T kPid = 0xAD03;
+/// An update can turn the first product into the second one.
+constexpr PID_T kFormerUlo = 0x016D, kUlo = 0x015C;
 constexpr const char* kReplug = R"("shouldReplug": true)";
 
 int recordedComponent() {
@@ -43,7 +48,8 @@ struct Stage {
     std::atomic<int> alive = 0;
     /// For each start, the first letter of the script and the component that the record named.
     std::string starts;
-    std::wstring serialNumber; ///< of the device, as the manager has told it
+    std::wstring serialNumber;       ///< of the device, as the manager has told it
+    std::vector<std::wstring> paths; ///< that the handlers were started with
 };
 
 /// Its file is its script. After a letter that names it: 's' started, 'p' 50 %, 'c' completed, 'e' error, 'f'
@@ -51,8 +57,8 @@ struct Stage {
 /// The filter drops every component whose letter is '-'.
 class ScriptedHandler final : public BaseDFU {
 public:
-    ScriptedHandler(Stage& stage, const wchar_t* file)
-        : m_stage(stage), m_script(Corvex::ArchiveUtils::getFileContents(utf8(file))) {
+    ScriptedHandler(Stage& stage, const wchar_t* path, const wchar_t* file)
+        : m_stage(stage), m_path(path), m_script(Corvex::ArchiveUtils::getFileContents(utf8(file))) {
         ++m_stage.alive;
     }
     ~ScriptedHandler() override { --m_stage.alive; }
@@ -72,6 +78,7 @@ public:
 private:
     void DoUpdateThread() override {
         const bool isFirstAttempt = m_stage.starts.find(m_script[0]) == std::string::npos;
+        m_stage.paths.push_back(m_path);
         m_stage.starts += m_script[0] + std::to_string(recordedComponent()) + " ";
         for (const char step : m_script.substr(1)) {
             if (step == 's') OnProgress({FWU_STATUS_STARTED, DFU_PHASE_NONE, 0, kPid});
@@ -89,6 +96,7 @@ private:
     void onSystemResuming() override {}
 
     Stage& m_stage;
+    const std::wstring m_path;
     const std::string m_script;
 };
 
@@ -97,9 +105,10 @@ protected:
     explicit UpdateRequesterTest(int clockFactor = 50) : updates(clockFactor) {
         auto factory = std::make_unique<DFUHandlerFactory>("", updates.devices.manager);
         factory->RegisterStaticHandler(
-            {kPid, VirtualWqDevice::kProductId}, {DFU_FILE_USB, DFU_FILE_LANGUAGE, DFU_FILE_HEADSET_OTA},
-            [this](const wchar_t*, const wchar_t* file, const AdditionalFWParams*) {
-                return new ScriptedHandler(stage, file);
+            {kPid, VirtualWqDevice::kProductId, kFormerUlo, kUlo},
+            {DFU_FILE_USB, DFU_FILE_LANGUAGE, DFU_FILE_HEADSET_OTA},
+            [this](const wchar_t* path, const wchar_t* file, const AdditionalFWParams*) {
+                return new ScriptedHandler(stage, path, file);
             });
         updates.requester.SetFactory(std::move(factory));
         updates.plug(device, kPid);
@@ -182,6 +191,8 @@ TEST_F(UpdateRequesterTest, RefusesWhatCannotStartAndLeavesNothingBehind) {
         {with(R"("type": "bt")"),                        {R::NotStarted,   DFU_START_NOT_SUPPORTED}},
         {with(R"("version": "100")"),                    {R::Accepted,     DFU_START_UP_TO_DATE}},
         {UpdateArchive::of(kPid, {{"usb", "-"}}),        {R::NotStarted,   DFU_START_NOT_SUPPORTED}},
+        {UpdateArchive::of(kPid, {{"usb", "Ac"}, {"usb", "Bc", R"("pid": "AD04")"}}),
+                                                         {R::NotStarted,   DFU_START_NO_SUCH_DEVICE}},
     };
     // clang-format on
     for (const auto& [archive, result] : cases)
@@ -344,8 +355,42 @@ TEST_F(SecondGenerationUpdateTest, AFileTransferIsUpToDateOnlyWithTheVersionThat
     };
     EXPECT_EQ(ask("100"), kUpToDate);
     EXPECT_EQ(ask("101").status, DFU_START_NOT_SUPPORTED);
+
+    PlayOptions options = onTheVirtualBus(0x0C18);
+    options.headsetProductId = kUnit;
+    VirtualWq::UpdatableWqDevice base(options, VirtualWq::Model::base()); // its headset has another version
+    base.description().locationId = 7;
+    updates.plug(base, 0x0C18);
+    EXPECT_TRUE(eventually([&] { return ask("100").status == DFU_START_MORE_THAN_ONE_DEVICE; }));
+    base.unplug();
     unit.unplug();
     EXPECT_TRUE(eventually([&] { return ask("100").status == DFU_START_HEADSET_NOT_FOUND; }));
+}
+
+/// Another headset has the id already that the updated one gets.
+TEST_F(SecondGenerationUpdateTest, EachComponentGoesIntoTheChosenDeviceThoughItsProductIdChanges) {
+    using VirtualWq::UpdatableWqDevice;
+    UpdatableWqDevice chosen(onTheVirtualBus(kFormerUlo), VirtualWq::Model::corded());
+    UpdatableWqDevice other(onTheVirtualBus(kUlo), VirtualWq::Model::corded());
+    other.description().locationId = 7;
+    other.description().serialNumber = "OTHER";
+    updates.plug(other, kUlo);
+    updates.plug(chosen, kFormerUlo);
+    const std::wstring former = DFUHelper::DFUDevice::GetDevPath(kFormerUlo);
+
+    stage.gate.Reset();
+    const UpdateArchive archive = UpdateArchive::of(
+        kFormerUlo, {{"usb", "Ac"}, {"usb", "Bswc", R"("pid": "15C")"}, {"usb", "Cc", R"("pid": "15C")"}});
+    ASSERT_EQ(updates.request(kFormerUlo, archive), kUpdateStarted);
+    EXPECT_TRUE(eventually([&] { return std::ranges::count(recorder.events(), "started AD03 0") != 0; }));
+    chosen.unplug();
+    chosen.description().productId = kUlo;
+    chosen.plug();
+    stage.gate.Set();
+    EXPECT_EQ(recorder.takeRun().back(), "done");
+    std::wstring present = former;
+    present.replace(present.find(L"016d"), 4, L"015c");
+    EXPECT_THAT(stage.paths, ElementsAre(former, former, present));
 }
 
 TEST_F(SecondGenerationUpdateTest, AComponentWithoutAVersionIsNotUpToDate) {

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/ProductIds.h"
 
+#include <algorithm>
 #include <span>
 #include <utility>
 
@@ -125,3 +126,10 @@ inline constexpr ProductRange kComparedAsGlimra[] = {
 
 } // namespace ProductSet
 // clang-format on
+
+/// Whether a device that shows the id `shown` is the product `wanted`, or may become it by an update.
+inline bool isOrMayBecome(int shown, int wanted) {
+    return shown == wanted || std::ranges::count(ProductId::kUloFormerIds, std::pair(wanted, shown)) != 0 ||
+           (shown == ProductId::kUloNonTeams && isIn(ProductSet::kMayShowNonTeamsId, wanted)) ||
+           (isIn(ProductSet::kFinchly, shown) && isIn(ProductSet::kFinchly, wanted));
+}

@@ -231,6 +231,7 @@ void CsrHidDFU::DoUpdateThread() {
     if (!m_deviceManager || !m_deviceManagerInternal) return report_error(L"Device Manager empty.");
     if (!process_firmware_file()) return report_error(L"file not found.");
 
+    m_chosen.port = hidal_private_get_location_id(m_devicePath);
     const HID_VIDPID ids = idsInPath(m_devicePath);
     const bool isInLoader = find_device(ids.vid, ProductId::kHidCsrBootloader);
     ScopedDeviceAPB holdBack(m_deviceManagerInternal, m_targetPid, L"");
@@ -256,7 +257,7 @@ bool CsrHidDFU::leave_firmware(int vid) {
     const OwnedDevice device = lookUp(*m_deviceManager, m_devicePath.c_str());
     if (!device) return fail(L"Could not find device.");
     m_productName = DeviceDecorator(device.get()).getProductName();
-    m_serialNumber = DeviceDecorator(device.get()).getSerialNumber();
+    m_chosen.serialNumber = DeviceDecorator(device.get()).getSerialNumber();
     report_start(device->getProductID(), device->getVendorID());
     if (!check_battery(device.get())) return fail(L"Battery condition not satisfied.");
     if (!is_update_acceptable(device.get(), static_cast<unsigned>(m_params.languageId), m_params.version)) {
@@ -345,7 +346,7 @@ bool CsrHidDFU::perform_update(int vid, int pid, int& progress) {
     if (!follow_download(progress) || m_library->getResult() != 0)
         return explain(L"Firmware update unsuccessful.");
     do_scalable_sleep(2000);
-    m_bystanders = hidal_get_all_paths();
+    m_chosen.noteBystanders(m_devicePath);
     if (m_library->resetDevice() != 0) return explain(L"Failed to reset device at the end of DFU process.");
     do_scalable_sleep(2000);
     return m_library->disconnect() == 0 || explain(L"Failed to disconnect.");
@@ -503,23 +504,16 @@ bool CsrHidDFU::wait_for_any_target_device(HID_VIDPID&) {
     return false;
 }
 
-bool CsrHidDFU::isUpdatedDevice(const std::wstring& path) const {
-    const OwnedDevice device = lookUp(*m_deviceManager, path.c_str());
-    const std::wstring serial = device ? DeviceDecorator(device.get()).getSerialNumber() : std::wstring();
-    return serial.empty() || m_serialNumber.empty()
-               ? hidal_private_get_location_id(path) == hidal_private_get_location_id(m_devicePath)
-               : serial == m_serialNumber;
-}
-
 bool CsrHidDFU::do_wait_for_any_target_device(HID_VIDPID& found, int* pids, int count) {
     const std::span products(pids, static_cast<size_t>(std::max(count, 0)));
     const auto hasLoader = [](eVendorID vid) { return find_device(vid, ProductId::kHidCsrBootloader); };
     for (const DeviceWait wait(m_timeScale); !wait.isOver();) {
         for (const std::wstring& path : hidal_get_all_paths()) {
             const HID_VIDPID ids = idsInPath(path);
-            if (std::ranges::count(kVendors, ids.vid) == 0 || std::ranges::count(products, ids.pid) == 0 ||
-                std::ranges::count(m_bystanders, path) != 0 || !isUpdatedDevice(path))
+            if (std::ranges::count(kVendors, ids.vid) == 0 || std::ranges::count(products, ids.pid) == 0)
                 continue;
+            const OwnedDevice device = lookUp(*m_deviceManager, path.c_str());
+            if (!device || !m_chosen.isSame(*device)) continue;
             found = ids;
             m_returnedPath = path;
             return true;

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDeviceCallback.h"
 #include "Api/Firmware/BaseDFU.h"
+#include "Api/Firmware/ChosenDevice.h"
 #include "Base/ManualResetEvent.h"
 
 #include <memory>
@@ -97,8 +98,6 @@ private:
     bool leave_firmware(int vid);
     bool follow_download(int& progress);
     bool is_download_failed(int pass);
-    /// Its serial number decides, or else its port.
-    bool isUpdatedDevice(const std::wstring& path) const;
     bool isThereInASecond() const;
     bool copy_internally(IDevice& device, int& progress);
     bool wait_for_copy(int& progress);
@@ -108,10 +107,9 @@ private:
 
     const std::unique_ptr<ThirdPartyLib> m_library;
     std::wstring m_productName;
-    std::wstring m_serialNumber;            ///< empty when the run has begun in the loader
-    std::vector<std::wstring> m_bystanders; ///< the paths of the devices that were there during the download
-    std::wstring m_returnedPath;            ///< of the updated device
-    IDevice* m_copyingDevice = nullptr;     ///< set while this object receives its reports
+    ChosenDevice m_chosen;
+    std::wstring m_returnedPath;        ///< of the updated device
+    IDevice* m_copyingDevice = nullptr; ///< set while this object receives its reports
     Corvex::ManualResetEvent m_copyFinished{false};
     int m_timeScale = 1000;
 };

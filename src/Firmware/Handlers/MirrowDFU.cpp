@@ -1,6 +1,5 @@
 #include "Firmware/Handlers/MirrowDFU.h"
 
-#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Firmware/HandlerReports.h"
@@ -122,19 +121,12 @@ bool MirrowDFU::update_device(const std::vector<ByteView>& records, size_t total
 
 bool MirrowDFU::find_updated_device() {
     return tryEveryFiveSeconds(kReturnAttempts, [this] {
-        Loader device = openUpdated();
+        Loader device(m_deviceManager, ProductId::kMirrow, true, m_devicePath);
         if (!device.IsOkay()) return fail("Unable to open updated Mirrow device.");
         const std::string version = device.GetVersion();
         LOG_INFO("firmware version: " + version);
         return true;
     });
-}
-
-/// A run that began in the bootloader does not know the path of the product.
-Loader MirrowDFU::openUpdated() const {
-    const bool knowsPath = idsInPath(m_devicePath).pid == ProductId::kMirrow;
-    return knowsPath ? Loader(m_deviceManager, m_devicePath)
-                     : Loader(m_deviceManager, ProductId::kMirrow, true, m_devicePath);
 }
 
 void MirrowDFU::report_progress(size_t done, size_t total) {

@@ -30,7 +30,6 @@ private:
     bool find_corrupt_device();
     bool update_device(const std::vector<Mirrow::ByteView>& records, size_t totalBytes);
     bool find_updated_device();
-    Mirrow::Loader openUpdated() const;
     void report_progress(size_t done, size_t total);
 
     const std::wstring m_devicePath;

@@ -102,16 +102,18 @@ IConnectedDevice* childOf(IDevice& device, PID_T pid) {
     return nullptr;
 }
 
-/// Returns the serial numbers of the product's headsets behind `device`; that of one that tells none is
-/// empty.
+/// Returns an empty text for a headset that tells none.
+std::wstring serialNumberOfHeadset(IConnectedDevice& headset) {
+    unsigned char bytes[16] = {};
+    const bool isTold = headset.getSerialNumber(bytes, sizeof bytes) == DM_RESULT_SUCCESS;
+    return isTold ? bcdtowstr(bytes, 2 * sizeof bytes) : L"";
+}
+
+/// Returns the serial numbers of the product's headsets behind `device`.
 std::set<std::wstring> headsetsBehind(IDevice& device, PID_T pid) {
     std::set<std::wstring> serialNumbers;
-    for (const BorrowedConnectedDevice& child : GetConnectedDevices(&device)) {
-        if (child->getProductID() != pid) continue;
-        unsigned char bytes[16] = {};
-        const bool isTold = child->getSerialNumber(bytes, sizeof bytes) == DM_RESULT_SUCCESS;
-        serialNumbers.insert(isTold ? bcdtowstr(bytes, 2 * sizeof bytes) : L"");
-    }
+    for (const BorrowedConnectedDevice& child : GetConnectedDevices(&device))
+        if (child->getProductID() == pid) serialNumbers.insert(serialNumberOfHeadset(*child));
     return serialNumbers;
 }
 
@@ -325,6 +327,44 @@ std::wstring GetDevPath(PID_T pid, uint32_t port) {
     const Devices devices = devicesAt(port);
     IDevice* const parent = parentAmong(devices, pid);
     return parent ? DeviceDecorator(parent).getDevicePath() : detail::GetUsbDevPath(pid, port);
+}
+
+std::vector<std::wstring> pathsTo(PID_T pid) {
+    std::vector<std::wstring> paths;
+    for (const OwnedDevice& device : detail::GetUsbDevices(deviceManager()))
+        if (device->getProductID() == pid || childOf(*device, pid))
+            paths.push_back(DeviceDecorator(device.get()).getDevicePath());
+    return paths;
+}
+
+ChosenDevice choose(PID_T pid, uint32_t port) {
+    return {serialNumberOf(pid, port).value_or(L""), hidal_private_get_location_id(GetDevPath(pid, port))};
+}
+
+Place find(const ChosenDevice& chosen, PID_T pid, PID_T wanted) {
+    const auto mayShow = [=](int shown) { return shown == pid || isOrMayBecome(shown, wanted); };
+    const Devices devices = detail::GetUsbDevices(deviceManager());
+    for (const OwnedDevice& device : devices)
+        if (const int shown = device->getProductID(); mayShow(shown) && chosen.isSame(*device)) {
+            const DeviceDecorator texts(device.get());
+            return {texts.getDevicePath(), static_cast<PID_T>(shown), texts.getSerialNumber()};
+        }
+    for (const OwnedDevice& device : devices) {
+        const std::wstring path = DeviceDecorator(device.get()).getDevicePath();
+        if (isIn(ProductSet::kKip, pid) && isIn(ProductSet::basesOf(pid), device->getProductID()) &&
+            chosen.isSame(path, L""))
+            return {path, pid};
+        if (!DeviceTest::isOTADfuEnabled(pid)) continue;
+        for (const BorrowedConnectedDevice& headset : GetConnectedDevices(device.get())) {
+            const std::wstring serialNumber = serialNumberOfHeadset(*headset);
+            if (const int shown = headset->getProductID();
+                mayShow(shown) && chosen.isSame(path, serialNumber))
+                return {path, static_cast<PID_T>(shown), serialNumber};
+        }
+    }
+    for (const NonOperDevice& device : bootloadersAt(chosen.port))
+        if (mayBe(device, pid)) return {device.devicePath, pid, L"", true};
+    return {L"", pid};
 }
 
 std::wstring GetNonopDevPath(PID_T pid, uint32_t port) {

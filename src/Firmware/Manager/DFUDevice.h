@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DeviceEnums.h"
 #include "Api/Devices/IDeviceManager.h"
+#include "Api/Firmware/ChosenDevice.h"
 #include "Api/Firmware/FirmwareTypes.h"
 
 #include <optional>
@@ -18,6 +19,25 @@ namespace DFUHelper::DFUDevice {
 /// Returns the path under which a handler opens the product: its own, that of the base or adapter behind
 /// which it sits, or that of its bootloader. The path is empty when the product is not found.
 std::wstring GetDevPath(PID_T pid, uint32_t port = 0);
+
+/// Returns the paths of the attached devices of the product, and of those behind which one is connected.
+std::vector<std::wstring> pathsTo(PID_T pid);
+
+/// Chooses the device that `GetDevPath` reaches.
+ChosenDevice choose(PID_T pid, uint32_t port = 0);
+
+/// Where a chosen device is now.
+struct Place {
+    bool isWorking() const { return !path.empty() && !isInBootloader; }
+
+    std::wstring path; ///< as `GetDevPath` gives it; empty when the device is away
+    PID_T pid = 0;     ///< the product that it shows, or the first that was asked for
+    std::wstring serialNumber = {};
+    bool isInBootloader = false;
+};
+
+/// Finds the chosen device, which is the product `pid` and is to become `wanted`.
+Place find(const ChosenDevice& chosen, PID_T pid, PID_T wanted);
 
 /// Returns the path of the first device in a bootloader that may be this product, or an empty path when there
 /// is none.

@@ -87,10 +87,10 @@ int DFUHandlerFactory::RegisterStaticHandler(const std::vector<int>& pids,
     return 0;
 }
 
-DFUHandlerFactory::Handler DFUHandlerFactory::Create(int pid, DFUFileType type, const wchar_t* fileName,
-                                                     const AdditionalFWParams* params, uint32_t port) {
+DFUHandlerFactory::Handler DFUHandlerFactory::Create(int pid, DFUFileType type,
+                                                     const std::wstring& devicePath, const wchar_t* fileName,
+                                                     const AdditionalFWParams* params) {
     FUNCLOG;
-    const std::wstring devicePath = DFUHelper::DFUDevice::GetDevPath(static_cast<PID_T>(pid), port);
     if (const std::string path = libraryOf(pid, type); !path.empty()) {
         std::shared_ptr<SOL_DFU> library = m_libraries->use(path);
         IDeviceManagerInternal* internal = nullptr;
@@ -137,7 +137,7 @@ std::string DFUHandlerFactory::libraryOf(int pid, DFUFileType type) const {
 }
 
 DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component,
-                                      uint32_t port) {
+                                      const std::wstring& devicePath) {
     AdditionalFWParams params;
     setTextField(params.version, wide(component.version));
     params.languageId = component.languageId;
@@ -146,12 +146,13 @@ DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileD
     params.csrVersion = static_cast<int32_t>(component.csrVersion);
     params.fileType = component.type;
     setTextField(params.kind, wide(component.kind));
-    return factory.Create(component.pid, component.type, wide(component.file).c_str(), &params, port);
+    return factory.Create(component.pid, component.type, devicePath, wide(component.file).c_str(), &params);
 }
 
 DFUHandlerFactory::Handler makeSettingsHandler(int productId, IDeviceManager& manager) {
     DFUHandlerFactory factory(utf8(Corvex::PathUtils::getDevicePluginDirectory()), &manager);
     AdditionalFWParams params;
     params.pid = static_cast<uint16_t>(productId);
-    return factory.Create(productId, DFU_FILE_USB, L"", &params);
+    return factory.Create(productId, DFU_FILE_USB, DFUHelper::DFUDevice::GetDevPath(params.pid), L"",
+                          &params);
 }

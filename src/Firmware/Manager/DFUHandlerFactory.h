@@ -35,11 +35,10 @@ public:
     int RegisterStaticHandler(const std::vector<int>& pids, const std::vector<DFUFileType>& types,
                               const HandlerFunction& make);
 
-    /// Looks the device up first, at the port if that is not 0, which may take seconds; a device that is not
-    /// there gives the handler an empty path. Returns null when nothing serves the pair. Throws
-    /// std::runtime_error for a library that cannot be loaded or lacks an entry point.
-    Handler Create(int pid, DFUFileType type, const wchar_t* fileName, const AdditionalFWParams* params,
-                   uint32_t port = 0);
+    /// Returns null when nothing serves the pair. Throws std::runtime_error for a library that cannot be
+    /// loaded or lacks an entry point.
+    Handler Create(int pid, DFUFileType type, const std::wstring& devicePath, const wchar_t* fileName,
+                   const AdditionalFWParams* params);
 
     /// See `IUpdateRequester::GetDFUHandlerVersion`. It does not load the library.
     int GetDFUHandlerVersion(int pid, DFUFileType type, unsigned length, char* buffer) const;
@@ -59,9 +58,10 @@ private:
     const std::unique_ptr<Libraries> m_libraries;
 };
 
-/// Makes the handler of a plan's component. Returns null when nothing serves it, and throws as `Create` does.
+/// Makes the handler of a plan's component for the device at this path. Returns null when nothing serves it,
+/// and throws as `Create` does.
 DFUHandlerFactory::Handler CreateFWUP(DFUHandlerFactory& factory, const DFUFileDescriptor& component,
-                                      uint32_t port = 0);
+                                      const std::wstring& devicePath);
 
 /// Makes the USB handler from the product's library without a firmware file, so that the settings of its
 /// Bluetooth module can be reached. This is the `HandlerMaker` of `HCISettingsCoordinator`. It throws as

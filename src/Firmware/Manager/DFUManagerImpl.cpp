@@ -3,7 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Base/TypeConverter.h"
-#include "Firmware/Manager/DFUDevice.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Manager/PlanFilter.h"
 #include "Firmware/Manager/TuningAudio.h"
 #include "Firmware/Manager/UIAnswerRelay.h"
@@ -26,7 +26,7 @@ namespace {
 /// The time that a re-plugged device gets to come up.
 constexpr int kReplugMilliseconds = 5000;
 /// The time that a device gets to come back from its bootloader after its update.
-constexpr auto kReturnTime = std::chrono::seconds(10);
+constexpr auto kReturnTime = std::chrono::seconds(30);
 
 const char* displayText(DFUFileType type) {
     // clang-format off
@@ -73,16 +73,6 @@ size_t firstIndexOf(const DFURun& run) {
     return first < run.plan.size() ? first : 0;
 }
 
-std::optional<std::wstring> serialNumberOf(const DFURun& run) {
-    return xcptnet(std::optional<std::wstring>(),
-                   [&] { return DFUDevice::serialNumberOf(run.pid, run.port); });
-}
-
-/// Two devices may be the same one unless both tell a serial number.
-bool areDifferent(const std::optional<std::wstring>& one, const std::optional<std::wstring>& other) {
-    return one && other && !one->empty() && !other->empty() && *one != *other;
-}
-
 /// Returns the first component. Its language becomes that of the run: the requested one, or else that of the
 /// first component that has one.
 DFUFileDescriptor firstComponentOf(const DFURun& run) {
@@ -104,8 +94,9 @@ void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(
 DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& commander, UIAnswerRelay& relay,
                                DFURun run)
     : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
-      m_first(firstComponentOf(m_run)), m_serialNumber(serialNumberOf(m_run)),
-      m_port(DFUDevice::portOf(m_run.pid)), m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
+      m_first(firstComponentOf(m_run)),
+      m_device(xcptnet(ChosenDevice(), [this] { return DFUDevice::choose(m_run.pid, m_run.port); })),
+      m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
     if (m_run.hasLostSecureConnection) m_secureConnection = true;
 }
 
@@ -127,19 +118,12 @@ DFUStartStatus DFUManagerImpl::DoDFU() {
 
 bool DFUManagerImpl::hasLostSecureConnection(PID_T pid) const {
     if (pid != m_run.pid || !m_secureConnection.value_or(false)) return false;
-    return !isAnotherDevice();
+    return place().isWorking() || !DFUDevice::serialNumberOf(pid);
 }
 
-bool DFUManagerImpl::isAnotherDevice() const {
-    const std::optional<std::wstring> present = serialNumberOf(m_run);
-    const bool wasInBootloader = !m_serialNumber && DFUParam::isRecovery(m_run.settings);
-    if (!wasInBootloader) return areDifferent(m_serialNumber, present);
-    return present && m_run.port == 0 && DFUDevice::portOf(m_run.pid) != m_port;
-}
-
-bool DFUManagerImpl::stillWorks() const {
-    return serialNumberOf(m_run) && DFUDevice::GetNonopDevPath(m_run.pid, m_run.port).empty() &&
-           DFUDevice::portOf(m_run.pid) == m_port && !isAnotherDevice();
+DFUDevice::Place DFUManagerImpl::place() const {
+    const PID_T wanted = m_run.plan[std::min(m_iDesc, m_run.plan.size() - 1)].pid;
+    return xcptnet(DFUDevice::Place(), [&] { return DFUDevice::find(m_device, m_run.pid, wanted); });
 }
 
 // --- From other threads ------------------------------------------------------------------------------------
@@ -181,7 +165,10 @@ void DFUManagerImpl::post(std::function<void()> step) {
 DFUStartStatus DFUManagerImpl::start() {
     LOG_DEBUG("Next component = %d", m_run.nextComponent);
     if (!selectLanguage(m_run.plan, m_run.settings)) return DFU_START_INTERNAL_ERROR;
-    if (m_run.pid != m_run.plan.front().pid) return DFU_START_NO_SUCH_DEVICE;
+    // The firmware or a language of another product would be written into this device.
+    const auto isForDevice = [this](const auto& each) { return isOrMayBecome(m_run.pid, each.pid); };
+    if (m_run.pid != m_run.plan.front().pid || !std::ranges::all_of(m_run.plan, isForDevice))
+        return DFU_START_NO_SUCH_DEVICE;
     const bool isRecovery = DFUParam::isRecovery(m_run.settings);
     DFUStartStatus status = DFUDevice::CheckDevicePrereq(m_run.pid, isRecovery, m_run.port);
     if (status != DFU_START_OK) return status;
@@ -210,20 +197,23 @@ DFUStartStatus DFUManagerImpl::start() {
 
 DFUStartStatus DFUManagerImpl::NeXTStep() {
     LOG_DEBUG("m_iDesc = %zu", m_iDesc);
-    const DFUFileDescriptor& component = m_run.plan[m_iDesc];
+    DFUFileDescriptor component = m_run.plan[m_iDesc];
     try {
         followLoader();
-        // The prerequisites hold for the first component only. A handler would take any device of the
-        // product, so another one that was plugged in since then must not be there.
-        if (*m_isRunning && DFUDevice::isAttachedTwice(component.pid, m_run.port)) {
+        // A device without a serial number may have changed its place with another one.
+        if (*m_isRunning && m_device.serialNumber.empty() &&
+            DFUDevice::isAttachedTwice(m_run.pid, m_run.port)) {
             LOG_WARN("More than one device may be the one that is updated");
             return DFU_START_MORE_THAN_ONE_DEVICE;
         }
-        if (*m_isRunning && isAnotherDevice()) {
-            LOG_WARN("Another device has taken the place of the one that is updated");
+        const DFUDevice::Place place = this->place();
+        // An adapter may be visible only through its peripheral, by which its handler finds it.
+        if (place.path.empty() && m_run.pid != ProductId::kKVA6xx) {
+            LOG_WARN("The device that is updated is not there");
             return DFU_START_NO_SUCH_DEVICE;
         }
-        m_pFWUP = CreateFWUP(m_factory, component, m_run.port);
+        component.pid = place.pid; // an earlier component may have changed it
+        m_pFWUP = CreateFWUP(m_factory, component, place.path);
         if (!m_pFWUP) return DFU_START_NOT_SUPPORTED;
         CustomLogWriter_info(
             (std::string("DEVICE FIRMWARE UPDATE COMPONENT STARTING: ") + displayText(component.type))
@@ -232,7 +222,8 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
             "N/A", "N/A");
         m_pFWUP->registerCallback(this);
         std::vector<BTDeviceSettingParams> settings = m_run.settings;
-        if (m_serialNumber) settings.push_back(DFUParam::make(DFUParam::kSerialNumber, *m_serialNumber));
+        if (!m_device.serialNumber.empty())
+            settings.push_back(DFUParam::make(DFUParam::kSerialNumber, m_device.serialNumber));
         m_pFWUP->setRestoreState(settings.data(), settings.size(), m_run.restoreMode);
         if (!m_tuningDirCleared) m_tuningDirCleared = m_pFWUP->setClearTuningFileDirectory();
         Corvex::System::ProhibitSleep();
@@ -249,7 +240,8 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
 /// Continues after the user has answered the request to re-plug: starts the current component, or ends the
 /// run.
 void DFUManagerImpl::goOn() {
-    if (isAllWritten() || m_mustStop.WaitOne(0) || NeXTStep() != DFU_START_OK) end();
+    if (isAllWritten() || m_mustStop.WaitOne(0)) return end();
+    if (NeXTStep() != DFU_START_OK) componentFailed(DFU_PHASE_NONE);
 }
 
 void DFUManagerImpl::handleReport(FWUpdateStatus status, DFUPhase phase, uint32_t percentage, PID_T pid) {
@@ -268,6 +260,7 @@ void DFUManagerImpl::handleReport(FWUpdateStatus status, DFUPhase phase, uint32_
 void DFUManagerImpl::componentDone(DFUPhase phase) {
     releaseHandler();
     const bool shouldReplug = m_run.plan[m_iDesc].shouldReplug;
+    if (!shouldReplug && hasAnotherReturned()) return componentFailed(DFU_PHASE_NONE);
     NtfProgress(shouldReplug ? DFU_PHASE_REPLUG : phase, 100);
     ++m_iDesc;
     if (!isAllWritten()) recordComponent();
@@ -299,9 +292,25 @@ void DFUManagerImpl::askToRePlug() {
 
 void DFUManagerImpl::followLoader() {
     const PID_T pid = m_run.pid;
-    if (m_run.port == 0 || !DFUDevice::GetDevPath(pid, m_run.port).empty() || DFUDevice::isAttachedTwice(pid))
+    if (!DFUParam::isRecovery(m_run.settings) || !place().path.empty() || DFUDevice::isAttachedTwice(pid) ||
+        DFUDevice::GetNonopDevPath(pid).empty())
         return;
-    if (!DFUDevice::GetNonopDevPath(pid).empty()) m_run.port = DFUDevice::portOf(pid);
+    m_device.port = DFUDevice::portOf(pid);
+    if (m_run.port != 0) m_run.port = m_device.port;
+}
+
+bool DFUManagerImpl::hasAnotherReturned() {
+    if (m_device.serialNumber.empty()) return false;
+    const ChosenDevice itsPort{.port = m_device.port};
+    const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
+    while (!place().isWorking() && Platform::now() < deadline && !m_mustStop.WaitOne(100)) {
+        const DFUDevice::Place there = DFUDevice::find(itsPort, m_run.pid, m_run.plan[m_iDesc].pid);
+        const bool isByCable = idsInPath(there.path).pid == there.pid;
+        if (!isByCable || there.serialNumber.empty() || there.serialNumber == m_device.serialNumber) continue;
+        LOG_ERROR("Another device has come back in place of the one that is updated");
+        return true;
+    }
+    return false;
 }
 
 void DFUManagerImpl::NtfProgress(DFUPhase phase, uint32_t percentage) {
@@ -325,23 +334,23 @@ void DFUManagerImpl::releaseHandler() {
 void DFUManagerImpl::cleanUp() {
     m_relay.withdraw();
     releaseHandler();
-    const bool isRestored = xcptnet(false, [this] {
-        return m_secureConnection && !isAnotherDevice() &&
-               DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::Restore, m_secureConnection,
-                                                       m_run.port);
-    });
+    const bool isRestored = m_secureConnection && xcptnet(false, [this] {
+                                const DFUDevice::Place now = place();
+                                return now.isWorking() && DFUDevice::preserveAndTurnOffSecureConn(
+                                                              now.pid, DFUDevice::Restore, m_secureConnection,
+                                                              hidal_private_get_location_id(now.path));
+                            });
     if (isRestored) m_secureConnection.reset();
     Corvex::System::EnableSleep();
 }
 
 std::wstring DFUManagerImpl::finishedSerialNumber() {
-    std::optional<std::wstring> serialNumber = m_serialNumber;
+    if (!DFUParam::isRecovery(m_run.settings)) return m_device.serialNumber;
     const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
-    while (!serialNumber && DFUParam::isRecovery(m_run.settings) && Platform::now() < deadline) {
-        serialNumber = serialNumberOf(m_run);
-        if (!serialNumber && m_mustStop.WaitOne(100)) break;
-    }
-    return serialNumber.value_or(L"");
+    DFUDevice::Place now = place();
+    while (!now.isWorking() && Platform::now() < deadline && !m_mustStop.WaitOne(100))
+        now = place();
+    return now.isWorking() ? now.serialNumber : L"";
 }
 
 void DFUManagerImpl::forgetRecord() {
@@ -357,7 +366,7 @@ void DFUManagerImpl::end(DFUPhase phase) {
     const bool isDone = isAllWritten();
     if (isDone)
         forgetRecord();
-    else if (m_record && stillWorks())
+    else if (m_record && place().isWorking())
         RecoveryStore::noteWorking(*m_record);
     cleanUp();
     const std::vector<IDFUObserver*> observers = std::move(m_run.observers);

@@ -3,6 +3,7 @@
 #include "Api/Firmware/IUpdateRequester.h"
 #include "Base/ManualResetEvent.h"
 #include "Base/SerialQueue.h"
+#include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFUHandlerFactory.h"
 #include "Firmware/Manager/RecoveryStore.h"
 
@@ -86,8 +87,13 @@ private:
     void componentDone(DFUPhase phase);
     void componentFailed(DFUPhase phase);
     void askToRePlug();
-    /// Finds a loader that was plugged in again at another port, unless others are there too.
+    /// Where the chosen device is now.
+    DFUHelper::DFUDevice::Place place() const;
+    /// Goes on with a loader that was plugged in again at another port, unless others are there too.
     void followLoader();
+    /// Whether another device has come back in place of the one that was to be written. A loader tells no
+    /// number, so only its return shows that.
+    bool hasAnotherReturned();
     void NtfProgress(DFUPhase phase, uint32_t percentage);
     void recordComponent();
     void releaseHandler();
@@ -96,12 +102,6 @@ private:
     std::wstring finishedSerialNumber();
     /// Removes the recovery record of the device that has been written.
     void forgetRecord();
-    /// Whether the product that is attached now is another one than at the start. The port decides for one
-    /// that was in its bootloader.
-    bool isAnotherDevice() const;
-    /// Whether the device is there and runs its firmware. Without a serial number it may be another one when
-    /// its port has changed, so that is not enough.
-    bool stillWorks() const;
     /// Ends the run: as done if every component is written, and otherwise as failed. An observer may have
     /// destroyed the manager by the time this returns.
     void end(DFUPhase phase = DFU_PHASE_NONE);
@@ -123,9 +123,7 @@ private:
     bool m_tuningDirCleared = false;
     std::optional<RecoveryStore::Record> m_record;
     std::optional<bool> m_secureConnection; ///< what is to be restored, if it could be read
-    /// Of the device at the start; nothing when it was in its bootloader.
-    const std::optional<std::wstring> m_serialNumber;
-    const uint32_t m_port;              ///< at the start
+    ChosenDevice m_device;
     DFUHandlerFactory::Handler m_pFWUP; ///< while a component is being written
 
     /// Counts the released handlers, so that reports which a released handler has left in the queue are

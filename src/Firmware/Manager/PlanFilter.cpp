@@ -112,14 +112,17 @@ long numberOf(const std::string& version) {
     return std::strtol(version.c_str(), nullptr, 10);
 }
 
-bool runsImageOf(const std::vector<DFUFileDescriptor>& plan, DFUParam::Settings settings,
-                 const std::wstring& devicePath) {
+/// Returns 0 when the product does not tell its version.
+long versionOf(PID_T pid, const std::wstring& devicePath) {
     const OwnedDeviceDecorator device(devicePath);
     device.device()->attach();
-    const bool isByCable = device.device()->getProductID() == plan.front().pid;
-    const long running = numberOf(
+    const bool isByCable = device.device()->getProductID() == pid;
+    return numberOf(
         readVersion<32>(*device.getHostCommand(), isByCable ? VERSION_TYPE_BASE : VERSION_TYPE_REMOTE)
             .value_or(""));
+}
+
+bool isImageOf(const std::vector<DFUFileDescriptor>& plan, DFUParam::Settings settings, long running) {
     const wchar_t* const wanted = DFUParam::find(settings, DFUParam::kVersion);
     if (running == 0) return false;
     return (wanted && numberOf(utf8(wanted)) == running) ||
@@ -132,10 +135,17 @@ DFUStartStatus reasonForNothing(const std::vector<DFUFileDescriptor>& plan, DFUP
         return std::ranges::count(plan, type, &DFUFileDescriptor::type) != 0;
     };
     if (!holds(DFU_FILE_HEADSET_OTA) && !holds(DFU_FILE_LANGUAGE_OTA)) return DFU_START_NOT_SUPPORTED;
-    const std::wstring path = DFUHelper::DFUDevice::GetDevPath(plan.front().pid);
+    const PID_T pid = plan.front().pid;
+    const std::wstring path = DFUHelper::DFUDevice::GetDevPath(pid);
     if (path.empty()) return DFU_START_HEADSET_NOT_FOUND;
-    return !holds(DFU_FILE_HEADSET_OTA) || runsImageOf(plan, settings, path) ? DFU_START_UP_TO_DATE
-                                                                             : DFU_START_NOT_SUPPORTED;
+    const long running = versionOf(pid, path);
+    if (holds(DFU_FILE_HEADSET_OTA) && !isImageOf(plan, settings, running)) return DFU_START_NOT_SUPPORTED;
+    // The product may be reached in several ways. Whether they lead to one headset is not known, because that
+    // has one serial number by cable and another one over the air.
+    for (const std::wstring& other : DFUHelper::DFUDevice::pathsTo(pid))
+        if (const long version = versionOf(pid, other); version != 0 && version != running)
+            return DFU_START_MORE_THAN_ONE_DEVICE;
+    return DFU_START_UP_TO_DATE;
 }
 
 } // namespace
@@ -147,7 +157,7 @@ DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFi
     const std::vector<DFUFileDescriptor> all = plan;
     const PID_T pid = plan.front().pid;
     const DFUFileType type = plan.front().type;
-    if (const auto handler = CreateFWUP(factory, plan.front(), port))
+    if (const auto handler = CreateFWUP(factory, plan.front(), DFUHelper::DFUDevice::GetDevPath(pid, port)))
         handler->DFUFileDescriptorFilter(plan, settings);
     factory.UnloadDFUHandler(pid, type);
     if (DFUParam::isRecovery(settings)) return plan.empty() ? DFU_START_NOT_SUPPORTED : DFU_START_OK;

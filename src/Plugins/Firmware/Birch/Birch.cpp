@@ -1,8 +1,8 @@
 #include "Plugins/Firmware/Birch/Birch.h"
 
 #include "Api/Devices/DeviceDecorator.h"
-#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/DeviceTest.h"
+#include "Api/Devices/HidAccessForModules.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceExtendedInfo.h"
 #include "Api/Devices/IHostCommand.h"
@@ -102,14 +102,14 @@ const wchar_t* Birch::updateFirmware() {
     if (!process_firmware_file()) return L"Process firmware file is failed.";
     if (!attach_device(m_devicePath)) return L"Could not attach to device.";
     if (!IsValidDevice()) return L"Device doesn't support DFU";
-    m_serialNumber = DeviceDecorator(m_device.get()).getSerialNumber();
+    m_chosen = {DeviceDecorator(m_device.get()).getSerialNumber(),
+                hidal_private_get_location_id(m_devicePath)};
     report_start();
     const bool tellsVersion = askVersion(*m_device).has_value();
     if (!m_pipe.switch_to_dfu(*m_device)) return L"Failed to switch to DFU mode.";
     if (!m_pipe.write_firmware(m_image, [this](size_t done) { report_progress(done, m_image.size()); }))
         return L"Write firmware failed.";
-    m_bystanders = hidal_get_all_paths();
-    std::erase(m_bystanders, m_devicePath);
+    m_chosen.noteBystanders(m_devicePath);
     m_pipe.reset_device();
     detach_device();
     if (!wait_and_attach_to_device()) return L"Device failed to be restored after DFU";
@@ -203,10 +203,9 @@ bool Birch::wait_and_attach_to_device() {
 bool Birch::find_and_attach_to_expected_device() {
     LOG_DEBUG("Birch: Looking for Sequin device");
     for (const std::wstring& path : hidal_get_all_paths()) {
-        if (idsInPath(path).pid != m_component.pid || std::ranges::count(m_bystanders, path) != 0) continue;
-        if (!attach_device(path)) continue;
-        const std::wstring serial = DeviceDecorator(m_device.get()).getSerialNumber();
-        if (!serial.empty() && !m_serialNumber.empty() && serial != m_serialNumber) continue;
+        if (idsInPath(path).pid != m_component.pid) continue;
+        const OwnedDevice device = lookUp(path);
+        if (!device || !m_chosen.isSame(*device) || !attach_device(path)) continue;
         m_returnedPath = path;
         if (!DeviceTest::isChimehallOrThalor(m_component.pid) || IsValidDevice()) return true;
         detach_device();

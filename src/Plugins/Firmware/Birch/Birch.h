@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/IDeviceCallback.h"
+#include "Api/Firmware/ChosenDevice.h"
 #include "Plugins/Firmware/Birch/UpdatePipe.h"
 #include "Plugins/Firmware/Common/ByCable/TiHandler.h"
 
@@ -51,8 +52,6 @@ private:
     const AdditionalFWParams m_component;
     Bytes m_image;
     UpdatePipe m_pipe;
-    std::wstring m_serialNumber; ///< by which the device is known after its restart, if it has one
-    /// The paths of the other HID devices at the restart. None of them is the one that returns.
-    std::vector<std::wstring> m_bystanders;
+    ChosenDevice m_chosen;
     std::wstring m_returnedPath; ///< after its restart
 };

@@ -1,9 +1,6 @@
 #include "Plugins/Firmware/Heather/TundroDFU.h"
 
-#include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/FirmwareProducts.h"
-#include "Api/Devices/IConnectedDevice.h"
-#include "Api/Devices/IDeviceExt.h"
 #include "Base/Tokenizer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -29,12 +26,6 @@ constexpr int kReturnSeconds = 60;
 bool fail(const char* reason) {
     LOG_ERROR(reason);
     return false;
-}
-
-/// Of several devices none is known to be the right one.
-std::wstring onlyOneOf(const std::vector<std::wstring>& paths) {
-    if (paths.size() > 1) LOG_ERROR("More than one device may be the one that is updated");
-    return paths.size() == 1 ? paths.front() : std::wstring();
 }
 
 /// What remains of the images and language packs of a plan.
@@ -91,7 +82,6 @@ void TundroDFU::DFUFileDescriptorFilter(Plan& plan, const std::vector<BTDeviceSe
 }
 
 const wchar_t* TundroDFU::update() {
-    VerifyDevicePath();
     openDevice();
     if (m_fileName.empty()) {
         require(PerformSetIDUpdate(), "SetID setting failed.");
@@ -115,98 +105,11 @@ bool TundroDFU::PerformSetIDUpdate() {
     return true;
 }
 
-// --- A device whose product id an earlier component has changed --------------------------------------------
-
-void TundroDFU::VerifyDevicePath() {
-    if (!m_devicePath.empty()) {
-        LOG_INFO("Path is valid, no change needed.");
-        return;
-    }
-    LOG_INFO("Empty path detected - examining case 4");
-    const wchar_t* const serialNumber = DFUParam::find(m_settings, DFUParam::kSerialNumber);
-    m_headset.serialNumber = serialNumber ? serialNumber : L"";
-    m_headset.showsOtherId = true;
-    if (!isIn(m_family.adapters, m_component.pid))
-        UpdateDevicePath(findUnderOtherId());
-    else if (const std::wstring path = findFinchly(); !path.empty())
-        UpdateDevicePath(path);
-}
-
-std::wstring TundroDFU::findFinchly() const {
-    for (const int pid : productIdsOf(ProductSet::kFinchly))
-        if (std::wstring path = FindMatchingDevicePathByPID(pid); !path.empty()) {
-            LOG_INFO("Case 4 yielded valid Finchly path, verification complete, proceeding with new path.");
-            return path;
-        }
-    LOG_INFO("Case 4 yielded no results, Finchly unplugged, proceed with empty path.");
-    return {};
-}
-
-std::wstring TundroDFU::findUnderOtherId() const {
-    std::wstring path;
-    const auto finds = [&](int number, const std::wstring& found) {
-        path = found;
-        if (path.empty()) return false;
-        LOG_INFO("Case %d yielded non-empty path, verification complete, proceeding with new path.", number);
-        return true;
-    };
-    for (const auto& [pid, former] : ProductId::kUloFormerIds)
-        if (pid == m_component.pid && finds(1, FindMatchingDevicePathByPID(former))) return path;
-
-    LOG_INFO("Examining case 2");
-    if (!isIn(ProductSet::kMayShowNonTeamsId, m_component.pid)) {
-        LOG_ERROR("Case 2 yielded empty path, verification complete, proceeding with empty path - device is "
-                  "not the Non Teams version so we are not dealing with pid change.");
-        return {};
-    }
-    if (finds(2, FindMatchingDevicePathByPID(ProductId::kUloNonTeams))) return path;
-
-    LOG_INFO("Examining case 3");
-    if (!finds(3, getConnectedDeviceParent(ProductId::kUloNonTeams)))
-        LOG_ERROR("Case 3 yielded empty path, verification complete, proceeding with empty path - assume "
-                  "device unplugged or lost connection.");
-    return path;
-}
-
-void TundroDFU::UpdateDevicePath(const std::wstring& path) {
-    if (path.empty()) {
-        LOG_ERROR("New Path is empty, finding device via pid failed.");
-        return;
-    }
-    LOG_INFO("Old device path" + utf8(m_devicePath));
-    m_devicePath = path;
-    LOG_INFO("New device path" + utf8(m_devicePath));
-}
-
-std::wstring TundroDFU::FindMatchingDevicePathByPID(int pid) const {
-    std::vector<std::wstring> found;
-    for (const OwnedDevice& device : devices())
-        if (const DeviceDecorator texts(device.get());
-            device->getProductID() == pid && mayBeOurs(texts.getSerialNumber()))
-            found.push_back(texts.getDevicePath());
-    return onlyOneOf(found);
-}
-
-bool TundroDFU::mayBeOurs(const std::wstring& serialNumber) const {
-    return m_headset.serialNumber.empty() || serialNumber.empty() || serialNumber == m_headset.serialNumber;
-}
-
-std::wstring TundroDFU::getConnectedDeviceParent(int pid) const {
-    std::vector<std::wstring> found;
-    for (const OwnedDevice& device : devices())
-        for (const auto& headset : GetConnectedDevices(device.get()))
-            if (headset->getProductID() == pid && mayBeOurs(serialNumberOf(*headset)))
-                found.push_back(DeviceDecorator(device.get()).getDevicePath());
-    return onlyOneOf(found);
-}
-
 // --- The transfer ------------------------------------------------------------------------------------------
 
 bool TundroDFU::TransferFile(uint32_t blockSize) {
     FUNCLOG;
     if (!openForWrite()) return false;
-    std::wstring serial;
-    if (m_operations->GetSerialNumber(serial)) LOG_ERROR("Could not read device serial number");
     if (!sendImage({"ULODFU", size(), blockSize, 1, &IOTADFUOperations::WriteNextUloBlock})) return false;
 
     LOG_INFO("Sleeping... ");
@@ -214,7 +117,7 @@ bool TundroDFU::TransferFile(uint32_t blockSize) {
     LOG_INFO("UloDFU file transfer complete - closing file... ");
     if (m_operations->CloseUloFile(size())) return fail("Close file failed after completed file transfer.");
     LOG_INFO("Close file successful. Proceed to wait for device disconnect.");
-    if (!waitForRestart(serial)) return false;
+    if (!waitForRestart()) return false;
 
     int version = 0;
     if (m_operations->getVersion(version)) LOG_ERROR("Failed to get version after reboot.");
@@ -247,7 +150,7 @@ bool TundroDFU::isDFUDeviceUSBAttached() {
            child == 0;
 }
 
-bool TundroDFU::waitForRestart(const std::wstring& serial) {
+bool TundroDFU::waitForRestart() {
     if (!isDFUDeviceUSBAttached()) {
         LOG_INFO("Sleeping before searching for BT device... ");
         const Platform::TimePoint installed = Platform::now() + kInstallTime;
@@ -261,7 +164,7 @@ bool TundroDFU::waitForRestart(const std::wstring& serial) {
     LOG_INFO("Device disconnected. Proceed to wait for device to reappear.");
     LOG_INFO("Sleeping before searching for USB device... ");
     Platform::sleepFor(kInstallTime);
-    if (!findByCable(serial, kReturnSeconds)) return fail("Device NOT FOUND after reset.");
+    if (!findByCable(kReturnSeconds)) return fail("Device NOT FOUND after reset.");
     LOG_INFO("Device FOUND");
     return true;
 }

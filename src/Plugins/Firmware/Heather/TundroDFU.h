@@ -9,7 +9,6 @@
 /// component without a file it writes the four pieces of the version text as the device's set id.
 class TundroDFU : public OTAHandler {
 public:
-    /// With an empty path it looks for the product under the other ids that an update can give it.
     TundroDFU(const wchar_t* devicePath, const wchar_t* fileName, IDeviceManager* deviceManager,
               IDeviceManagerInternal*, const AdditionalFWParams* params)
         : OTAHandler(kUloFamily, devicePath, fileName, deviceManager, params) {}
@@ -21,21 +20,11 @@ private:
     const wchar_t* update() override;
     bool PerformSetIDUpdate();
 
-    void VerifyDevicePath();
-    std::wstring findFinchly() const;
-    std::wstring findUnderOtherId() const;
-    void UpdateDevicePath(const std::wstring& path);
-    // These return an empty path also when there are several. The serial number decides, if it is known.
-    std::wstring FindMatchingDevicePathByPID(int pid) const;
-    /// The path of the base or adapter behind which the product is connected.
-    std::wstring getConnectedDeviceParent(int pid) const;
-    bool mayBeOurs(const std::wstring& serialNumber) const;
-
     /// The headset identifies its one file by its size, so the size is passed in place of a file handle.
     uint32_t size() const { return static_cast<uint32_t>(m_image.size()); }
     bool TransferFile(uint32_t blockSize);
     bool openForWrite();
     bool isDFUDeviceUSBAttached();
-    bool waitForRestart(const std::wstring& serial);
+    bool waitForRestart();
     bool checkFile();
 };

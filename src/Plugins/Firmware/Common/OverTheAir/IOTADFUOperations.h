@@ -15,8 +15,7 @@ struct OTAFamily;
 /// by its product unless the serial number is known before. All later ones take no other, because a second
 /// headset of the family may be there.
 struct OTAHeadset {
-    int productId = 0;         ///< as the component names it
-    bool showsOtherId = false; ///< an earlier component has changed its product id
+    int productId = 0; ///< as the component names it
     // These are of the headset that was found. Without a serial number its address decides.
     std::wstring serialNumber;
     std::shared_ptr<IConnectedDeviceAddress> address;

@@ -3,10 +3,8 @@
 #include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceManager.h"
 
-#include <algorithm>
 #include <chrono>
 #include <span>
-#include <utility>
 
 /// All that differs between the two over-the-air plug-ins in the code that they share.
 struct OTAFamily {
@@ -21,12 +19,6 @@ struct OTAFamily {
     int disconnectPasses;            ///< how many tenths of a second a restarting device may stay on the bus
     std::chrono::seconds settleTime; ///< between its return and the first request
 };
-
-/// Whether a headset that is to become the product `wanted` may still show the other id.
-inline bool mayShow(int wanted, int productId) {
-    return std::ranges::count(ProductId::kUloFormerIds, std::pair(wanted, productId)) != 0 ||
-           (productId == ProductId::kUloNonTeams && isIn(ProductSet::kMayShowNonTeamsId, wanted));
-}
 
 // clang-format off
 constexpr eVendorID kUloVendors[]    = {kCorvexVendorId};

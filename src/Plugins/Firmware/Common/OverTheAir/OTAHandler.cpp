@@ -1,7 +1,7 @@
 #include "Plugins/Firmware/Common/OverTheAir/OTAHandler.h"
 
 #include "Api/Devices/DeviceDecorator.h"
-#include "Api/Devices/DevicePath.h"
+#include "Api/Devices/HidAccessForModules.h"
 #include "Api/Firmware/FWUInfo.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
@@ -35,6 +35,13 @@ OTAHandler::OTAHandler(const OTAFamily& family, const wchar_t* devicePath, const
 
 void OTAHandler::onDeviceAdded(IDevice* device, const wchar_t*) {
     if (device) device->Release();
+}
+
+void OTAHandler::setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) {
+    m_settings.assign(settings, settings + count);
+    // A component for a base may be for the headset behind it. Then the number is that of the base.
+    const wchar_t* const serialNumber = DFUParam::find(m_settings, DFUParam::kSerialNumber);
+    if (serialNumber && isIn(m_family.headsets, m_component.pid)) m_headset.serialNumber = serialNumber;
 }
 
 // --- The run -----------------------------------------------------------------------------------------------
@@ -150,38 +157,20 @@ bool OTAHandler::sendImage(const BlockTransfer::Form& form) {
 
 // --- Restarts ----------------------------------------------------------------------------------------------
 
-std::vector<OwnedDevice> OTAHandler::devices() const {
+/// An update may change the product id, so that does not count.
+std::wstring OTAHandler::FindMatchingDevice() const {
     IDeviceGroup* group = nullptr;
-    if (!m_manager || m_manager->getDevices(kCorvexVendorId, &group) != DM_RESULT_SUCCESS) return {};
-    std::vector<OwnedDevice> all;
-    for (const std::unique_ptr<IDeviceGroup, IDisposableDeleter> owned(group);
-         owned && owned->numDevices() > 0;)
-        if (OwnedDevice device(owned->getDevice());
-            std::ranges::count(m_family.vendors, device->getVendorID()) != 0)
-            all.push_back(std::move(device));
-    return all;
-}
-
-/// An update may change the product id, so that counts only without a serial number.
-std::wstring OTAHandler::FindMatchingDevice(const std::wstring& serial) const {
-    const HID_VIDPID ids = idsInPath(m_devicePath);
-    for (const OwnedDevice& device : devices()) {
-        const DeviceDecorator texts(device.get());
-        if (std::ranges::count(m_bystanders, texts.getDevicePath()) != 0) continue;
-        const std::wstring shown = texts.getSerialNumber();
-        const bool isSame = serial.empty() || shown.empty()
-                                ? device->getVendorID() == ids.vid && device->getProductID() == ids.pid
-                                : shown == serial;
-        if (isSame) return texts.getDevicePath();
-    }
+    if (m_manager->getDevices(kCorvexVendorId, &group) != DM_RESULT_SUCCESS) return {};
+    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> owned(group);
+    while (const OwnedDevice device{owned ? owned->getDevice() : nullptr})
+        if (std::ranges::count(m_family.vendors, device->getVendorID()) != 0 && m_chosen.isSame(*device))
+            return DeviceDecorator(device.get()).getDevicePath();
     return {};
 }
 
 bool OTAHandler::waitForDisconnect() {
-    m_bystanders.clear();
-    for (const OwnedDevice& device : devices())
-        if (const std::wstring path = DeviceDecorator(device.get()).getDevicePath(); path != m_devicePath)
-            m_bystanders.push_back(path);
+    m_chosen = {m_serialNumber, hidal_private_get_location_id(m_devicePath)};
+    m_chosen.noteBystanders(m_devicePath);
     for (int pass = 0; pass < m_family.disconnectPasses; ++pass) {
         IDevice* device = nullptr;
         m_hasLeft = m_manager->getDevice(m_devicePath.c_str(), &device) != DM_RESULT_SUCCESS || !device;
@@ -199,11 +188,11 @@ void OTAHandler::waitForDeparture(std::chrono::milliseconds timeout) {
     if (!m_hasLeft) LOG_WARN("The headset was not seen to leave for its restart.");
 }
 
-bool OTAHandler::findByCable(const std::wstring& serial, int seconds) {
+bool OTAHandler::findByCable(int seconds) {
     m_operations = makeUSBOperations(m_manager, m_family);
     for (int pass = 0; pass < seconds; ++pass) {
         Platform::sleepFor(1s);
-        if (const std::wstring path = FindMatchingDevice(serial); !path.empty()) {
+        if (const std::wstring path = FindMatchingDevice(); !path.empty()) {
             Platform::sleepFor(m_family.settleTime);
             m_devicePath = path;
             if (m_operations->Prepare(path.c_str(), kSearchMilliseconds) == DM_RESULT_SUCCESS) return true;
@@ -224,17 +213,15 @@ bool OTAHandler::findOverTheAir(int seconds) {
 
 bool OTAHandler::RebootDevice(uint8_t powerState) {
     FUNCLOG;
-    std::wstring serial;
-    if (m_operations->GetSerialNumber(serial)) LOG_ERROR("Could not get serial number from device.");
     uint16_t announcedSeconds = 0;
     if (m_operations->getDevicePowerState(powerState, announcedSeconds)) return false;
     const int limit = announcedSeconds + kRestartMarginSeconds;
-    LOG_INFO("Starting reboot of device with serial number" + utf8(serial));
+    LOG_INFO("Starting reboot of device with serial number" + utf8(m_serialNumber));
     if (m_operations->setDevicePowerState(powerState)) return false;
 
     if (isByCable()) {
         if (!waitForDisconnect()) return false;
-        if (findByCable(serial, limit)) return true;
+        if (findByCable(limit)) return true;
         LOG_ERROR("Failed to find USB device after reboot.");
         return false;
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Firmware/BaseDFU.h"
+#include "Api/Firmware/ChosenDevice.h"
 #include "Plugins/Firmware/Common/OverTheAir/BlockTransfer.h"
 #include "Plugins/Firmware/Common/OverTheAir/OTAFamily.h"
 
@@ -35,9 +36,7 @@ public:
     void onDeviceRemoved(const wchar_t*) override {}
     void onSystemSuspending() override {}
     void onSystemResuming() override {}
-    void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override {
-        m_settings.assign(settings, settings + count);
-    }
+    void setRestoreState(const BTDeviceSettingParams* settings, unsigned long count, int) override;
 
 protected:
     using Operations = std::unique_ptr<IOTADFUOperations>;
@@ -79,15 +78,12 @@ protected:
     /// Over the air: waits for the headset to leave for its restart. A base may not report a short absence.
     void waitForDeparture(std::chrono::milliseconds timeout);
     /// Looks once a second for the headset on the bus.
-    bool findByCable(const std::wstring& serial, int seconds);
+    bool findByCable(int seconds);
     bool findOverTheAir(int seconds);
     bool RebootDeviceWithSingleLock(uint8_t powerState);
     /// Whether the headset that is back has installed an image: it was seen to leave, or it runs the version
     /// that the request installs.
     bool hasInstalledImage();
-
-    /// The attached devices of the family's vendors.
-    std::vector<OwnedDevice> devices() const;
 
     // --- Questions to the headset. Each opens a connection of its own. ---
 
@@ -123,10 +119,9 @@ private:
     Operations getOtaOperationsPtr();
     /// Returns null when the headset cannot be reached.
     Operations preparedOperations();
-    std::wstring FindMatchingDevice(const std::wstring& serial) const;
+    std::wstring FindMatchingDevice() const;
     bool RebootDevice(uint8_t powerState);
 
     bool m_hasLeft = false; ///< for its last restart
-    /// The paths of the devices that stayed when the headset left. None of them is the one that returns.
-    std::vector<std::wstring> m_bystanders;
+    ChosenDevice m_chosen;  ///< since its last restart by cable
 };

@@ -411,8 +411,7 @@ private:
     /// A component may also name the base.
     bool mayBeFor(int wanted, int productId) const {
         if (!isIn(m_family.headsets, productId)) return false;
-        return productId == wanted || !isIn(m_family.headsets, wanted) ||
-               (m_headset.showsOtherId && mayShow(wanted, productId));
+        return productId == wanted || !isIn(m_family.headsets, wanted);
     }
 
     /// Forgets the headset at this address, or all when it is null.

@@ -98,6 +98,7 @@ TEST_F(BirchTest, AnotherDeviceDoesNotPassForOneThatStaysAwayAfterItsRestart) {
         plug();
         auto* const handler = make<Birch>(component(kPid, L"usb", L"215"), imageOf(72));
         UpdatableWqDevice other(onTheVirtualBus(kPid), Model::corded()); // at another port
+        other.description().serialNumber.clear();
         const auto has = [this](size_t count) {
             return [=, this] {
                 return DFUHelper::DFUDevice::detail::GetUsbDevices(updates.devices.manager).size() == count;

@@ -173,68 +173,6 @@ TEST_P(EitherWayTest, HeatherSetsTheSetIdWithoutAFile) {
     EXPECT_EQ(device->wq().value(0x0A21, device->headset()), Bytes{0});
 }
 
-struct OtherId {
-    const char* name;
-    uint16_t shown;
-    Way way;
-    uint16_t wanted;
-};
-
-void PrintTo(const OtherId& ids, std::ostream* out) {
-    *out << ids.name;
-}
-
-// clang-format off
-constexpr OtherId kOtherIds[] = {
-    {"FormerId",          0x015D, ByCable,    0x0164},
-    {"NonTeams",          0x016D, ByCable,    0x0163},
-    {"NonTeamsAtItsBase", 0x016D, OverTheAir, 0x015C},
-    {"Finchly",           0x02E9, ByCable,    0x02E7},
-};
-// clang-format on
-
-class OtherIdTest : public OTATest, public WithParamInterface<OtherId> {};
-INSTANTIATE_TEST_SUITE_P(Products, OtherIdTest, ValuesIn(kOtherIds), PrintToStringParamName());
-
-TEST_P(OtherIdTest, HeatherFindsItsProductWithoutAPath) {
-    plug(GetParam().shown, GetParam().way);
-    component.pid = GetParam().wanted;
-    path.clear();
-    file.clear();
-    setTextField(component.version, L"1.2.3.4");
-    EXPECT_EQ(end(), "SetID update succeeded.");
-    component.pid = 0x0165;
-    EXPECT_EQ(end(), "Firmware update failed: Get device failed.");
-}
-
-TEST_F(OTATest, HeatherSetsTheSetIdOfItsOwnHeadsetAmongThoseThatShowTheSameId) {
-    constexpr uint16_t kSetId = 0x0A1D;
-    plug(0x016D);
-    UpdatableWqDevice other(onTheVirtualBus(0x016D), Model::corded());
-    other.description().locationId = 7;
-    other.description().serialNumber = "V0003";
-    other.plug();
-    ASSERT_TRUE(eventually(
-        [this] { return DFUHelper::DFUDevice::detail::GetUsbDevices(devices.manager).size() == 2; }));
-    component.pid = 0x0163;
-    path.clear();
-    file.clear();
-    setTextField(component.version, L"7.7.7.7");
-    const Bytes before = device->wq().value(kSetId), written = fromHex("00 07 00 07 00 07 00 07");
-    const std::string failed = "Firmware update failed: Get device failed.";
-    EXPECT_EQ(end(), failed) << "without a serial number";
-    settings = {DFUParam::make(DFUParam::kSerialNumber, L"V0004")};
-    EXPECT_EQ(end(), failed) << "with that of a headset that is away";
-    EXPECT_EQ(device->wq().value(kSetId), before);
-    EXPECT_EQ(other.wq().value(kSetId), before);
-    for (UpdatableWqDevice* const own : {&*device, &other}) {
-        settings = {DFUParam::make(DFUParam::kSerialNumber, own == &other ? L"V0003" : L"V0002")};
-        EXPECT_EQ(end(), "SetID update succeeded.");
-        EXPECT_EQ(own->wq().value(kSetId), written);
-        EXPECT_EQ(other.wq().value(kSetId), own == &other ? written : before);
-    }
-}
-
 TEST_F(OTATest, HeatherTriesEachOpenAgain) {
     const auto refuse = [](const Packet& request) { return Packets{WqResponder::refusal(request)}; };
     plug(kUlo);
@@ -336,8 +274,6 @@ TEST_P(OtherHeadsetTest, HeatherSetsTheSetIdOfItsOwnThoughBothShowTheSameId) {
     constexpr uint16_t kSetId = 0x0A1D;
     plugBoth(0x016D, 0x016D);
     const std::string serialNumber = "VIRTUALHEADSET04";
-    component.pid = 0x0163;
-    path.clear();
     file.clear();
     setTextField(component.version, L"7.7.7.7");
     device->wq().setValue(0x0A1E, byteArray(serialNumber), device->headset());
@@ -607,6 +543,25 @@ TEST_F(OTATest, JuniperGivesUpOnPartitionsThatItCannotUse) {
     endless.push_back({0, 0, 1});
     device->setPartitions(endless);
     EXPECT_THAT(end(), EndsWith("Could not find suitable partition for update."));
+}
+
+TEST_F(OTATest, AnotherHeadsetDoesNotPassForOneThatStaysAway) {
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    writeImage(100);
+    for (const auto& [pid, restart] : {std::pair(kUlo, 3), std::pair(kGlimra, 6)}) {
+        plug(pid);
+        UpdatableWqDevice other(onTheVirtualBus(pid), Model::corded());
+        other.description().locationId = 7;
+        other.description().serialNumber.clear();
+        device->dropOutAt(static_cast<size_t>(restart), true);
+        const std::jthread neighbour([&] {
+            EXPECT_TRUE(eventually(
+                [this] { return DFUHelper::DFUDevice::detail::GetUsbDevices(devices.manager).empty(); }));
+            other.plug();
+        });
+        EXPECT_THAT(end(), StartsWith("Firmware update failed")) << pid;
+        EXPECT_THAT(other.steps(), IsEmpty());
+    }
 }
 
 // --- The handle file ---------------------------------------------------------------------------------------
