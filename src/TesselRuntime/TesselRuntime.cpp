@@ -13,6 +13,7 @@
 #include "DeviceManager/Manager/DeviceManager.h"
 #include "DeviceManager/Manager/NotificationManager.h"
 #include "Firmware/DfuBehaviour.h"
+#include "Firmware/Manager/SettingsWatch.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "TesselRuntime/CVXTaskManager.h"
 #include "TesselRuntime/CorvexAtriumAPI.h"
@@ -57,6 +58,7 @@ struct Services {
     bool hasSupportModules = false;
     std::unique_ptr<DeviceSettingsCoordinator> devSettCoordinator;
     std::unique_ptr<DeviceCache> deviceCache;
+    std::unique_ptr<SettingsWatch> settingsWatch;
     std::unique_ptr<UpdateCoordinator> updateCoordinator;
     std::shared_ptr<UpdateNotifier> updateNotifier;
     std::unique_ptr<SilentUpdater> silentUpdater; ///< only for unattended updates
@@ -170,6 +172,9 @@ void startDesktopServices(Services& running) {
     publish(running.deviceCache, makeDeviceCache(running.deviceManager.get()));
     // Downloads go into the temporary folder, so none may begin while that is being deleted.
     running.cvxTaskManager->WaitForTasks();
+    if (running.deviceManager)
+        running.settingsWatch =
+            std::make_unique<SettingsWatch>(*running.deviceManager, *running.updateRequester);
 
     publish(running.updateCoordinator, makeUpdateCoordinator(running));
     startUpdateNotifier(running);

@@ -5,7 +5,9 @@
 #include "Firmware/Handlers/Dect/VenloDFU.h"
 #include "Firmware/Handlers/PnxDFU.h"
 #include "Firmware/Handlers/TavikUsbDFU.h"
+#include "Firmware/Manager/ChangedSettings.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/SettingsWatch.h"
 #include "Portico/PatientWaits.h"
 #include "Updates/UpdateCoordinator/FWVersionComparer.h"
 #include "tests/Support/Eventually.h"
@@ -146,25 +148,43 @@ TEST_P(FitForUpdateTable, DecideWhetherAnUpdateMayStart) {
     EXPECT_EQ(DFUDevice::CheckDevicePrereq(GetParam().asked, false), GetParam().status);
 }
 
-TEST_F(FitForUpdateTest, TheSecureConnectionIsSwitchedBehindABase) {
-    const WqResponder& wq = plug(baseWith(kOverTheAir, {{kSecureConnection, {1}, kSecureConnection}})).wq();
-    std::optional<bool> wasOn;
-    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::PreserveAndTurnOff, wasOn);
-    EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{0});
-    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::Restore, wasOn);
-    EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{1});
+/// Makes the record that an update of the headset begins with.
+RecoveryStore::Record beginRecord() {
+    const std::string archive = UpdateArchive::of(kOverTheAir, {{"bt", "image"}}).write();
+    return RecoveryStore::save_DFU_params(archive.c_str(), {.pid = kOverTheAir}, "", 0, "");
 }
 
-TEST_F(FitForUpdateTest, TheSecureConnectionOfAnotherHeadsetIsNotTakenForThatOfTheUpdatedOne) {
+TEST_F(FitForUpdateTest, WhatACutUpdateHasChangedIsSetRightWhenTheProgramRunsAgain) {
+    constexpr uint16_t kSingleRemoteLock = 0x0A4C;
+    Model model = baseWith(kOverTheAir, {{kSecureConnection, {1}, kSecureConnection}});
+    model.nodes[kRoot].commands.push_back(kSingleRemoteLock);
+    const WqResponder& wq = plug(model).wq();
+    ChangedSettings::prepare(beginRecord());
+    EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{0});
+    unit->unplug();
+    unit->forget();
+
+    const SettingsWatch watch(*updates.devices.manager, updates.requester);
+    unit->plug();
+    EXPECT_TRUE(eventually([&] { return wq.value(kSecureConnection, kHeadsetAddress) == Bytes{1}; }));
+    EXPECT_TRUE(unit->waitForPacket("10 07 00 00 00 05 0A 4C 00"));
+    EXPECT_TRUE(eventually([] { return RecoveryStore::recordsOfChanges().empty(); }));
+}
+
+TEST_F(FitForUpdateTest, EachHeadsetKeepsItsOwnSecureConnection) {
     const auto headset = [](uint8_t value) {
-        return baseWith(kOverTheAir, {{kSecureConnection, {value}, kSecureConnection}});
+        Model model = baseWith(kOverTheAir, {{kSecureConnection, {value}, kSecureConnection}});
+        std::ranges::find(model.nodes[kHeadsetAddress].settings, kSerialNumber, &Setting::id)->value.back() =
+            value;
+        return model;
     };
     const WqResponder& wq = plug(headset(1)).wq();
+    const RecoveryStore::Record record = beginRecord();
     VirtualWqDevice another(headset(0), kOnlyByCable);
     updates.plug(another.device(), kOnlyByCable);
-    std::optional<bool> wasOn;
-    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::PreserveAndTurnOff, wasOn);
-    DFUDevice::preserveAndTurnOffSecureConn(kOverTheAir, DFUDevice::Restore, wasOn);
+    ChangedSettings::prepare(record);
+    EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{0});
+    EXPECT_TRUE(ChangedSettings::writeBack(record));
     EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{1});
     EXPECT_EQ(another.wq().value(kSecureConnection, kHeadsetAddress), Bytes{0});
 }

@@ -39,6 +39,11 @@ public:
     uint32_t Port = 0; ///< the USB location at which the device was updated; 0 when that is not known
     /// The device still ran its firmware when the update had failed, so this is not needed to repair it.
     bool StillWorks = false;
+
+    /// The Bluetooth secure connection was on, and the update has turned it off.
+    bool SecureConnection = false;
+    /// The serial number or the port of the base that the update has locked to the headset; empty for none.
+    std::wstring LockedBase;
 };
 
 /// Both functions store the path of the recovery store's folder, which holds the records and the firmware

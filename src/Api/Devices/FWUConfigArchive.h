@@ -5,8 +5,8 @@
 
 #include <boost/serialization/version.hpp>
 
-/// Records of version 0 lack the audio settings, and those of version 1 all that follows these.
-BOOST_CLASS_VERSION(FWUConfig, 2)
+/// Records of version 0 lack the audio settings, and each later version has added what follows them.
+BOOST_CLASS_VERSION(FWUConfig, 3)
 
 /// Lets `Corvex::Serializer<FWUConfig>` read and write the records. Include it in sources only.
 namespace boost::serialization {
@@ -27,6 +27,9 @@ void serialize(Archive& archive, FWUConfig& config, unsigned version) {
     if (version == 1) return;
     archive& make_nvp("Port", config.Port);
     archive& make_nvp("StillWorks", config.StillWorks);
+    if (version == 2) return;
+    archive& make_nvp("SecureConnection", config.SecureConnection);
+    Corvex::serializeText(archive, "LockedBase", config.LockedBase);
 }
 
 } // namespace boost::serialization

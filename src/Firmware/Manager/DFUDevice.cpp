@@ -3,7 +3,6 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceTest.h"
 #include "Api/Devices/FirmwareProducts.h"
-#include "Api/Devices/IAdvanceSettingsExt.h"
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IHostCommand.h"
@@ -225,37 +224,6 @@ std::optional<HeadsetType> askHeadsetType(const OwnedDeviceDecorator& device) {
     return result == DM_RESULT_DATA_NOT_AVAILABLE ? std::optional(HEADSET_TYPE_UNKNOWN) : std::nullopt;
 }
 
-// --- The secure connection ---------------------------------------------------------------------------------
-
-template <typename Settings>
-bool switchSecureConnection(Settings& settings, SecureConnAction action, std::optional<bool>& value,
-                            const char* restoredText) {
-    if (action == Restore) {
-        const bool isRestored = settings.setBTSecureConnection(*value) == DM_RESULT_SUCCESS;
-        if (isRestored)
-            LOG_INFO("%s%d", restoredText, *value);
-        else
-            LOG_ERROR("Secure Connection failed to be restored.");
-        return isRestored;
-    }
-    bool isOn = false;
-    if (settings.getBTSecureConnection(isOn) != DM_RESULT_SUCCESS) {
-        LOG_ERROR("Failed to read Secure Connection setting.");
-        return false;
-    }
-    value = isOn;
-    if (!isOn) {
-        LOG_INFO("Secure Connection was set to OFF, no further action.");
-        return true;
-    }
-    LOG_INFO("Secure Connection was set to ON, setting to OFF.");
-    if (settings.setBTSecureConnection(false) == DM_RESULT_SUCCESS)
-        LOG_INFO("Secure Connection set to OFF.");
-    else
-        LOG_ERROR("Secure Connection failed to be set to OFF.");
-    return true;
-}
-
 } // namespace
 
 std::vector<OwnedDevice> detail::takeDevices(IDeviceGroup* group) {
@@ -452,37 +420,6 @@ bool isAttachedTwice(PID_T pid, uint32_t port) {
     const auto working = countOf(devices, pid);
     const auto isProduct = [pid](const NonOperDevice& device) { return mayBe(device, pid); };
     return working + std::ranges::count_if(bootloadersAt(port), isProduct) > 1;
-}
-
-bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value,
-                                  uint32_t port) {
-    FUNCLOG;
-    if (action == Restore && !value) return false;
-    IDeviceManager* const manager = deviceManager();
-    if (!manager) {
-        LOG_ERROR("Failed  to retrieve device manager.");
-        return false;
-    }
-    LOG_INFO("Searching for device with PID: %d", pid);
-    const Devices devices = devicesAt(port, manager);
-    if (IDevice* const device = firstOf(devices, pid)) {
-        LOG_INFO("USB device found with pid: %d", pid);
-        device->attach(); // the answers come as input reports
-        auto* const settings = commandOf<IAdvanceSettingsExt>(*device);
-        return settings &&
-               switchSecureConnection(*settings, action, value, "Secure Connection restored to value");
-    }
-
-    LOG_INFO("USB device not found, checking BT connected devices with pid:%d", pid);
-    // Another headset of the product, or another way to this one, would overwrite `value`.
-    for (const OwnedDevice& device : devices) {
-        IConnectedDevice* const headset = childOf(*device, pid);
-        if (!headset)
-            LOG_INFO("BT connected device not found with pid: %d", pid);
-        else if (const OwnedSettings settings = settingsOf(*headset))
-            return switchSecureConnection(*settings, action, value, "Secure Connection restored to value: ");
-    }
-    return false;
 }
 
 } // namespace DFUHelper::DFUDevice

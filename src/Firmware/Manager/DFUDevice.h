@@ -74,16 +74,6 @@ uint32_t portOf(PID_T pid);
 /// behind one base.
 bool isAttachedTwice(PID_T pid, uint32_t port = 0);
 
-enum SecureConnAction : int32_t {
-    PreserveAndTurnOff = 0, ///< stores the setting in `value` if it can be read, and turns it off
-    Restore = 1,            ///< writes `value` back, unless it is empty
-};
-
-/// Switches the Bluetooth secure connection of an attached product, or of one behind an
-/// attached device. Returns whether the setting could be read or restored.
-bool preserveAndTurnOffSecureConn(PID_T pid, SecureConnAction action, std::optional<bool>& value,
-                                  uint32_t port = 0);
-
 /// Whether the device is a peripheral that sits behind a KVA6xx adapter, which is updated through it.
 bool isBehindKVA6xx(IDevice& device);
 

@@ -3,7 +3,7 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Base/TypeConverter.h"
-#include "DeviceManager/HID/HidAccess.h"
+#include "Firmware/Manager/ChangedSettings.h"
 #include "Firmware/Manager/PlanFilter.h"
 #include "Firmware/Manager/TuningAudio.h"
 #include "Firmware/Manager/UIAnswerRelay.h"
@@ -20,13 +20,16 @@
 #include <vector>
 
 using namespace DFUHelper;
+using namespace std::chrono_literals;
 
 namespace {
 
 /// The time that a re-plugged device gets to come up.
 constexpr int kReplugMilliseconds = 5000;
 /// The time that a device gets to come back from its bootloader after its update.
-constexpr auto kReturnTime = std::chrono::seconds(30);
+constexpr auto kReturnTime = 30s;
+/// The time for which an update that is written waits for its device, to give the user's settings back.
+constexpr auto kReplugTime = 60s;
 
 const char* displayText(DFUFileType type) {
     // clang-format off
@@ -96,9 +99,7 @@ DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& comman
     : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
       m_first(firstComponentOf(m_run)),
       m_device(xcptnet(ChosenDevice(), [this] { return DFUDevice::choose(m_run.pid, m_run.port); })),
-      m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {
-    if (m_run.hasLostSecureConnection) m_secureConnection = true;
-}
+      m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {}
 
 DFUManagerImpl::~DFUManagerImpl() {
     m_mustStop.Set();
@@ -114,11 +115,6 @@ DFUStartStatus DFUManagerImpl::DoDFU() {
     DFUStartStatus status = DFU_START_FAILED;
     m_worker->runAndWait([&] { status = start(); });
     return status;
-}
-
-bool DFUManagerImpl::hasLostSecureConnection(PID_T pid) const {
-    if (pid != m_run.pid || !m_secureConnection.value_or(false)) return false;
-    return place().isWorking() || !DFUDevice::serialNumberOf(pid);
 }
 
 DFUDevice::Place DFUManagerImpl::place() const {
@@ -175,17 +171,10 @@ DFUStartStatus DFUManagerImpl::start() {
 
     m_iDesc = firstIndexOf(m_run);
     m_firstIndex = m_iDesc;
-    if (isAllWritten()) {
+    if (isAllWritten())
         post([this] { end(); });
-    } else {
-        std::optional<bool> current;
-        void_xcptnet([&] {
-            DFUDevice::preserveAndTurnOffSecureConn(m_run.pid, DFUDevice::PreserveAndTurnOff, current,
-                                                    m_run.port);
-        });
-        if (!m_run.hasLostSecureConnection) m_secureConnection = current;
+    else
         status = NeXTStep();
-    }
     if (status != DFU_START_OK) {
         cleanUp();
         return status;
@@ -324,6 +313,7 @@ void DFUManagerImpl::recordComponent() {
     if (m_record) return RecoveryStore::setNextComponent(*m_record, index);
     m_record = RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(),
                                               index, m_run.lastFirmwareVersion.c_str(), m_run.port);
+    ChangedSettings::prepare(*m_record);
 }
 
 void DFUManagerImpl::releaseHandler() {
@@ -334,13 +324,7 @@ void DFUManagerImpl::releaseHandler() {
 void DFUManagerImpl::cleanUp() {
     m_relay.withdraw();
     releaseHandler();
-    const bool isRestored = m_secureConnection && xcptnet(false, [this] {
-                                const DFUDevice::Place now = place();
-                                return now.isWorking() && DFUDevice::preserveAndTurnOffSecureConn(
-                                                              now.pid, DFUDevice::Restore, m_secureConnection,
-                                                              hidal_private_get_location_id(now.path));
-                            });
-    if (isRestored) m_secureConnection.reset();
+    if (m_record) ChangedSettings::writeBack(*m_record);
     Corvex::System::EnableSleep();
 }
 
@@ -357,6 +341,11 @@ void DFUManagerImpl::forgetRecord() {
     if (!m_record) return;
     const std::wstring serialNumber = finishedSerialNumber();
     TuningAudio::restoreAfterCut(m_run.pid);
+    // The user may have pulled the plug when the update seemed to be over.
+    const bool isOwn = RecoveryStore::read(*m_record).SerialNumber == serialNumber;
+    const Platform::TimePoint deadline = Platform::deadlineAfter(isOwn ? kReplugTime : 0s);
+    while (!ChangedSettings::writeBack(*m_record) && Platform::now() < deadline)
+        if (m_mustStop.WaitOne(1000)) break;
     if (!RecoveryStore::remove_DFU_files(*m_record, serialNumber))
         RecoveryStore::setNextComponent(*m_record, m_run.nextComponent);
 }

@@ -40,8 +40,6 @@ struct DFURun {
     /// `components`, because two runs may have different plans.
     int nextComponent = 0;
     size_t maxAttempts = 0; ///< the number of failures at which the whole run is given up; 0 for no limit
-    /// An earlier run has turned the device's secure connection off, and could not turn it on again.
-    bool hasLostSecureConnection = false;
     IDFU_UI_Handler* uiHandler = nullptr;
     std::vector<IDFUObserver*> observers;
     // These are only stored in the recovery record.
@@ -66,10 +64,6 @@ public:
     /// commander and the observers hear of exactly one end, and otherwise of none. Passes on what the checks
     /// throw.
     DFUStartStatus DoDFU();
-
-    /// Whether the secure connection of the attached product is still to be turned on, because the device was
-    /// away at the end of this run. Call it only after the end.
-    bool hasLostSecureConnection(PID_T pid) const;
 
 private:
     void PluggedIn() override;
@@ -122,7 +116,6 @@ private:
     size_t m_failCount = 0;
     bool m_tuningDirCleared = false;
     std::optional<RecoveryStore::Record> m_record;
-    std::optional<bool> m_secureConnection; ///< what is to be restored, if it could be read
     ChosenDevice m_device;
     DFUHandlerFactory::Handler m_pFWUP; ///< while a component is being written
 

@@ -10,10 +10,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <functional>
 #include <optional>
 #include <ranges>
+#include <set>
 #include <span>
 #include <string>
 #include <system_error>
@@ -41,8 +43,13 @@ fs::path storeFolder() {
     return utf8(folder);
 }
 
+bool keepsChanges(const FWUConfig& config) {
+    return config.SecureConnection || !config.LockedBase.empty();
+}
+
 bool owesSettings(const FWUConfig& config) {
-    return config.AudioSensing != FWUConfig::kNothingOwed || config.VoipBandwidth != FWUConfig::kNothingOwed;
+    return config.AudioSensing != FWUConfig::kNothingOwed ||
+           config.VoipBandwidth != FWUConfig::kNothingOwed || keepsChanges(config);
 }
 
 /// The files of one device.
@@ -296,27 +303,47 @@ Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, 
     if (isOwn) {
         config.AudioSensing = earlier.AudioSensing;
         config.VoipBandwidth = earlier.VoipBandwidth;
+        config.SecureConnection = earlier.SecureConnection;
+        config.LockedBase = earlier.LockedBase;
     }
     if (!keepArchive(archivePath, entry.copy)) removeFile(entry.copy); // it would be another update's archive
     if (entry.write(config)) LOG_INFO("DFU recovery params saved");
     return entry.record;
 }
 
-void setNextComponent(const Record& record, int nextComponent) {
-    const Entry entry(record);
-    FWUConfig config;
-    if (record.empty() || !entry.read(config) || config.nextComponent == nextComponent) return;
-    config.nextComponent = nextComponent;
-    const bool isSaved = entry.write(config);
-    LOG_DEBUG("Next: %d Saved: %d", nextComponent, isSaved);
+FWUConfig read(const Record& record) {
+    return Entry(record).config();
 }
 
-void noteWorking(const Record& record) {
+void change(const Record& record, const std::function<void(FWUConfig&)>& changing) {
     const Entry entry(record);
     FWUConfig config;
     if (record.empty() || !entry.read(config)) return;
-    config.StillWorks = true;
-    entry.write(config);
+    changing(config);
+    if (!entry.write(config)) LOG_ERROR("The recovery record cannot be changed");
+}
+
+std::vector<Record> recordsOfChanges() {
+    std::set<PID_T> products;
+    std::error_code error;
+    for (const fs::directory_entry& file : fs::directory_iterator(storeFolder(), error))
+        if (file.path().extension() == ".xml")
+            products.insert(static_cast<PID_T>(std::strtoul(file.path().stem().c_str(), nullptr, 16)));
+    std::vector<Record> records;
+    for (const PID_T pid : products)
+        for (const Entry& entry : entriesOf(storeFolder(), pid).known)
+            if (keepsChanges(entry.config())) records.push_back(entry.record);
+    return records;
+}
+
+void setNextComponent(const Record& record, int nextComponent) {
+    if (read(record).nextComponent == nextComponent) return;
+    LOG_DEBUG("Next: %d", nextComponent);
+    change(record, [=](FWUConfig& config) { config.nextComponent = nextComponent; });
+}
+
+void noteWorking(const Record& record) {
+    change(record, [](FWUConfig& config) { config.StillWorks = true; });
 }
 
 bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {

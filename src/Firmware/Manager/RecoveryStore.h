@@ -1,11 +1,14 @@
 #pragma once
 
 #include "Api/Devices/DeviceEnums.h"
+#include "Api/Devices/FWUConfig.h"
 #include "Api/Firmware/IUpdateRequester.h"
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 /// Keeps what is needed to finish an update after an interruption. Each device has a record ("AC28.xml", an
 /// `FWUConfig`) and a copy of the archive ("AC28.zip") in the user's firmware-upgrade folder; those of a
@@ -22,6 +25,15 @@ using Record = std::filesystem::path;
 /// that of its port or the latest of its product. The texts may be null. For `port` see `DFURun::port`.
 Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
                        int nextComponent, const char* lastFirmwareVersion, uint32_t port = 0);
+
+/// Returns an empty record for one that cannot be read.
+FWUConfig read(const Record& record);
+
+/// Does nothing for a record that cannot be read.
+void change(const Record& record, const std::function<void(FWUConfig&)>& changing);
+
+/// Returns the records that keep something for `ChangedSettings`.
+std::vector<Record> recordsOfChanges();
 
 /// Changes the component at which a recovery begins, as an index among all components of the archive.
 void setNextComponent(const Record& record, int nextComponent);

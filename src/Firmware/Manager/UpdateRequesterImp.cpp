@@ -1,6 +1,7 @@
 #include "Firmware/Manager/UpdateRequesterImp.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Firmware/Manager/ChangedSettings.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Firmware/Manager/PlanFilter.h"
@@ -77,6 +78,11 @@ std::shared_ptr<DFUHandlerFactory> UpdateRequesterImp::factory() const {
     return m_factory;
 }
 
+void UpdateRequesterImp::writeBackSettings() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_isEnding && !IsAnyDFUongoing()) ChangedSettings::writeBackAll();
+}
+
 ReqResult UpdateRequesterImp::RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer,
                                          uint32_t options, const BTDeviceSettingParams* settings,
                                          uint32_t settingsCount, const char* restoreMode,
@@ -128,6 +134,7 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     LOG_INFO("Starting DFU");
     run.plan = run.components = std::move(rules.components);
     TuningAudio::restoreAfterCut(run.pid);
+    ChangedSettings::writeBackAll();
     const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
     if (filtered == DFU_START_UP_TO_DATE) {
         // Only one device was asked for its versions.
@@ -137,8 +144,6 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     }
     if (filtered != DFU_START_OK || options & kOnlyCheck) return resultOf(filtered);
 
-    run.hasLostSecureConnection =
-        m_dfuManager.manager && m_dfuManager.manager->hasLostSecureConnection(run.pid);
     Running running{run.archivePath, std::move(folder)};
     IDFUCommander& commander = *this;
     previous = std::exchange(m_dfuManager, {handlers, std::make_unique<DFUManagerImpl>(

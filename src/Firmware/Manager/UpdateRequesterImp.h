@@ -24,6 +24,9 @@ public:
     /// Without a factory no update starts. An update that is running keeps the factory that it started with.
     void SetFactory(std::unique_ptr<DFUHandlerFactory> factory);
 
+    /// Sets right what updates have left changed in the attached devices, unless one runs.
+    void writeBackSettings();
+
     ReqResult RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer, uint32_t options,
                          const BTDeviceSettingParams* settings, uint32_t settingsCount,
                          const char* restoreMode, const char* updateId, const int& nextComponent,
