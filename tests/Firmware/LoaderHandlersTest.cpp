@@ -317,6 +317,16 @@ TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {
     EXPECT_EQ(run("image").back(), failure("Firmware update failed.")) << "the recovery of the last one";
 }
 
+TEST_F(PnxDFUTest, ALoaderThatWaitsForTheNextBlockGetsTheImageFromItsBeginning) {
+    plug(PnxDevice::Quirks{.refusedBlock = 2});
+    const std::string image(3000, 2);
+    EXPECT_EQ(run(image).back(), failure("Firmware update failed."));
+    EXPECT_EQ(run(image).back(), "Firmware update completed.");
+    Bytes expected(image.begin(), image.end());
+    expected.resize(4096, 0xFF);
+    EXPECT_EQ(device->image(), expected);
+}
+
 // --- BC5 ---------------------------------------------------------------------------------------------------
 
 using MarivoBC5DFUTest = HandlerTest<MarivoBC5DFU, BC5Device, 0xAC01>;

@@ -57,6 +57,7 @@ bool PnxDevice::take(const Bytes& report) {
         m_state = Manifest;
         return m_quirks.result != 0 || m_quirks.staysInLoader || install(m_transfer);
     }
+    if (++m_blocks == m_quirks.refusedBlock) return false;
     m_transfer.insert(m_transfer.end(), report.begin() + 4, report.end());
     m_state = Sync;
     return true;

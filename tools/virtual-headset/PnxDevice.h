@@ -12,6 +12,7 @@ public:
     struct Quirks {
         uint8_t result = 0;                     ///< the loader's verdict on the image
         std::optional<uint8_t> stuckState = {}; ///< the only state that it reports
+        size_t refusedBlock = 0;                ///< it refuses this one, counted over all connections
         bool staysInLoader = false;             ///< it does not start the image that it has confirmed
     };
 
@@ -32,4 +33,5 @@ private:
     const Quirks m_quirks;
     State m_state = WantsBlock;
     Bytes m_transfer;
+    size_t m_blocks = 0;
 };

@@ -1,8 +1,12 @@
 #include "Firmware/Handlers/PnxDFU.h"
 
+#include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/ProductIds.h"
 #include "Base/Trace.h"
+#include "DeviceManager/HID/HidAccess.h"
+#include "Firmware/Manager/DFUDevice.h"
 #include "Portico/Clock.h"
 
 #include <algorithm>
@@ -61,8 +65,14 @@ const wchar_t* PnxDFU::update() {
     if (!process_firmware_file()) return FWUInfo::FileNotFound;
     if (!read_file()) return L"Invalid firmware file";
     if (!attach_device_wait()) return FWUInfo::DeviceNotFound;
-    if (productId() != ProductId::kPnxBootloader) {
-        if (!ValidateSKU(productId(), m_fileName.c_str())) return FWUInfo::SKUValidationFailed;
+    if (isLoaderBusy()) {
+        // The reset starts the firmware if the earlier attempt had sent all of it. A loader that is not idle
+        // afterwards takes an image all the same.
+        reset_device();
+        if (!attach_device_wait()) return FWUInfo::DeviceNotFound;
+    }
+    if (!isInLoader()) {
+        if (!ValidateSKU(device()->getProductID(), m_fileName.c_str())) return FWUInfo::SKUValidationFailed;
         report_status_id(FWU_STATUS_STARTED, FWUInfo::Started, 0);
         corrupt_device();
     }
@@ -86,6 +96,27 @@ bool PnxDFU::isLeftInLoader() {
     else if (attach_device_wait())
         return false;
     return find_vendor_device();
+}
+
+bool PnxDFU::attach_device() {
+    if (CommonDFU::attach_device()) return true;
+    const uint32_t port = hidal_private_get_location_id(m_devicePath);
+    for (const OwnedDevice& device : DFUHelper::DFUDevice::detail::GetUsbDevices(m_deviceManager))
+        if (const std::wstring path = DeviceDecorator(device.get()).getDevicePath();
+            isIn(ProductSet::kPnxUsbDfu, device->getProductID()) &&
+            hidal_private_get_location_id(path) == port)
+            return attach_device_at(path);
+    return false;
+}
+
+bool PnxDFU::isInLoader() const {
+    const Device held = device();
+    return held && held->getProductID() == ProductId::kPnxBootloader;
+}
+
+bool PnxDFU::isLoaderBusy() {
+    InputReport input{};
+    return isInLoader() && get_input_report(StateReport, input) && input[1] != Idle;
 }
 
 bool PnxDFU::attach_device_wait() {

@@ -20,7 +20,12 @@ private:
 
     /// Returns the error's text, or null after a success.
     const wchar_t* update();
+    /// Also attaches the firmware that has started in place of the loader at the path.
+    bool attach_device() override;
     bool attach_device_wait();
+    bool isInLoader() const;
+    /// Whether a loader waits for the next block of an earlier attempt.
+    bool isLoaderBusy();
     bool find_vendor_device();
     bool find_vendor_device_wait();
     bool write_firmware();
