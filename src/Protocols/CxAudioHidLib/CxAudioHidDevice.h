@@ -203,6 +203,7 @@ protected:
 private:
     /// The first address behind the EEPROM.
     uint32_t eepromEnd() { return std::min(m_EepromSize, eepromInfo().LimitAddress); }
+    static std::vector<uint16_t> wayOfSerialNumber(uint16_t from, const __S37_FILE& file);
     Status probeBlankEeprom();
     void classifyEeprom();
     Status checkPayloadSize();

@@ -9,8 +9,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <sstream>
 #include <string>
+#include <vector>
 
 namespace CxAudio {
 namespace {
@@ -317,6 +319,16 @@ Status CxAudioHidDevice::EepromWriteSerialNumber(const void* serial, uint32_t le
     return setApplicationStatus(m_EepromHeader.ApplicationStatus | Eeprom::kSerialNumberIsSet);
 }
 
+/// Returns the places to which the serial number is copied in turn, or none when there is no room. A copy
+/// onto itself would be lost when it is cut, so it goes by way of a place that the patch is about to write.
+std::vector<uint16_t> CxAudioHidDevice::wayOfSerialNumber(uint16_t from, const __S37_FILE& file) {
+    const uint16_t to = file.SerialNumberStringAddress;
+    const uint32_t size = file.SerialNumberStringLength;
+    if (from == to || from + size <= to || to + size <= from) return {to};
+    const std::optional<uint16_t> between = patchState().findRoom(size, from, to);
+    return between ? std::vector{*between, to} : std::vector<uint16_t>();
+}
+
 Status CxAudioHidDevice::findSerialNumberToKeep(const __CXHID_EEPROM_CUSTOM_INFO& header,
                                                 const __S37_FILE& file, std::vector<uint8_t>& serialNumber) {
     serialNumber.clear();
@@ -335,6 +347,7 @@ Status CxAudioHidDevice::findSerialNumberToKeep(const __CXHID_EEPROM_CUSTOM_INFO
     const uint8_t room = file.SerialNumberStringLength;
     if (room == 0 && file.SerialNumberStringAddress != address) return Status::SerialTemplateUndefined;
     if (room != 0 && room < found.length) return Status::SerialTooLong;
+    if (wayOfSerialNumber(address, file).empty()) return Status::SerialTemplateUndefined;
     serialNumber.resize(found.length);
     return EepromRead(address, found.length, serialNumber.data(), found.length, nullptr);
 }
@@ -344,12 +357,15 @@ Status CxAudioHidDevice::keepSerialNumber(const __CXHID_EEPROM_CUSTOM_INFO& head
     patchState().protect(file, serialNumber.empty()
                                    ? 0
                                    : std::max<uint32_t>(serialNumber.size(), file.SerialNumberStringLength));
-    const uint16_t address = file.SerialNumberStringAddress;
-    if (!writes || serialNumber.empty() || address == header.SerialNumberStringAddress) return Status::Ok;
-    // The pointer follows the string, so that an interrupted patch still finds one of the two.
-    CX_TRY(writeAndCompare(address, serialNumber));
-    const uint8_t pointer[] = {static_cast<uint8_t>(address), static_cast<uint8_t>(address >> 8)};
-    return writeAndCompare(Eeprom::kSerialNumberPointer, pointer);
+    const uint16_t from = header.SerialNumberStringAddress;
+    if (!writes || serialNumber.empty() || from == file.SerialNumberStringAddress) return Status::Ok;
+    for (const uint16_t address : wayOfSerialNumber(from, file)) {
+        // The pointer follows the string, so that an interrupted patch still finds one of the two.
+        CX_TRY(writeAndCompare(address, serialNumber));
+        const uint8_t pointer[] = {static_cast<uint8_t>(address), static_cast<uint8_t>(address >> 8)};
+        CX_TRY(writeAndCompare(Eeprom::kSerialNumberPointer, pointer));
+    }
+    return Status::Ok;
 }
 
 Status CxAudioHidDevice::writeAndCompare(uint32_t address, std::span<const uint8_t> data) {

@@ -144,10 +144,7 @@ Status runMemoryPatch(const PatchTarget& target, uint32_t options, const SRecord
     LogMessage(kLevel, "ApplyPatch(start)");
     LogNumber(kLevel, "ApplyPatch(options)", options);
     const bool isCheck = !(options & (kWrite | kVerify));
-    if (isCheck || (options & (kStartAfresh | kFindProtected))) {
-        patchState().s_EepromShadow = {};
-        patchState().s_IgnoreRanges.clear();
-    }
+    if (isCheck || (options & (kStartAfresh | kFindProtected))) patchState().clear();
 
     PatchFile file;
     PatchRun run(target, options);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,7 @@ namespace {
 
 constexpr uint32_t kLevel = LogLevel::kRecords;
 constexpr size_t kMostRanges = 10;
+constexpr uint64_t kBehindFixedFields = 0x100;
 
 /// A file may end with "CX" and a letter that names its chip.
 struct Signature {
@@ -92,6 +94,34 @@ __CXHID_EEPROM_CUSTOM_INFO PatchState::header() const {
     return header;
 }
 
+void PatchState::clear() {
+    s_EepromShadow = {};
+    s_WrittenRanges.clear();
+    s_IgnoreRanges.clear();
+}
+
+void PatchState::add(const SRecord& record) {
+    if (record.data.empty() || record.address >= s_EepromShadow.size()) return;
+    const size_t size = std::min(record.data.size(), s_EepromShadow.size() - record.address);
+    std::copy_n(record.data.begin(), size, &s_EepromShadow[record.address]);
+    const Range range{record.address, record.address + size - 1};
+    if (!s_WrittenRanges.empty() && s_WrittenRanges.back().last + 1 == range.first)
+        s_WrittenRanges.back().last = range.last;
+    else
+        s_WrittenRanges.push_back(range);
+}
+
+std::optional<uint16_t> PatchState::findRoom(uint32_t size, uint32_t one, uint32_t other) const {
+    const auto isApart = [=](uint64_t place, uint64_t taken) {
+        return place + size <= taken || taken + size <= place;
+    };
+    for (const Range& range : std::views::reverse(s_WrittenRanges))
+        for (uint64_t end = range.last + 1; end >= std::max(range.first, kBehindFixedFields) + size; --end)
+            if (isApart(end - size, one) && isApart(end - size, other))
+                return static_cast<uint16_t>(end - size);
+    return std::nullopt;
+}
+
 void PatchState::AddToIgnoreList(uint32_t first, uint32_t length) {
     const Range range{first, uint64_t{first} + length - 1};
     const bool isFull = s_IgnoreRanges.size() == kMostRanges;
@@ -129,12 +159,10 @@ void PatchFile::add(const SRecord& record) {
     m_last = record.data;
     m_summary.PayloadBytes += record.data.size();
 
-    auto& image = patchState().s_EepromShadow;
-    uint64_t address = record.address;
-    for (const uint8_t byte : record.data) {
-        if (address < image.size()) image[address] = byte;
-        m_summary.HighestAddress = std::clamp<uint64_t>(address++, m_summary.HighestAddress, kUnknown);
-    }
+    patchState().add(record);
+    if (record.data.empty()) return;
+    const uint64_t last = uint64_t{record.address} + record.data.size() - 1;
+    m_summary.HighestAddress = std::clamp<uint64_t>(last, m_summary.HighestAddress, kUnknown);
 }
 
 void PatchFile::applySignature(__S37_FILE& file) const {

@@ -3,6 +3,7 @@
 #include "Protocols/CxAudioHidLib/SRecords.h"
 
 #include <array>
+#include <optional>
 #include <vector>
 
 namespace CxAudio {
@@ -16,12 +17,19 @@ struct PatchState {
 
     /// The data of the records read, as far as the layout's 16-bit pointers reach.
     std::array<uint8_t, 0x10000> s_EepromShadow = {};
+    /// Where these records go. Records that follow each other share a range.
+    std::vector<Range> s_WrittenRanges;
     /// The address ranges that a patch must leave unchanged in the chip. There are ten at most.
     std::vector<Range> s_IgnoreRanges;
     /// Lets every later check protect the test marks too. Nothing clears it.
     bool bShouldProtectTestMark = false;
 
     __CXHID_EEPROM_CUSTOM_INFO header() const;
+    void clear();
+    void add(const SRecord& record);
+    /// Finds `size` bytes that the patch writes anyway, behind the fixed fields and apart from the strings of
+    /// that size at the two addresses.
+    std::optional<uint16_t> findRoom(uint32_t size, uint32_t one, uint32_t other) const;
     void AddToIgnoreList(uint32_t first, uint32_t length);
     bool ShouldPartOfRangeBeIgnored(uint32_t address, uint32_t size) const;
     /// Protects the boot bytes of a file with a layout, and `serialNumberSize` bytes at the address where the

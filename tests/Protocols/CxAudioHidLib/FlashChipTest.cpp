@@ -282,6 +282,9 @@ TEST_F(FlashChipTest, RefusesFilesThatWouldReachIntoTheRunningPartition) {
     ASSERT_EQ(update(sample()), Status::Ok);
     const FlashImage oversized = sample(2).erase(4).erase(5).record(512, 'K', 1);
     EXPECT_EQ(update(oversized), Status::InvalidUpgradeType);
+    FlashImage shifted = sample(2).put(0x2C, 4, 2).put(0x2E, 1023, 2).erase(2).erase(3);
+    shifted.record(4, 'M', 1).record(5, 'F', 507, 7).record(512, 'K', 1);
+    EXPECT_EQ(update(shifted), Status::InvalidUpgradeType);
     EXPECT_EQ(chip->runningFirmware(), FlashImage::firmware(1));
 }
 

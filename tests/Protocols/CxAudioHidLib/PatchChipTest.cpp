@@ -266,6 +266,28 @@ TEST_F(PatchChipTest, TheSerialNumberMovesToWhereTheNewFirmwareKeepsIt) {
     }
 }
 
+TEST_F(PatchChipTest, TheSerialNumberOutlivesACutWhileItMovesByLessThanItsLength) {
+    for (size_t cut = 1, failures = 0;; cut += 3, ++failures) {
+        SCOPED_TRACE(cut);
+        makeWithSerialNumber();
+        std::iota(&chip->eeprom[0x302], &chip->eeprom[0x300 + 22], 'A');
+        const Bytes serial = chip->eepromAt(0x300, 22);
+        const std::string file = fileOf(layout(0x22, chip->vendorId, 0x308));
+        const size_t last = chip->reportCount + cut;
+        chip->onReport = [=](size_t number, bool) {
+            return number < last ? Chip::Reply::Done : Chip::Reply::Stall;
+        };
+        const bool isDone = patch(file) == Status::Ok;
+        chip->onReport = {};
+        connect();
+        ASSERT_EQ(patch(file), Status::Ok);
+        ASSERT_EQ(chip->eepromAt(0x308, 22), serial);
+        if (!isDone) continue;
+        EXPECT_GT(failures, 20u);
+        return;
+    }
+}
+
 TEST_F(PatchChipTest, AFirstPatchThatWasCutBeforeTheSerialNumbersTemplateIsRepeatedWhole) {
     make(5);
     connect();

@@ -46,9 +46,10 @@ public:
     }
 
     /// A write goes to the idle partition and makes it the active one; a check alone reads the active one.
-    bool planAlternating(uint32_t active) {
+    bool planAlternating(const sfs_flash_info_s& flash) {
         m_plan.flags |= sfs_upgrade_info_s::kAlternates;
         if (!m_writes && !m_verifies) return true;
+        const uint32_t active = flash.active_partition;
         if (active > 1) return false;
         // Files that outgrow partition A would overwrite the firmware that runs from B.
         if (m_writes && m_first.padding.start >= m_first.encapsulation.start + m_image.base.partitionSize)
@@ -57,10 +58,20 @@ public:
         const uint32_t target = isForB ? SFS_TARGET_B : SFS_TARGET_A;
         addRewrite(target, target);
         if (m_writes) addAction(true, SFS_ACT_INVALIDATE | (isForB ? SFS_TARGET_A : SFS_TARGET_B));
-        return isForB ? copyPartitionB() : copyPartitionA();
+        const bool isPlanned = isForB ? copyPartitionB() : copyPartitionA();
+        return isPlanned && (!m_writes || sparesRunningPartition(flash));
     }
 
 private:
+    /// An image may be laid out for other places than those of the flash.
+    bool sparesRunningPartition(const sfs_flash_info_s& flash) const {
+        const uint32_t first = flash.populated.start, end = first + flash.base.partitionSize;
+        for (uint32_t index = 0; index < m_plan.copyCount; ++index)
+            for (const SfsRegion place : m_plan.copies[index].destination)
+                if (place.start < end && uint32_t{place.start} + place.size > first) return false;
+        return true;
+    }
+
     void addAction(bool isWanted, uint32_t action) {
         m_plan.action[m_plan.actionCount++] = isWanted ? action : SFS_ACT_NONE;
     }
@@ -133,7 +144,7 @@ Status GenerateUpgradeInfo(uint32_t options, const sfs_info_s* image, const sfs_
     plan->totalBlocks = 0;
 
     Planner planner(options, *image, *plan);
-    const bool isPlanned = plan->type == kAlternatingType ? planner.planAlternating(flash->active_partition)
+    const bool isPlanned = plan->type == kAlternatingType ? planner.planAlternating(*flash)
                            : flashPartitions == 0         ? planner.planWithoutPartitions()
                            : flashPartitions == 1         ? planner.planOnePartition()
                                                           : planner.planBothPartitions();
