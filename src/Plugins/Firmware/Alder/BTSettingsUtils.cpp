@@ -3,6 +3,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Firmware/Alder/SettingsConfigParser.h"
+#include "Portico/Clock.h"
 #include "Protocols/UsbDfu/BlueCore.h"
 #include "Utility/Files/Serializer.h"
 #include "Utility/Files/StoredFile.h"
@@ -11,11 +12,13 @@
 #include <boost/serialization/vector.hpp>
 
 #include <algorithm>
+#include <chrono>
 #include <cwchar>
 #include <filesystem>
 #include <sstream>
 #include <string_view>
 
+using namespace std::chrono_literals;
 using Record = BTDeviceSettingParams;
 using Transport = xj::BlueCoreCommandUsbTransport;
 
@@ -24,6 +27,7 @@ namespace {
 constexpr uint16_t kReadStores = 7;
 constexpr uint16_t kWriteStores = 1;
 constexpr uint16_t kAddressKey = 1;
+constexpr int kRepeats = 3; ///< of the writes that the chip has refused
 
 std::wstring hexText(uint64_t number) {
     std::wostringstream text;
@@ -283,13 +287,20 @@ DMResult BTSettingsUtils::ReadPSKeyStore(std::span<Record> records, IFWUpdate* h
 DMResult BTSettingsUtils::WritePSKeyStore(std::span<const Record> records, IFWUpdate* handler) {
     Chip chip;
     if (!chip.open(handler)) return DM_RESULT_FAIL;
-    bool isWritten = true, isAnswered = true;
-    for (const Record& record : records) {
-        if (writeRecord(chip, record)) continue;
-        isWritten = false;
-        isAnswered = isAnswered && chip.hasAnswered();
+    bool isAnswered = true;
+    const auto isWritten = [&](const Record& record) {
+        const bool isTaken = writeRecord(chip, record);
+        isAnswered = isAnswered && (isTaken || chip.hasAnswered());
+        return isTaken;
+    };
+    Records left(records.begin(), records.end());
+    std::erase_if(left, isWritten);
+    // A chip that has just restarted may refuse a key that it takes a moment later.
+    for (int repeat = 0; repeat < kRepeats && isAnswered && !left.empty(); ++repeat) {
+        Platform::sleepFor(1s);
+        std::erase_if(left, isWritten);
     }
-    return isWritten ? DM_RESULT_SUCCESS : isAnswered ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_FAIL;
+    return left.empty() ? DM_RESULT_SUCCESS : isAnswered ? DM_RESULT_NOT_SUPPORTED : DM_RESULT_FAIL;
 }
 
 std::string BTSettingsUtils::readAddress(const Records& records, IFWUpdate* handler) {

@@ -38,8 +38,9 @@ public:
     /// `AlderPrivate`. They pass over records without a known format, such as the parameters of a request.
     ///
     /// Reading sets `psKeyValSize` to 0 in the records that it has read, and to 1 in the others. Writing
-    /// skips the latter and tries all the rest. It returns DM_RESULT_NOT_SUPPORTED when the chip has answered
-    /// each request, but has refused some, and DM_RESULT_FAIL when an answer is missing.
+    /// skips the latter and tries all the rest, those that the chip refuses up to three times more. It
+    /// returns DM_RESULT_NOT_SUPPORTED when the chip has answered each request, but still refuses some, and
+    /// DM_RESULT_FAIL when an answer is missing.
     static DMResult ReadPSKeyStore(std::span<BTDeviceSettingParams> records, IFWUpdate* handler);
     static DMResult WritePSKeyStore(std::span<const BTDeviceSettingParams> records, IFWUpdate* handler);
     /// Returns the chip's Bluetooth address as a text, with the same conditions. It is empty when the chip

@@ -163,6 +163,16 @@ TEST_F(AlderTest, KeysThatFailDoNotCostTheOthers) {
     EXPECT_THAT(keyBackups(), SizeIs(1));
 }
 
+TEST_F(AlderTest, AKeyThatTheChipRefusesForAMomentIsWrittenAgain) {
+    module->unwritableKeys = {0x2A};
+    module->onStep = [&](const std::string& step) {
+        if (step == "write 2a" && module.count(step) == 2) module->unwritableKeys.clear();
+    };
+    EXPECT_EQ(update().back(), "Firmware update completed.");
+    EXPECT_EQ(module.keys(), userKeys());
+    EXPECT_THAT(keyBackups(), IsEmpty());
+}
+
 TEST_F(AlderTest, AKeyForWhichTheChipNeverAnswersHasNotBeenRestored) {
     module->silentKeys = {0x2C};
     EXPECT_EQ(update().back(),
