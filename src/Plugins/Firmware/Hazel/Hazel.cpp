@@ -4,6 +4,7 @@
 #include "Base/Trace.h"
 #include "Plugins/Firmware/Common/ByCable/HostCommandOf.h"
 #include "Portico/Clock.h"
+#include "Protocols/WQEncoder/WQPacket.h"
 
 #include <boost/endian/conversion.hpp>
 
@@ -21,6 +22,9 @@ constexpr size_t kHeaderSize = 16;
 // Words of the header.
 constexpr size_t kDataWords = 4;
 constexpr size_t kWordsInBlock = 5;
+
+/// In a packet, a block follows the address, the command's id, the length and three words of its own.
+constexpr size_t kLongestBlock = WQPacket::kMaxLength - 14;
 
 // Words of the answers.
 constexpr size_t kValue = 1; ///< the token, the count, the checksum's error, or the id that has failed
@@ -75,7 +79,9 @@ bool Hazel::extract_tuning_file_header() {
     if (m_file.size() < kHeaderSize) return false;
     m_header = wordsOf(m_file.data(), kHeaderSize);
     const size_t words = m_header[kDataWords], inBlock = m_header[kWordsInBlock];
-    if (inBlock == 0 || inBlock > words || m_file.size() != kHeaderSize + 2 * words) return false;
+    if (inBlock == 0 || inBlock > words || 2 * inBlock > kLongestBlock ||
+        m_file.size() != kHeaderSize + 2 * words)
+        return false;
     m_blockCount = static_cast<uint16_t>((words + inBlock - 1) / inBlock);
     return true;
 }

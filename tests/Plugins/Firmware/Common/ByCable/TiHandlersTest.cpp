@@ -238,7 +238,9 @@ TEST_F(HazelTest, WritesAFileOfMoreThan64KiB) {
 }
 
 TEST_F(HazelTest, ABadFileLeavesTheDirectoryAsItWas) {
-    for (const Bytes& bad : {Bytes(15), Bytes(16), header, join({file, {0}})})
+    const Bytes longBlock =
+        join({fromHex("00 00 01 00 02 00 03 00 F9 07 F9 07 00 00 00 00"), Bytes(2 * 0x07F9)});
+    for (const Bytes& bad : {Bytes(15), Bytes(16), header, join({file, {0}}), longBlock})
         EXPECT_THAT(tune(bad, true), ElementsAre(failed));
     EXPECT_THAT(tune({}, true), ElementsAre("Tuning update failed: Process tuning file is failed."));
     EXPECT_EQ(device->tuning().entries(), before);
