@@ -37,6 +37,7 @@ constexpr Advice kAdvice[] = {
     {UpdFailReason::DownloadFailed,    "The update could not be downloaded. Check the network connection, and then try again."},
     {UpdFailReason::ConnectError,      "The update could not be downloaded. Check the network connection, and then try again."},
     {UpdFailReason::UpToDate,          "The device has this version already. There is nothing to do."},
+    {UpdFailReason::FirmwareFatal,     "The update does not fit this device. Get the one that was made for it, and then install that one."},
 };
 // clang-format on
 

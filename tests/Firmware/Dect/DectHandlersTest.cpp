@@ -249,6 +249,17 @@ TEST_F(DectHeadsetsTest, TheRunGoesOnWithAHeadsetThatIsAnnouncedAfterACurrentOne
     EXPECT_EQ(endOfRun(), "done");
 }
 
+TEST_F(DectHandlersTest, AnImageForAnotherDeviceEndsTheRunWithoutAFurtherAttempt) {
+    for (const auto& [productId, kind, type] :
+         {std::tuple(0xAC01, Kind::Base, "base"), {0xCA03, Kind::VenloInPlace, "usb"}}) {
+        plug(static_cast<PID_T>(productId), kind);
+        const UpdateArchive::Component foreign{type, DectImages::firmware({{0x1000, image}}, 77), "", ".fwu"};
+        ASSERT_EQ(updates.request(pid, UpdateArchive::of(pid, {foreign}).write(), {.maxAttempts = 3}),
+                  kUpdateStarted);
+        EXPECT_EQ(endOfRun(), "failed " + std::to_string(DFU_PHASE_FATAL));
+    }
+}
+
 TEST_F(DectHandlersTest, AVerificationDoesNotCountForWhatIsWrittenAfterIt) {
     plug(0xCA03, Kind::VenloInPlace).atReport(13, [&] { // the last checksum
         base->fallSilent();

@@ -67,7 +67,11 @@ void DectDFU::runEngine(const Session& session) {
         throw;
     }
     stopEngine();
-    store_status(m_endStatus, m_endText.c_str(), 0);
+    if (!m_isRefused) return store_status(m_endStatus, m_endText.c_str(), 0);
+    FWUEventArgs report{m_endStatus, DFU_PHASE_FATAL}; // another attempt would end like this one
+    report.setTexts(m_endText);
+    OnProgress(report);
+    store_status(FWU_STATUS_UNKNOWN, L"", 0);
 }
 
 void DectDFU::serve(const Session& session) {
@@ -95,8 +99,7 @@ void DectDFU::serve(const Session& session) {
         onTick();
         CheckFwuTimer();
         const std::lock_guard engineLock(m_engineMutex);
-        if (m_completedAt && Platform::now() - *m_completedAt >= kAnnouncementTime && !m_engine->isServing())
-            m_engine->isAnyOutdated() ? onTimeLimit() : finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+        judgeAnnouncements();
         if (Platform::now() >= end) onTimeLimit();
     }
     const std::lock_guard lock(m_engineMutex);
@@ -120,6 +123,27 @@ void DectDFU::finish(FWUpdateStatus status, const std::wstring& text) {
 
 void DectDFU::complete() {
     m_completedAt = Platform::now();
+}
+
+void DectDFU::refuse() {
+    m_refusedAt = Platform::now();
+}
+
+void DectDFU::finishAsRefused() {
+    const std::lock_guard lock(m_engineMutex);
+    if (m_isDone) return;
+    m_isRefused = true;
+    finish(FWU_STATUS_ERROR, std::wstring(FWUInfo::FailurePrefix) + FWUInfo::NoFilesMatching);
+}
+
+void DectDFU::judgeAnnouncements() {
+    const auto isLongAgo = [](const std::optional<Platform::TimePoint>& time) {
+        return time && Platform::now() - *time >= kAnnouncementTime;
+    };
+    if (isLongAgo(m_completedAt) && !m_engine->isServing())
+        m_engine->isAnyOutdated() ? onTimeLimit() : finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
+    else if (isLongAgo(m_refusedAt) && !m_completedAt && m_updatedDevices.empty())
+        finishAsRefused();
 }
 
 void DectDFU::wakeWorker() {

@@ -48,6 +48,11 @@ protected:
     /// A device is up to date. The run ends as completed once the others had time to announce themselves, and
     /// none of them is outdated.
     void complete();
+    /// The file is not for this device. The run fails, and is not repeated, unless a device for which it is
+    /// announces itself in time.
+    void refuse();
+    /// Ends the run at once, because the file is for none of the devices.
+    void finishAsRefused();
     void wakeWorker();
 
     /// Returns whether the run may end with this status, well or badly. Once a device's update has been
@@ -74,6 +79,7 @@ private:
     void serve(const Session& session);
     void stopEngine();
     void CheckFwuTimer();
+    void judgeAnnouncements();
 
     // `m_engineMutex` guards these members.
     unsigned m_timerId = 0;
@@ -82,6 +88,8 @@ private:
     std::wstring m_endText;
     std::set<unsigned> m_updatedDevices; ///< those whose update has been pending or in progress
     std::optional<Platform::TimePoint> m_completedAt;
+    std::optional<Platform::TimePoint> m_refusedAt;
+    bool m_isRefused = false; ///< the file is for none of the devices
 
     std::mutex m_wakeMutex;
     std::condition_variable m_woken;

@@ -128,6 +128,7 @@ void FwuCommonDFU::Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatus
     LOG_INFO("DeviceNr: %u Status: %s Mode: %s", deviceNr, StatusToString(status), ModeToString(mode));
     if (!mayEndRun(deviceNr, status)) return;
     if (isCompletion(status)) complete();
+    if (status == DCS_NO_FILES_MATCHING) refuse();
     if (status == DCS_NO_RESPONSE && !m_engine->isServing(deviceNr))
         finish(FWU_STATUS_COMMUNICATION_LOST, FWUInfo::CommunicationLost);
 }

@@ -165,7 +165,7 @@ void VenloDFU::Status(unsigned deviceNr, ApiFwuModeIdType, DeviceStatusType stat
     const bool mayEnd = mayEndRun(deviceNr, status);
     if (mayEnd && isCompletion(status)) return succeed();
     if (mayEnd && m_isCheckingResult && status == DCS_UPDATE_PENDING) return fail(FWUInfo::Failed);
-    if (mayEnd && status == DCS_NO_FILES_MATCHING) return fail(FWUInfo::NoFilesMatching);
+    if (mayEnd && status == DCS_NO_FILES_MATCHING) return finishAsRefused();
     LOG_INFO("VenloDFU: Firmware update returned unsupported status code.");
 }
 
