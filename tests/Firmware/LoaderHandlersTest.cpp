@@ -509,6 +509,16 @@ TEST_F(MirrowDFUTest, AResponseThatComesLateIsNotTakenForTheVerdict) {
     EXPECT_EQ(device->image(), (Bytes{'a', 'b', 'c', 'd'}));
 }
 
+TEST_F(MirrowDFUTest, HalfARecordThatACutRunHasLeftInTheLoaderSpoilsNothing) {
+    plug();
+    run(record("?"));
+    const std::string half = "\1?ab";
+    Mirrow::Loader(updates.devices.manager, DFUHelper::DFUDevice::GetDevPath(kPid))
+        .WriteRecord(Bytes(half.begin(), half.end()));
+    EXPECT_EQ(run(record("Dcd") + record("E")).back(), "Firmware update completed.");
+    EXPECT_EQ(device->image(), (Bytes{'c', 'd'}));
+}
+
 TEST_F(MirrowDFUTest, ALoaderThatRestartsInPlaceOfItsLastAnswerHasNotTakenTheImage) {
     plug(MirrowDevice::Quirks{.fatalRecord = 2});
     EXPECT_EQ(run(record("Dab") + record("E")).back(), failure("Unable to update the Mirrow device."));

@@ -32,6 +32,10 @@ bool isOpen(const Loader& bootloader) {
     return bootloader.IsOkay() || fail("Unable to open Mirrow device in bootstrapper mode.");
 }
 
+bool isRefused(RecordResponse response) {
+    return response != RecordResponse::Success && response != RecordResponse::NoReply;
+}
+
 template <typename Attempt>
 bool tryEveryFiveSeconds(int attempts, Attempt attempt) {
     for (int number = 0; number < attempts; ++number) {
@@ -92,7 +96,9 @@ bool MirrowDFU::corrupt_device() {
 }
 
 bool MirrowDFU::find_corrupt_device() {
-    return tryEveryFiveSeconds(kBootloaderAttempts, [this] {
+    // A bootloader that a cut run has greeted already stays silent.
+    const bool wasInBootloader = idsInPath(m_devicePath).pid == ProductId::kMirrowBootloader;
+    return tryEveryFiveSeconds(wasInBootloader ? 1 : kBootloaderAttempts, [this] {
         Loader bootloader(m_deviceManager, ProductId::kMirrowBootloader, false, m_devicePath);
         for (int greeting = 0; greeting < kGreetings && isOpen(bootloader); ++greeting)
             if (bootloader.CheckForDeviceReady() && bootloader.SendHostReady()) return true;
@@ -106,8 +112,11 @@ bool MirrowDFU::update_device(const std::vector<ByteView>& records, size_t total
     size_t done = 0;
     for (const ByteView record : records) {
         if (!bootloader.WriteRecord(record)) return fail("Unable to write Mirrow firmware record.");
-        const RecordResponse response = bootloader.GetRecordResponse();
-        if (response != RecordResponse::Success && response != RecordResponse::NoReply)
+        RecordResponse response = bootloader.GetRecordResponse();
+        // The first one is spoilt when a cut run has left half a record in the bootloader.
+        if (done == 0 && isRefused(response) && bootloader.RepeatRecord(record))
+            response = bootloader.GetRecordResponse();
+        if (isRefused(response))
             return fail(std::string("Mirrow read record response error: ") + to_string(response));
         done += record.size();
         report_progress(done, totalBytes);

@@ -227,6 +227,10 @@ bool Loader::SendHostReady() {
 
 bool Loader::WriteRecord(ByteView frame) {
     ++m_openRecords;
+    return RepeatRecord(frame);
+}
+
+bool Loader::RepeatRecord(ByteView frame) {
     return m_hid.Write(LoaderReport, frame);
 }
 

@@ -88,6 +88,8 @@ public:
     bool CheckForDeviceReady();
     bool SendHostReady();
     bool WriteRecord(ByteView frame);
+    /// Sends the record again that was refused.
+    bool RepeatRecord(ByteView frame);
     RecordResponse GetRecordResponse();
     /// Skips the responses to records that come late.
     UpdateResponse GetUpdateResponse();
