@@ -8,10 +8,9 @@
 #include "Firmware/Manager/RecoveryStore.h"
 #include "Firmware/Manager/TuningAudio.h"
 #include "Utility/Files/ArchiveUtils.h"
-#include "Utility/Installation/PathUtils.h"
+#include "Utility/Files/WorkFolder.h"
 
 #include <cstdlib>
-#include <filesystem>
 #include <optional>
 #include <utility>
 
@@ -39,20 +38,6 @@ ReqResult resultOf(DFUStartStatus status) {
 }
 
 } // namespace
-
-/// The folder of a request's unpacked files, which is removed when this object is destroyed.
-class UpdateRequesterImp::WorkFolder {
-public:
-    WorkFolder() { Corvex::PathUtils::getUniqueTemporaryFolder(path); }
-    ~WorkFolder() {
-        std::error_code ignored;
-        if (!path.empty()) std::filesystem::remove_all(path, ignored);
-    }
-    WorkFolder(const WorkFolder&) = delete;
-    WorkFolder& operator=(const WorkFolder&) = delete;
-
-    std::string path; ///< empty when it could not be made
-};
 
 UpdateRequesterImp& UpdateRequesterImp::instance() {
     const std::lock_guard lock(m_UR_mutex);
@@ -119,7 +104,7 @@ ReqResult UpdateRequesterImp::RequestDFU(const PID_T& pid, const char* archivePa
 ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& previous) {
     const std::shared_ptr<DFUHandlerFactory> handlers = factory();
     if (!handlers || m_isEnding) return refuse(NotStarted, "The framework is not running");
-    auto folder = std::make_shared<WorkFolder>();
+    auto folder = std::make_shared<Corvex::WorkFolder>();
     if (folder->path.empty())
         return refuse(NotStarted, "Could not retrieve temporary path to unzip archive)");
     std::string rulesPath;

@@ -10,6 +10,10 @@
 #include <optional>
 #include <string>
 
+namespace Corvex {
+class WorkFolder;
+}
+
 /// The requester: unpacks an archive, has its plan filtered and hands it to a manager of its own.
 class UpdateRequesterImp final : public IUpdateRequester, private IDFUCommander {
 public:
@@ -44,11 +48,10 @@ public:
     int UnloadDFUHandler(PID_T pid) override;
 
 private:
-    class WorkFolder;
     /// An update from the start of its manager until its end.
     struct Running {
         std::string archivePath;
-        std::shared_ptr<WorkFolder> folder;
+        std::shared_ptr<Corvex::WorkFolder> folder; ///< with the unpacked files
     };
     struct Manager {
         std::shared_ptr<DFUHandlerFactory> factory;

@@ -5,7 +5,7 @@
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
 #include "Updates/Common/FileTransferUtils.h"
-#include "Utility/Installation/PathUtils.h"
+#include "Utility/Files/WorkFolder.h"
 
 #include <algorithm>
 #include <string>
@@ -105,8 +105,9 @@ void JobRun::runSteps() {
     LOG_INFO("Notifying that update is about to start executing");
     sink().SetProgress(statusOf(m_job, Phase::Started));
 
-    std::string folder;
-    if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder)) {
+    const Corvex::WorkFolder work;
+    const std::string& folder = work.path;
+    if (folder.empty()) {
         m_job.executionInfo.set(UpdateExecutionInfo::failure(UpdFailReason::FileSystem));
         return reportFailure();
     }
