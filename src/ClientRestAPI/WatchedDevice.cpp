@@ -383,6 +383,7 @@ bool WatchedDevice::askSettingsOf(const DeviceFacts& device) {
         });
         if (answer != SettingAnswer::Silence) continue;
         if (!device.child) m_wasSilent = true;
+        if (source.hasLostValues()) m_readsAnew = true; // this setter forgets them
         m_silence.Stop();
         m_silence.StartOnce([this] { readOn(); }, kSilenceMilliseconds);
         return false;

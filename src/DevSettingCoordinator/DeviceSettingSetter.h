@@ -52,6 +52,7 @@ public:
     /// have the administrator's value get it again, all in one lockable write. A device that refuses a value
     /// is left alone after a few such writes.
     void restoreLockedValues();
+    bool hasLostValues() const { return !m_lostValues.empty(); }
 
     /// Writes one setting, and tells no listener.
     SetReturnCode Set(DevSettingData data);
