@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cwchar>
 #include <filesystem>
 #include <optional>
 #include <span>
@@ -245,8 +246,9 @@ void CsrHidDFU::DoUpdateThread() {
     HID_VIDPID found;
     if (!wait_for_any_target_device(found)) return report_error(L"Device failed to be restored after DFU.");
     if (!post_process(found, progress)) return report_error(L"Could not perform post DFU load processing.");
-    if (!lookUp(*m_deviceManager, m_returnedPath.c_str()))
-        return report_error(L"Could not get device after restoring.");
+    const OwnedDevice device = lookUp(*m_deviceManager, m_returnedPath.c_str());
+    if (!device) return report_error(L"Could not get device after restoring.");
+    if (hasRefusedImage(*device)) return report_error(L"Device has refused the image.");
     holdBack.cancel();
     do_scalable_sleep(2000);
     report_success();
@@ -258,6 +260,7 @@ bool CsrHidDFU::leave_firmware(int vid) {
     if (!device) return fail(L"Could not find device.");
     m_productName = DeviceDecorator(device.get()).getProductName();
     m_chosen.serialNumber = DeviceDecorator(device.get()).getSerialNumber();
+    m_formerVersion = device->getVersionNumber();
     report_start(device->getProductID(), device->getVendorID());
     if (!check_battery(device.get())) return fail(L"Battery condition not satisfied.");
     if (!is_update_acceptable(device.get(), static_cast<unsigned>(m_params.languageId), m_params.version)) {
@@ -406,6 +409,14 @@ bool CsrHidDFU::post_process(HID_VIDPID, int& progress) {
     }
     // It may only have been too busy to answer.
     return !isCopyDue(*device) || copy_internally(*device, progress);
+}
+
+bool CsrHidDFU::hasRefusedImage(IDevice& device) const {
+    wchar_t* end = nullptr;
+    const long wanted = std::wcstol(m_params.version, &end, 16);
+    const bool isKnown = m_formerVersion && end != m_params.version && *end == L'\0';
+    const int running = device.getVersionNumber();
+    return isKnown && !isLanguagePack() && running == m_formerVersion && running != wanted;
 }
 
 /// A read that failed because the device was unplugged returns a moment before the removal becomes known.

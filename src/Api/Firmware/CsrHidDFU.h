@@ -6,6 +6,7 @@
 #include "Base/ManualResetEvent.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -62,6 +63,8 @@ protected:
     /// Returns false when less than two hours of talk time are left, or when the device has no
     /// `IHostCommandExt`. A battery that cannot be read passes the check.
     virtual bool check_battery(IDevice* device);
+    /// Whether the component leaves the firmware, and so the device's version, as it is.
+    virtual bool isLanguagePack() const { return m_params.fileType == DFU_FILE_LANGUAGE; }
 
     /// Waits up to ten minutes for the updated device, which is one of these products, of Corvex or of Dell.
     /// After ten seconds it also gives up when a device is in driverless DFU mode.
@@ -99,6 +102,8 @@ private:
     bool follow_download(int& progress);
     bool is_download_failed(int pass);
     bool isThereInASecond() const;
+    /// A device that refuses the image comes back with its old version.
+    bool hasRefusedImage(IDevice& device) const;
     bool copy_internally(IDevice& device, int& progress);
     bool wait_for_copy(int& progress);
     void report_start(int pid, int vid);
@@ -108,6 +113,7 @@ private:
     const std::unique_ptr<ThirdPartyLib> m_library;
     std::wstring m_productName;
     ChosenDevice m_chosen;
+    std::optional<int> m_formerVersion; ///< nothing when the run has begun in the loader
     std::wstring m_returnedPath;        ///< of the updated device
     IDevice* m_copyingDevice = nullptr; ///< set while this object receives its reports
     Corvex::ManualResetEvent m_copyFinished{false};

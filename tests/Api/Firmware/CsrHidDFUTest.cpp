@@ -100,6 +100,15 @@ TEST_F(CsrHidDFUTest, ANeighbourThatIsPluggedInMeanwhileIsNotAskedForTheCopy) {
     }
 }
 
+TEST_F(CsrHidDFUTest, ADeviceThatComesBackWithItsOldVersionHasRefusedTheImage) {
+    installCsrHidLibrary(CSR_HID_DFU_STAND_IN);
+    plug(Copy::NotNeeded);
+    EXPECT_EQ(run(L"215").back(), kSucceeded)
+        << "the image shows version 202, and the device had another one";
+    EXPECT_EQ(run(L"215").back(), failure("Device has refused the image."));
+    EXPECT_EQ(run(L"202").back(), kSucceeded);
+}
+
 /// The library connects to the first loader that it finds.
 TEST_F(CsrHidDFUTest, BesideTheLoaderOfAnotherDeviceNeitherIsWritten) {
     installCsrHidLibrary(CSR_HID_DFU_STAND_IN);

@@ -166,7 +166,7 @@ bool TundroDFU::waitForRestart() {
     Platform::sleepFor(kInstallTime);
     if (!findByCable(kReturnSeconds)) return fail("Device NOT FOUND after reset.");
     LOG_INFO("Device FOUND");
-    return true;
+    return hasInstalledImage();
 }
 
 /// Checks that the headset has accepted the file: only then can it open the file for reading.

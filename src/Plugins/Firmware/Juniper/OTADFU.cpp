@@ -139,6 +139,7 @@ void OTADFU::keepFallbackPack(Plan& plan) {
 // --- The run -----------------------------------------------------------------------------------------------
 
 const wchar_t* OTADFU::update() {
+    require(isImage() || language() != 0, "The language pack does not name its language.");
     openDevice();
     prepareTransfer([this](uint32_t handle) { m_operations->CloseFileWithCRC(handle, 0); });
     const uint16_t target = makeRoom();

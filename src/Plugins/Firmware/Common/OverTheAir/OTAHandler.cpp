@@ -120,6 +120,7 @@ void OTAHandler::prepareTransfer(const std::function<void(uint32_t)>& closeStale
     require(isReady(), "OTA DFU ready command reports device not ready. Quit without loading file.");
     require(readFile(), kTransferFailed);
     if (m_operations->GetSerialNumber(m_serialNumber)) m_serialNumber.clear();
+    m_formerVersion = versionOf(*m_operations);
     uint32_t handle = 0;
     uint32_t crc = 0;
     if (HandleFile::RestoreHandle(m_serialNumber, handle, crc) != DM_RESULT_SUCCESS) return;
@@ -239,8 +240,16 @@ bool OTAHandler::RebootDeviceWithSingleLock(uint8_t powerState) {
 
 bool OTAHandler::hasInstalledImage() {
     const wchar_t* const requested = DFUParam::find(m_settings, DFUParam::kVersion);
-    if (m_hasLeft || runsVersion(*m_operations, requested ? requested : m_component.version)) return true;
-    LOG_ERROR("The headset has not restarted, and does not run the new version.");
+    const wchar_t* const text = requested ? requested : m_component.version;
+    const std::optional<int> running = versionOf(*m_operations);
+    int wanted = 0;
+    const bool isKnown = readDecimal(text, wanted) && running;
+    if (isKnown && running == wanted) return true;
+    // A language pack has a version of its own. One with several parts cannot be compared with the headset's.
+    const bool mustChange = m_component.fileType != DFU_FILE_LANGUAGE_OTA && !std::wcschr(text, L'.');
+    const bool hasRefused = isKnown && mustChange && running == m_formerVersion;
+    if (m_hasLeft && !hasRefused) return true;
+    LOG_ERROR("The headset does not run the new version.");
     return false;
 }
 
@@ -273,9 +282,12 @@ bool OTAHandler::isSameStack(const Plan& plan, DFUParam::Settings settings) {
 
 bool OTAHandler::runsVersion(IOTADFUOperations& operations, const wchar_t* text) {
     int wanted = 0;
-    int running = 0;
-    return readDecimal(text, wanted) && operations.getVersion(running) == DM_RESULT_SUCCESS &&
-           running == wanted;
+    return readDecimal(text, wanted) && versionOf(operations) == wanted;
+}
+
+std::optional<int> OTAHandler::versionOf(IOTADFUOperations& operations) {
+    int version = 0;
+    return operations.getVersion(version) == DM_RESULT_SUCCESS ? std::optional(version) : std::nullopt;
 }
 
 bool OTAHandler::IsSameVersion(const std::wstring& text) {

@@ -81,8 +81,8 @@ protected:
     bool findByCable(int seconds);
     bool findOverTheAir(int seconds);
     bool RebootDeviceWithSingleLock(uint8_t powerState);
-    /// Whether the headset that is back has installed an image: it was seen to leave, or it runs the version
-    /// that the request installs.
+    /// Whether the headset that is back has installed an image: it runs the version that the request
+    /// installs, or it was seen to leave and does not show its old version.
     bool hasInstalledImage();
 
     // --- Questions to the headset. Each opens a connection of its own. ---
@@ -116,12 +116,15 @@ private:
     bool readFile();
     bool isByCable() const;
     static bool runsVersion(IOTADFUOperations& operations, const wchar_t* text);
+    /// Returns nothing when the headset does not tell it.
+    static std::optional<int> versionOf(IOTADFUOperations& operations);
     Operations getOtaOperationsPtr();
     /// Returns null when the headset cannot be reached.
     Operations preparedOperations();
     std::wstring FindMatchingDevice() const;
     bool RebootDevice(uint8_t powerState);
 
-    bool m_hasLeft = false; ///< for its last restart
-    ChosenDevice m_chosen;  ///< since its last restart by cable
+    std::optional<int> m_formerVersion; ///< before the transfer
+    bool m_hasLeft = false;             ///< for its last restart
+    ChosenDevice m_chosen;              ///< since its last restart by cable
 };

@@ -564,6 +564,28 @@ TEST_F(OTATest, AnotherHeadsetDoesNotPassForOneThatStaysAway) {
     }
 }
 
+/// The played headset keeps its version. One of Juniper does not tell it by cable.
+TEST_P(EitherWayTest, AHeadsetThatComesBackWithItsOldVersionHasRefusedTheImage) {
+    writeImage(100);
+    plug(GetParam() == ByCable ? kUlo : kGlimra, GetParam());
+    component.fileType = DFU_FILE_HEADSET_OTA;
+    setTextField(component.version, L"300");
+    EXPECT_THAT(end(), StartsWith("Firmware update failed"));
+    setTextField(component.version, GetParam() == ByCable ? L"120" : L"214");
+    EXPECT_EQ(end(), kDone);
+    component.fileType = DFU_FILE_LANGUAGE_OTA;
+    setTextField(component.version, L"3");
+    EXPECT_EQ(end(), kDone) << "a language pack has a version of its own";
+}
+
+TEST_F(OTATest, JuniperRefusesALanguagePackWithoutALanguage) {
+    plug(kGlimra);
+    writeImage(100);
+    component.languageId = 0;
+    EXPECT_EQ(end(), "Firmware update failed: The language pack does not name its language.");
+    EXPECT_THAT(device->steps(), IsEmpty());
+}
+
 // --- The handle file ---------------------------------------------------------------------------------------
 
 TEST_F(OTATest, AStaleFileIsClosedInItsOwnHeadset) {
