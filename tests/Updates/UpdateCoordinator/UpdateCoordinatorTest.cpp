@@ -201,12 +201,16 @@ TEST_F(UpdateCoordinatorTest, EveryFailureEndsAsFailedAndCanBeTriedAgain) {
 }
 
 TEST_F(UpdateCoordinatorTest, AnIdNamesNoOtherFolderAndNoFolderIsAFailure) {
-    const auto job = receive("../../x", dmSilent, server.serve("/whole", "package"));
-    finishJobs();
     const fs::path temporary = Corvex::getAppTemporaryFolderUrl();
-    EXPECT_TRUE(fs::equivalent(fs::canonical(job->package).parent_path().parent_path(), temporary));
-    EXPECT_EQ(fs::file_size(job->package), 7u);
+    const auto job = receive("../../x", dmSilent, server.serve("/whole", "package"));
+    job->work = [&](const UpdateJob::Progress&) {
+        EXPECT_TRUE(fs::equivalent(fs::canonical(job->package).parent_path().parent_path(), temporary));
+        EXPECT_EQ(fs::file_size(job->package), 7u);
+        return 0;
+    };
+    finishJobs();
     EXPECT_EQ(witness->take(States), "") << "it is silent";
+    EXPECT_TRUE(fs::is_empty(temporary)) << "the package goes with its job";
 
     fs::remove_all(temporary);
     std::ofstream(temporary) << "in the way";
