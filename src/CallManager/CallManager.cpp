@@ -96,6 +96,7 @@ void CallManager::Exit() {
         if (m_deviceManager) m_deviceManager->unregisterCallback(m_dmCallbackReceiver.get());
         keepForLateCalls(std::move(m_dmCallbackReceiver));
     }
+    m_lines.stop();
     m_waking.stop();
     m_refused.stop();
     {

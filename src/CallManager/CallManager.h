@@ -285,6 +285,7 @@ private:
     void RingingQueueListenerStart(BlockingQueue<ptCall>& queue);
     void ringWhenPossible(const ptCall& call); ///< waits, without limit, for a device
     void DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue);
+    void queueEvent(CMDeviceEvent event); ///< any thread may call it
     void dispatch(const CMDeviceEvent& event);
     /// Whether a button press counts (CallManagerListener.cpp). It does when it comes from the active device,
     /// from a device that rings, from the device of the active call or, while no call is active, of a held
@@ -367,6 +368,16 @@ private:
     /// call ends here, for both devices. The transitions of a call on its device send their commands
     /// themselves.
     void showCarriedCall(DeviceInfo* device);
+
+    // Lines settle: CallManagerLines.cpp
+
+    /// Runs after everything that may change a line or what it needs. Once nothing more has happened for a
+    /// second, the devices are asked for their lines. What does not fit is corrected, three times at most:
+    /// only news begins to count anew, not what a device reports of its lines.
+    void watchLines(bool isNews);
+    /// `change` numbers the last thing that had happened. When there is a later one, the devices' answers are
+    /// dropped.
+    void settleLines(int change);
 
     // Devices behind a base: CallManagerConnectedDevices.cpp
 
@@ -522,6 +533,9 @@ private:
     Timer m_muteAnswers{"MuteAnswers"}; ///< main lock; its callback only queues an event
     Platform::SerialQueue m_arrivals{"CallArrivals"};
     Platform::SerialQueue m_refused{"CallSignOns"}; ///< asks devices again that have refused their sign-on
+    Platform::SerialQueue m_lines{"CallLines"};     ///< asks the devices for their lines
+    std::atomic<int> m_changes = 0;                 ///< that may concern a line
+    int m_lineCorrections = 0;                      ///< main lock; since the last news
     std::atomic<Platform::TimePoint> m_wokeAt = Platform::TimePoint::min();
     Platform::SerialQueue m_waking{"CallWaking"};   ///< attaches what is there after the computer has woken
     Platform::SerialQueue m_worker{"ChildDevices"}; ///< connects and disconnects devices behind a base

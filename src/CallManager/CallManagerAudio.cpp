@@ -329,6 +329,7 @@ void CallManager::sessionRemoved(ISession* session) {
     }
     if (!ended.empty() && IsIdle()) FireCallNotificationOnSessionRemoved(ended.back(), CALL_IDLE);
     if (wasRinging) m_ringingCall.letNextRing();
+    watchLines(true);
 }
 
 std::vector<ptCall> CallManager::callsOf(ISession* session) {

@@ -66,7 +66,9 @@ CMResult CallManager::runCommand(const CommandTexts& texts, ISession* session, I
     return guarded(texts.exception, CM_RESULT_FAIL, [&] {
         if (texts.info) LOG_INFO(texts.info + PrintCall(call) + (details ? details() : ""));
         const std::lock_guard lock(m_mutex);
-        return work();
+        const CMResult result = work();
+        watchLines(true);
+        return result;
     });
 }
 

@@ -43,10 +43,16 @@ std::string productNameOf(IDevice* device) {
 }
 
 std::shared_ptr<ICallHandler> makeHandler(CallManager* manager, DeviceInfo* device) {
-    if (device->m_isGorvath) return std::make_shared<GorvathCallHandler>(manager, device);
-    if (device->m_isMarivo || (device->m_isHid2 && device->m_isMultiInterface))
+    switch (device->lineKind()) {
+    case LineKind::Own:
+        return std::make_shared<GorvathCallHandler>(manager, device);
+    case LineKind::Several:
         return std::make_shared<MultiInterfaceCallHandler>(manager, manager, device);
-    if (device->m_isHid2) return std::make_shared<HID20CallHandler>(manager, device);
+    case LineKind::Computer:
+        return std::make_shared<HID20CallHandler>(manager, device);
+    case LineKind::AudioLink:
+        break;
+    }
     return std::make_shared<DefaultCallHandler>(manager, device);
 }
 

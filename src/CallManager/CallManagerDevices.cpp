@@ -253,7 +253,9 @@ CMResult CallManager::setActiveDevice(const wchar_t* path) {
     m_chosenDevice = record->known();
     lock.unlock();
     tellDeviceState(DEVICE_STATE_ACTIVE, newPath, true);
-    return TransferCallsUsingOldDeviceToNewDevice(old, newPath) ? CM_RESULT_SUCCESS : CM_RESULT_FAIL;
+    const bool isThere = TransferCallsUsingOldDeviceToNewDevice(old, newPath);
+    watchLines(true);
+    return isThere ? CM_RESULT_SUCCESS : CM_RESULT_FAIL;
 }
 
 std::shared_ptr<IDevice> CallManager::findCallControlDevice(const wchar_t* path) {
@@ -342,9 +344,10 @@ void CallManager::showCarriedCall(DeviceInfo* device) {
     if (handler) handler->ShowCarriedCall(call);
 
     const bool hasLinkOfItsOwn = !device->m_isHid2 && !device->m_isMarivo;
-    const bool mayStayOpen = (handler && handler->CarriesPhoneCall()) ||
-                             (m_userPreference && m_userPreference->getKeepLinkUp() && IsIdle());
+    const bool keepsLinkUp = m_userPreference && m_userPreference->getKeepLinkUp() && IsIdle();
+    const bool mayStayOpen = (handler && handler->CarriesPhoneCall()) || keepsLinkUp;
     if (hasLinkOfItsOwn && (call || !mayStayOpen)) MonoOnOff(device, call != nullptr);
+    device->m_mustClose = !call && !keepsLinkUp;
 }
 
 void CallManager::deviceAnswersAgain(const std::wstring& path) {
@@ -360,11 +363,15 @@ void CallManager::deviceAnswersAgain(const std::wstring& path) {
             if (IDeviceExt* const extension = extensionOf(share.get())) extension->getAllConnectedDevices();
         });
     }
-    if (IDeviceListener* const listener = device->listener()) {
+    IDeviceListener* const listener = device->listener();
+    if (listener) {
         listener->refreshMute();
         listener->ring(device->m_toldToRing);
     }
-    showCarriedCall(device);
+    if (carriedCall(device) || device->m_mustClose)
+        showCarriedCall(device);
+    else if (listener)
+        listener->inCall(false); // An open line belongs to the user or to another program.
     if (!IsDisplayDevice(device->m_iDevice.get())) return;
     InitDisplayDevice(device->m_iDevice.get());
     ProcessDisplayDevice(nullptr, device);
@@ -385,6 +392,10 @@ void CallManager::DeviceArrived(const std::wstring& path) {
         talkOnArrivedDevice(active, device);
     else if (held && !active && !ringing && !waitsForItsOwnDevice(held, device))
         UpdateDeviceInfo(held, device);
+    // The keys of a base with several lines resume only the calls that are there.
+    if (device->lineKind() == LineKind::Several && (!active || active->m_device == device))
+        for (const ptCall& each : m_heldCalls.all())
+            if (!each->m_device && !waitsForItsOwnDevice(each, device)) UpdateDeviceInfo(each, device);
     // The call that it had when it was let go may have ended meanwhile.
     if (m_leftInCall.erase(path) > 0 && !carriedCall(device)) showCarriedCall(device);
 }

@@ -46,36 +46,39 @@ constexpr const wchar_t* kMultiDeviceSoftphones[] = {
     PluginName::MicrosoftTeams, PluginName::CitrixVDIS4B,
 };
 
-std::shared_ptr<CMDeviceEvent> makeEvent(CMDeviceEventType type, const DeviceListenerEventArgs& args) {
-    return std::make_shared<CMDeviceEvent>(
-        CMDeviceEvent{.type = type, .devicePath = args.devicePath, .args = args});
+CMDeviceEvent makeEvent(CMDeviceEventType type, const DeviceListenerEventArgs& args) {
+    return {.type = type, .devicePath = args.devicePath, .args = args};
 }
 
 } // namespace
 
+void CallManager::queueEvent(CMDeviceEvent event) {
+    ++m_changes;
+    m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>(std::move(event)));
+}
+
 void CallManager::onHeadsetButtonPressed(const DeviceListenerEventArgs& args) {
-    m_deviceEventQueue.Enqueue(makeEvent(find(&HeadsetButtonEvent::button, args.headsetButton).type, args));
+    queueEvent(makeEvent(find(&HeadsetButtonEvent::button, args.headsetButton).type, args));
 }
 
 void CallManager::onBaseButtonPressed(const DeviceListenerEventArgs& args) {
-    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_BASE_BUTTON, args));
+    queueEvent(makeEvent(CM_DEVICE_EVENT_BASE_BUTTON, args));
 }
 
 void CallManager::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
-    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_HEADSET_STATE, args));
+    queueEvent(makeEvent(CM_DEVICE_EVENT_HEADSET_STATE, args));
 }
 
 void CallManager::onBaseStateChanged(const DeviceListenerEventArgs& args) {
-    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_BASE_STATE, args));
+    queueEvent(makeEvent(CM_DEVICE_EVENT_BASE_STATE, args));
 }
 
 void CallManager::onATDStateChanged(const DeviceListenerEventArgs& args) {
-    m_deviceEventQueue.Enqueue(makeEvent(CM_DEVICE_EVENT_ATD_STATE, args));
+    queueEvent(makeEvent(CM_DEVICE_EVENT_ATD_STATE, args));
 }
 
 void CallManager::onAnswersAgain(const std::wstring& path) {
-    m_deviceEventQueue.Enqueue(std::make_shared<CMDeviceEvent>(
-        CMDeviceEvent{.type = CM_DEVICE_EVENT_ANSWERS_AGAIN, .devicePath = path}));
+    queueEvent({.type = CM_DEVICE_EVENT_ANSWERS_AGAIN, .devicePath = path});
 }
 
 bool CallManager::acceptButton(const CMDeviceEvent& event) {

@@ -232,6 +232,7 @@ void CallManager::MonoOnOff(DeviceInfo* device, bool on) {
     device->m_lastAudioSwitch = Platform::now();
     device->m_audioOff = !on;
     device->m_mayBeOpen = on;
+    if (on) device->m_mustClose = false;
 }
 
 } // namespace Corvex

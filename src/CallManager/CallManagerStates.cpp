@@ -264,11 +264,13 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
 
     const eInternalCallState endedFrom = call->m_prevState;
     const bool closeLink = !m_userPreference || !m_userPreference->getKeepLinkUp();
+    const bool linkIsOpen =
+        call->m_lineType == LINE_TYPE_VOIP && (!isUnanswered(endedFrom) || m_hadActiveCall);
+    if (call->m_device && closeLink && linkIsOpen && !m_audioEnabled) call->m_device->m_mustClose = true;
     if (lastOnDevice && closeLink && call->m_device->m_iDevice) {
-        const bool linkIsOpen = !isUnanswered(endedFrom) || m_hadActiveCall;
         if (m_audioEnabled)
             m_audioEnabled = false; // a session wants the audio open
-        else if (call->m_lineType == LINE_TYPE_VOIP && linkIsOpen)
+        else if (linkIsOpen)
             DeviceMonoOff(call->m_device);
     }
     if (lastCall)

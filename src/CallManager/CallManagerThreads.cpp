@@ -32,6 +32,13 @@ UndockingSettings askAboutUndocking(IDevice* device, bool isIdle) {
     return {.answers = true, .dialTone = dialTone};
 }
 
+/// Whether more has happened than that a device has told of its lines or its mute.
+bool isNews(const CMDeviceEvent& event) {
+    if (event.type == CM_DEVICE_EVENT_HEADSET_STATE)
+        return event.args && event.args->headsetStateChange == HS_STATE_CHANGE_IN_RANGE;
+    return event.type != CM_DEVICE_EVENT_BASE_STATE && event.type != CM_DEVICE_EVENT_MUTE_ANSWER_DUE;
+}
+
 /// The device may have missed its sign-on.
 void signOnAgain(const std::shared_ptr<IDevice>& device) {
     if (IHostCommand* const command = hostCommandOf(device.get()))
@@ -89,6 +96,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
             if (event->type == CM_DEVICE_EVENT_ANSWERS_AGAIN) signOnAgain(shareDevice(event->devicePath));
             const std::lock_guard lock(m_mutex);
             dispatch(*event);
+            watchLines(isNews(*event));
         });
         // Wake the ringing thread only now. Earlier it would only compete for the main lock and delay the
         // answer.

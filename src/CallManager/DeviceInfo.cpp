@@ -64,6 +64,12 @@ DeviceInfo::DeviceInfo(std::shared_ptr<IDevice> device)
     m_isMultiInterface = supports(m_iDevice.get(), FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
 }
 
+LineKind DeviceInfo::lineKind() const {
+    if (m_isGorvath) return LineKind::Own;
+    if (m_isMarivo || (m_isHid2 && m_isMultiInterface)) return LineKind::Several;
+    return m_isHid2 ? LineKind::Computer : LineKind::AudioLink;
+}
+
 bool DeviceInfo::isMuted() const {
     bool muted = false;
     const IDeviceListener* const own = listener();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/DeviceEnums.h"
+#include "CallManager/DeviceLines.h"
 #include "Portico/Clock.h"
 
 #include <chrono>
@@ -53,6 +54,7 @@ struct DeviceInfo {
     bool isMuted() const;
     KnownDevice known() const { return {m_identity, m_path}; }
     void closeLine(LineType line) const; ///< Takes it off hold first, which takes a moment.
+    LineKind lineKind() const;
 
     std::shared_ptr<IDevice> m_iDevice;
     std::wstring m_path; ///< the device's path
@@ -65,6 +67,7 @@ struct DeviceInfo {
     bool m_isMultiInterface; ///< several lines (desk phone, computer, mobile) on one base
     bool m_audioOff = false;
     bool m_mayBeOpen = false;      ///< its audio was opened last, by a command or by the headset
+    bool m_mustClose = false;      ///< its last call has ended, and its line has not been seen closed since
     UndockingSettings m_undocking; ///< as they were when the headset was last undocked
     bool m_toldToRing = false;     ///< got `ring(true)` and no `ring(false)` since
     HeadsetStateChange m_lastAudioChange =

@@ -44,6 +44,16 @@ TEST_F(CallDeviceStates, DockingEndsTheCallOnTheHeadset) {
     change(*v, HS_STATE_CHANGE_DOCKED);
     EXPECT_THAT(phone.states(),
                 ElementsAre(RESUME_CALL, CALL_IN_PROGRESS, TERMINATE_CALL, CALL_ENDED, CALL_IDLE));
+
+    const auto adapter = plug(L"A", 0x0C1B, {FEATURE_TYPE_HID2});
+    manager->setActiveDevice(L"A");
+    phone.outgoing(3);
+    phone.report(&ICallManager::holdCall, 3);
+    adapter->forget();
+    change(*adapter, HS_STATE_CHANGE_DOCKED);
+    EXPECT_EQ(calls().second, 0);
+    EXPECT_EQ(adapter->count("link1 1"), 0) << "nobody wants to hear or to be heard";
+    EXPECT_FALSE(adapter->lineHeld[LINE_TYPE_VOIP]);
 }
 
 TEST_F(CallDeviceStates, DockingLeavesOtherHeldCallsAlone) {

@@ -296,8 +296,9 @@ TEST_F(CallDevices, ReturnedHeadsetTakesTheCallThoughAnotherRings) {
 
 TEST_F(CallDevices, AReturnedHeadsetResumesItsHeldCall) {
     const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});
+    const auto base = plug(L"B", 0xAC20);
     headset = w.get();
-    for (const auto& own : {v, second}) {
+    for (const auto& own : {v, second, base}) {
         for (const HeadsetButton button : {HEADSET_BUTTON_TALK, HEADSET_BUTTON_VOLUME_UP_HELD}) {
             SCOPED_TRACE(button);
             manager->setActiveDevice(own->path.c_str());

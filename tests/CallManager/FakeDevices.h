@@ -37,6 +37,7 @@ public:
     std::wstring serialNumber = L"1";       ///< set it before plugging
     std::wstring callLogEntry = L"5551234"; ///< the chosen one
     std::function<void()> onSignOn;         ///< runs before each sign-on is answered; may be empty
+    std::function<void()> onLinkAsked;      ///< runs before an answer about its link arrives; may be empty
     std::atomic<DMResult> signOnResult = DM_RESULT_SUCCESS;
     std::atomic<DMResult> linkResult = DM_RESULT_SUCCESS; ///< A refused audio link or line stays as it is.
     std::atomic<int> objects = 0;                         ///< device objects alive
@@ -228,8 +229,9 @@ public:
         return on = m_headset.lineHeld[line], DM_RESULT_SUCCESS;
     }
     DMResult getAudioLinkState(AudioLinkState& state) const override {
-        return state = m_headset.audioOn ? AUDIO_LINK_STATE_ESTABLISHED : AUDIO_LINK_STATE_IDLE,
-               DM_RESULT_SUCCESS;
+        state = m_headset.audioOn ? AUDIO_LINK_STATE_ESTABLISHED : AUDIO_LINK_STATE_IDLE;
+        if (m_headset.onLinkAsked) m_headset.onLinkAsked();
+        return DM_RESULT_SUCCESS;
     }
     DMResult getAudioLocation(AudioLocation& location) const override {
         return location = m_headset.audioLocation, DM_RESULT_SUCCESS;

@@ -78,8 +78,13 @@ void DefaultCallHandler::EnterStateHold(ptCall call) {
     if (!talksBeside(call)) SetDeviceHold(true);
 }
 
-void DefaultCallHandler::ExitStateHold(ptCall) {
-    SetDeviceHold(false);
+/// A call that is resumed only to be ended must not open the line.
+void DefaultCallHandler::ExitStateHold(ptCall call) {
+    IDeviceListener* const listener = getDeviceListener();
+    if (!call->m_skipAudioOn)
+        SetDeviceHold(false);
+    else if (listener)
+        listener->hold(LINE_TYPE_VOIP, false);
 }
 
 void DefaultCallHandler::ShowCarriedCall(const ptCall& call) {
@@ -88,6 +93,26 @@ void DefaultCallHandler::ShowCarriedCall(const ptCall& call) {
     const bool isHeld = call && call->m_state == INTERNAL_CALL_STATE_HOLD;
     listener->hold(LINE_TYPE_VOIP, isHeld);
     listener->setActiveLink(LINE_TYPE_VOIP, call && !isHeld);
+}
+
+bool DefaultCallHandler::SettleLines(const LineStates& lines) {
+    FUNCLOG;
+    bool& mustClose = m_deviceInfo->m_mustClose;
+    if (lines[LINE_TYPE_VOIP] == LineState::Idle) mustClose = false;
+    for (const ::LineType line : {LINE_TYPE_VOIP, LINE_TYPE_PSTN, LINE_TYPE_MOBILE}) {
+        const std::vector<ptCall> calls = m_manager->GetCallsFromSource(line, m_deviceInfo);
+        const std::optional<LineState> needed = neededState(line, lines, calls, mustClose);
+        if (!needed || !changeLine(line, *lines[line], *needed)) continue;
+        LOG_INFO("Line %d did not fit its calls", static_cast<int>(line));
+        return false;
+    }
+    return true;
+}
+
+bool DefaultCallHandler::changeLine(::LineType, LineState, LineState to) {
+    if (to == LineState::Held) return false;
+    m_manager->MonoOnOff(m_deviceInfo, to == LineState::Active);
+    return true;
 }
 
 /// When only held calls are left here, the device shows that.
@@ -115,7 +140,15 @@ void HID20CallHandler::SetDeviceVOIPLineActive(bool active) {
 
 void HID20CallHandler::EnterStateConnected(ptCall call) {
     DefaultCallHandler::EnterStateConnected(call);
-    SetDeviceVOIPLineActive(true);
+    if (!call->m_skipAudioOn) SetDeviceVOIPLineActive(true);
+}
+
+bool HID20CallHandler::changeLine(::LineType line, LineState, LineState to) {
+    if (to == LineState::Idle)
+        m_deviceInfo->closeLine(line);
+    else
+        SetDeviceHold(to == LineState::Held);
+    return true;
 }
 
 void HID20CallHandler::ExitStateConnected(ptCall call) {

@@ -45,6 +45,7 @@ public:
     void TransferCallToDevice(ptCall) override {}
     void TransferCallFromDevice(ptCall) override {}
     void ShowCarriedCall(const ptCall& call) override;
+    bool SettleLines(const LineStates& lines) override;
     bool IsTransferrable(ptCall) override { return true; }
     bool CarriesPhoneCall() const override { return false; }
     void Exit() override {}
@@ -71,6 +72,8 @@ protected:
     /// Whether the call is marked with kHeldWithoutLine, so that holding it must leave the device's line
     /// alone. Clears the mark.
     static bool takeHeldWithoutLine(const ptCall& call);
+    /// Brings a line from one state to another. Returns false when the device does not need that.
+    virtual bool changeLine(::LineType line, LineState from, LineState to);
 
     ICallOperations* const m_manager;
     DeviceInfo* const m_deviceInfo;
@@ -87,6 +90,9 @@ public:
 
     /// Does nothing on multi-interface devices, whose lines have a handler of their own.
     void SetDeviceVOIPLineActive(bool active);
+
+protected:
+    bool changeLine(::LineType line, LineState from, LineState to) override;
 };
 
 } // namespace Corvex

@@ -2,6 +2,7 @@
 
 #include "Api/Calls/CallStateEventArgs.h"
 #include "CallManager/Call.h"
+#include "CallManager/DeviceLines.h"
 
 struct DeviceListenerEventArgs;
 
@@ -48,6 +49,9 @@ public:
     virtual void TransferCallFromDevice(ptCall call) = 0;
     /// Sets the computer's line to what `call` needs, which is connected, held or null.
     virtual void ShowCarriedCall(const ptCall& call) = 0;
+    /// Compares the device's lines with its calls, and corrects the first that does not fit. Returns false
+    /// when they are to be compared again.
+    virtual bool SettleLines(const LineStates& lines) = 0;
     virtual bool IsTransferrable(ptCall call) = 0; ///< false keeps the call on this device
     /// Whether a desk phone's or mobile phone's call is connected or held on this device. No other call may
     /// unmute the device then.

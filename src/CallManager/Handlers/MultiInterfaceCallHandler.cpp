@@ -25,6 +25,7 @@ constexpr int32_t kPlaceholderId = 1234;
 
 constexpr int kLinkAttempts = 3;
 constexpr auto kLinkOpens = 1500ms;
+constexpr auto kLineOpens = 3s; ///< after its key was pressed
 
 /// Each protocol generation numbers its sessions separately. The call manager's main lock guards the
 /// counters.
@@ -59,7 +60,7 @@ MultiInterfaceCallHandler::~MultiInterfaceCallHandler() {
 void MultiInterfaceCallHandler::adoptCalls() {
     constexpr ::LineType lines[] = {LINE_TYPE_PSTN, LINE_TYPE_VOIP, LINE_TYPE_MOBILE};
     for (const ::LineType line : lines) {
-        const LineState state = GetLineState(line);
+        const std::optional<LineState> state = GetLineState(line);
         m_lines[line].active = state == LineState::Active;
         m_lines[line].held = state == LineState::Held;
     }
@@ -83,9 +84,9 @@ void MultiInterfaceCallHandler::tellListeners(eCallState state) const {
 
 // --- Lines -------------------------------------------------------------------------------------------------
 
-LineState MultiInterfaceCallHandler::GetLineState(::LineType line) const {
+std::optional<LineState> MultiInterfaceCallHandler::GetLineState(::LineType line) const {
     IDeviceListener* const listener = getDeviceListener();
-    if (!listener || !m_manager->devicePresent()) return LineState::NoDevice;
+    if (!listener || !m_manager->devicePresent()) return std::nullopt;
     bool active = false;
     bool held = false;
     listener->isLineActive(line, active);
@@ -96,8 +97,9 @@ LineState MultiInterfaceCallHandler::GetLineState(::LineType line) const {
 
 void MultiInterfaceCallHandler::SetActive(::LineType line) {
     FUNCLOG;
-    const LineState state = GetLineState(line);
-    if (state == LineState::Held) getDeviceListener()->hold(line, false);
+    const std::optional<LineState> state = GetLineState(line);
+    // The base may have been told to hold the line just now, and not show that yet.
+    if (state == LineState::Held || state == LineState::Active) getDeviceListener()->hold(line, false);
     if (state == LineState::Idle) getDeviceListener()->setActiveLink(line, true);
 }
 
@@ -122,6 +124,42 @@ bool MultiInterfaceCallHandler::HoldLineTypeEx(::LineType line, bool hold) {
         listener->hold(line, true);
         break;
     }
+    return true;
+}
+
+bool MultiInterfaceCallHandler::changeLine(::LineType line, LineState from, LineState to) {
+    IDeviceListener* const listener = getDeviceListener();
+    if (!listener) return false;
+    if (to == LineState::Idle)
+        m_deviceInfo->closeLine(line);
+    else if (from == LineState::Idle)
+        listener->setActiveLink(line, true);
+    else
+        listener->hold(line, to == LineState::Held);
+    return true;
+}
+
+bool MultiInterfaceCallHandler::SettleLines(const LineStates& lines) {
+    FUNCLOG;
+    bool areSettled = HID20CallHandler::SettleLines(lines);
+    for (const ::LineType line : {LINE_TYPE_PSTN, LINE_TYPE_VOIP, LINE_TYPE_MOBILE}) {
+        if (lines[line] != LineState::Idle) m_lines[line].isAwaited = false;
+        if (m_lines[line].isAwaited && !awaitLine(line)) areSettled = false;
+    }
+    return areSettled;
+}
+
+/// Removes the call that a key has begun on a closed line, unless the line may still open. There is no phone
+/// behind it, or the base has refused it. Returns false while it may open.
+bool MultiInterfaceCallHandler::awaitLine(::LineType line) {
+    const ptCall call = line == LINE_TYPE_VOIP ? callOn(line) : currentCall(line);
+    if (call && call->m_dummy) {
+        if (Platform::now() < call->m_startTime + kLineOpens) return false;
+        BreakConference(call, false, kOwnConference);
+        std::erase(m_lines[line].calls, currentId(line));
+        removeUnheard(call);
+    }
+    m_lines[line].isAwaited = false;
     return true;
 }
 
@@ -219,6 +257,7 @@ void MultiInterfaceCallHandler::createOutgoingCall(::LineType line, bool inConfe
     id->setInConference(inConference);
     if (inConference) id->setConferenceID(kConferenceToJoin);
     if (line != LINE_TYPE_VOIP) m_lines[line].calls.push_back(id);
+    m_lines[line].isAwaited = true;
     m_manager->outgoingCall(m_session.get(), id, line, m_deviceInfo, true);
 }
 
@@ -271,11 +310,15 @@ void MultiInterfaceCallHandler::processCallHook(const ptCall& call) {
     if (call->m_lineType != LINE_TYPE_VOIP || *call->m_session == *m_session) return;
     for (const ptCall& placeholder : placeholdersOn(LINE_TYPE_VOIP)) {
         BreakConference(placeholder, true, kOwnConference);
-        m_manager->removeSpecialCall(placeholder);
-        IDeviceListener* const listener = getDeviceListener();
-        if (!m_manager->carriedCall(m_deviceInfo) && listener) listener->inCall(false);
+        removeUnheard(placeholder);
     }
     closeLineHeldForNobody();
+}
+
+void MultiInterfaceCallHandler::removeUnheard(const ptCall& call) {
+    m_manager->removeSpecialCall(call);
+    IDeviceListener* const listener = getDeviceListener();
+    if (!m_manager->carriedCall(m_deviceInfo) && listener) listener->inCall(false);
 }
 
 void MultiInterfaceCallHandler::closeLineHeldForNobody() {

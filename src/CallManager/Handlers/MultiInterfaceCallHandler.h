@@ -8,14 +8,13 @@
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 class Session;
 
 namespace Corvex {
-
-enum class LineState { Held = 0, Active = 1, Idle = 2, NoDevice = 4 };
 
 /// The handler of bases that join three lines: a desk phone (PSTN), this computer (VOIP) and a mobile phone.
 ///
@@ -61,6 +60,7 @@ public:
     void TransferCallToDevice(ptCall call) override;
     void TransferCallFromDevice(ptCall call) override;
     void ShowCarriedCall(const ptCall& call) override;
+    bool SettleLines(const LineStates& lines) override;
     bool IsTransferrable(ptCall call) override;
     bool CarriesPhoneCall() const override;
     void Exit() override;
@@ -75,15 +75,17 @@ public:
 
 private:
     struct Line {
-        bool active = false; ///< the base reported its link as open
-        bool held = false;   ///< the base reported it as held
+        bool active = false;    ///< the base reported its link as open
+        bool held = false;      ///< the base reported it as held
+        bool isAwaited = false; ///< A key has begun a call here, and the link has not opened since.
         /// The ids of the calls that the base or this handler opened here, oldest first; not for VOIP. The
         /// first is the one that the base is handling now.
         std::deque<std::shared_ptr<CallID>> calls;
     };
 
     // Lines
-    LineState GetLineState(::LineType line) const; ///< asks the base
+    std::optional<LineState> GetLineState(::LineType line) const; ///< asks the base
+    bool changeLine(::LineType line, LineState from, LineState to) override;
     void SetActive(::LineType line);
     void HoldLineType(::LineType line, bool hold);
     /// Works like `HoldLineType`, but first opens a closed line that is to be held, which takes up to 4.5
@@ -115,11 +117,13 @@ private:
     std::shared_ptr<CallID> currentId(::LineType line) const;
     std::shared_ptr<CallID> addDeviceCall(::LineType line); ///< a new id for a call that the base reports
     void createOutgoingCall(::LineType line, bool inConference);
+    bool awaitLine(::LineType line);
     bool createCallIfNeeded(::LineType line, bool inConference);
     /// Cleans up the line of a phone's call that the call manager has ended.
     void internalTerminateCall(ICall* callId);
     void replaceDummyCallWithCall(const ptCall& call);
     void processCallHook(const ptCall& call);
+    void removeUnheard(const ptCall& call); ///< one of the handler's own, without a command to its line
     /// Closes the computer's line when the call for which it was held has gone. An open line stays for the
     /// call that rings.
     void closeLineHeldForNobody();

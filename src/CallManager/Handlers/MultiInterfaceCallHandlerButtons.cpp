@@ -190,6 +190,7 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
     const auto setLink = [this](::LineType line, bool active) {
         m_lines[line].active = active;
         m_lines[line].held = false;
+        m_lines[line].isAwaited = m_lines[line].isAwaited && !active;
     };
     if (args.baseStateChange == kMixesGreeting) playGreeting();
     switch (args.baseStateChange) {

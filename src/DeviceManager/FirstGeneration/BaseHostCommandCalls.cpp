@@ -161,7 +161,12 @@ bool BaseHostCommand::isWireless() const {
 bool BaseHostCommand::getAudioEnabled() const {
     FUNCLOG;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return false;
-    return !hasButton(VendorUsage::kAudioLink, ReportTypeFeature) || readFlag(VendorUsage::kAudioLink);
+    bool on = true;
+    if (!hasButton(VendorUsage::kAudioLink, ReportTypeFeature)) return on;
+    const DMResult result = getFeatureUsage(VendorUsage::kAudioLink, on);
+    // A link that could not be read would be taken for a closed one.
+    if (result != DM_RESULT_SUCCESS) throw DevMgrExc(result, "Reading the audio link failed");
+    return on;
 }
 
 DMResult BaseHostCommand::setAudioEnabled(bool on) {

@@ -1,6 +1,7 @@
 #include "Firmware/Manager/DFUManagerImpl.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/DevicePath.h"
 #include "Api/Devices/FirmwareProducts.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/ChangedSettings.h"
