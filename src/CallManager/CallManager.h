@@ -447,8 +447,6 @@ private:
     /// Runs when a softphone reports that a call is connected. If it was asked for that, it may not have been
     /// ready for the mute before. Some softphones report the same with every change.
     void repeatMute(const ptCall& call);
-    /// Mutes the call's new device if the old one was muted, and opens the old one if no call is left there.
-    void takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old);
     void DeviceMonoOn(DeviceInfo* device) { MonoOnOff(device, true); }
     void DeviceMonoOff(DeviceInfo* device) { MonoOnOff(device, false); }
     bool MakeCallOnDefaultSoftPhone(IContact* contact);

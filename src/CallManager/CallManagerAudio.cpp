@@ -20,7 +20,6 @@ namespace Corvex {
 namespace {
 
 constexpr auto kBeforeOpeningAudio = 1s;
-constexpr auto kBeforeMute = 1500ms; ///< A Marivo base changes its line first.
 
 CMResult DMToCMResult(DMResult result) {
     switch (result) {
@@ -154,11 +153,20 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
                           each.second->m_device != device;
                });
     });
-    for (const ptCall& call : calls)
-        m_softphoneMutes[call->m_session->getGuid()].isMuted = muted;
+    // The user means the connected call. What was muted in another softphone stays so until its call is
+    // resumed.
+    const auto isConnected = [](const ptCall& call) {
+        return call->m_state == INTERNAL_CALL_STATE_CONNECTED;
+    };
+    const bool isTalking = std::ranges::any_of(calls, isConnected);
+    for (const ptCall& call : calls) {
+        SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
+        if (isConnected(call) || !isTalking) softphone.isMuted = muted;
+    }
     const auto before = m_softphoneMutes; // a softphone with two calls hears of both
     for (const ptCall& call : calls) {
-        tellMute(call, muted, before.at(call->m_session->getGuid()).mustBeTold(muted));
+        const SoftphoneMute& softphone = before.at(call->m_session->getGuid());
+        tellMute(call, muted, softphone.mustBeTold(muted) && (muted || !softphone.isMuted));
     }
 }
 
@@ -176,18 +184,6 @@ void CallManager::repeatMute(const ptCall& call) {
     if (wasAsked && call->m_state == INTERNAL_CALL_STATE_CONNECTED &&
         m_softphoneMutes[call->m_session->getGuid()].isMuted)
         tellMute(call, true);
-}
-
-void CallManager::takeMuteAlong(const ptCall& call, bool wasMuted, DeviceInfo* old) {
-    DeviceInfo& device = *call->m_device;
-    IDeviceListener* const listener = device.listener();
-    if (listener && wasMuted && !device.isMuted() && carriedCall(&device) == call) {
-        if (device.m_isMarivo) Platform::sleepFor(kBeforeMute);
-        listener->setMute(true);
-    }
-    if (old && old->isMuted() && !carriedCall(old) && !old->m_callHandler->CarriesPhoneCall())
-        old->listener()->setMute(false);
-    if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) agreeOnMute(call);
 }
 
 CMResult CallManager::setAudioRoute(ISession* session, ICall* call, eAudioRoute route) {

@@ -292,7 +292,6 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     const auto handler = handlerOf(call);
     // The calls of a base's own lines cannot leave it. Those of a Marivo base are not announced anew either.
     if (handler && !handler->IsTransferrable(call) && (old->m_isMarivo || old != device)) return;
-    const bool isMuted = old ? old->isMuted() : m_softphoneMutes[call->m_session->getGuid()].shows == true;
     const bool isAnswered = !isUnanswered(call->m_state);
     if (handler && old != device) handler->TransferCallFromDevice(call);
     call->m_device = device;
@@ -319,7 +318,9 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     device->m_callHandler->TransferCallToDevice(call);
     if (isAnswered) {
         showCarriedCall(device);
-        takeMuteAlong(call, isMuted, old);
+        if (old && old->isMuted() && !carriedCall(old) && !old->m_callHandler->CarriesPhoneCall())
+            old->listener()->setMute(false); // The next call there begins open.
+        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) agreeOnMute(call);
     }
     ProcessDisplayDevice(call);
 }

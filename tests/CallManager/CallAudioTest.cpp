@@ -120,6 +120,20 @@ TEST_F(CallAudio, HeadsetThatLosesItsMuteIsMutedAgainWithinACall) {
     EXPECT_EQ(phone.count(MUTEOFF), 1) << "the user has muted the softphone itself";
 }
 
+TEST_F(CallAudio, EachSoftphoneKeepsWhatItsUserHasMuted) {
+    Softphone web(L"Web client", 9300, manager);
+    phone.outgoing(1);
+    manager->muteCall(&phone.session, true);
+    web.outgoing(2);
+    EXPECT_EQ(web.count(MUTEON), 1);
+    v->mute(false);
+    EXPECT_TRUE(web.waitFor(MUTEOFF));
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_TRUE(v->muted);
+    EXPECT_EQ(phone.count(MUTEOFF), 0);
+    EXPECT_TRUE(web.waitFor(MUTEON, 2)) << "its call is on the same headset";
+}
+
 TEST_F(CallAudio, SecondCallOfAMutedSoftphoneIsMutedOnItsHeadset) {
     Softphone jabber(PluginName::CiscoJabber, 3100, manager);
     jabber.outgoing(1);
