@@ -119,11 +119,11 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     LOG_INFO("Starting DFU");
     run.plan = run.components = std::move(rules.components);
     TuningAudio::restoreAfterCut(run.pid);
-    ChangedSettings::writeBackAll();
     const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
     if (filtered == DFU_START_UP_TO_DATE) {
         // Only one device was asked for its versions.
         if (DFUHelper::DFUDevice::isAttachedTwice(run.pid)) return resultOf(DFU_START_MORE_THAN_ONE_DEVICE);
+        ChangedSettings::writeBackAll(); // otherwise the end of the run does it
         RecoveryStore::forgetUpdateOf(run.pid);
         return {Accepted, filtered};
     }
