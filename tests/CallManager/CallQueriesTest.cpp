@@ -183,6 +183,7 @@ TEST_F(CallQueries, handlersShowTheVoipLine) {
         SCOPED_TRACE(test.name);
         device->m_isHid2 = test.secondGeneration;
         device->m_isMultiInterface = test.multiInterface;
+        device->m_isGorvath = true; // The call manager leaves its lines to the handler.
         if (test.secondGeneration)
             device->m_callHandler = std::make_shared<HID20CallHandler>(manager, device);
         phone.outgoing(1);

@@ -283,6 +283,7 @@ TEST(VessaCommand, hooksOffUnlessTheDeviceDoesItItself) {
 TEST(VessaCommand, writesOneSettingOfASharedValue) {
     Headset headset;
     VessaCommand& command = headset.command();
+    // The bytes before a change differ, or the device would seem not to show the last change yet.
     // clang-format off
     const struct {
         VirtualDevice::Report before;
@@ -291,11 +292,11 @@ TEST(VessaCommand, writesOneSettingOfASharedValue) {
     } cases[] = {
         {{0x11, 0x24}, "1164", [&] { return command.setMuteToneVolume(VOLUME_LEVEL_LOW); }},
         {{0x11, 0xFF}, "11DF", [&] { return command.setVOIPRingVolume(VOLUME_LEVEL_LOW); }},
-        {{0x11, 0xFF}, "11F3", [&] { return command.setPSTNRingVolume(VOLUME_LEVEL_OFF); }},
+        {{0x11, 0x7F}, "1173", [&] { return command.setPSTNRingVolume(VOLUME_LEVEL_OFF); }},
         {{0x12, 0x0F}, "120E", [&] { return command.setAntiStartleEnabled(false); }},
         {{0x12, 0x00}, "1202", [&] { return command.setG616Enabled(true); }},
         {{0x12, 0xFF}, "12F7", [&] { return command.setAudioLimit(AUDIO_LIMIT_EIGHTY_FIVE); }},
-        {{0x12, 0xFF}, "123F", [&] { return command.setTWAPeriod(TWA_PERIOD_SIX_HOURS); }},
+        {{0x12, 0xFE}, "123E", [&] { return command.setTWAPeriod(TWA_PERIOD_SIX_HOURS); }},
         {{0x13, 0x03}, "1301", [&] { return command.setVOIPBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); }},
         {{0x13, 0x01}, "1303", [&] { return command.setVOIPBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); }},
         {{0x13, 0x03}, "1300", [&] { return command.setPSTNBandwidth(AUDIO_BANDWIDTH_UNKNOWN); }},
