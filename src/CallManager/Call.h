@@ -4,7 +4,7 @@
 #include "Api/Calls/CallTypes.h"
 #include "Api/Calls/Contact.h"
 #include "Api/Devices/DeviceEnums.h"
-#include "CallManager/DeviceInfo.h"
+#include "CallManager/KnownDevice.h"
 #include "Portico/Clock.h"
 
 #include <atomic>
@@ -34,6 +34,7 @@ constexpr bool isUnanswered(eInternalCallState state) {
 namespace Corvex {
 
 class Call;
+struct DeviceInfo;
 
 using ptCall = std::shared_ptr<Call>;
 

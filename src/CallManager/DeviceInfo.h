@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DeviceEnums.h"
 #include "CallManager/DeviceLines.h"
+#include "CallManager/KnownDevice.h"
 #include "Portico/Clock.h"
 
 #include <chrono>
@@ -33,12 +34,6 @@ struct UndockingSettings {
     bool answers = false;
     bool dialTone =
         false; ///< Only a base with several lines is asked for it, and only while there is no call.
-};
-
-/// By this a device is known again after a sleep, after a firmware update or in another socket.
-struct KnownDevice {
-    std::wstring identity; ///< tells it from all others; empty for no device
-    std::wstring path;     ///< decides between headsets that their maker has numbered alike
 };
 
 /// The call manager's record of one attached call-control device. Owned by the call manager, used only under
