@@ -73,6 +73,7 @@ class CallManager : public ICallManager,
                     public IDeviceListenerCallback,
                     public IConnectedDeviceCallback,
                     public IDeviceCallback,
+                    public IDeviceAnswerCallback,
                     public IDeviceSource,
                     public ICallOperations {
 public:
@@ -189,8 +190,8 @@ private:
     void onBatteryLevelChanged(const BatteryLevelEventArgs&) override {}
     void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs&) override {}
 
-    // IDeviceListenerCallback and IDeviceCallback: on the devices' report threads; they only copy and queue
-    // (CallManagerListener.cpp)
+    // IDeviceListenerCallback, IDeviceCallback and IDeviceAnswerCallback: on the devices' report threads;
+    // they only copy and queue (CallManagerListener.cpp)
     void onHeadsetButtonPressed(const DeviceListenerEventArgs& args) override;
     void onHeadsetStateChanged(const DeviceListenerEventArgs& args) override;
     void onBaseButtonPressed(const DeviceListenerEventArgs& args) override;

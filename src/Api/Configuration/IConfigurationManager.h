@@ -234,7 +234,6 @@ public:
     virtual bool SetUserPreferences(const std::vector<AnyUserPref>& requests) = 0;
     /// `key` is the product id of a policy for a device, and otherwise -1.
     virtual void SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) = 0;
-    virtual void RemovePolicyName(UpdatePolicyType type, int32_t key) = 0;
     virtual bool PluginUpdated(const PluginUpdateInfo& info) = 0;
 
     /// Listeners are not owned. Unregistering waits for a running call.
@@ -242,4 +241,6 @@ public:
     virtual void UnregisterListener(IConfigurationChangedListener* listener) = 0;
     virtual void ChangeSoundscapeDefaultTheme(const std::string& theme) = 0;
     virtual ~IConfigurationManager() = default;
+
+    virtual void RemovePolicyName(UpdatePolicyType type, int32_t key) = 0;
 };

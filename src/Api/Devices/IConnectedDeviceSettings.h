@@ -154,6 +154,8 @@ public:
     virtual DMResult setCallOnHold(bool value) = 0;
     virtual DMResult getAudioPersistenceMode(bool& value) = 0;
     virtual DMResult setAudioPersistenceMode(bool value) = 0;
+    virtual DMResult getNotificationTonesMode(bool& value) = 0;
+    virtual DMResult setNotificationTonesMode(bool value) = 0;
     virtual DMResult getDeskrestEnabled(bool& value) = 0;
     virtual DMResult setDeskrestEnabled(bool value) = 0;
     virtual DMResult setSetID(uint16_t first, uint16_t second, uint16_t third, uint16_t fourth) = 0;
@@ -162,22 +164,56 @@ public:
     virtual DMResult getSetIDWriteMode(bool& value) = 0;
     virtual DMResult getConnectivityPromptMode(ConnectivityModeType& value) = 0;
     virtual DMResult setConnectivityPromptMode(ConnectivityModeType value) = 0;
+    virtual DMResult getCallAnnouncementPromptMode(bool& value) = 0;
+    virtual DMResult setCallAnnouncementPromptMode(bool value) = 0;
+    virtual DMResult getVolumeChangePromptMode(VolumeChangeModeType& value) = 0;
+    virtual DMResult setVolumeChangePromptMode(VolumeChangeModeType value) = 0;
     virtual DMResult getPowerChangePromptMode(PowerChangeModeType& value) = 0;
     virtual DMResult setPowerChangePromptMode(PowerChangeModeType value) = 0;
     virtual DMResult getCallOnHoldPromptMode(bool& value) = 0;
     virtual DMResult setCallOnHoldPromptMode(bool value) = 0;
+    virtual DMResult getIndependentVolumeControlEnabled(bool& value) = 0;
+    virtual DMResult setIndependentVolumeControlEnabled(bool value) = 0;
+    virtual DMResult getBatteryInfoPrompt(bool& value) = 0;
+    virtual DMResult setBatteryInfoPrompt(bool value) = 0;
+    virtual DMResult getBTConnectionIndicationPrompt(BTConnIndicationType& value) = 0;
+    virtual DMResult setBTConnectionIndicationPrompt(BTConnIndicationType value) = 0;
+    virtual DMResult getSmartButtonBehavior(SmartButtonBehaviorType& value) = 0;
+    virtual DMResult setSmartButtonBehavior(SmartButtonBehaviorType value) = 0;
+    virtual DMResult getDaisyChainAudio(DaisyChainAudioType& value) = 0;
+    virtual DMResult setDaisyChainAudio(DaisyChainAudioType value) = 0;
     virtual DMResult getMuteToneBehavior(MuteToneBehaviorType& value) = 0;
     virtual DMResult setMuteToneBehavior(MuteToneBehaviorType value) = 0;
+    virtual DMResult getMuteToneNewOnOff(bool& value) = 0;
+    virtual DMResult setMuteToneNewOnOff(bool value) = 0;
+    virtual DMResult getSpkphMuteReminderMode(SpkphMuteReminderModeType& value) = 0;
+    virtual DMResult setSpkphMuteReminderMode(SpkphMuteReminderModeType value) = 0;
+    virtual DMResult getSpeakerTracking(bool& value) = 0;
+    virtual DMResult setSpeakerTracking(bool value) = 0;
+    virtual DMResult getSpeakerTrackingMode(SpeakerTrackingModeType& value) = 0;
+    virtual DMResult setSpeakerTrackingMode(SpeakerTrackingModeType value) = 0;
+    virtual DMResult getBTPermission(bool& value) = 0;
+    virtual DMResult setBTPermission(bool value) = 0;
+    virtual DMResult getBTPermissionMode(bool& value) = 0;
+    virtual DMResult setBTPermissionMode(bool value) = 0;
+    virtual DMResult getBTSecureConnection(bool& value) = 0;
+    virtual DMResult setBTSecureConnection(bool value) = 0;
+    virtual DMResult getClearTrustedDeviceList(bool& value) = 0;
+    virtual DMResult setClearTrustedDeviceList(bool value) = 0;
+    virtual DMResult getEqualizer(EqualizerType& value) = 0;
+    virtual DMResult setEqualizer(EqualizerType value) = 0;
+    virtual DMResult getTxAudioLevelMeter(bool& value) = 0;
+    virtual DMResult setTxAudioLevelMeter(bool value) = 0;
+    virtual DMResult getReconnectDistance(ReconnectDistance& value) = 0;
+    virtual DMResult setReconnectDistance(ReconnectDistance value) = 0;
     virtual DMResult getRingtoneModeVoip(bool& value) = 0;
     virtual DMResult setRingtoneModeVoip(bool value) = 0;
     virtual DMResult getRingtoneModeMobile(bool& value) = 0;
     virtual DMResult setRingtoneModeMobile(bool value) = 0;
-
-    // clang-format off
-    // The plain settings of DeviceSettingList.inc.
-#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) \
-    virtual DMResult get##Operation(Type& value) = 0; \
-    virtual DMResult set##Operation(Type value) = 0;
-#include "Api/Settings/DeviceSettingList.inc"
-    // clang-format on
+    virtual DMResult getStandbyDisconnectBluetooth(bool& value) = 0;
+    virtual DMResult setStandbyDisconnectBluetooth(bool value) = 0;
+    virtual DMResult getAutoReconnectDaisyChain(bool& value) = 0;
+    virtual DMResult setAutoReconnectDaisyChain(bool value) = 0;
+    virtual DMResult getAllCallAnnouncement(bool& value) = 0;
+    virtual DMResult setAllCallAnnouncement(bool value) = 0;
 };

@@ -9,11 +9,18 @@
 class IDeviceCallback {
 public:
     virtual void onDataReceived(const ReportDataEventArgs& args) = 0;
-    /// The device with this path has been silent for a while, and answers again, or it has refused a report.
-    /// It may have missed what it was told, or take it only now, so tell it what is true. The same thread and
-    /// rule hold.
-    virtual void onAnswersAgain(const std::wstring& path) { (void)path; }
 
 protected:
     ~IDeviceCallback() = default;
+};
+
+/// An `IDeviceCallback` that implements this too is subscribed to both. The same thread and rule hold.
+class IDeviceAnswerCallback {
+public:
+    /// The device with this path has been silent for a while, and answers again, or it has refused a request.
+    /// It may have missed what it was told, or take it only now, so tell it what is true.
+    virtual void onAnswersAgain(const std::wstring& path) = 0;
+
+protected:
+    ~IDeviceAnswerCallback() = default;
 };

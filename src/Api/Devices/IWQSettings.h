@@ -100,16 +100,60 @@ public:
     virtual DMResult setExtendedRangeModeEnabled(bool on) = 0;
     virtual DMResult getConnectivityPromptMode(ConnectivityModeType& value) const = 0;
     virtual DMResult setConnectivityPromptMode(ConnectivityModeType value) = 0;
+    virtual DMResult getCallAnnouncementPromptMode(bool& on) const = 0;
+    virtual DMResult setCallAnnouncementPromptMode(bool on) = 0;
+    virtual DMResult getVolumeChangePromptMode(VolumeChangeModeType& value) const = 0;
+    virtual DMResult setVolumeChangePromptMode(VolumeChangeModeType value) = 0;
     virtual DMResult getPowerChangePromptMode(PowerChangeModeType& value) const = 0;
     virtual DMResult setPowerChangePromptMode(PowerChangeModeType value) = 0;
     virtual DMResult getCallOnHoldPromptMode(bool& on) const = 0;
     virtual DMResult setCallOnHoldPromptMode(bool on) = 0;
+    virtual DMResult getIndependentVolumeControlEnabled(bool& on) const = 0;
+    virtual DMResult setIndependentVolumeControlEnabled(bool on) = 0;
+    virtual DMResult getBatteryInfoPrompt(bool& on) const = 0;
+    virtual DMResult setBatteryInfoPrompt(bool on) = 0;
+    virtual DMResult getBTConnectionIndicationPrompt(BTConnIndicationType& value) const = 0;
+    virtual DMResult setBTConnectionIndicationPrompt(BTConnIndicationType value) = 0;
+    virtual DMResult getSmartButtonBehavior(SmartButtonBehaviorType& value) const = 0;
+    virtual DMResult setSmartButtonBehavior(SmartButtonBehaviorType value) = 0;
+    virtual DMResult getDaisyChainAudio(DaisyChainAudioType& value) const = 0;
+    virtual DMResult setDaisyChainAudio(DaisyChainAudioType value) = 0;
     virtual DMResult getMuteToneBehavior(MuteToneBehaviorType& value) const = 0;
     virtual DMResult setMuteToneBehavior(MuteToneBehaviorType value) = 0;
+    virtual DMResult getMuteToneNewOnOff(bool& on) const = 0;
+    virtual DMResult setMuteToneNewOnOff(bool on) = 0;
+    virtual DMResult getSpkphMuteReminderMode(SpkphMuteReminderModeType& value) const = 0;
+    virtual DMResult setSpkphMuteReminderMode(SpkphMuteReminderModeType value) = 0;
+    virtual DMResult getSpeakerTracking(bool& on) const = 0;
+    virtual DMResult setSpeakerTracking(bool on) = 0;
+    virtual DMResult getSpeakerTrackingMode(SpeakerTrackingModeType& value) const = 0;
+    virtual DMResult setSpeakerTrackingMode(SpeakerTrackingModeType value) = 0;
+    virtual DMResult getBTPermission(bool& on) const = 0;
+    virtual DMResult setBTPermission(bool on) = 0;
+    virtual DMResult getBTPermissionMode(bool& on) const = 0;
+    virtual DMResult setBTPermissionMode(bool on) = 0;
+    virtual DMResult getBTSecureConnection(bool& on) const = 0;
+    virtual DMResult setBTSecureConnection(bool on) = 0;
+    virtual DMResult getClearTrustedDeviceList(bool& on) const = 0;
+    virtual DMResult setClearTrustedDeviceList(bool on) = 0;
+    virtual DMResult getEqualizer(EqualizerType& value) const = 0;
+    virtual DMResult setEqualizer(EqualizerType value) = 0;
+    virtual DMResult getTxAudioLevelMeter(bool& on) const = 0;
+    virtual DMResult setTxAudioLevelMeter(bool on) = 0;
+    virtual DMResult getReconnectDistance(ReconnectDistance& value) const = 0;
+    virtual DMResult setReconnectDistance(ReconnectDistance value) = 0;
+    virtual DMResult getStandbyDisconnectBluetooth(bool& on) const = 0;
+    virtual DMResult setStandbyDisconnectBluetooth(bool on) = 0;
+    virtual DMResult getAutoReconnectDaisyChain(bool& on) const = 0;
+    virtual DMResult setAutoReconnectDaisyChain(bool on) = 0;
+    virtual DMResult getAllCallAnnouncement(bool& on) const = 0;
+    virtual DMResult setAllCallAnnouncement(bool on) = 0;
     virtual DMResult getActiveCallAudioOnDoff(ActiveCallAudio& value) const = 0;
     virtual DMResult setActiveCallAudioOnDoff(ActiveCallAudio value) = 0;
     virtual DMResult getSidetoneVolume(SidetoneVolume& value) const = 0;
     virtual DMResult setSidetoneVolume(SidetoneVolume value) = 0;
+    virtual DMResult getNotificationTonesMode(bool& on) const = 0;
+    virtual DMResult setNotificationTonesMode(bool on) = 0;
     /// The Ulo forms of a file transfer send no file name.
     virtual DMResult OpenUloFileForWrite(char* name, uint32_t first, uint32_t second, uint32_t& handle) = 0;
     virtual DMResult OpenUloFileForRead(char* name, uint32_t first, uint32_t second, uint32_t& handle) = 0;
@@ -126,12 +170,4 @@ public:
     virtual DMResult setRingtoneModeVoip(bool on) = 0;
     virtual DMResult getRingtoneModeMobile(bool& on) const = 0;
     virtual DMResult setRingtoneModeMobile(bool on) = 0;
-
-    // clang-format off
-    // The plain settings of DeviceSettingList.inc.
-#define PLAIN_SETTING(id, ID, name, group, Type, code, usage, Operation) \
-    virtual DMResult get##Operation(Type& value) const = 0; \
-    virtual DMResult set##Operation(Type value) = 0;
-#include "Api/Settings/DeviceSettingList.inc"
-    // clang-format on
 };

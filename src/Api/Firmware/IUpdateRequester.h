@@ -123,8 +123,6 @@ public:
     /// handler every question counts as cancelled.
     virtual int RegisterUIHandlerDFU(IDFU_UI_Handler* handler) = 0;
     virtual IDFU_UI_Handler* GetUIHandlerDFU() = 0;
-    /// Answers an open question as cancelled, for a program that ends and has no user to ask any more.
-    virtual void CancelOpenQuestion() = 0;
     /// Sets a second observer for all later updates; null removes it. Always returns 0.
     virtual int RegisterUIObserverDFU(IDFUObserver* observer) = 0;
     /// The options of the last request whose archive could be read.
@@ -143,6 +141,9 @@ public:
     virtual int UnloadDFUHandler(PID_T pid) = 0;
 
     virtual ~IUpdateRequester() = default;
+
+    /// Answers an open question as cancelled, for a program that ends and has no user to ask any more.
+    virtual void CancelOpenQuestion() = 0;
 };
 
 extern "C" {

@@ -107,7 +107,6 @@ public:
     virtual void ReceiveSWcheck(UpdateID id) = 0;
     /// Withdraws the product's listed firmware update, whoever has listed it.
     virtual void RemoveFWUpdate(int pid) = 0;
-    virtual void RemoveUpdate(UpdateID id) = 0; ///< withdraws a listed update
     /// Lists, as `newId`, a download of the archive of the listed update `sourceId`. Does nothing when that
     /// is not listed.
     virtual void ReceiveFWUDownload(UpdateID sourceId, UpdateID newId, const FWDownload& download) = 0;
@@ -116,6 +115,7 @@ public:
                                              const VerdantThemeDownload& download) = 0;
     /// Withdraws every listed update but these.
     virtual void RefreshUpdateList(UpdateID* ids, int count) = 0;
+    virtual void RemoveUpdate(UpdateID id) = 0; ///< withdraws a listed update
 
 protected:
     ~IUpdateHandler() = default;

@@ -97,7 +97,13 @@ DMResult Device::registerCallback(IDeviceCallback* listener) {
         const std::lock_guard lock(m_readerMutex);
         makeReader();
     });
+    m_answerListeners.subscribe(dynamic_cast<IDeviceAnswerCallback*>(listener));
     return m_rawListeners.subscribe(listener);
+}
+
+DMResult Device::unregisterCallback(IDeviceCallback* listener) {
+    m_answerListeners.cancel_subscription(dynamic_cast<IDeviceAnswerCallback*>(listener));
+    return m_rawListeners.cancel_subscription(listener);
 }
 
 void Device::makeReader() {
@@ -220,7 +226,7 @@ void Device::deliver(const std::function<void()>& event) {
 
 void Device::OnAnswersAgain() {
     FUNCLOG;
-    deliver([this] { m_rawListeners.fire(&IDeviceCallback::onAnswersAgain, m_path); });
+    deliver([this] { m_answerListeners.fire(&IDeviceAnswerCallback::onAnswersAgain, m_path); });
 }
 
 void Device::OnReportDataReceived(const ReportDataEventArgs& args) {

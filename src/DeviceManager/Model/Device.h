@@ -52,9 +52,7 @@ public:
     DMResult setOption(DeviceOption, int) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult getOption(DeviceOption, int*, short, short*) override { return DM_RESULT_NOT_SUPPORTED; }
     DMResult registerCallback(IDeviceCallback* listener) override;
-    DMResult unregisterCallback(IDeviceCallback* listener) override {
-        return m_rawListeners.cancel_subscription(listener);
-    }
+    DMResult unregisterCallback(IDeviceCallback* listener) override;
     DMResult getDeviceType(unsigned int* count, DeviceType* types) override;
     IDeviceManager* getDeviceManager() override { return m_manager; }
     bool isSilent() override { return hidal_is_silent(m_handle.get()); }
@@ -93,6 +91,7 @@ private:
     std::shared_ptr<IDeviceListenerDisposable> m_listener;
     std::shared_ptr<IDeviceExtInternal> m_extension;
     DMEvent<IDeviceCallback> m_rawListeners;
+    DMEvent<IDeviceAnswerCallback> m_answerListeners; ///< those of them that implement this too
     /// Guards m_released and m_reader: a WQ exchange on a worker attaches the device, and may meet its
     /// release.
     std::mutex m_readerMutex;
