@@ -32,7 +32,10 @@ void LyncInterface::load(const std::string& folder, ISessionManager* sessionMana
     FUNCLOG;
     if (m_library) return;
     std::error_code missing;
-    if (!std::filesystem::is_directory(folder, missing)) return; // this program has no such interface
+    if (!std::filesystem::is_directory(folder, missing)) {
+        LOG_INFO("Destination folder for Lync Interface not found!");
+        return;
+    }
     LOG_INFO("Lync interface destination folder is " + folder);
     m_library = findLibrary(folder);
     if (!m_library) return;

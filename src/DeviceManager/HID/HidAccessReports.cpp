@@ -261,7 +261,9 @@ HIDAL_res hidal_private_set_output_report_with_retry(HIDAL_Device* handle, const
 
 HIDAL_res hidal_set_output_report(HIDAL_Device* device, const uint8_t* report, int32_t length) {
     constexpr int kAttempts = 2;
-    return hidal_private_set_output_report_with_retry(device, report, length, kAttempts);
+    const HIDAL_res result = hidal_private_set_output_report_with_retry(device, report, length, kAttempts);
+    if (result != HIDAL_OK) LOG_INFO("hidal:hidal_set_output_report: Failed");
+    return result;
 }
 
 HIDAL_res hidal_write_output(HIDAL_Device* device, const uint8_t* report, int32_t length) {

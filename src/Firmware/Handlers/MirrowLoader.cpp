@@ -59,6 +59,14 @@ constexpr const char* kUpdateTexts[] = {
 };
 // clang-format on
 
+OwnedDevice findAtPort(IDeviceManager* manager, eProductID productId, bool filter,
+                       const std::wstring& portOf) {
+    OwnedDevice found =
+        DFUHelper::DFUDevice::detail::findAtPort(manager, kCorvexVendorId, productId, filter, portOf);
+    if (!found) LOG_INFO("Requested Mirrow device not found: %x, %x", kCorvexVendorId, productId);
+    return found;
+}
+
 OwnedDevice findAt(IDeviceManager* manager, const std::wstring& path) {
     IDevice* device = nullptr;
     if (path.empty())
@@ -195,7 +203,7 @@ bool UsbHid::Write(uint8_t reportId, ByteView data) {
 // --- Loader ------------------------------------------------------------------------------------------------
 
 Loader::Loader(IDeviceManager* manager, eProductID productId, bool filter, const std::wstring& portOf)
-    : m_hid(DFUHelper::DFUDevice::detail::findAtPort(manager, kCorvexVendorId, productId, filter, portOf)) {}
+    : m_hid(findAtPort(manager, productId, filter, portOf)) {}
 
 Loader::Loader(IDeviceManager* manager, const std::wstring& path) : m_hid(findAt(manager, path)) {}
 

@@ -251,6 +251,7 @@ std::vector<OwnedDevice> detail::findDevices(IDeviceManager* manager, eVendorID 
 OwnedDevice detail::findAtPort(IDeviceManager* manager, eVendorID vendorId, eProductID productId, bool filter,
                                const std::wstring& devicePath) {
     Devices devices = findDevices(manager, vendorId, productId, filter);
+    LOG_INFO("Device count: %zu", devices.size());
     const uint32_t port = hidal_private_get_location_id(devicePath);
     const auto found = std::ranges::find_if(devices, [&](const OwnedDevice& each) {
         return devicePath.empty()

@@ -109,7 +109,11 @@ public:
 private:
     /// Each wait creates a new FIFO, which also drops what a writer has left behind.
     static bool createFifo() {
-        if (unlink(kFifo) != 0 && errno != ENOENT) {
+        if (unlink(kFifo) == 0) {
+            LOG_INFO("FIFO exists.");
+        } else if (errno == ENOENT) {
+            LOG_INFO("FIFO does not exist. ERRNO: %d", errno);
+        } else {
             logErrno("Failed to remove previously created FIFO. ERRNO: ");
             return false;
         }
