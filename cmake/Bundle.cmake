@@ -53,3 +53,12 @@ foreach(class IN LISTS classes)
         message(FATAL_ERROR "${devices_file}: the class \"${class}\" has no row in DeviceBehaviour.cpp.")
     endif()
 endforeach()
+
+# The record of a broken device (`NonOperDevice` in IDeviceManager.h) has room for 65 products. The bootloader of the HID
+# CSR devices is shared by 8 products of NonOperationalDevices.cpp and by all that these libraries update.
+set(room 57)
+string(REGEX MATCHALL "<USBDFUHandler>(Cedar|Linden|Zephra)[.]so" products "${devices}")
+list(LENGTH products found)
+if(found GREATER room)
+    message(FATAL_ERROR "${devices_file}: ${found} products of Cedar, Linden and Zephra, but only ${room} can be recovered.")
+endif()
