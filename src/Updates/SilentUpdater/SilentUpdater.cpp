@@ -141,7 +141,8 @@ ScheduledUpdateStatusPayload statusRecord(const ScheduledUpdatePayload& entry, c
 
 } // namespace
 
-SilentUpdater::SilentUpdater(UpdateCoordinator* coordinator) : m_coordinator(coordinator) {
+SilentUpdater::SilentUpdater(UpdateCoordinator* coordinator)
+    : m_coordinator(coordinator), m_loggedId(kFolderUpdateId) {
     if (m_coordinator) m_coordinator->SetUpdateStatusReported(this);
 }
 
@@ -218,7 +219,6 @@ void SilentUpdater::DoQuorvanDFU(const std::string& folder) {
         m_archive.set(archive);
         LOG_INFO("Firmware update archive found");
         logArchive("DEVICE FIRMWARE UPDATE ARCHIVE FOUND!", "updateFound");
-        m_loggedId.set(kFolderUpdateId);
         return m_coordinator->ReceiveFWUpdate(kFolderUpdateId, silentUpdate(file.c_str(), archive.pid));
     }
     LOG_INFO("Firmware update archive not found");
