@@ -28,7 +28,8 @@ std::wstring Vt6HostCommand::awaitBaseVersion() const {
             version = storedBaseVersion();
         }
     }
-    return version == L"0.0" ? L"01.00" : version;
+    const bool isUnset = version == L"0.0" || version == L"00.00";
+    return isUnset ? L"01.00" : version;
 }
 
 DMResult Vt6HostCommand::getVersion(VersionType type, wchar_t* text, uint32_t length) const {
