@@ -243,7 +243,7 @@ std::shared_ptr<Interface> CDeviceContainer::hostCommand() {
 
 int CDeviceContainer::registerForProximity(bool on) {
     const auto command = hostCommand<IHostCommandExt>();
-    if (!command) return DM_RESULT_NOT_SUPPORTED;
+    if (!command) return DM_RESULT_FAIL;
     if (const DMResult result = command->enableProximity(on)) return result;
     return command->getProximity();
 }
