@@ -38,7 +38,7 @@ bool isSilent(IDevice* device) {
     return silence && silence->isSilent();
 }
 
-std::string productNameOf(IDevice* device) {
+std::string GetProductName(IDevice* device) {
     return utf8(DeviceDecorator(device).getProductName());
 }
 
@@ -64,7 +64,7 @@ CallManager::SignOn CallManager::signOnToNewDevice(IDevice* device, int attempt)
     FUNCLOG;
     const std::wstring path = pathOf(device);
     if (GetDeviceFromPath(path)) {
-        LOG_INFO(productNameOf(device) + " takes part already.");
+        LOG_INFO(GetProductName(device) + " takes part already.");
         return SignOn::Failed;
     }
     const SignOn result = RegisterAndAttachToDevice(device);
@@ -92,7 +92,7 @@ DeviceInfo* CallManager::AddDeviceToSet(const std::shared_ptr<IDevice>& device) 
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
     const std::wstring path = pathOf(device.get());
-    const std::string name = productNameOf(device.get());
+    const std::string name = GetProductName(device.get());
     // The listener is registered only now, because its events need the device's record.
     if (device->isAttached()) listenerOf(device.get())->registerCallback(this);
     InitDisplayDevice(device.get());
@@ -278,7 +278,7 @@ void CallManager::StepDownDevice(DeviceInfo* device) {
     if (!device || !device->m_iDevice) return;
     const std::lock_guard lock(m_mutex);
     m_audioPlayerManager->Stop();
-    const std::string name = productNameOf(device->m_iDevice.get());
+    const std::string name = GetProductName(device->m_iDevice.get());
     LOG_INFO("Stepping down device" + name + "from primary");
     if (m_activeDevice && m_activeDevice->m_iDevice == device->m_iDevice) {
         m_activeDevice = nullptr;

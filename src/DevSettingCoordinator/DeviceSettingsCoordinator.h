@@ -62,7 +62,7 @@ public:
     /// Takes the attached device with this serial number, or else a child that the provider knows. Without a
     /// serial number it prefers the child, and takes any attached device of the product.
     DeviceSettingSetter StartDeviceOrConnectedDeviceSettings(PID_T productId,
-                                                             const std::wstring& serialNumber);
+                                                             const std::wstring& serialNumber = {});
 
     /// Names an attached device by its path, which tells two of the same product apart.
     DeviceSettingSetter StartDeviceSettings(const std::wstring& devicePath);

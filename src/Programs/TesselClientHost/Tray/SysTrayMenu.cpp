@@ -59,7 +59,7 @@ SysTrayMenu::SysTrayMenu(std::shared_ptr<ISystemTray> tray, MenuHandler& menus,
                          INotificationManagerInt* notifications)
     : m_tray(std::move(tray)), m_menus(menus), m_notifications(notifications),
       m_view(*m_tray, menus,
-             {.mute = [this](bool mute) { post([this, mute] { requestMute(mute); }); },
+             {.mute = [this](bool mute) { post([this, mute] { ProcessMute(mute); }); },
               .soundscape = [this] { post([this] { ProcessSoundscape(); }); },
               .voiceNotes = [this] { post([this] { toggleVoiceNotes(); }); }}) {
     if (m_notifications) m_notifications->registerForNotificationEvents(this);
@@ -425,7 +425,7 @@ void SysTrayMenu::muteChanged(bool isMuted) {
                          isMuted ? std::optional(BalloonIcon::Mute) : std::nullopt, 2000);
 }
 
-void SysTrayMenu::requestMute(bool mute) {
+void SysTrayMenu::ProcessMute(bool mute) {
     LOG_DEBUG("Mute State: %s", m_isMuted ? "MUTED" : "UNMUTED");
     if (m_primary && m_primary->setMute(mute)) m_requestedMute = mute;
 }

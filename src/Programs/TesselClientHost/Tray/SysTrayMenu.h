@@ -128,7 +128,7 @@ private:
 
     void reactTo(TrayDevice& device, const HeadsetStateEventArgs& args);
     void muteChanged(bool isMuted);
-    void requestMute(bool mute);
+    void ProcessMute(bool mute);
     void ProcessSoundscape();
     void toggleVoiceNotes();
     void endVoiceNotes();
