@@ -62,6 +62,7 @@ int DeviceSilence::run(const Request& request, Report& report) {
 void DeviceSilence::heard() {
     const std::lock_guard lock(m_mutex);
     m_isSilent = false;
+    m_wasHeard = true;
 }
 
 bool DeviceSilence::refusesRequests() const {
@@ -109,10 +110,11 @@ int DeviceSilence::probe(const Request& request, Report& report, std::chrono::mi
             self->m_probeEnded.notify_all();
         }).detach();
         m_isProbing = true;
+        m_wasHeard = false;
     }
     if (error.wait_for(limit) != std::future_status::ready) {
         const std::lock_guard lock(m_mutex);
-        if (m_isProbing) beginSilence();
+        if (m_isProbing && !m_wasHeard) beginSilence();
         return kSilent;
     }
     report = *answer;

@@ -43,5 +43,6 @@ private:
     bool m_isNew = true; ///< has had no request yet
     bool m_isSilent = false;
     bool m_isProbing = false;
+    bool m_wasHeard = false; ///< since the last probe began
     Platform::TimePoint m_nextProbe;
 };
