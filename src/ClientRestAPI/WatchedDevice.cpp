@@ -128,7 +128,7 @@ std::vector<DeviceFacts> WatchedDevice::facts() const {
 std::optional<DeviceFacts> WatchedDevice::factsOf(const std::string& path) const {
     const std::lock_guard lock(m_mutex);
     const auto found = std::ranges::find(m_facts, path, &DeviceFacts::path);
-    return found == m_facts.end() ? std::nullopt : std::optional(*found);
+    return m_abandoned || found == m_facts.end() ? std::nullopt : std::optional(*found);
 }
 
 /// Edits the facts of a device, unless it is a child that has left, and tells the page.
@@ -236,6 +236,8 @@ void WatchedDevice::askBatteries() {
             battery = askChildBattery(*device.child);
         }
         change(device.path, "devices", [&](DeviceFacts& known) { known.battery = battery; });
+        // It may have fallen silent. Its battery is asked for again once it has answered for its settings.
+        if (device.battery && !battery) readSettings();
     }
 }
 
@@ -355,6 +357,7 @@ void WatchedDevice::askSettings() {
         if (hasSettings && !askSettingsOf(device)) continue;
         // It may have left the other questions unanswered too.
         if (!device.child && std::exchange(m_wasSilent, false)) askIdentityAndChildren();
+        if (!device.battery) readBatteries();
         change(device.path, "settings", [](DeviceFacts& known) { known.settings.wereRead = true; });
     }
 }
@@ -420,7 +423,7 @@ void WatchedDevice::write(const std::string& path, const DevSettingData& wanted)
     beginWrite(); // before it is shown, so that no read can put the old value back in between
     DevSettingData former;
     change(path, "settings", [&](DeviceFacts& known) { former = known.settings.assume(wanted); });
-    post([this, path, wanted, former] {
+    m_worker.post([this, path, wanted, former] {
         const std::optional<DeviceFacts> device = factsOf(path);
         const auto failures = device ? setterFor(*device).GroupSet({wanted}) : std::nullopt;
         endWrite();
@@ -433,7 +436,7 @@ void WatchedDevice::write(const std::string& path, const DevSettingData& wanted)
 
 void WatchedDevice::restoreDefaults(const std::string& path) {
     beginWrite();
-    post([this, path] {
+    m_worker.post([this, path] {
         const auto restore = [](auto* settings) {
             return settings && settings->restoreDefaultSettings() == DM_RESULT_SUCCESS;
         };

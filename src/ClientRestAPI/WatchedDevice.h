@@ -77,7 +77,8 @@ public:
     void write(const std::string& path, const DevSettingData& change);
     void restoreDefaults(const std::string& path);
 
-    /// Drops the queued work, so that the destructor waits as briefly as possible.
+    /// Drops the queued work, so that the destructor waits as briefly as possible. Changes that have not been
+    /// written are reported as refused.
     void abandon();
 
 private:
@@ -90,6 +91,7 @@ private:
     bool givesWay() const;
     void beginWrite();
     void endWrite();
+    /// Returns nothing for a device that has left.
     std::optional<DeviceFacts> factsOf(const std::string& path) const;
     void change(const std::string& path, const char* kind, const std::function<void(DeviceFacts&)>& edit);
 

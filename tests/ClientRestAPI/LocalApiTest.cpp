@@ -857,11 +857,22 @@ TEST_F(LocalApiTest, SettingsBehindASilentBaseStayAndAreReadAfterwards) {
     api("devices/readsettings?" + path);
     ASSERT_TRUE(eventually([&] { return base.requests().size() >= 4; }));
     EXPECT_EQ(count(), before);
+    base.type("battery 1");
+    EXPECT_TRUE(eventually([&] { return !listed(kChild).isMember("battery"); }));
 
     base.wq().setValue(0x0206, {1}, 0x20000000);
     base.wq().clearFaults();
     EXPECT_TRUE(eventually([&] { return setting(path, "autoAnswerOnDon")["value"] == true; }));
+    EXPECT_TRUE(eventually([&] { return listed(kChild)["battery"]["shownValue"] == 25; }));
     EXPECT_EQ(count(), before);
+
+    base.wq().addFault({.effect = VirtualWq::Fault::Silent});
+    const std::string names[] = {"autoAnswerOnDon", "wearingStateSensorEnabled"};
+    for (const std::string& name : names)
+        api("devices/setsetting?" + path + "&name=" + name + "&value=false");
+    base.unplug();
+    for (const std::string& name : names)
+        EXPECT_EQ(api.takeChange("settingRefused")["name"], name);
 }
 
 TEST_F(LocalApiTest, AChangeIsWrittenBeforeTheSettingsHaveBeenReadAgain) {
