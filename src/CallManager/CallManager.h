@@ -384,6 +384,7 @@ private:
 
     /// Takes ownership of `address`.
     void DoConnectDisconnectForWQConnectedDevices(IConnectedDeviceAddress* address, bool connect);
+    void askForConnectedDevices(const DeviceInfo& device);
     void UnregisterForConnectedDevices(IDevice* device);
     /// Releases the headsets and phones behind a device that is not the active one. While a phone has a call,
     /// it stays known, or the end of that call would never be heard.
@@ -503,8 +504,7 @@ private:
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival
     KnownDevice m_chosenDevice;                           ///< main lock; set by `setActiveDevice`
     DeviceShares m_shares;                                ///< mirrors the two above
-    std::set<std::wstring> m_leftInCall;    ///< main lock; paths of devices that were let go during a call
-    std::set<std::wstring> m_missedSignOns; ///< main lock; paths of devices that were silent at their sign-on
+    std::set<std::wstring> m_leftInCall; ///< main lock; paths of devices that were let go during a call
     IDeviceManager* const m_deviceManager;
     ISessionManager* const m_sessionManager;
     bool m_audioEnabled = false; ///< main lock; `enableAudio` opened the headset's audio outside a call

@@ -29,6 +29,13 @@ bool isAt(IConnectedDevice* device, const Address& address) {
 
 } // namespace
 
+/// Asking takes seconds when the device is silent, and calls must not wait for it.
+void CallManager::askForConnectedDevices(const DeviceInfo& device) {
+    m_worker.post([share = device.m_iDevice] {
+        if (IDeviceExt* const extension = extensionOf(share.get())) extension->getAllConnectedDevices();
+    });
+}
+
 void CallManager::onConnected(IConnectedDeviceAddress* const& address) {
     DoConnectDisconnectForWQConnectedDevices(address->clone(), true);
 }

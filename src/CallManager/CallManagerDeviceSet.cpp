@@ -150,15 +150,11 @@ CallManager::SignOn CallManager::RegisterAndAttachToDevice(IDevice* device) {
             LOG_INFO("The device has no sign-on, so it takes no part in calls.");
             return SignOn::Failed;
         }
-        const bool isBusy = result != DM_RESULT_SUCCESS && isSilent(device);
-        if (result != DM_RESULT_SUCCESS && !isBusy) {
+        // One that is only busy counts as signed on: it is signed on again when it answers.
+        if (result != DM_RESULT_SUCCESS && !isSilent(device)) {
             LOG_ERROR("Unable to register with device");
             return SignOn::Refused;
         }
-        // One that is only busy counts as signed on: `deviceAnswersAgain` makes up for that.
-        const std::lock_guard lock(m_mutex);
-        m_missedSignOns.erase(pathOf(device));
-        if (isBusy) m_missedSignOns.insert(pathOf(device));
         if (!listenerOf(device)) {
             LOG_ERROR("Unable to get DeviceListener");
             return SignOn::Failed;
@@ -266,8 +262,7 @@ bool CallManager::StepUpDevice(DeviceInfo* device) {
 
     if (IDeviceExt* const extension = extensionOf(device->m_iDevice.get())) {
         extension->registerCallback(this);
-        // Asking takes seconds when the device is silent, and calls must not wait for it.
-        m_worker.post([extension, share = device->m_iDevice] { extension->getAllConnectedDevices(); });
+        askForConnectedDevices(*device);
     }
     if (const ptCall ringing = GetRingingCall()) ringOnNewDevice(ringing, device);
     return true;

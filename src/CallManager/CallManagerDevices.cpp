@@ -4,10 +4,8 @@
 #include "Api/Calls/ICallManagerCallback.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDevice.h"
-#include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Api/Devices/IDeviceManager.h"
-#include "Api/Devices/IHostCommand.h"
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/DMCallbackReceiver.h"
@@ -356,14 +354,7 @@ void CallManager::deviceAnswersAgain(const std::wstring& path) {
     const std::lock_guard lock(m_mutex);
     DeviceInfo* const device = GetDeviceFromPath(path);
     if (!device) return;
-    if (m_missedSignOns.erase(path) > 0) {
-        // It may take seconds, and calls must not wait for it.
-        m_worker.post([share = device->m_iDevice] {
-            if (IHostCommand* const command = hostCommandOf(share.get()))
-                command->registerCommand(REGISTRATION_EXSIGNCM);
-            if (IDeviceExt* const extension = extensionOf(share.get())) extension->getAllConnectedDevices();
-        });
-    }
+    if (device == m_activeDevice) askForConnectedDevices(*device);
     IDeviceListener* const listener = device->listener();
     if (listener) {
         listener->refreshMute();
