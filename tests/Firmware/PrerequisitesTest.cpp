@@ -94,6 +94,12 @@ Model baseWithAnother(PID_T other) {
     return model;
 }
 
+Model withoutNumbers(Model model) {
+    for (auto& [address, node] : model.nodes)
+        std::erase_if(node.settings, [](const Setting& each) { return each.id == kSerialNumber; });
+    return model;
+}
+
 class FitForUpdateTest : public testing::Test {
 protected:
     VirtualWqDevice& plug(const Model& model, PID_T pid = kUnit) {
@@ -134,6 +140,7 @@ constexpr Case kCases[] = {
     {"HeadsetWithLess",     [] { return baseWith(kOverTheAir, {battery(59)}); },              kUnit,          kOverTheAir,        DFU_START_LOW_BATTERY},
     {"SecondHeadset",       [] { return baseWithAnother(kOnlyByCable); },                     kUnit,          kOverTheAir,        DFU_START_OK},
     {"TwoHeadsetsOfAKind",  [] { return baseWithAnother(kOverTheAir); },                      kUnit,          kOverTheAir,        DFU_START_MORE_THAN_ONE_DEVICE},
+    {"TwoWithoutNumbers",   [] { return withoutNumbers(baseWithAnother(kOverTheAir)); },      kUnit,          kOverTheAir,        DFU_START_MORE_THAN_ONE_DEVICE},
     {"BaseIsAPeripheral",   [] { return asPeripheral(baseWith(kOverTheAir)); },               kUnit,          kOverTheAir,        DFU_START_PERIPHERAL_DEVICE},
     {"HeadsetNeedsACable",  [] { return baseWith(kOnlyByCable); },                            kUnit,          kOnlyByCable,       DFU_START_NO_SUCH_DEVICE},
 };
@@ -187,6 +194,36 @@ TEST_F(FitForUpdateTest, EachHeadsetKeepsItsOwnSecureConnection) {
     EXPECT_TRUE(ChangedSettings::writeBack(record));
     EXPECT_EQ(wq.value(kSecureConnection, kHeadsetAddress), Bytes{1});
     EXPECT_EQ(another.wq().value(kSecureConnection, kHeadsetAddress), Bytes{0});
+}
+
+TEST_F(FitForUpdateTest, OfTwoWithOneSerialNumberTheUpdatedOneGetsItsSecureConnectionBack) {
+    const Model model = Model::bare({.settings = {{kSecureConnection, {1}, kSecureConnection}}});
+    const WqResponder& wq = plug(model).wq();
+    VirtualWqDevice another(model, kOnlyByCable);
+    updates.plug(another.device(), kOnlyByCable);
+    for (const PID_T pid : {kUnit, kOnlyByCable}) {
+        const std::string archive = UpdateArchive::of(pid, {{"usb", "image"}}).write();
+        const auto record = RecoveryStore::save_DFU_params(archive.c_str(), {.pid = pid}, "", 0, "");
+        ChangedSettings::prepare(record);
+        EXPECT_EQ(wq.value(kSecureConnection), Bytes{pid != kUnit});
+        EXPECT_EQ(another.wq().value(kSecureConnection), Bytes{pid == kUnit});
+        EXPECT_TRUE(ChangedSettings::writeBack(record));
+    }
+}
+
+TEST_F(FitForUpdateTest, AHeadsetWithoutANumberGetsItsSecureConnectionBackUnderItsNewProductId) {
+    constexpr PID_T kFormer = ProductId::kUloNonTeams, kNew = 0x015C;
+    unit.emplace(Model::bare({.settings = {{kSecureConnection, {1}, kSecureConnection}}}), kFormer);
+    unit->device().description().serialNumber = "";
+    updates.plug(unit->device(), kFormer);
+    const std::string archive = UpdateArchive::of(kFormer, {{"bt", "image"}}).write();
+    const auto record = RecoveryStore::save_DFU_params(archive.c_str(), {.pid = kFormer}, "", 0, "");
+    ChangedSettings::prepare(record);
+    unit->unplug();
+    unit->device().description().productId = kNew;
+    updates.plug(unit->device(), kNew);
+    EXPECT_TRUE(ChangedSettings::writeBack(record));
+    EXPECT_EQ(unit->wq().value(kSecureConnection), Bytes{1});
 }
 
 TEST_F(FitForUpdateTest, AHeadsetIsReachedThroughItsOwnBase) {

@@ -347,6 +347,19 @@ TEST_F(SecondGenerationUpdateTest, AnotherDeviceKeepsItsOwnSecureConnection) {
     EXPECT_EQ(another.wq().value(kSecureConnection).at(0), 0);
 }
 
+TEST_F(SecondGenerationUpdateTest, ADeviceThatLeavesWhileItIsAskedForItsVersionIsNotReplacedByAnother) {
+    VirtualWqDevice another;
+    another.device().description().serialNumber = "ANOTHER";
+    another.plug();
+    ASSERT_TRUE(eventually([] { return DFUHelper::DFUDevice::isAttachedTwice(kUnit); }));
+    ASSERT_EQ(DFUHelper::DFUDevice::GetDevPath(kUnit), unit.path());
+    unit.forget();
+    auto requested = std::async(std::launch::async, [this] { return begin("Ac", 1); });
+    EXPECT_TRUE(unit.waitForPacket("10"));
+    unit.unplug();
+    EXPECT_EQ(requested.get().status, DFU_START_NO_SUCH_DEVICE);
+}
+
 /// The handlers of file transfers compare the versions themselves, and then leave nothing of the plan.
 TEST_F(SecondGenerationUpdateTest, AFileTransferIsUpToDateOnlyWithTheVersionThatRuns) {
     const auto ask = [&](const std::string& version) {

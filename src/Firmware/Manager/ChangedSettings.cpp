@@ -3,6 +3,7 @@
 #include "Api/Devices/ConnectedDeviceDecorator.h"
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IAdvanceSettingsExt.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IHostCommand.h"
@@ -13,6 +14,7 @@
 #include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Manager/DFUDevice.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <utility>
@@ -41,11 +43,15 @@ uint32_t portOf(const DeviceDecorator& device) {
 /// base.
 bool isOf(const FWUConfig& record, int productId, const std::wstring& serialNumber, uint32_t port) {
     if (!record.SerialNumber.empty() && !serialNumber.empty()) return record.SerialNumber == serialNumber;
-    return productId == record.getPID() && port == record.Port;
+    return isOrMayBecome(record.getPID(), productId) && port == record.Port;
 }
 
 std::optional<Headset> headsetOf(const FWUConfig& record) {
     std::vector<OwnedDevice> devices = attachedDevices();
+    // Of two with the same serial number, the one at the port of the update is meant.
+    std::ranges::stable_partition(devices, [&](const OwnedDevice& device) {
+        return portOf(DeviceDecorator(device.get())) == record.Port;
+    });
     for (OwnedDevice& device : devices) {
         const DeviceDecorator shown(device.get());
         if (isOf(record, device->getProductID(), shown.getSerialNumber(), portOf(shown)))

@@ -17,7 +17,6 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
-#include <set>
 #include <span>
 
 using namespace std::chrono_literals;
@@ -108,11 +107,11 @@ std::wstring serialNumberOfHeadset(IConnectedDevice& headset) {
     return isTold ? bcdtowstr(bytes, 2 * sizeof bytes) : L"";
 }
 
-/// Returns the serial numbers of the product's headsets behind `device`.
-std::set<std::wstring> headsetsBehind(IDevice& device, PID_T pid) {
-    std::set<std::wstring> serialNumbers;
+/// Returns the serial numbers of the product's headsets behind `device`. Several may tell none.
+std::vector<std::wstring> headsetsBehind(IDevice& device, PID_T pid) {
+    std::vector<std::wstring> serialNumbers;
     for (const BorrowedConnectedDevice& child : GetConnectedDevices(&device))
-        if (child->getProductID() == pid) serialNumbers.insert(serialNumberOfHeadset(*child));
+        if (child->getProductID() == pid) serialNumbers.push_back(serialNumberOfHeadset(*child));
     return serialNumbers;
 }
 
@@ -406,7 +405,7 @@ std::optional<std::wstring> serialNumberOf(PID_T pid, uint32_t port) {
     if (IDevice* const device = firstOf(devices, pid)) return DeviceDecorator(device).getSerialNumber();
     if (!DeviceTest::isOTADfuEnabled(pid)) return std::nullopt;
     for (const OwnedDevice& device : devices)
-        if (const auto headsets = headsetsBehind(*device, pid); !headsets.empty()) return *headsets.begin();
+        if (const auto headsets = headsetsBehind(*device, pid); !headsets.empty()) return headsets.front();
     return std::nullopt;
 }
 

@@ -98,8 +98,7 @@ void tell(const std::vector<IDFUObserver*>& observers, const std::function<void(
 DFUManagerImpl::DFUManagerImpl(DFUHandlerFactory& factory, IDFUCommander& commander, UIAnswerRelay& relay,
                                DFURun run)
     : m_factory(factory), m_commander(commander), m_relay(relay), m_run(std::move(run)),
-      m_first(firstComponentOf(m_run)),
-      m_device(xcptnet(ChosenDevice(), [this] { return DFUDevice::choose(m_run.pid, m_run.port); })),
+      m_first(firstComponentOf(m_run)), m_device(m_run.device),
       m_worker(std::make_unique<Platform::SerialQueue>("DFUManager")) {}
 
 DFUManagerImpl::~DFUManagerImpl() {

@@ -32,6 +32,7 @@ struct DFURun {
     /// The USB location of the loader that is recovered with its own record, beside which others of the
     /// product may be attached. Otherwise it is 0, and the device must be the only one.
     uint32_t port = 0;
+    ChosenDevice device = {};                  ///< chosen once, when the update was requested
     std::vector<DFUFileDescriptor> components; ///< all components of the archive
     std::vector<DFUFileDescriptor> plan;       ///< the components left after filtering; never empty
     std::vector<BTDeviceSettingParams> settings;

@@ -117,6 +117,8 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
 
     m_options = options;
     LOG_INFO("Starting DFU");
+    // Another device may take its place while it is asked for its versions.
+    run.device = xcptnet(ChosenDevice(), [&] { return DFUHelper::DFUDevice::choose(run.pid, run.port); });
     run.plan = run.components = std::move(rules.components);
     TuningAudio::restoreAfterCut(run.pid);
     const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
