@@ -83,6 +83,7 @@ TEST_F(TakenUpdatesTest, OnlyWhatRanUnaskedAndFailedByItselfWaits) {
         ASSERT_EQ(taken->take(update), New);
         fail(change);
         EXPECT_EQ(taken->take(update), news) << &change - &cases[0].first;
+        fail();
         taken->forget([](const auto&) { return true; });
     }
     const TakenUpdates::Update settings{utDeviceSettings, "set", 0xAD03, L"A"};
@@ -94,8 +95,19 @@ TEST_F(TakenUpdatesTest, OnlyWhatRanUnaskedAndFailedByItselfWaits) {
     EXPECT_EQ(taken->take(settings), New);
 }
 
+TEST_F(TakenUpdatesTest, TheUsersCheckQueuesNoSecondRunBesideTheFirst) {
+    const auto check = [this] { taken->forget([](const auto&) { return true; }); };
+    ASSERT_EQ(taken->take(update), New);
+    check();
+    EXPECT_EQ(taken->take(update), None);
+    fail();
+    check();
+    EXPECT_EQ(taken->take(update), New);
+}
+
 TEST_F(TakenUpdatesTest, WhatEndsAWait) {
     const auto begin = [this](bool lacksHeadset) {
+        fail(); // what still runs is not forgotten
         taken->forget([](const auto&) { return true; });
         ASSERT_EQ(taken->take(update, {}, lacksHeadset), New);
         fail();

@@ -41,6 +41,11 @@ bool TakenUpdates::Entry::mustWait(bool lacksHeadset) const {
     return state == State::Failed && !hasHeadsetReturned && wait.remaining() > WallTime::duration::zero();
 }
 
+bool TakenUpdates::Entry::isUnderWay() const {
+    return state == State::HandedOver && offer.isNull() &&
+           (update.type == utFirmware || update.type == utSoftware);
+}
+
 TakenUpdates::News TakenUpdates::take(const Update& update, const Json::Value& offer, bool lacksHeadset) {
     const std::lock_guard lock(m_mutex);
     const auto known = std::ranges::find(m_entries, update, &Entry::update);
@@ -68,7 +73,8 @@ void TakenUpdates::giveBack(const Update& update) {
 
 void TakenUpdates::forget(const std::function<bool(const Update&)>& matches) {
     const std::lock_guard lock(m_mutex);
-    std::erase_if(m_entries, [&](const Entry& entry) { return matches(entry.update); });
+    std::erase_if(m_entries,
+                  [&](const Entry& entry) { return !entry.isUnderWay() && matches(entry.update); });
     saveWaits();
 }
 

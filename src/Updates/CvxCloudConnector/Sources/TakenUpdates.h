@@ -33,7 +33,8 @@ public:
     News take(const Update& update, const Json::Value& offer = {}, bool lacksHeadset = false);
     /// Takes back an update that was not handed over after all.
     void giveBack(const Update& update);
-    /// Also ends the waits of these updates.
+    /// Also ends the waits of these updates. A package that is being installed unasked is not forgotten, so
+    /// that it does not run twice.
     void forget(const std::function<bool(const Update&)>& matches);
 
     /// Notes how a run has ended.
@@ -52,6 +53,7 @@ private:
         Wait wait = {}; ///< that after the last failure; the next one follows from its length
 
         bool mustWait(bool lacksHeadset) const;
+        bool isUnderWay() const; ///< of a package that runs unasked
     };
 
     void noteEnd(const IUpdateStatus::UpdateStatusInfo& status, State state);
