@@ -30,8 +30,10 @@ bool SoftphoneMute::mustBeTold(bool muted) const {
 }
 
 void SoftphoneMute::told(bool muted, bool isHeld, Platform::TimePoint now) {
+    if (shows) m_lastShown = *shows;
     shows.reset();
-    if (!isHeld) shows = muted;
+    const bool isAsBefore = m_lastShown == muted; // whether it has ignored what it was told or not
+    if (!isHeld || isAsBefore) shows = muted;
     m_unanswered = muted;
     m_saidInstead.reset();
     m_toldAt[muted] = now;

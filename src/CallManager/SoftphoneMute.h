@@ -35,6 +35,7 @@ public:
 private:
     void takeAnswer(Platform::TimePoint arrival);
 
+    bool m_lastShown = false;          ///< before it was told what it may have ignored
     std::optional<bool> m_unanswered;  ///< what it was told last
     std::optional<bool> m_saidInstead; ///< its last word since then, if that was no answer
     std::optional<bool> m_answers;     ///< unknown at first

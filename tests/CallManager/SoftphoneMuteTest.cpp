@@ -6,6 +6,7 @@
 #include <chrono>
 #include <functional>
 #include <map>
+#include <optional>
 #include <random>
 #include <sstream>
 #include <string>
@@ -58,6 +59,14 @@ TEST(SoftphoneMute, TellsWishesFromLateAnswers) {
         }
         EXPECT_EQ(result, row.result) << row.name;
     }
+}
+
+TEST(SoftphoneMute, IsAsBeforeWhenItWasMutedAndOpenedDuringHold) {
+    Corvex::SoftphoneMute softphone;
+    softphone.told(true, true, at(0));
+    EXPECT_EQ(softphone.shows, std::nullopt);
+    softphone.told(false, true, at(2000));
+    EXPECT_EQ(softphone.shows, false);
 }
 
 enum class Answers { Always, WhenChanged, Never };
