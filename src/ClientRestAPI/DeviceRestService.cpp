@@ -223,19 +223,23 @@ DeviceRestService::withDevice(const Fields& fields,
 
 std::shared_ptr<IConnectedDeviceProvider::IConnectedDeviceData>
 DeviceRestService::getConnectedDeviceFromPid(int32_t productId) {
-    for (const std::vector<DeviceFacts>& family : allFacts()) {
-        for (const DeviceFacts& device : std::span(family).subspan(1)) {
-            if (productId == 0 || device.productId != productId) continue;
-            IConnectedDeviceSettings* settings = nullptr;
-            device.child->getDeviceSettings(&settings);
-            const auto release = [keptOpen = device.child](IConnectedDeviceSettings* used) {
-                if (used) used->Release();
-            };
-            return std::make_shared<IConnectedDeviceData>(
-                IConnectedDeviceData{device.child, {settings, release}});
-        }
-    }
-    return nullptr;
+    const std::vector<std::shared_ptr<IConnectedDevice>> children = getConnectedDevices(productId);
+    if (children.empty()) return nullptr;
+    const std::shared_ptr<IConnectedDevice>& child = children.front();
+    IConnectedDeviceSettings* settings = nullptr;
+    child->getDeviceSettings(&settings);
+    const auto release = [keptOpen = child](IConnectedDeviceSettings* used) {
+        if (used) used->Release();
+    };
+    return std::make_shared<IConnectedDeviceData>(IConnectedDeviceData{child, {settings, release}});
+}
+
+std::vector<std::shared_ptr<IConnectedDevice>> DeviceRestService::getConnectedDevices(int32_t productId) {
+    std::vector<std::shared_ptr<IConnectedDevice>> children;
+    for (const std::vector<DeviceFacts>& family : allFacts())
+        for (const DeviceFacts& device : std::span(family).subspan(1))
+            if (productId != 0 && device.productId == productId) children.push_back(device.child);
+    return children;
 }
 
 std::vector<int32_t> DeviceRestService::getListOfConnectedDevices(int32_t originProductId) {

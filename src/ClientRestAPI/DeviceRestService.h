@@ -44,6 +44,7 @@ public:
 
     // IConnectedDeviceProvider
     std::shared_ptr<IConnectedDeviceData> getConnectedDeviceFromPid(int32_t productId) override;
+    std::vector<std::shared_ptr<IConnectedDevice>> getConnectedDevices(int32_t productId) override;
     std::vector<int32_t> getListOfConnectedDevices(int32_t originProductId) override;
     void registerConnectedDeviceProviderListener(IConnectedDeviceProviderListener* listener) override;
     void unregisterConnectedDeviceProviderListener(IConnectedDeviceProviderListener* listener) override;

@@ -1,9 +1,11 @@
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 
+#include "Api/Devices/ConnectedDeviceDecorator.h"
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/IDeviceManager.h"
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
@@ -106,7 +108,7 @@ DeviceSettingsCoordinator::StartDeviceOrConnectedDeviceSettings(PID_T productId,
     FUNCLOG;
     if (serialNumber.empty()) return start(productId, findChild(productId));
     const std::wstring path = attachedPath(productId, serialNumber);
-    return path.empty() ? StartConnectedDeviceSettings(productId, findChild(productId))
+    return path.empty() ? StartConnectedDeviceSettings(productId, findChild(productId, serialNumber))
                         : StartDeviceSettings(path);
 }
 
@@ -124,14 +126,17 @@ void DeviceSettingsCoordinator::RegisterConnectedDeviceProvider(IConnectedDevice
     m_connectedDeviceProvider.replace(provider);
 }
 
-std::shared_ptr<IConnectedDevice> DeviceSettingsCoordinator::findChild(PID_T productId) {
-    std::shared_ptr<IConnectedDevice> child;
+std::shared_ptr<IConnectedDevice> DeviceSettingsCoordinator::findChild(PID_T productId,
+                                                                       const std::wstring& serialNumber) {
+    std::vector<std::shared_ptr<IConnectedDevice>> children;
     m_connectedDeviceProvider.use([&](IConnectedDeviceProvider& provider) {
-        void_xcptnet([&] {
-            if (const auto known = provider.getConnectedDeviceFromPid(productId)) child = known->device;
-        });
+        void_xcptnet([&] { children = provider.getConnectedDevices(productId); });
     });
-    return child;
+    const auto meant = std::ranges::find_if(children, [&](const auto& child) {
+        return serialNumber.empty() ||
+               ConnectedDeviceDecorator(child.get()).getSerialNumber() == serialNumber;
+    });
+    return meant == children.end() ? nullptr : *meant;
 }
 
 bool DeviceSettingsCoordinator::mayRestoreLockedValue(const DeviceSettings::BoundDevice& device,

@@ -90,7 +90,7 @@ private:
     using Listeners = detail::ObservableBase<DeviceSettingsCoordinatorListener,
                                              std::shared_ptr<DeviceSettingsCoordinatorListener>>;
 
-    std::shared_ptr<IConnectedDevice> findChild(PID_T productId);
+    std::shared_ptr<IConnectedDevice> findChild(PID_T productId, const std::wstring& serialNumber = {});
     DeviceSettingSetter start(PID_T productId, const std::shared_ptr<IConnectedDevice>& child);
     static std::vector<DevSettingDataLockable> read(DeviceSettingSetter setter,
                                                     const std::vector<NDevSettingId>& ids);

@@ -7,10 +7,12 @@
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/TemporaryHome.h"
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <memory>
 #include <stdexcept>
@@ -250,17 +252,49 @@ TEST_F(Settings, ListenersAreTold) {
                                   L"changed", L"2749 0a0a0a0a0a0a0a0a0a0a0a0a0a0a0a0a ", L"7 S1 path"}));
 }
 
-struct SlowProvider final : IConnectedDeviceProvider {
-    std::shared_ptr<IConnectedDeviceData> getConnectedDeviceFromPid(int32_t) override {
-        asked.set_value();
-        mayAnswer.wait();
-        return std::make_shared<IConnectedDeviceData>(known);
-    }
+struct Provider : IConnectedDeviceProvider {
+    std::vector<std::shared_ptr<IConnectedDevice>> getConnectedDevices(int32_t) override { return children; }
+    std::shared_ptr<IConnectedDeviceData> getConnectedDeviceFromPid(int32_t) override { return nullptr; }
     std::vector<int32_t> getListOfConnectedDevices(int32_t) override { return {}; }
     void registerConnectedDeviceProviderListener(IConnectedDeviceProviderListener*) override {}
     void unregisterConnectedDeviceProviderListener(IConnectedDeviceProviderListener*) override {}
 
-    IConnectedDeviceData known;
+    std::vector<std::shared_ptr<IConnectedDevice>> children;
+};
+
+TEST_F(Settings, OfTwoChildrenTheSerialNumberTellsWhichIsMeant) {
+    struct Second : StoringChild {
+        using StoringChild::StoringChild;
+        DMResult getSerialNumber(unsigned char* buffer, int) override {
+            std::fill_n(buffer, 16, uint8_t{0x0B});
+            return DM_RESULT_SUCCESS;
+        }
+    };
+    SettingsStore secondStore;
+    Provider provider;
+    provider.children = {child, std::make_shared<Second>(secondStore)};
+    coordinator.RegisterConnectedDeviceProvider(&provider);
+    const auto write = [&](const std::wstring& digits) {
+        std::wstring serialNumber;
+        for (int i = 0; i < 16; ++i)
+            serialNumber += digits;
+        return coordinator.StartDeviceOrConnectedDeviceSettings(kStoringProduct, serialNumber)
+            .GroupSet({setting(8, "1", LOCK_STATE_LOCKED)}, false);
+    };
+    EXPECT_EQ(write(L"0b"), Failures());
+    EXPECT_THAT(secondStore.sent, testing::Contains("AnswerOnDon=1"));
+    EXPECT_THAT(store.sent, testing::IsEmpty());
+    EXPECT_EQ(write(L"0c"), std::nullopt) << "it has left";
+    coordinator.RegisterConnectedDeviceProvider(nullptr);
+}
+
+struct SlowProvider final : Provider {
+    std::vector<std::shared_ptr<IConnectedDevice>> getConnectedDevices(int32_t productId) override {
+        asked.set_value();
+        mayAnswer.wait();
+        return Provider::getConnectedDevices(productId);
+    }
+
     std::promise<void> asked;
     std::future<void> mayAnswer;
 };
@@ -268,7 +302,7 @@ struct SlowProvider final : IConnectedDeviceProvider {
 TEST_F(Settings, AProviderIsReplacedAndDestroyedDuringARead) {
     std::promise<void> answer;
     auto provider = std::make_unique<SlowProvider>();
-    provider->known.device = child;
+    provider->children = {child};
     provider->mayAnswer = answer.get_future();
     const std::future<void> asked = provider->asked.get_future();
     coordinator.RegisterConnectedDeviceProvider(provider.get());

@@ -29,7 +29,7 @@ public:
         std::shared_ptr<IConnectedDeviceSettings> settings;
     };
 
-    /// Returns null when no child has this product id.
+    /// Returns the first child with this product id, or null when there is none.
     virtual std::shared_ptr<IConnectedDeviceData> getConnectedDeviceFromPid(int32_t productId) = 0;
     /// The product ids of the children behind the attached device with this product id.
     virtual std::vector<int32_t> getListOfConnectedDevices(int32_t originProductId) = 0;
@@ -37,6 +37,8 @@ public:
     /// The listener is not owned.
     virtual void registerConnectedDeviceProviderListener(IConnectedDeviceProviderListener* listener) = 0;
     virtual void unregisterConnectedDeviceProviderListener(IConnectedDeviceProviderListener* listener) = 0;
+    /// Returns all children with this product id.
+    virtual std::vector<std::shared_ptr<IConnectedDevice>> getConnectedDevices(int32_t productId) = 0;
 
 protected:
     virtual ~IConnectedDeviceProvider() = default;

@@ -147,12 +147,13 @@ bool UpdateSource::isReconnectDue() {
 void UpdateSource::addChildren(int32_t originProductId, std::vector<UpdateTarget>& targets) {
     const std::lock_guard lock(m_providerMutex);
     if (!m_provider) return;
-    for (const int32_t productId : m_provider->getListOfConnectedDevices(originProductId)) {
-        const auto child = isEnding() ? nullptr : m_provider->getConnectedDeviceFromPid(productId);
-        if (!child || !child->device) continue;
-        targets.push_back({productId, CloudCommon::GetSerialNumber(child->device.get()),
-                           FirmwareVersionPayload::Create(child->device.get()).setid});
-    }
+    const std::vector<int32_t> productIds = m_provider->getListOfConnectedDevices(originProductId);
+    for (const int32_t productId : std::set(productIds.begin(), productIds.end()))
+        for (const auto& child : m_provider->getConnectedDevices(productId)) {
+            if (isEnding()) return;
+            targets.push_back({productId, CloudCommon::GetSerialNumber(child.get()),
+                               FirmwareVersionPayload::Create(child.get()).setid});
+        }
 }
 
 } // namespace Cloud
