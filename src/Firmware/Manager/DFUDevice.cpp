@@ -311,7 +311,11 @@ ChosenDevice choose(PID_T pid, uint32_t port) {
 
 Place find(const ChosenDevice& chosen, PID_T pid, PID_T wanted) {
     const auto mayShow = [=](int shown) { return shown == pid || isOrMayBecome(shown, wanted); };
-    const Devices devices = detail::GetUsbDevices(deviceManager());
+    Devices devices = detail::GetUsbDevices(deviceManager());
+    // Of two with the same serial number, the one at the port is meant.
+    std::ranges::stable_partition(devices, [&](const OwnedDevice& device) {
+        return hidal_private_get_location_id(DeviceDecorator(device.get()).getDevicePath()) == chosen.port;
+    });
     for (const OwnedDevice& device : devices)
         if (const int shown = device->getProductID(); mayShow(shown) && chosen.isSame(*device)) {
             const DeviceDecorator texts(device.get());
