@@ -8,6 +8,7 @@
 #include "Firmware/Manager/PlanFilter.h"
 #include "Firmware/Manager/TuningAudio.h"
 #include "Firmware/Manager/UIAnswerRelay.h"
+#include "Platform/Processes.h"
 #include "Portico/Clock.h"
 #include "Utility/Computer/System.h"
 
@@ -292,7 +293,7 @@ bool DFUManagerImpl::hasAnotherReturned() {
     if (m_device.serialNumber.empty()) return false;
     const ChosenDevice itsPort{.port = m_device.port};
     const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
-    while (!place().isWorking() && Platform::now() < deadline && !m_mustStop.WaitOne(100)) {
+    while (!place().isWorking() && Platform::now() < deadline && !mustEndWait(100)) {
         const DFUDevice::Place there = DFUDevice::find(itsPort, m_run.pid, m_run.plan[m_iDesc].pid);
         const bool isByCable = idsInPath(there.path).pid == there.pid;
         if (!isByCable || there.serialNumber.empty() || there.serialNumber == m_device.serialNumber) continue;
@@ -328,11 +329,17 @@ void DFUManagerImpl::cleanUp() {
     Corvex::System::EnableSleep();
 }
 
+/// Pauses a wait for the device. When all is written, a program that is to end does not go on waiting.
+bool DFUManagerImpl::mustEndWait(int milliseconds) {
+    const bool isLast = m_iDesc + 1 >= m_run.plan.size();
+    return m_mustStop.WaitOne(milliseconds) || (isLast && Platform::isAskedToEnd());
+}
+
 std::wstring DFUManagerImpl::finishedSerialNumber() {
     if (!DFUParam::isRecovery(m_run.settings)) return m_device.serialNumber;
     const Platform::TimePoint deadline = Platform::deadlineAfter(kReturnTime);
     DFUDevice::Place now = place();
-    while (!now.isWorking() && Platform::now() < deadline && !m_mustStop.WaitOne(100))
+    while (!now.isWorking() && Platform::now() < deadline && !mustEndWait(100))
         now = place();
     return now.isWorking() ? now.serialNumber : L"";
 }
@@ -345,7 +352,7 @@ void DFUManagerImpl::forgetRecord() {
     const bool isOwn = RecoveryStore::read(*m_record).SerialNumber == serialNumber;
     const Platform::TimePoint deadline = Platform::deadlineAfter(isOwn ? kReplugTime : 0s);
     while (!ChangedSettings::writeBack(*m_record) && Platform::now() < deadline)
-        if (m_mustStop.WaitOne(1000)) break;
+        if (mustEndWait(1000)) break;
     if (!RecoveryStore::remove_DFU_files(*m_record, serialNumber))
         RecoveryStore::setNextComponent(*m_record, m_run.nextComponent);
 }
