@@ -93,8 +93,8 @@ private:
     void recordComponent();
     void releaseHandler();
     void cleanUp();
-    /// Waits for the return of a device that was in its bootloader, which tells its serial number only then.
     bool mustEndWait(int milliseconds);
+    /// Waits for the return of a device that was in its bootloader, which tells its serial number only then.
     std::wstring finishedSerialNumber();
     /// Removes the recovery record of the device that has been written.
     void forgetRecord();
