@@ -224,8 +224,11 @@ TEST_P(UpdateSourcesTest, AHeadsetThatWasAwayIsOfferedItsFirmwareLater) {
     ASSERT_EQ(api("updates/list")["updates"].size(), 0u);
     base.type("headset on");
     listed(0x0C19);
-    pollAgain();
-    EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
+    // The base may tell the version of a headset that has just come only to a later poll.
+    EXPECT_TRUE(eventually([&] {
+        pollAgain();
+        return api("updates/list")["updates"].size() == 1;
+    }));
 }
 
 TEST_P(UpdateSourcesTest, TheHeadsetBehindABaseGetsItsOwnSettings) {
