@@ -65,7 +65,7 @@ ChildInvitations::~ChildInvitations() {
 
 void ChildInvitations::expect(const WQConnectedDeviceAddress& address) {
     const std::lock_guard lock(m_mutex);
-    m_children[address.route()->getAddress()] = {.toAnnounce = address};
+    m_children[address.route()->getAddress()].toAnnounce.emplace(address);
     inviteSoon();
 }
 
@@ -112,7 +112,7 @@ void ChildInvitations::answered(const Route& route, const std::optional<WQCapabi
     m_unanswered->forget(route);
     std::unique_lock lock(m_mutex);
     const auto child = m_children.find(route);
-    if (child == m_children.end() || child->second.ids) return;
+    if (child == m_children.end() || !child->second.isAwaited()) return;
     const auto toAnnounce = std::exchange(child->second.toAnnounce, std::nullopt);
     if (ids)
         child->second.ids = ids;
@@ -138,7 +138,7 @@ void ChildInvitations::inviteAll() {
     for (;;) {
         std::vector<Route> silent;
         for (const auto& [route, child] : m_children)
-            if (!child.ids) silent.push_back(route);
+            if (child.isAwaited()) silent.push_back(route);
         m_isInviting = !silent.empty() && !m_isEnding;
         if (!m_isInviting) return;
         m_hasNew = false;

@@ -40,7 +40,8 @@ private:
     using Route = WQSession::Route;
     struct Child {
         std::optional<WQConnectedDeviceAddress> toAnnounce;
-        std::optional<WQCapabilities> ids;
+        std::optional<WQCapabilities> ids; ///< those of its last answer, also while it is reported again
+        bool isAwaited() const { return toAnnounce || !ids; }
     };
     class Unanswered;
 
