@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Portico/Clock.h"
 #include "tests/Support/AttachedDevice.h"
 
+#include <chrono>
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
@@ -46,7 +48,11 @@ void check(VirtualDevice& unit, Command& command, const std::vector<Case<Command
     sent(unit);
     for (size_t i = 0; i < cases.size(); ++i) {
         SCOPED_TRACE(testing::Message() << "case " << i << ", to send \"" << cases[i].sent << '"');
-        if (!cases[i].before.empty()) unit.setFeature(cases[i].before);
+        if (!cases[i].before.empty()) {
+            Platform::sleepFor(
+                std::chrono::milliseconds(100)); // Before that it may not show its last change.
+            unit.setFeature(cases[i].before);
+        }
         EXPECT_EQ(cases[i].act(command), cases[i].answer);
         EXPECT_EQ(sent(unit), cases[i].sent);
     }

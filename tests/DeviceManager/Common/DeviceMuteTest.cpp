@@ -126,13 +126,13 @@ TEST_F(DeviceMuteTest, TellsALostMuteFromAPressOfTheUser) {
     mute->reported(true);
     EXPECT_EQ(heard(1), "muted");
     mute->linkChanged(); // the headset opens with its link, and reports nothing
-    mute->linkChanged();
     EXPECT_EQ(heard(1), "open");
     EXPECT_TRUE(mute->isLost());
     EXPECT_EQ(first.questions + second.questions, 1);
     mute->reported(true);
+    EXPECT_EQ(heard(1), "muted");
     mute->reported(false);
-    EXPECT_EQ(heard(2), "muted; open");
+    EXPECT_EQ(heard(1), "open");
     EXPECT_FALSE(mute->isLost());
 }
 

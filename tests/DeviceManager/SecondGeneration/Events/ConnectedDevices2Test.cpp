@@ -66,7 +66,8 @@ protected:
     IConnectedDevice& connect(Address parent = kRoot, uint8_t port = 2) {
         children.isExpecting = true;
         unit->wq().sendEvent(0x0C00, {port}, parent);
-        if (children.log.take(1) != "connected") throw std::runtime_error("The child has not connected.");
+        const std::string event = children.log.take(1);
+        if (event != "connected") throw std::runtime_error("The child has not connected, but: " + event);
         return *children.child;
     }
 
