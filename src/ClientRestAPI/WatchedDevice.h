@@ -133,8 +133,8 @@ private:
     IDeviceListener* m_listener = nullptr;
     IDeviceExt* m_extension = nullptr;
     int m_childrenSeen = 0;
-    bool m_wasSilent =
-        false; ///< since its settings were last read to the end; only the device's thread uses it
+    /// Since its settings were last read to the end. Only the device's thread uses it.
+    bool m_wasSilent = false;
     std::map<std::string, SettingsToRead> m_toRead; ///< by path; only the device's thread uses it
 
     mutable std::mutex m_mutex; ///< guards m_facts and m_unfinishedWrites

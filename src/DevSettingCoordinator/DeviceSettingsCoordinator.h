@@ -59,8 +59,8 @@ public:
     DeviceSettingSetter StartDeviceSettings(PID_T productId);
     DeviceSettingSetter StartConnectedDeviceSettings(PID_T productId,
                                                      const std::shared_ptr<IConnectedDevice>& device);
-    /// Takes the attached device with this serial number, or else a child that the provider knows. Without a
-    /// serial number it prefers the child, and takes any attached device of the product.
+    /// Takes the attached device with this serial number, or else the child with it that the provider knows.
+    /// Without a serial number it prefers the first child, and takes any attached device of the product.
     DeviceSettingSetter StartDeviceOrConnectedDeviceSettings(PID_T productId,
                                                              const std::wstring& serialNumber = {});
 

@@ -43,6 +43,21 @@ protected:
         getUpdateCoordinator(&updates);
         return !dynamic_cast<UpdateCoordinator&>(*updates).HasPendingJobs();
     }
+    /// The update that the first poll finds waits for the end of a call, and the device leaves before.
+    template <typename Device>
+    void connectDuringACallAndLose(Device& device) {
+        ISessionManager* sessions = nullptr;
+        getSessionManager(&sessions);
+        SessionClient softphone(static_cast<SessionManager&>(*sessions), L"Softphone");
+        Corvex::CallID call(1);
+        softphone.commands->outgoingCall(&call, nullptr, ToHeadset);
+        ASSERT_TRUE(eventually([&] { return SessionManagerDecorator{sessions}.HasActiveCalls(); }));
+        connect();
+        device.unplug();
+        ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
+        softphone.commands->terminateCall(&call);
+        ASSERT_TRUE(eventually([&] { return isIdle(); }));
+    }
 };
 
 INSTANTIATE_TEST_SUITE_P(From, UpdateSourcesTest, testing::Bool(),
@@ -369,17 +384,7 @@ TEST_P(UpdateSourcesTest, FirmwareOfAHeadsetThatHasLeftIsInstalledWhenItReturns)
     offer("fw", kFirmware + R"(, "deployMode": "silent")"s, firmware());
     install();
     plugHeadset();
-    ISessionManager* sessions = nullptr;
-    getSessionManager(&sessions);
-    SessionClient softphone(static_cast<SessionManager&>(*sessions), L"Softphone");
-    Corvex::CallID call(1);
-    softphone.commands->outgoingCall(&call, nullptr, ToHeadset);
-    ASSERT_TRUE(eventually([&] { return SessionManagerDecorator{sessions}.HasActiveCalls(); }));
-    connect();
-    headset.unplug();
-    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
-    softphone.commands->terminateCall(&call);
-    ASSERT_TRUE(eventually([&] { return isIdle(); }));
+    ASSERT_NO_FATAL_FAILURE(connectDuringACallAndLose(headset));
 
     plugHeadset();
     pollAgain();
@@ -395,17 +400,7 @@ TEST_P(UpdateSourcesTest, SettingsOfAHeadsetThatHasLeftAreWrittenWhenItReturns) 
     device.setFeature({4, 0xAA, 0x02});
     device.plug();
     listed(0xABC);
-    ISessionManager* sessions = nullptr;
-    getSessionManager(&sessions);
-    SessionClient softphone(static_cast<SessionManager&>(*sessions), L"Softphone");
-    Corvex::CallID call(1);
-    softphone.commands->outgoingCall(&call, nullptr, ToHeadset);
-    ASSERT_TRUE(eventually([&] { return SessionManagerDecorator{sessions}.HasActiveCalls(); }));
-    connect();
-    device.unplug();
-    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
-    softphone.commands->terminateCall(&call);
-    ASSERT_TRUE(eventually([&] { return isIdle(); }));
+    ASSERT_NO_FATAL_FAILURE(connectDuringACallAndLose(device));
 
     device.plug();
     listed(0xABC);
