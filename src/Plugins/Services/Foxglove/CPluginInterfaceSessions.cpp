@@ -177,10 +177,10 @@ bool CPluginInterface::dropSilentClient() {
     std::wstring silent;
     {
         const std::lock_guard lock(m_clientsMutex);
-        Platform::Duration longest = kLongestIdle;
+        Platform::TimePoint earliest = Platform::now() - kLongestIdle;
         for (const auto& [name, client] : m_clients) {
-            if (!client || client->getIdle() <= longest || withCalls.contains(name)) continue;
-            longest = client->getIdle();
+            if (!client || client->lastActivity() >= earliest || withCalls.contains(name)) continue;
+            earliest = client->lastActivity();
             silent = name;
         }
     }

@@ -27,7 +27,7 @@ public:
     CUserPlugin& operator=(const CUserPlugin&) = delete;
 
     void touch() { m_lastActivity = Platform::now(); }
-    Platform::Duration getIdle() const { return Platform::now() - m_lastActivity.load(); }
+    Platform::TimePoint lastActivity() const { return m_lastActivity; }
 
     bool isRegistered() const { return m_session != nullptr; }
     SMResult setActive(bool active);
