@@ -274,12 +274,10 @@ void WatchedDevice::onConnected(IConnectedDeviceAddress* const& address) {
 }
 
 void WatchedDevice::onDisconnected(IConnectedDeviceAddress* const& address) {
-    // Release the child at once. The worker may be reading its settings, and until the release each read
-    // would wait for its time-out.
-    for (const DeviceFacts& device : facts())
-        if (device.child && address->isEqual(device.address.get())) device.child->Release();
+    removeChild(*address); // at once, because the worker may be waiting for its answer
+    // Once more behind the worker's tasks, one of which may be adding it.
     post([this, copy = std::shared_ptr<IConnectedDeviceAddress>(address->clone(), IDisposableDeleter())] {
-        removeChild(copy);
+        removeChild(*copy);
     });
 }
 
@@ -316,12 +314,12 @@ void WatchedDevice::addChild(const std::shared_ptr<IConnectedDeviceAddress>& add
     readSettings();
 }
 
-void WatchedDevice::removeChild(const std::shared_ptr<IConnectedDeviceAddress>& address) {
+void WatchedDevice::removeChild(IConnectedDeviceAddress& address) {
     for (const DeviceFacts& device : facts()) {
-        if (!device.child || !address->contains(device.address.get())) continue;
+        if (!device.child || !address.contains(device.address.get())) continue;
         device.child->unregisterCallback(this);
         // Another device may come at this address. Releasing also ends the devices behind this one.
-        if (address->isEqual(device.address.get())) device.child->Release();
+        if (address.isEqual(device.address.get())) device.child->Release();
         const std::lock_guard lock(m_mutex);
         std::erase_if(m_facts, [&](const DeviceFacts& known) { return known.path == device.path; });
     }

@@ -105,11 +105,11 @@ private:
     bool askSettingsOf(const DeviceFacts& device);
     std::vector<uint16_t> askLanguagesOf(const DeviceFacts& device) const;
     void addChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
-    void removeChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
     void tellOfChangedSettings(int productId);
     DeviceSettingSetter setterFor(const DeviceFacts& facts) const;
 
     void askMute(); ///< on the thread for the mute
+    void removeChild(IConnectedDeviceAddress& address);
 
     // IDeviceListenerCallback
     void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override {}

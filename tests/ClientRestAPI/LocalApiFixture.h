@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <optional>
 #include <string>
 
 /// The whole runtime in the desktop's role, installed in a folder of its own.
@@ -45,7 +46,7 @@ protected:
     }
 
     const InstalledConfiguration installed;
-    const Platform::FasterClock fast{4};
+    std::optional<Platform::FasterClock> fast{4};
     const VirtualBus bus;
     LocalApiClient api;
 };

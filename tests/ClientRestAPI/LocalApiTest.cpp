@@ -843,6 +843,27 @@ TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     EXPECT_EQ(setting(readSettingsOf(kChild), "autoAnswerOnDon")["value"], false);
 }
 
+TEST_F(LocalApiTest, AHeadsetThatIsSwitchedOffLeavesBeforeItsLastQuestionTimesOut) {
+    constexpr int kBase = 0x0C18;
+    constexpr VirtualWq::Address kChildAddress = 0x20000000;
+    start();
+    VirtualWqDevice base(VirtualWq::Model::base(), kBase);
+    base.plug();
+    const std::string path = readSettingsOf(0x0C19), basePath = readSettingsOf(kBase);
+    fast.reset();
+    const auto wasAsked = [&](auto field, auto value) {
+        return std::ranges::count(base.requests(), value, field) > 0;
+    };
+    base.wq().addFault({.address = kChildAddress});
+    base.forget();
+    api("devices/readsettings?" + path);
+    ASSERT_TRUE(eventually([&] { return wasAsked(&VirtualWq::Packet::address, kChildAddress); }));
+    api("devices/setsetting?" + basePath + "&name=ringToneVoip&value=sound3"); // it waits for its turn
+    base.type("headset off");
+    EXPECT_TRUE(eventually([&] { return listed(kBase)["children"].empty(); }));
+    EXPECT_FALSE(wasAsked(&VirtualWq::Packet::type, VirtualWq::PerformCommand));
+}
+
 TEST_F(LocalApiTest, SettingsBehindASilentBaseStayAndAreReadAfterwards) {
     constexpr int kChild = 0x0C19;
     start();
