@@ -412,6 +412,7 @@ void CallManager::talkOnArrivedDevice(const ptCall& call, DeviceInfo* device) {
     if (waitsForItsOwnDevice(call, device)) return;
     const bool isAtHome = call->m_device && call->m_device == GetDeviceFromPath(call->m_devicePath);
     if (isAtHome && !IsSessionPluginSame(call->m_session.get(), PluginName::CiscoJabber)) return;
+    if (!call->m_device) holdOthersThan(call); // A softphone may have refused that without a headset.
     UpdateDeviceInfo(call, device);
     if (call->m_device == device) UpdateDisplayDevice(call); // Otherwise the move was refused.
 }

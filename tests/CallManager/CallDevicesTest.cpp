@@ -191,7 +191,7 @@ TEST_F(CallDevices, CallSurvivesItsHeadset) {
     devices.unplug(v);
     forget();
     EXPECT_EQ(calls(), std::pair(1, 1));
-    EXPECT_EQ(v->objects, 0);
+    EXPECT_TRUE(eventually([&] { return v->objects == 0; })); // its lines may have been asked for just now
 
     phone.outgoing(1); // told again, which changes nothing
     press(*w, HEADSET_BUTTON_TALK);
@@ -312,6 +312,36 @@ TEST_F(CallDevices, AReturnedHeadsetResumesItsHeldCall) {
             EXPECT_EQ(phone.count(RESUME_CALL), 1) << own->path;
             EXPECT_TRUE(own->isOpen()) << own->path;
             phone.report(&ICallManager::terminateCall, 1);
+        }
+    }
+}
+
+/// Some softphones take no request while no headset is there.
+TEST_F(CallDevices, AReturnedHeadsetHasOneLiveCall) {
+    const auto second = plug(L"X", 0x0C10, {FEATURE_TYPE_HID2});
+    const auto base = plug(L"B", 0xAC20);
+    const std::vector all{v, w, second, base};
+    Softphone zoom(PluginName::Zoom, 4300, manager);
+    for (const auto& own : all)
+        devices.unplug(own);
+    for (const auto& own : all) {
+        for (const bool talksOn : {true, false}) {
+            SCOPED_TRACE(testing::Message() << own->path.c_str() << talksOn);
+            plugAgain(own);
+            phone.outgoing(1);
+            const Corvex::ptCall first = activeCall();
+            devices.unplug(own);
+            phone.refused = {HOLD_CALL};
+            zoom.outgoing(1);
+            phone.refused = {};
+            if (!talksOn) zoom.report(&ICallManager::terminateCall, 1);
+            plugAgain(own);
+            EXPECT_EQ(first->m_state, talksOn ? INTERNAL_CALL_STATE_HOLD : INTERNAL_CALL_STATE_CONNECTED);
+            EXPECT_EQ(activeCall()->m_device, manager->GetDeviceFromPath(own->path));
+            EXPECT_TRUE(own->isOpen());
+            zoom.report(&ICallManager::terminateCall, 1);
+            phone.report(&ICallManager::terminateCall, 1);
+            devices.unplug(own);
         }
     }
 }

@@ -381,6 +381,11 @@ public:
         for (IDeviceManagerCallback* listener : listeners)
             listener->onDeviceRemoved(headset->path.c_str());
     }
+    bool has(const FakeHeadset& headset) {
+        const std::lock_guard lock(m_mutex);
+        return std::ranges::find(m_headsets, &headset, &std::shared_ptr<FakeHeadset>::get) !=
+               m_headsets.end();
+    }
 
     void Release() override {}
     DMResult getDevice(eVendorID, eProductID productId, IDevice** out) override {

@@ -229,7 +229,7 @@ protected:
     auto& oneOf(Items& items) {
         return *std::next(std::begin(items), static_cast<ptrdiff_t>(below(std::size(items))));
     }
-    bool isPlugged(const FakeHeadset& device) const { return device.objects > 0; }
+    bool isPlugged(const FakeHeadset& device) { return devices.has(device); }
 
     void step();
     void stepOfPhone(PlayedPhone& phone, const std::string& name);

@@ -31,8 +31,9 @@ public:
     [[nodiscard]] bool statesComeTo(const std::string& expected) const;
     /// How many of the plug-in's log lines hold the text.
     int logged(const std::string& text) const;
-    /// Gives the plug-in a command for its session's call, or a notice of the session manager.
-    void command(const CallStateEventArgs& args) { session.load()->fireCallStateChanged(args); }
+    /// Gives the plug-in a command for its session's call, or a notice of the session manager. Returns false
+    /// when the plug-in refuses the command.
+    bool command(const CallStateEventArgs& args) { return session.load()->fireCallStateChanged(args); }
     void notice(const CallStateEventArgs& args) { m_listener.load()->OnCallStateChanged(args); }
     std::wstring headsetPath() const;
     [[nodiscard]] bool headsetComesTo(CallHeadset::Output output, bool isOn = true) const;

@@ -241,6 +241,7 @@ void CallBridge::ProcessTesselEvent(const CVXJabberEvent& event) {
         request != std::end(kRequests)) {
         traceRequest(m_jabber, request->name);
         if (event.state == HoldCall && calls().size() != 1) return;
+        if (event.state == MuteOn) m_isMuteCurrent = false; // The host waits for Jabber's answer.
         (m_jabber.callControl().*request->operation)(event.devicePath.c_str());
         return;
     }

@@ -75,7 +75,8 @@ private:
     const CVXJabberTesselProxy& m_host;
     CVXJabberTesselProxy::EventQueue& m_events;
     std::atomic<bool> m_muted = false; ///< as last reported to the host
-    /// False once the last call has ended: in the next one Jabber and the headset may have changed.
+    /// False between calls, in which Jabber and the headset may change, and while the host waits for Jabber's
+    /// answer. The next mute is then reported in any case.
     std::atomic<bool> m_isMuteCurrent = false;
 
     mutable std::mutex m_mutex;         ///< guards m_calls and m_device

@@ -82,9 +82,10 @@ bool TesselPlugin::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
     return true;
 }
 
-// These always return true, because false would hide the event from all other listeners.
+// Otherwise these return true, because false hides the event from all other listeners.
 
 bool TesselPlugin::SessionCallbacks::OnCallStateChanged(const CallStateEventArgs& args) {
+    if (m_plugin.mustRefuse(args)) return false;
     m_plugin.PostPluginMessage([this, args] { m_plugin.OnSessionCallStateChanged(args); });
     return true;
 }

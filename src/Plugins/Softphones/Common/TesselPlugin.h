@@ -75,6 +75,9 @@ protected:
     /// These bring a command for a call of this plug-in's session, and a request to dial.
     virtual void OnSessionCallStateChanged(const CallStateEventArgs&) {}
     virtual void OnSessionCallRequested(const CallRequestEventArgs&) {}
+    /// Whether the softphone would ignore this command. The call then stays as it is. Unlike the other hooks
+    /// it runs on the thread that gives the command, so it only looks at the arguments.
+    virtual bool mustRefuse(const CallStateEventArgs&) const { return false; }
     /// Links up with the softphone and returns true when the link is up. After false it is called again in
     /// `retryInterval` milliseconds, or never when that stays below 1.
     virtual bool OnSoftphoneAttach(int32_t& /*retryInterval*/) { return true; }

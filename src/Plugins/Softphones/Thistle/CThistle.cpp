@@ -114,6 +114,11 @@ void CThistle::OnSessionCallStateChanged(const CallStateEventArgs& args) {
     LOG_DEBUG("%s%d", notice->logText, args.callId);
 }
 
+/// Jabber takes no request while no headset is there. Its call would go on, though the host had it on hold.
+bool CThistle::mustRefuse(const CallStateEventArgs& args) const {
+    return args.callState == HOLD_CALL && !*args.devicePath;
+}
+
 void CThistle::OnTesselCallStateChanged(const CallStateEventArgs& args) {
     if (args.callState == DEVICE_CHANGED) {
         m_pipe.Send({.callState = DeviceChanged,

@@ -18,6 +18,7 @@ private:
     bool OnSoftphoneAttach(int32_t& retryInterval) override;
     void OnSoftphoneDetach() override;
     void OnSessionCallStateChanged(const CallStateEventArgs& args) override;
+    bool mustRefuse(const CallStateEventArgs& args) const override;
     void OnTesselCallStateChanged(const CallStateEventArgs& args) override;
     void OnSessionCallRequested(const CallRequestEventArgs& args) override;
     void OnActiveDeviceChanged(const DeviceStateEventArgs& args) override;

@@ -149,6 +149,16 @@ TEST_F(Bramble, ReportsAMuteOnlyForTheCallThatHasIt) {
     expectReports({{AnsweredCall, 2}, {MuteOn, 0}});
 }
 
+/// Otherwise the host would take the user's next click for the answer.
+TEST_F(Bramble, AnswersTheHostThoughItIsMutedAlready) {
+    jabber.type("ring Ann 1\nanswer\nmute");
+    expectReports({{IncomingCall, 1}, {AnsweredCall, 1}, {MuteOn, 0}});
+    ask(MuteOn, 1);
+    expectReports({{MuteOn, 0}});
+    jabber.type("mute\nunmute");
+    expectReports({{MuteOff, 0}});
+}
+
 TEST_F(Bramble, EndsOneCallForEachHangUpAndShowsOneThatGoesOn) {
     jabber.type("ring Ann 1\nanswer\nring Bo 2");
     expectReports({{IncomingCall, 1}, {AnsweredCall, 1}, {IncomingCall, 2}});

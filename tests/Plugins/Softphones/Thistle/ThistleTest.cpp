@@ -120,6 +120,8 @@ TEST_F(Thistle, PassesCommandsAndNoticesToJabber) {
     };
     // clang-format on
     host.command(event(CALL_RINGING, 9));
+    EXPECT_FALSE(host.command({.callState = HOLD_CALL, .callId = 9}))
+        << "Jabber ignores it without a headset";
     for (const auto& [state, sent] : commands) {
         host.command(event(state, 9));
         EXPECT_EQ(jabber.next(), (Message{.callState = sent, .callId = 9, .devicePath = path})) << state;
