@@ -221,6 +221,19 @@ TEST_F(Page, ChangesASettingAndFollowsTheDevice) {
     EXPECT_TRUE(shows("Plug in your headset"));
 }
 
+TEST_F(Page, OpeningTheSettingsShowsWhatWasChangedOnTheDevice) {
+    VirtualDevice headset(headsetNamed("Virtual headset"));
+    plugWithSettings(headset);
+    click("show-settings");
+    EXPECT_TRUE(has("setting-ringToneVoip", "value === 'sound2'"));
+    EXPECT_TRUE(program.pageComesTo("!document.querySelector('main [role=status]')"))
+        << "it is still reading";
+    headset.setFeature({3, 0xE9});
+    click("show-headsets");
+    click("show-settings");
+    EXPECT_TRUE(has("setting-ringToneVoip", "value === 'sound3'"));
+}
+
 TEST_F(Page, TheSettingsStayThoseOfTheChosenDevice) {
     VirtualWqDevice corded(VirtualWq::Model::corded(), 0x0C17);
     corded.plug();

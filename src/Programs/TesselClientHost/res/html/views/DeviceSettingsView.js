@@ -114,14 +114,15 @@ export class DeviceSettingsView extends View {
       module && this.#drawModule(module)];
   }
 
-  #opened = null;
+  #opened;
 
   /** Not every device tells of a change that is made on itself, so its settings are read when they are opened. */
   async refresh() {
     await super.refresh();
-    if (this.path === this.#opened) return;
-    this.#opened = this.path;
-    await api('devices/readsettings', { path: this.path }).catch(() => {});
+    const path = this.#device?.path;
+    if (path === this.#opened) return;
+    this.#opened = path;
+    await api('devices/readsettings', { path }).catch(() => {});
   }
 
   #pick(path) {
