@@ -62,6 +62,7 @@ Settings::Use::Use(Settings& settings) : m_settings(settings), m_child(settings.
     const std::lock_guard lock(settings.m_mutex);
     static_cast<WQCapabilities&>(*data) = settings.m_ids;
     data->address = settings.m_address.route();
+    data->hasLeft = settings.m_hasLeft;
     record = std::move(data);
     if (settings.m_address.discoveredThrough()) host = settings.m_address.getHostCommand();
     if (host) {
@@ -108,6 +109,7 @@ bool Settings::disconnect(IDevice* device) {
     const std::lock_guard lock(m_mutex);
     if (!device || m_address.discoveredThrough() != device) return false;
     m_address.forgetDevices();
+    *m_hasLeft = true;
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
 #include "DeviceManager/SecondGeneration/Settings/WQDeviceSettings.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -101,6 +102,7 @@ private:
     DMResult setFeatureLock(const uint8_t* data, int length);
 
     std::weak_ptr<void> m_owner;
+    const std::shared_ptr<std::atomic<bool>> m_hasLeft = std::make_shared<std::atomic<bool>>(false);
 
     mutable std::mutex m_mutex; ///< guards what follows
     WQConnectedDeviceAddress m_address;

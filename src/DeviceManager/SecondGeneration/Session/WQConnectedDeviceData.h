@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <set>
@@ -25,6 +26,8 @@ public:
     virtual ~WQConnectedDeviceData() = default;
 
     std::shared_ptr<WQAddress> address;
+    /// All copies share it. An exchange stops waiting for a device that has left.
+    std::shared_ptr<std::atomic<bool>> hasLeft = std::make_shared<std::atomic<bool>>(false);
 };
 
 /// How a port is connected, in the numbers that devices report.

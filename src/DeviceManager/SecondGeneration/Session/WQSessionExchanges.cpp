@@ -130,7 +130,7 @@ struct WQSession::ExchangeRules {
     milliseconds slice; ///< a line is logged after each
     ExchangeTexts texts;
 
-    std::optional<WQPacket> await(WQChannel::Inbox& inbox, const WQPacket& request, bool isChild,
+    std::optional<WQPacket> await(WQChannel::Inbox& inbox, const WQPacket& request, const Target& child,
                                   Platform::Duration limit) const {
         const auto answers = [&](const WQPacket& packet) {
             return judge(request, packet) != Verdict::Unrelated;
@@ -142,9 +142,9 @@ struct WQSession::ExchangeRules {
             auto answer = inbox.take(step, answers);
             LOG_INFO("%s%d", texts.waited, answer.has_value());
             if (answer) return answer;
-            if (isChild) LOG_ERROR(inbox.isEmpty() ? texts.childSilent : texts.childUnrelated);
+            if (child) LOG_ERROR(inbox.isEmpty() ? texts.childSilent : texts.childUnrelated);
             left -= realSlice;
-        } while (left > realSlice / 2 && !hidal_is_hurried());
+        } while (left > realSlice / 2 && !hidal_is_hurried() && !(child && *child->hasLeft));
         return std::nullopt;
     }
 };
@@ -313,7 +313,7 @@ DMResult WQSession::exchange(WQPacket& request, const Target& data, const Exchan
         if (!isSilent(data)) LOG_ERROR("setData failed.");
         return DM_RESULT_FAIL;
     }
-    const std::optional<WQPacket> answer = rules.await(inbox, request, data != nullptr, limit);
+    const std::optional<WQPacket> answer = rules.await(inbox, request, data, limit);
     if (!answer) {
         noteUnanswered(target);
         return DM_RESULT_FAIL;
