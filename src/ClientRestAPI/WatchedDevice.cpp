@@ -170,6 +170,14 @@ void WatchedDevice::open() {
         interfaceOf<IDeviceExt>(m_surroundings.deviceManager->getDeviceExtension(m_device.get(), true));
     if (m_extension) m_extension->registerCallback(this);
 
+    askKind();
+    post(m_muteWorker, [this] { askMute(); });
+    readBatteries();
+    readSettings();
+    askIdentityAndChildren();
+}
+
+void WatchedDevice::askKind() {
     const IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
     const char* const kind = kindOf(m_device->getProductID(), command);
     const bool callControl =
@@ -178,10 +186,6 @@ void WatchedDevice::open() {
         known.kind = kind;
         known.callControl = callControl;
     });
-    post(m_muteWorker, [this] { askMute(); });
-    readBatteries();
-    readSettings();
-    askIdentityAndChildren();
 }
 
 void WatchedDevice::askIdentityAndChildren() {
@@ -195,6 +199,7 @@ void WatchedDevice::askIdentity() {
     std::unique_lock lock(m_mutex);
     if (Platform::waitFor(m_abandonment, lock, kVersionDelay, [this] { return m_abandoned.load(); })) return;
     lock.unlock();
+    askKind(); // It may not have answered at first.
     IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
     std::map<std::string, std::string> versions;
     for (const auto& version : kVersions)

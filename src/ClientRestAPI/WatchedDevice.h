@@ -97,6 +97,7 @@ private:
 
     // These run on the device's thread.
     void open();
+    void askKind();
     void askIdentityAndChildren();
     void askIdentity();
     void askBatteries();

@@ -79,7 +79,9 @@ TEST_F(CloudCommandsTest, NeverToRemindIsRememberedAcrossARestart) {
         install();
         plugHeadset();
         connect();
-        if (isFirstStart) EXPECT_EQ(api("updates/remind?id=fw&minutes=0")["status"], "ok");
+        if (isFirstStart) {
+            EXPECT_EQ(api("updates/remind?id=fw&minutes=0")["status"], "ok");
+        }
         EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 0);
         headset.unplug();
         ShutDownTesselRuntime();

@@ -34,6 +34,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -755,6 +756,21 @@ TEST_F(LocalApiTest, ASilentDeviceDelaysNoAnswer) {
     silent.wq().release();
 }
 
+TEST_F(LocalApiTest, AHeadsetOnItsCableThatAnswersLateIsStillWirelessAndHasABattery) {
+    constexpr int kOnItsCable = 0x0127;
+    start();
+    VirtualWq::Model model = VirtualWq::Model::corded();
+    // A wireless headset also has a port for a phone.
+    model.nodes[VirtualWq::kRoot] = VirtualWq::Model::base().nodes[VirtualWq::kHeadsetAddress];
+    VirtualWqDevice late(model, kOnItsCable);
+    late.wq().addFault({});
+    late.plug();
+    EXPECT_TRUE(eventually([&] { return listed(kOnItsCable)["kind"] == "headset"; }));
+    late.wq().clearFaults();
+    EXPECT_TRUE(eventually([&] { return listed(kOnItsCable)["kind"] == "wireless"; }));
+    EXPECT_TRUE(eventually([&] { return listed(kOnItsCable).isMember("battery"); }));
+}
+
 TEST_F(LocalApiTest, AMuteShowsWhileTheSettingsAreStillBeingRead) {
     start();
     VirtualWqDevice slow;
@@ -843,7 +859,7 @@ TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
     EXPECT_EQ(setting(readSettingsOf(kChild), "autoAnswerOnDon")["value"], false);
 }
 
-TEST_F(LocalApiTest, AHeadsetThatIsSwitchedOffLeavesBeforeItsLastQuestionTimesOut) {
+TEST_F(LocalApiTest, NobodyWaitsForTheAnswerOfAHeadsetThatIsSwitchedOff) {
     constexpr int kBase = 0x0C18;
     constexpr VirtualWq::Address kChildAddress = 0x20000000;
     start();
@@ -859,9 +875,11 @@ TEST_F(LocalApiTest, AHeadsetThatIsSwitchedOffLeavesBeforeItsLastQuestionTimesOu
     api("devices/readsettings?" + path);
     ASSERT_TRUE(eventually([&] { return wasAsked(&VirtualWq::Packet::address, kChildAddress); }));
     api("devices/setsetting?" + basePath + "&name=ringToneVoip&value=sound3"); // it waits for its turn
+    const auto begin = std::chrono::steady_clock::now();
     base.type("headset off");
     EXPECT_TRUE(eventually([&] { return listed(kBase)["children"].empty(); }));
-    EXPECT_FALSE(wasAsked(&VirtualWq::Packet::type, VirtualWq::PerformCommand));
+    EXPECT_TRUE(eventually([&] { return wasAsked(&VirtualWq::Packet::type, VirtualWq::PerformCommand); }));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4)) << "a time-out takes 5 s";
 }
 
 TEST_F(LocalApiTest, SettingsBehindASilentBaseStayAndAreReadAfterwards) {

@@ -5,6 +5,8 @@
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/DeviceTest.h"
 #include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/ISilence.h"
+#include "Api/Devices/InterfaceOf.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
@@ -53,10 +55,12 @@ OwnedDevice deviceAt(IDeviceManager* manager, const std::wstring& path) {
     return OwnedDevice(device);
 }
 
-/// Signs on for the question, because some devices answer it only then.
-bool reportsBattery(IHostCommand& command) {
+/// Signs on for the question, because some devices answer it only then. A silent one may have a battery.
+bool mayReportBattery(IHostCommand& command) {
     command.registerCommand(REGISTRATION_ATTACH);
-    const bool supported = command.isSupported(FEATURE_TYPE_BATTERY_LEVEL);
+    auto* const silence = interfaceOf<ISilence>(&command);
+    const bool supported =
+        command.isSupported(FEATURE_TYPE_BATTERY_LEVEL) || (silence && silence->isSilent());
     command.registerCommand(REGISTRATION_DETACH);
     return supported;
 }
@@ -176,7 +180,7 @@ void BatteryWatcher::WatchDevice(const std::wstring& path) {
             watchAdapter(path);
         }
         IHostCommand* const command = decorator.getHostCommand();
-        if (!command || !reportsBattery(*command)) return;
+        if (!command || !mayReportBattery(*command)) return;
         m_watched[path] = std::make_unique<BatteryWatcherDeviceEventsExtCallback>(*this, std::move(device));
         startTimer();
         raiseEventLater();

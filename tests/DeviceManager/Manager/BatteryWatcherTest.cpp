@@ -7,6 +7,7 @@
 #include "tests/Support/FakeConnectedDevice.h"
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/ManagedDevices.h"
+#include "tests/Support/VirtualWqDevice.h"
 
 #include <gtest/gtest.h>
 
@@ -153,6 +154,21 @@ TEST_F(BatteryWatcherTest, AsksAgainForALevelThatCannotBeRead) {
     headset.plug();
     ASSERT_TRUE(becomes(BATTERY_WATCHER_OK, headset));
     EXPECT_EQ(data.batteryLevel, BATTERY_LEVEL_MEDIUM);
+}
+
+TEST_F(BatteryWatcherTest, FollowsAHeadsetThatIsSilentAtFirst) {
+    VirtualWqDevice late(VirtualWq::Model::display());
+    late.wq().addFault({});
+    ArrivalRecorder arrivals;
+    devices.manager->registerCallback(&arrivals);
+    late.plug();
+    ASSERT_EQ(arrivals.arrivals(1).size(), 1);
+    devices.manager->unregisterCallback(&arrivals);
+    watcher.Init({}); // and asks the device before it is asked here
+    const auto status = [&] { return watcher.GetDeviceWatcherData(late.path().c_str(), data, nullptr); };
+    EXPECT_EQ(status(), BATTERY_WATCHER_NO_DATA);
+    late.wq().clearFaults();
+    EXPECT_TRUE(eventually([&] { return status() == BATTERY_WATCHER_OK; }));
 }
 
 TEST_F(BatteryWatcherTest, ANewLevelOutdatesTheTalkTime) {

@@ -94,6 +94,8 @@ DMResult BaseHostCommand2::getOption(CommandOption option, int* value, short, sh
 }
 
 DMResult BaseHostCommand2::lacksHeadset(const std::vector<uint8_t>& used, int& value) const {
+    // A headset on its cable has such a port too, for a phone.
+    if (DeviceTest::IsConnectedDeviceSupport(m_device->getProductID())) return DM_RESULT_NOT_SUPPORTED;
     std::vector<uint8_t> ports, technologies;
     if (const DMResult result = m_wqSettings.getConnectionTechnologies(ports, technologies, {}))
         return result;
