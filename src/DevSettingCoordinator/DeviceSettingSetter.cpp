@@ -98,12 +98,23 @@ void DeviceSettingSetter::checkLockedValue(const DevSettingData& data) {
 void DeviceSettingSetter::restoreLockedValues() {
     FUNCLOG;
     std::vector<DevSettingDataLockable> lost = std::exchange(m_lostValues, {});
-    std::erase_if(lost, [this](const DevSettingData& data) {
-        return !m_coordinator->mayRestoreLockedValue(*m_device, data.id);
-    });
     if (lost.empty()) return;
-    LOG_INFO("Locked settings get their values again.");
-    writeAndLock(lost, false);
+    {
+        const std::lock_guard oneAtATime(lockableWriteMutex);
+        // An administrator may have changed values and locks since this setter was made.
+        const LockedValues wanted = loadLockedValues(m_device->productId());
+        std::erase_if(lost, [&](const DevSettingData& data) {
+            const auto now = wanted.find(data.id);
+            return now == wanted.end() || !isSameValue(now->second, data) ||
+                   !m_coordinator->mayRestoreLockedValue(*m_device, data.id);
+        });
+        if (lost.empty()) return;
+        LOG_INFO("Locked settings get their values again.");
+        void_xcptnet([this] {
+            if (const std::optional<Locks> locked = m_device->askLocksAgain()) m_locked = *locked;
+        });
+        writeAndLock(lost, false);
+    }
     reportChange();
 }
 
@@ -137,7 +148,9 @@ DeviceSettingSetter::GroupSet(const std::vector<DevSettingDataLockable>& list, b
     if (!m_device || !xcptnet(false, [this] { return m_device->takesLocks(); })) return nothingAttempted();
     for (const DevSettingDataLockable& data : list)
         m_coordinator->lockedValueHolds(*m_device, data.id); // a new value gets tries of its own
+    std::unique_lock oneAtATime(lockableWriteMutex);
     Failures failures = writeAndLock(list, force);
+    oneAtATime.unlock();
     reportChange();
     return failures;
 }
@@ -157,10 +170,10 @@ void DeviceSettingSetter::write(const DevSettingData& data, Failures& failures) 
     if (const SetReturnCode code = Set(data); code != SET_RETURN_SUCCESS) failures[data.id] = code;
 }
 
-/// Every step catches its own exceptions, so that a device that has been unlocked always gets its locks back.
+/// Is called with `lockableWriteMutex` held. Every step catches its own exceptions, so that a device that has
+/// been unlocked always gets its locks back.
 DeviceSettingSetter::Failures
 DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& list, bool force) {
-    const std::lock_guard oneAtATime(lockableWriteMutex);
     if (!m_knowsDeviceLocks) void_xcptnet([this] { mergeDeviceLocks(m_device->askLocksAgain()); });
     void_xcptnet([this] { mergeStoredLocks(); });
     m_lockedValues = loadLockedValues(m_device->productId());

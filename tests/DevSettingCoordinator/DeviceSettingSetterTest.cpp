@@ -151,6 +151,26 @@ TEST_P(SettingsOfBothKinds, ALockedSettingGetsItsValueBack) {
     EXPECT_EQ(writes, 3);
 }
 
+TEST_P(SettingsOfBothKinds, AReadUndoesNoPolicyThatHasComeMeanwhile) {
+    const auto eq = setting(SETTING_EQ, "bright", LOCK_STATE_LOCKED);
+    for (const LockState state : {LOCK_STATE_LOCKED, LOCK_STATE_UNLOCKED}) {
+        start().GroupSet({setting(8, "1", LOCK_STATE_LOCKED), eq}, false);
+        DeviceSettingSetter reader = start();
+        start().GroupSet({setting(8, "0", state)}, true);
+        store.values["Equalizer"] = 0;
+        for (const NDevSettingId id : {SETTING_AUTO_ANSWER_ON_DON, SETTING_EQ}) {
+            DevSettingDataLockable data;
+            data.id = id;
+            reader.Get(data);
+        }
+        reader.restoreLockedValues();
+        EXPECT_EQ(store.values["Equalizer"], 2) << "lost";
+        EXPECT_EQ(store.values["AnswerOnDon"], 0) << state;
+        EXPECT_EQ(loadswlocks(kStoringProduct).contains(SETTING_AUTO_ANSWER_ON_DON),
+                  state == LOCK_STATE_LOCKED);
+    }
+}
+
 TEST_P(SettingsOfBothKinds, FailedWritesAreListed) {
     store.languages = 1;
     const std::vector<DevSettingData> plain = {setting(60, "x,6"), setting(51, "1033"), setting(1, "Off"),
