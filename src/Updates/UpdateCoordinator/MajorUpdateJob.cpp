@@ -10,6 +10,7 @@
 
 #include <strings.h>
 
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -35,6 +36,16 @@ std::string runningVersion() {
     std::string version;
     Corvex::SystemInfo::getTesselVersion(version, "");
     return version;
+}
+
+/// The parts of "major.minor.patch.build" that tell which version is newer; the patch is not among them.
+std::optional<std::array<int32_t, 3>> comparedParts(const std::string& version) {
+    std::vector<int32_t> parts;
+    std::istringstream text(version);
+    for (std::string part; std::getline(text, part, '.');)
+        parts.push_back(ConvertTo<int32_t>::From(part, base::dec));
+    if (parts.size() != 4) return {};
+    return std::array{parts[0], parts[1], parts[3]};
 }
 
 fs::path currentVersionFile() {
@@ -64,6 +75,12 @@ std::optional<std::string> installerOf(const std::vector<Rules::Component>& comp
 }
 
 } // namespace
+
+bool isUpgrade(const std::string& version) {
+    const auto offered = comparedParts(version);
+    const auto running = comparedParts(runningVersion());
+    return offered && running && *offered > *running;
+}
 
 AdvertiseSilentJobPrereq::AdvertiseSilentJobPrereq(UpdateServiceServices::SrvUpdateType type)
     : runUpdate(std::bind_front(doUpdate, UpdateServiceServices(type, kBootstrapperAttempts))) {}

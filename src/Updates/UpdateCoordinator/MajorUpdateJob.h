@@ -8,6 +8,9 @@
 #include <string>
 #include <vector>
 
+/// Whether software of this version is newer than the running program.
+bool isUpgrade(const std::string& version);
+
 /// Holds an upgrade back during a call, and knows how its installer is started.
 class AdvertiseSilentJobPrereq : public CallManagerPrereq, public ActiveProcessListPrereq {
 public:

@@ -7,14 +7,12 @@
 #include "Updates/UpdateCoordinator/FWUpdateJob.h"
 #include "Updates/UpdateCoordinator/JobFactory.h"
 #include "Updates/UpdateCoordinator/JobRun.h"
+#include "Updates/UpdateCoordinator/MajorUpdateJob.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateTrigger.h"
-#include "Utility/Computer/SystemInfo.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <memory>
-#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -26,24 +24,6 @@ constexpr std::chrono::milliseconds kCancelInterval{50};
 
 /// The programs that an upgrade looks out for.
 constexpr const wchar_t* BlackProcessList_SWUpdate[] = {L"wmplayer", L"swyxit!", L"ciscojabber", L"clmgr"};
-
-/// The parts of "major.minor.patch.build" that tell which version is newer; the patch is not among them.
-std::optional<std::array<int32_t, 3>> comparedParts(const std::string& version) {
-    std::vector<int32_t> parts;
-    std::istringstream text(version);
-    for (std::string part; std::getline(text, part, '.');)
-        parts.push_back(ConvertTo<int32_t>::From(part, base::dec));
-    if (parts.size() != 4) return {};
-    return std::array{parts[0], parts[1], parts[3]};
-}
-
-bool SWVersionAcceptable(const std::string& version) {
-    std::string runningVersion;
-    Corvex::SystemInfo::getTesselVersion(runningVersion, "3.4");
-    const auto offered = comparedParts(version);
-    const auto running = comparedParts(runningVersion);
-    return offered && running && *offered > *running;
-}
 
 IUpdateCoordinator::Info infoOf(const UpdateJob& job) {
     LOG_INFO("GetInfo update id: " + job.updateId);
@@ -161,8 +141,7 @@ void UpdateCoordinator::ReceiveSwSettUpdate(UpdateID id, const SwSettUpdate& upd
 void UpdateCoordinator::ReceiveSoftware(UpdateID id, const SWUpdate& update) {
     FUNCLOG;
     LOG_INFO("Receive software update id: " + textOrEmpty(id));
-    if (update.kind != SWUpdate::kDesktopSoftware || !SWVersionAcceptable(textOrEmpty(update.version)))
-        return;
+    if (update.kind != SWUpdate::kDesktopSoftware || !isUpgrade(textOrEmpty(update.version))) return;
     const std::vector<std::wstring> processNames(std::begin(BlackProcessList_SWUpdate),
                                                  std::end(BlackProcessList_SWUpdate));
     PreprocessUpdate(update.deployMode, JobFactory::CreateMajorUpdateJob(id, update, processNames));
@@ -225,7 +204,8 @@ void UpdateCoordinator::PreprocessUpdate(DeployMode mode, const Job& job) {
         return;
     }
     RemoveEquivalentJob(*job);
-    if (const Job withdrawn = isUnattended(mode) ? nullptr : findPendingTwin(*job)) {
+    const Job withdrawn = findPending(job->updateId);
+    if (withdrawn && withdrawn->getDeployMode() == job->getDeployMode()) {
         LOG_INFO("job exists");
         m_jobs[job->updateId] = withdrawn;
         return;
@@ -274,14 +254,13 @@ UpdateCoordinator::Job UpdateCoordinator::findJob(const std::string& id) const {
     return listed != m_jobs.end() ? listed->second : nullptr;
 }
 
-UpdateCoordinator::Job UpdateCoordinator::findPendingTwin(const UpdateJob& job) const {
-    const auto isTwin = [&](const Job& other) {
-        return other && other->updateId == job.updateId && other->getDeployMode() == job.getDeployMode() &&
-               !isUnattended(other->getDeployMode());
+UpdateCoordinator::Job UpdateCoordinator::findPending(const std::string& id) const {
+    const auto isMeant = [&](const Job& job) {
+        return job && job->updateId == id && !isUnattended(job->getDeployMode());
     };
-    if (isTwin(m_currentJob)) return m_currentJob;
-    const auto queued = std::ranges::find_if(m_inProgressQueue, isTwin);
-    return queued != m_inProgressQueue.end() ? *queued : nullptr;
+    const auto queued = std::ranges::find_if(m_inProgressQueue, isMeant);
+    if (queued != m_inProgressQueue.end()) return *queued;
+    return isMeant(m_currentJob) ? m_currentJob : nullptr;
 }
 
 std::vector<IUpdateCoordinator::Info> UpdateCoordinator::GetUpdates() {
@@ -351,7 +330,7 @@ int UpdateCoordinator::StartUpdate(UpdateID id, UpdateParamMap& params) {
 void UpdateCoordinator::CancelUpdate(UpdateID id) {
     FUNCLOG;
     Lock lock(m_mutex);
-    const Job job = findJob(textOrEmpty(id));
+    const Job job = findPending(textOrEmpty(id));
     if (!job) return;
     job->isCancelled = true;
     const bool wasQueued = std::erase(m_inProgressQueue, job) != 0;

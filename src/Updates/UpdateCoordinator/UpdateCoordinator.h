@@ -61,7 +61,7 @@ public:
     void PreprocessUpdate(DeployMode mode, const std::shared_ptr<UpdateJob>& job);
 
     int StartUpdate(UpdateID id);
-    /// Lets a listed update fail that is queued or waits for the end of a call.
+    /// Lets an update of the user's fail that is queued or waits for the end of a call.
     void CancelUpdate(UpdateID id);
     /// Returns a listed update in any state, valid or not. Both overloads return an empty `Info` when there
     /// is none.
@@ -93,7 +93,8 @@ private:
 
     // These are called with `m_mutex` held. Those that take the lock release it to tell the listeners.
     Job findJob(const std::string& id) const;
-    Job findPendingTwin(const UpdateJob& job) const; ///< the same offer, queued or running, listed or not
+    /// Finds what the user has started, queued or running, also when it is no longer listed.
+    Job findPending(const std::string& id) const;
     bool isQueued(const Job& job) const;
     void enqueue(Job job);
     void RemoveEquivalentJob(const UpdateJob& job);

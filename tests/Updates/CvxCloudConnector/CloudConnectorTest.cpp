@@ -124,6 +124,21 @@ TEST_F(CloudConnectorTest, AnUpgradeIsReportedAfterTheFirstAuthentication) {
     reported("upgrade", "completed");
 }
 
+TEST_F(CloudConnectorTest, SoftwareThatWasNotNewerIsInstalledOnceItsVersionIsRaised) {
+    const auto offerVersion = [this](const std::string& version) {
+        std::filesystem::remove(offers / "cvxpem-sw.zip");
+        offer("sw", R"("type": "software", "deployMode": "silent", "version": ")" + version + '"');
+    };
+    std::ofstream(installed.defaultFile.parent_path() / "../../../Info.txt", std::ios::app)
+        << "CFBundleVersion=3.4.0.1\n";
+    offerVersion("3.3.0.1");
+    install();
+    connect();
+    offerVersion("3.5.0.1");
+    connector->CheckForUpdates();
+    reported("sw", "started");
+}
+
 TEST_F(CloudConnectorTest, AnInstallerEventDeliversTheStoredStatusesOnce) {
     install();
     connect();

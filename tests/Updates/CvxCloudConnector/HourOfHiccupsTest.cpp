@@ -99,6 +99,7 @@ TEST_F(HourOfHiccupsTest, TheClientIsSignedInAndUpToDateAndInstallsNothingTwice)
     cloud.emplace(
         StandInCloud::Options{.folder = folder, .say = [&](const auto& text) { diary.write(text); }});
     configure(R"("clientMode": "XQPRO", "preferences": [{"pollDelay": 1}],)");
+    files.write(folder / "../../../Info.txt", "CFBundleName=Corvex Atrium\nCFBundleVersion=3.4.0.1\n");
     cloud->failAtRandom(3, seed);
     cloud->setTokenLifetime(10min);
     const Platform::FasterClock fast(300);

@@ -168,6 +168,17 @@ TEST_F(UpdateCoordinatorTest, AnOfferThatIsRepeatedOrStartedTwiceRunsOnce) {
     EXPECT_FALSE(own.GetUpdateStatus("queued"));
 }
 
+TEST_F(UpdateCoordinatorTest, TheUserCanCancelWhatIsNoLongerOffered) {
+    occupy();
+    const auto queued = receive("queued");
+    own.StartUpdate("queued");
+    own.RemoveUpdate("queued");
+    own.CancelUpdate("queued");
+    gate.Set();
+    finishJobs();
+    EXPECT_EQ(queued->runs, 0);
+}
+
 TEST_F(UpdateCoordinatorTest, EveryFailureEndsAsFailedAndCanBeTriedAgain) {
     using Progress = const UpdateJob::Progress&;
     const std::string whole = server.serve("/whole", "package");

@@ -9,6 +9,7 @@
 #include "Updates/CvxCloudConnector/Stores.h"
 #include "Updates/UpdateCoordinator/FWVersionComparer.h"
 #include "Updates/UpdateCoordinator/JobRun.h"
+#include "Updates/UpdateCoordinator/MajorUpdateJob.h"
 #include "Utility/Files/ArchiveUtils.h"
 #include "Utility/Files/FileReplacement.h"
 #include "Utility/Installation/PathUtils.h"
@@ -279,6 +280,9 @@ void UpdateReceiver::receiveSoftware(const Json::Value& answer) {
     notePolicy({utSoftware}, offer.policyName);
     const News news = take({utSoftware, offer.id}, answer);
     if (news == News::None) return;
+    // Its version may be raised under the same id.
+    if (news == News::New && !isUpgrade(offer.version))
+        return m_services.taken->giveBack({utSoftware, offer.id});
     const IUpdateHandler::SWUpdate package{headerOf(offer, answer),
                                            IUpdateHandler::SWUpdate::kDesktopSoftware};
     list({utSoftware}, offer.id, package.deployMode);
