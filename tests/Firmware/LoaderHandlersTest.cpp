@@ -649,19 +649,29 @@ TEST_F(NamelessDevicesTest, EachOfTwoLoadersIsRecoveredWithTheRecordOfItsPort) {
     EXPECT_TRUE(is_empty(recoveryFile("")));
 }
 
-TEST_F(NamelessDevicesTest, ARecoveryGoesOnAtThePortWhereTheLoaderIsPluggedInAgain) {
+TEST_F(NamelessDevicesTest, ARunGoesOnAtThePortWhereTheDeviceIsPluggedInAgain) {
+    updates.recorder.answer = nullptr;
+    uint32_t port = 0x01600000;
+    const auto finishElsewhere = [&](size_t cutAt, const std::string& file, FirmwareUpdates::Request how) {
+        one.dropOutAt(one.reports().size() + cutAt); // 0 for no cut
+        how.maxAttempts = 2;
+        updates.recorder.receiver = nullptr;
+        updates.plug(one, kPid);
+        ASSERT_EQ(updates.request(kPid, file, how), kUpdateStarted);
+        ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
+        one.setLocation(port += 0x00100000);
+        updates.plug(one, kPid);
+        updates.recorder.receiver.load()->RePlugged();
+        EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+        one.unplug();
+        awaitAbsence();
+    };
+    const UpdateArchive::Component first{"usb", ":020010000304E7\n", R"("shouldReplug": true)"};
+    finishElsewhere(0, UpdateArchive::of(kPid, {first, {"usb", ":020010000102EB\n"}}).write(), {});
+    finishElsewhere(3, image, {});
     cut(one, image);
     updates.plug(one, kPid);
-    updates.recorder.answer = nullptr;
-    one.dropOutAt(one.reports().size() + 2);
-    FirmwareUpdates::Request twice = recovery;
-    twice.maxAttempts = 2;
-    ASSERT_EQ(updates.request(kPid, records().at(0).filePath, twice), kUpdateStarted);
-    ASSERT_TRUE(eventually([&] { return updates.recorder.receiver != nullptr; }));
-    one.setLocation(0x01500000);
-    updates.plug(one, kPid);
-    updates.recorder.receiver.load()->RePlugged();
-    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    finishElsewhere(2, records().at(0).filePath, recovery);
 }
 
 TEST_F(NamelessDevicesTest, OneThatIsUpToDateDoesNotAnswerForTheOther) {

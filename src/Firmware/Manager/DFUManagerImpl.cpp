@@ -189,7 +189,6 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
     LOG_DEBUG("m_iDesc = %zu", m_iDesc);
     DFUFileDescriptor component = m_run.plan[m_iDesc];
     try {
-        followLoader();
         // A device without a serial number may have changed its place with another one.
         if (*m_isRunning && m_device.serialNumber.empty() &&
             DFUDevice::isAttachedTwice(m_run.pid, m_run.port)) {
@@ -231,6 +230,7 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
 /// run.
 void DFUManagerImpl::goOn() {
     if (isAllWritten() || m_mustStop.WaitOne(0)) return end();
+    void_xcptnet([this] { followPlug(); });
     if (NeXTStep() != DFU_START_OK) componentFailed(DFU_PHASE_NONE);
 }
 
@@ -280,13 +280,17 @@ void DFUManagerImpl::askToRePlug() {
     m_relay.askToRePlug(m_run.uiHandler, *this);
 }
 
-void DFUManagerImpl::followLoader() {
+void DFUManagerImpl::followPlug() {
     const PID_T pid = m_run.pid;
-    if (!DFUParam::isRecovery(m_run.settings) || !place().path.empty() || DFUDevice::isAttachedTwice(pid) ||
-        DFUDevice::GetNonopDevPath(pid).empty())
-        return;
-    m_device.port = DFUDevice::portOf(pid);
-    if (m_run.port != 0) m_run.port = m_device.port;
+    if (!place().path.empty() || DFUDevice::isAttachedTwice(pid)) return;
+    const ChosenDevice found = DFUDevice::choose(pid);
+    const bool isInLoader = !DFUDevice::GetNonopDevPath(pid).empty();
+    if (found.port == 0 || (!isInLoader && found.serialNumber != m_device.serialNumber)) return;
+    m_device.port = found.port;
+    if (m_run.port != 0) m_run.port = found.port;
+    // The record of a recovery may be another device's.
+    if (m_record && !DFUParam::isRecovery(m_run.settings))
+        RecoveryStore::change(*m_record, [&](FWUConfig& config) { config.Port = found.port; });
 }
 
 bool DFUManagerImpl::hasAnotherReturned() {

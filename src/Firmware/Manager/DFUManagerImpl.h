@@ -84,8 +84,9 @@ private:
     void askToRePlug();
     /// Where the chosen device is now.
     DFUHelper::DFUDevice::Place place() const;
-    /// Goes on with a loader that was plugged in again at another port, unless others are there too.
-    void followLoader();
+    /// Goes on at another port when the user has plugged the device in there. That must be the only one of
+    /// the product, and be in its loader or have no serial number.
+    void followPlug();
     /// Whether another device has come back in place of the one that was to be written. A loader tells no
     /// number, so only its return shows that.
     bool hasAnotherReturned();

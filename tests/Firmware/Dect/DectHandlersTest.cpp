@@ -249,6 +249,16 @@ TEST_F(DectHeadsetsTest, TheRunGoesOnWithAHeadsetThatIsAnnouncedAfterACurrentOne
     EXPECT_EQ(endOfRun(), "done");
 }
 
+TEST_F(DectHandlersTest, AHeadsetMayAnnounceItselfLongAfterItsBaseHasRefusedTheImage) {
+    constexpr uint32_t kHeadset = 77;
+    plug(0xAC01);
+    start(DectImages::firmware({{0x1000, image}}, kHeadset));
+    ASSERT_TRUE(awaitMail({0x03, 0x4F, 0, AFM_UNSPECIFIED}));
+    Platform::sleepFor(std::chrono::seconds(15));
+    base->sendMail(withIdentity({0x02, 0x4F, 1, 1}, kImageDate, kHeadset));
+    EXPECT_EQ(endOfRun(), "done");
+}
+
 TEST_F(DectHandlersTest, AnImageForAnotherDeviceEndsTheRunWithoutAFurtherAttempt) {
     for (const auto& [productId, kind, type] :
          {std::tuple(0xAC01, Kind::Base, "base"), {0xCA03, Kind::VenloInPlace, "usb"}}) {

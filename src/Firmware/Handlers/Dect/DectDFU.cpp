@@ -24,6 +24,8 @@ namespace {
 
 /// The devices behind a base announce themselves one after another.
 constexpr auto kAnnouncementTime = std::chrono::seconds(5);
+/// A base refuses each image for its headset, and may have to wake that first.
+constexpr auto kWakingTime = std::chrono::seconds(30);
 
 /// What the name of a product's image file must hold.
 struct SkuTag {
@@ -137,12 +139,13 @@ void DectDFU::finishAsRefused() {
 }
 
 void DectDFU::judgeAnnouncements() {
-    const auto isLongAgo = [](const std::optional<Platform::TimePoint>& time) {
-        return time && Platform::now() - *time >= kAnnouncementTime;
+    const auto hasPassed = [](std::chrono::seconds duration,
+                              const std::optional<Platform::TimePoint>& since) {
+        return since && Platform::now() - *since >= duration;
     };
-    if (isLongAgo(m_completedAt) && !m_engine->isServing())
+    if (hasPassed(kAnnouncementTime, m_completedAt) && !m_engine->isServing())
         m_engine->isAnyOutdated() ? onTimeLimit() : finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
-    else if (isLongAgo(m_refusedAt) && !m_completedAt && m_updatedDevices.empty())
+    else if (hasPassed(kWakingTime, m_refusedAt) && !m_completedAt && m_updatedDevices.empty())
         finishAsRefused();
 }
 
