@@ -75,7 +75,6 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
 }
 
 void CallManager::agreeOnMute(const ptCall& call) {
-    call->m_isAsked = !call->m_fromSoftphone;
     if (!call->m_device || call->m_dummy || call->m_lineType != LINE_TYPE_VOIP) return;
     SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
     if (call->m_device->isMuted()) softphone.isMuted = true;

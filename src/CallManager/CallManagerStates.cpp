@@ -185,6 +185,7 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
 
     if (const auto handler = handlerOf(call)) handler->EnterStateConnected(call);
     call->m_skipAudioOn = false;
+    call->m_isAsked = !call->m_fromSoftphone;
     agreeOnMute(call);
     FireCallStateChangedEvent(call, CALL_IN_PROGRESS);
     return true;

@@ -73,6 +73,21 @@ TEST_F(CallAudio, MuteStaysThroughCallsAndMovesAlong) {
     EXPECT_EQ(phone.count(MUTEOFF), 1) << "it was told of the mute last";
 }
 
+/// Some softphones report a connected call with every change, also when their user opens the microphone.
+TEST_F(CallAudio, MutedCallThatHasMovedCanBeOpenedInItsSoftphone) {
+    phone.outgoing(1);
+    phone.report(&ICallManager::answeredCall, 1);
+    manager->muteCall(&phone.session, true);
+    manager->setActiveDevice(L"W");
+    ASSERT_TRUE(w->muted);
+    Platform::sleepFor(2s); // the softphone is muted already, so it answers nothing
+    phone.forget();
+    phone.report(&ICallManager::answeredCall, 1);
+    manager->muteCall(&phone.session, false);
+    EXPECT_FALSE(w->muted);
+    EXPECT_EQ(phone.count(MUTEON), 0);
+}
+
 TEST_F(CallAudio, OnlyTheSoftphoneIsMutedWhereTheHeadsetCannotBe) {
     v->canBeMuted = w->canBeMuted = false;
     ring(1);
