@@ -674,6 +674,17 @@ TEST_F(NamelessDevicesTest, ARunGoesOnAtThePortWhereTheDeviceIsPluggedInAgain) {
     finishElsewhere(2, records().at(0).filePath, recovery);
 }
 
+TEST_F(NamelessDevicesTest, ARunThatAsksNoUserDoesNotGoOnWithAnotherDevice) {
+    other.setLocation(0x01500000);
+    one.dropOutAt(one.reports().size() + 3);
+    updates.plug(one, kPid);
+    ASSERT_EQ(updates.request(kPid, image, {.maxAttempts = 4}), kUpdateStarted);
+    awaitAbsence();
+    other.plug();
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    EXPECT_EQ(other.image(), Bytes());
+}
+
 TEST_F(NamelessDevicesTest, OneThatIsUpToDateDoesNotAnswerForTheOther) {
     const std::string newest = archive("usb", ":020010000102EB\n", R"("version": "102")");
     EXPECT_EQ(update(one, newest), "done");

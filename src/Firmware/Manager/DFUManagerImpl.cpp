@@ -126,13 +126,13 @@ DFUDevice::Place DFUManagerImpl::place() const {
 // --- From other threads ------------------------------------------------------------------------------------
 
 void DFUManagerImpl::PluggedIn() {
-    post([this] { goOn(); });
+    post([this, isByUser = isFromUser()] { goOn(isByUser); });
 }
 
 void DFUManagerImpl::RePlugged() {
-    post([this] {
+    post([this, isByUser = isFromUser()] {
         if (!isAllWritten()) m_mustStop.WaitOne(kReplugMilliseconds);
-        goOn();
+        goOn(isByUser);
     });
 }
 
@@ -228,9 +228,9 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
 
 /// Continues after the user has answered the request to re-plug: starts the current component, or ends the
 /// run.
-void DFUManagerImpl::goOn() {
+void DFUManagerImpl::goOn(bool isByUser) {
     if (isAllWritten() || m_mustStop.WaitOne(0)) return end();
-    void_xcptnet([this] { followPlug(); });
+    void_xcptnet([&] { followPlug(isByUser); });
     if (NeXTStep() != DFU_START_OK) componentFailed(DFU_PHASE_NONE);
 }
 
@@ -280,12 +280,13 @@ void DFUManagerImpl::askToRePlug() {
     m_relay.askToRePlug(m_run.uiHandler, *this);
 }
 
-void DFUManagerImpl::followPlug() {
+void DFUManagerImpl::followPlug(bool isByUser) {
     const PID_T pid = m_run.pid;
     if (!place().path.empty() || DFUDevice::isAttachedTwice(pid)) return;
     const ChosenDevice found = DFUDevice::choose(pid);
     const bool isInLoader = !DFUDevice::GetNonopDevPath(pid).empty();
-    if (found.port == 0 || (!isInLoader && found.serialNumber != m_device.serialNumber)) return;
+    const bool mayBeChosen = isInLoader || (isByUser && found.serialNumber == m_device.serialNumber);
+    if (found.port == 0 || !mayBeChosen) return;
     m_device.port = found.port;
     if (m_run.port != 0) m_run.port = found.port;
     // The record of a recovery may be another device's.

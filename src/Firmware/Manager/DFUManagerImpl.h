@@ -77,16 +77,18 @@ private:
 
     DFUStartStatus start();
     DFUStartStatus NeXTStep();
-    void goOn();
+    void goOn(bool isByUser);
     void handleReport(FWUpdateStatus status, DFUPhase phase, uint32_t percentage, PID_T pid);
     void componentDone(DFUPhase phase);
     void componentFailed(DFUPhase phase);
     void askToRePlug();
+    /// A silent update answers from inside the question, and nobody has plugged in anything.
+    bool isFromUser() const { return !m_worker->isCurrent(); }
     /// Where the chosen device is now.
     DFUHelper::DFUDevice::Place place() const;
-    /// Goes on at another port when the user has plugged the device in there. That must be the only one of
-    /// the product, and be in its loader or have no serial number.
-    void followPlug();
+    /// Goes on at another port when the device has been plugged in there. That must be the only one of the
+    /// product, and be in its loader, or have no serial number and be plugged in by a user who was asked.
+    void followPlug(bool isByUser);
     /// Whether another device has come back in place of the one that was to be written. A loader tells no
     /// number, so only its return shows that.
     bool hasAnotherReturned();
