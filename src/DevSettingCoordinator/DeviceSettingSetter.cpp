@@ -90,7 +90,7 @@ void DeviceSettingSetter::checkLockedValue(const DevSettingData& data) {
     const auto wanted = m_lockedValues.find(data.id);
     if (wanted == m_lockedValues.end() || !m_locked.contains(data.id) || data.isConstant) return;
     if (isSameValue(wanted->second, data))
-        m_coordinator->lockedValueHolds(*m_device, data.id);
+        m_heldValues.push_back(data.id);
     else
         m_lostValues.push_back({wanted->second, LOCK_STATE_LOCKED});
 }
@@ -98,7 +98,13 @@ void DeviceSettingSetter::checkLockedValue(const DevSettingData& data) {
 void DeviceSettingSetter::restoreLockedValues() {
     FUNCLOG;
     std::vector<DevSettingDataLockable> lost = std::exchange(m_lostValues, {});
-    if (lost.empty()) return;
+    const std::vector<NDevSettingId> held = std::exchange(m_heldValues, {});
+    if (lost.empty()) {
+        // Not sooner, because two settings that are one in the device would undo each other for ever.
+        for (const NDevSettingId id : held)
+            m_coordinator->lockedValueHolds(*m_device, id);
+        return;
+    }
     {
         const std::lock_guard oneAtATime(lockableWriteMutex);
         // An administrator may have changed values and locks since this setter was made.
@@ -113,6 +119,7 @@ void DeviceSettingSetter::restoreLockedValues() {
         void_xcptnet([this] {
             if (const std::optional<Locks> locked = m_device->askLocksAgain()) m_locked = *locked;
         });
+        // Nothing is stored, because this device may hold locks that its product no longer has.
         writeAndLock(lost, false);
     }
     reportChange();
@@ -150,6 +157,8 @@ DeviceSettingSetter::GroupSet(const std::vector<DevSettingDataLockable>& list, b
         m_coordinator->lockedValueHolds(*m_device, data.id); // a new value gets tries of its own
     std::unique_lock oneAtATime(lockableWriteMutex);
     Failures failures = writeAndLock(list, force);
+    void_xcptnet([this] { saveswlocks(m_locked, m_device->productId()); });
+    saveLockedValues(m_lockedValues, m_device->productId());
     oneAtATime.unlock();
     reportChange();
     return failures;
@@ -196,8 +205,6 @@ DeviceSettingSetter::writeAndLock(const std::vector<DevSettingDataLockable>& lis
         m_knowsDeviceLocks = true; // a late answer would name the locks that were just replaced
     else
         LOG_ERROR("The device did not take its locks");
-    void_xcptnet([this] { saveswlocks(m_locked, m_device->productId()); });
-    saveLockedValues(m_lockedValues, m_device->productId());
     return failures;
 }
 

@@ -89,6 +89,7 @@ private:
     std::unique_ptr<DeviceSettings::BoundDevice> m_device; ///< null in an unusable setter
     DeviceSettings::Locks m_locked;
     DeviceSettings::LockedValues m_lockedValues;
+    std::vector<NDevSettingId> m_heldValues;          ///< the locked settings that have their values
     std::vector<DevSettingDataLockable> m_lostValues; ///< the values that locked settings should have
     bool m_knowsDeviceLocks = false;
     DeviceSettingsCoordinator* m_coordinator = nullptr;

@@ -142,14 +142,16 @@ std::shared_ptr<IConnectedDevice> DeviceSettingsCoordinator::findChild(PID_T pro
 bool DeviceSettingsCoordinator::mayRestoreLockedValue(const DeviceSettings::BoundDevice& device,
                                                       NDevSettingId id) {
     constexpr int kMostRestores = 3;
+    const LockedSetting setting{device.path(), device.serialNumber(), device.productId(), id};
     const std::lock_guard lock(m_restoresMutex);
-    return ++m_restores[{device.path(), device.productId(), id}] <= kMostRestores;
+    return ++m_restores[setting] <= kMostRestores;
 }
 
 void DeviceSettingsCoordinator::lockedValueHolds(const DeviceSettings::BoundDevice& device,
                                                  NDevSettingId id) {
+    const LockedSetting setting{device.path(), device.serialNumber(), device.productId(), id};
     const std::lock_guard lock(m_restoresMutex);
-    m_restores.erase({device.path(), device.productId(), id});
+    m_restores.erase(setting);
 }
 
 // --- Listeners ---------------------------------------------------------------------------------------------

@@ -82,7 +82,7 @@ public:
     bool isInDfuMode() const { return m_isInDfuMode && m_isInDfuMode(); }
 
     // For the setters. A device may refuse a locked value for good, so the writes that give it back are
-    // counted until the device has it.
+    // counted until the device is found with all of its locked values.
     bool mayRestoreLockedValue(const DeviceSettings::BoundDevice& device, NDevSettingId id);
     void lockedValueHolds(const DeviceSettings::BoundDevice& device, NDevSettingId id);
 
@@ -97,7 +97,8 @@ private:
     void tellStatusListener(PID_T productId, const std::wstring& serialNumber,
                             const std::wstring& devicePath);
 
-    using LockedSetting = std::tuple<std::wstring, PID_T, NDevSettingId>; ///< the path comes first
+    /// The path, the serial number, which tells two children of one base apart, the product and the setting.
+    using LockedSetting = std::tuple<std::wstring, std::wstring, PID_T, NDevSettingId>;
 
     const std::function<bool()> m_isInDfuMode;
     std::mutex m_restoresMutex;

@@ -171,6 +171,38 @@ TEST_P(SettingsOfBothKinds, AReadUndoesNoPolicyThatHasComeMeanwhile) {
     }
 }
 
+TEST_P(SettingsOfBothKinds, AValueIsGivenBackWithoutLockingMoreOnTheProductsOtherDevices) {
+    start().GroupSet({setting(8, "1", LOCK_STATE_LOCKED)}, false);
+    store.locks = {0x0204, 0x0F45}; // the second one has been taken back while this device was away
+    store.values["AnswerOnDon"] = 0;
+    DeviceSettingSetter reader = start();
+    DevSettingDataLockable data;
+    data.id = SETTING_AUTO_ANSWER_ON_DON;
+    reader.Get(data);
+    reader.restoreLockedValues();
+    EXPECT_EQ(store.values["AnswerOnDon"], 1);
+    EXPECT_EQ(loadswlocks(kStoringProduct), Locks{SETTING_AUTO_ANSWER_ON_DON});
+}
+
+TEST_P(SettingsOfBothKinds, TwoNamesOfOneSettingDoNotUndoEachOtherForEver) {
+    start().GroupSet({setting(SETTING_MUTE_ALERT_MODE, "timed", LOCK_STATE_LOCKED)}, false);
+    start().GroupSet({setting(SETTING_MUTE_ALERT, "voiceAudible", LOCK_STATE_LOCKED)}, false);
+    const auto newest = store.values["MuteAlert"];
+    store.sent.clear();
+    for (int i = 0; i < 20; ++i) {
+        DeviceSettingSetter reader = start();
+        for (const NDevSettingId id : {SETTING_MUTE_ALERT, SETTING_MUTE_ALERT_MODE}) {
+            DevSettingDataLockable data;
+            data.id = id;
+            reader.Get(data);
+        }
+        reader.restoreLockedValues();
+    }
+    EXPECT_EQ(std::ranges::count_if(store.sent, [](const auto& line) { return line.starts_with("Mute"); }),
+              6);
+    EXPECT_EQ(store.values["MuteAlert"], newest);
+}
+
 TEST_P(SettingsOfBothKinds, FailedWritesAreListed) {
     store.languages = 1;
     const std::vector<DevSettingData> plain = {setting(60, "x,6"), setting(51, "1033"), setting(1, "Off"),
@@ -282,17 +314,31 @@ struct Provider : IConnectedDeviceProvider {
     std::vector<std::shared_ptr<IConnectedDevice>> children;
 };
 
+struct SecondChild : StoringChild {
+    using StoringChild::StoringChild;
+    DMResult getSerialNumber(unsigned char* buffer, int) override {
+        std::fill_n(buffer, 16, uint8_t{0x0B});
+        return DM_RESULT_SUCCESS;
+    }
+};
+
+TEST_F(Settings, AChildThatKeepsNoLockedValueIsGivenUpAlthoughAnotherHasIt) {
+    SettingsStore secondStore;
+    const auto second = std::make_shared<SecondChild>(secondStore);
+    childSetter().GroupSet({setting(8, "1", LOCK_STATE_LOCKED)}, false);
+    for (int i = 0; i < 10; ++i) {
+        secondStore.values["AnswerOnDon"] = 0;
+        for (const std::shared_ptr<IConnectedDevice>& each :
+             {child, std::shared_ptr<IConnectedDevice>(second)})
+            coordinator.GetDevSetting(0, SETTING_AUTO_ANSWER_ON_DON, each);
+    }
+    EXPECT_EQ(std::ranges::count(secondStore.sent, "AnswerOnDon=1"), 3);
+}
+
 TEST_F(Settings, OfTwoChildrenTheSerialNumberTellsWhichIsMeant) {
-    struct Second : StoringChild {
-        using StoringChild::StoringChild;
-        DMResult getSerialNumber(unsigned char* buffer, int) override {
-            std::fill_n(buffer, 16, uint8_t{0x0B});
-            return DM_RESULT_SUCCESS;
-        }
-    };
     SettingsStore secondStore;
     Provider provider;
-    provider.children = {child, std::make_shared<Second>(secondStore)};
+    provider.children = {child, std::make_shared<SecondChild>(secondStore)};
     coordinator.RegisterConnectedDeviceProvider(&provider);
     const auto write = [&](const std::wstring& digits) {
         std::wstring serialNumber;
