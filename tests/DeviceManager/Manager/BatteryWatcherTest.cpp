@@ -171,6 +171,19 @@ TEST_F(BatteryWatcherTest, FollowsAHeadsetThatIsSilentAtFirst) {
     EXPECT_TRUE(eventually([&] { return status() == BATTERY_WATCHER_OK; }));
 }
 
+TEST_F(BatteryWatcherTest, FollowsASpeakerphoneWithoutItsPhone) {
+    VirtualWq::Model model = VirtualWq::Model::display();
+    auto& settings = model.nodes[VirtualWq::kRoot].settings;
+    settings.push_back({0x0C00, {}});
+    settings.push_back({0x0C04, {0, 1, 2, 0, 1, 3}}); // port 2 is for a phone
+    VirtualWqDevice speakerphone(std::move(model));
+    watcher.Init({});
+    speakerphone.plug();
+    EXPECT_TRUE(eventually([&] {
+        return watcher.GetDeviceWatcherData(speakerphone.path().c_str(), data, nullptr) == BATTERY_WATCHER_OK;
+    }));
+}
+
 TEST_F(BatteryWatcherTest, ANewLevelOutdatesTheTalkTime) {
     VirtualDevice headset(Family::device(0x0416)); // tells its talk time only when asked
     watcher.Init({});

@@ -4,6 +4,7 @@
 #include "Api/Devices/DeviceTest.h"
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Model/Device.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
@@ -94,8 +95,11 @@ DMResult BaseHostCommand2::getOption(CommandOption option, int* value, short, sh
 }
 
 DMResult BaseHostCommand2::lacksHeadset(const std::vector<uint8_t>& used, int& value) const {
-    // A headset on its cable has such a port too, for a phone.
-    if (DeviceTest::IsConnectedDeviceSupport(m_device->getProductID())) return DM_RESULT_NOT_SUPPORTED;
+    // A headset on its cable or a speakerphone has such a port too, for a phone. Only a base tells whether
+    // its headset is in range.
+    if (!m_usages.hasButton(SecondGenerationUsage::kInRange, ReportTypeInput) ||
+        DeviceTest::IsConnectedDeviceSupport(m_device->getProductID()))
+        return DM_RESULT_NOT_SUPPORTED;
     std::vector<uint8_t> ports, technologies;
     if (const DMResult result = m_wqSettings.getConnectionTechnologies(ports, technologies, {}))
         return result;
