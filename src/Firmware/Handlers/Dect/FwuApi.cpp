@@ -216,11 +216,6 @@ bool FwuApi::takesAnnouncement(bool isOfBase) {
     return true;
 }
 
-void FwuApi::checkResult() {
-    m_isCheckingResult = true;
-    onReset();
-}
-
 void FwuApi::onReset() {
     stopTimer();
     if (m_state == Off) return;

@@ -116,9 +116,11 @@ public:
     /// Whether an outdated device, other than `except`, has asked for its image a moment ago or may do so
     /// now.
     bool isServing(std::optional<unsigned> except = {}) const;
-    /// Asks a base that has returned from its update to announce itself again. From now on the only statuses
-    /// are those of the announcements, which compare dates, and no update is granted.
-    void checkResult();
+    /// From now on the only statuses are those of the announcements, which compare dates, and no update is
+    /// granted.
+    void expectResult() { m_isCheckingResult = true; }
+    /// Asks a base that has returned from its update to announce itself again.
+    void checkResult() { onReset(); }
 
 private:
     enum State { Off, Enabling, Enabled, Updating, Verified, Restarting };

@@ -120,6 +120,10 @@ void VenloDFU::lookForDevice() {
 }
 
 bool VenloDFU::attachReturned() {
+    {
+        const std::lock_guard lock(m_engineMutex);
+        m_engine->expectResult(); // before the device can speak
+    }
     const std::span<const ProductRange> products =
         m_updatesInPlace ? ProductSet::kVenloUpdatedInPlace : ProductSet::kVenloUpdatedInBootloader;
     return attachAtPort(kCorvexVendorId,
