@@ -109,8 +109,8 @@ private:
     void tellOfChangedSettings(int productId);
     DeviceSettingSetter setterFor(const DeviceFacts& facts) const;
 
-    void askMute(); ///< on the thread for the mute
-    void removeChild(IConnectedDeviceAddress& address);
+    void askMute();                                     ///< on the thread for the mute
+    void removeChild(IConnectedDeviceAddress& address); ///< on any thread
 
     // IDeviceListenerCallback
     void onHeadsetButtonPressed(const DeviceListenerEventArgs&) override {}

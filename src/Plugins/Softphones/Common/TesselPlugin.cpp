@@ -82,7 +82,7 @@ bool TesselPlugin::OnDeviceStateChanged(const DeviceStateEventArgs& args) {
     return true;
 }
 
-// Otherwise these return true, because false hides the event from all other listeners.
+// These return false only for a command that must be refused, because that hides it from all other listeners.
 
 bool TesselPlugin::SessionCallbacks::OnCallStateChanged(const CallStateEventArgs& args) {
     if (m_plugin.mustRefuse(args)) return false;
