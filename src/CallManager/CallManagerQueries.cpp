@@ -229,6 +229,7 @@ void CallManager::MonoOnOff(DeviceInfo* device, bool on) {
             if (listener->getAudioLinkState(state) == DM_RESULT_SUCCESS && state == wanted) break;
         }
     }
+    device->overruleOthers();
     device->m_lastAudioSwitch = Platform::now();
     device->m_audioOff = !on;
     device->m_mayBeOpen = on;

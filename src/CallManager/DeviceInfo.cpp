@@ -77,6 +77,17 @@ bool DeviceInfo::isMuted() const {
     return muted || (own && own->ignoresMute());
 }
 
+std::optional<bool> DeviceInfo::audioWishOfOthers() const {
+    const IDeviceListener* const own = listener();
+    const AudioCommand last = own ? own->lastAudioCommand() : AudioCommand{};
+    if (last.number == m_audioCommand) return std::nullopt;
+    return last.state == AUDIO_STATE_MONOON;
+}
+
+void DeviceInfo::overruleOthers() {
+    if (const IDeviceListener* const own = listener()) m_audioCommand = own->lastAudioCommand().number;
+}
+
 void DeviceInfo::closeLine(LineType line) const {
     /// The time that a base needs after taking a line off hold before it can close the line.
     constexpr auto kAfterUnholding = std::chrono::milliseconds(200);

@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -50,6 +51,9 @@ struct DeviceInfo {
     KnownDevice known() const { return {m_identity, m_path}; }
     void closeLine(LineType line) const; ///< Takes it off hold first, which takes a moment.
     LineKind lineKind() const;
+    /// Whether another program has opened or closed the audio since the call manager has last decided on it.
+    std::optional<bool> audioWishOfOthers() const;
+    void overruleOthers(); ///< The call manager decides on the audio now.
 
     std::shared_ptr<IDevice> m_iDevice;
     std::wstring m_path; ///< the device's path
@@ -61,6 +65,7 @@ struct DeviceInfo {
     bool m_isHid2;           ///< speaks the second protocol generation
     bool m_isMultiInterface; ///< several lines (desk phone, computer, mobile) on one base
     bool m_audioOff = false;
+    int m_audioCommand = 0;        ///< the number of the last one when the call manager decided
     bool m_mayBeOpen = false;      ///< its audio was opened last, by a command or by the headset
     bool m_mustClose = false;      ///< its last call has ended, and its line has not been seen closed since
     UndockingSettings m_undocking; ///< as they were when the headset was last undocked

@@ -185,6 +185,7 @@ public:
         return state = m_headset.audioOn ? AUDIO_STATE_MONOON : AUDIO_STATE_MONOOFF, DM_RESULT_SUCCESS;
     }
     DMResult setAudioState(AudioState state) override {
+        m_lastAudioCommand = {state, m_lastAudioCommand.load().number + 1};
         if (const DMResult refused = m_headset.linkResult) return refused;
         m_headset.audioOn = state == AUDIO_STATE_MONOON;
         if (m_headset.hasOneLink()) m_headset.setLine(LINE_TYPE_VOIP, m_headset.audioOn);
@@ -198,6 +199,7 @@ public:
     DMResult refreshMute() override { return DM_RESULT_SUCCESS; }
     bool ignoresMute() const override { return m_headset.ignoresMute; }
     bool hasLostMute() const override { return m_headset.hasLostMute; }
+    AudioCommand lastAudioCommand() const override { return m_lastAudioCommand; }
     DMResult getDeskrest(bool& on) const override { return on = m_headset.deskrest, DM_RESULT_SUCCESS; }
     DMResult setDeskrest(bool on) override { return m_headset.deskrest = on, DM_RESULT_SUCCESS; }
     DMResult getAudioMixerState(int32_t& state) const override {
@@ -251,6 +253,9 @@ protected:
     DMResult record(const std::string& command, bool on) { return record(command + (on ? "1" : "0")); }
 
     FakeHeadset& m_headset;
+
+private:
+    std::atomic<AudioCommand> m_lastAudioCommand{};
 };
 
 /// Of headsets with FEATURE_TYPE_DISPLAY_DEVICE.

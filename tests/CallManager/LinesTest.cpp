@@ -59,6 +59,28 @@ TEST_F(Lines, FollowTheCalls) {
     }
 }
 
+TEST_F(Lines, ObeyAnotherProgramUntilACallChangesThem) {
+    for (const auto& device : {v, adapter}) {
+        SCOPED_TRACE(device->path);
+        const auto audioAfter = [&](AudioState command) {
+            Corvex::listenerOf(manager->shareDevice(device->path).get())->setAudioState(command);
+            device->change(HS_STATE_CHANGE_IN_RANGE);
+            Platform::sleepFor(kSettled);
+            return device->isOpen();
+        };
+        manager->setActiveDevice(device->path.c_str());
+        phone.outgoing(1);
+        EXPECT_FALSE(audioAfter(AUDIO_STATE_MONOOFF));
+        phone.report(&ICallManager::holdCall, 1);
+        EXPECT_TRUE(audioAfter(AUDIO_STATE_MONOON));
+        phone.report(&ICallManager::resumeCall, 1);
+        slip(*device, false);
+        EXPECT_TRUE(eventually([&] { return device->isOpen(); }));
+        phone.report(&ICallManager::terminateCall, 1);
+        EXPECT_TRUE(audioAfter(AUDIO_STATE_MONOON));
+    }
+}
+
 TEST_F(Lines, AreGivenUpUntilThereIsNews) {
     phone.outgoing(1);
     v->linkResult = DM_RESULT_FAIL;

@@ -24,6 +24,11 @@ protected:
 
 class IDeviceListenerQuery;
 
+struct AudioCommand {
+    AudioState state = AUDIO_STATE_UNKNOWN;
+    int number = 0; ///< of all commands to this device so far
+};
+
 /// The call-control view of one device: what calls do to it, and what its buttons do to calls.
 /// May be used from any thread. An operation that the device does not offer returns DM_RESULT_NOT_SUPPORTED.
 class IDeviceListener {
@@ -67,6 +72,8 @@ public:
     virtual bool ignoresMute() const = 0;
     /// Whether the device has opened its microphone by itself. Some headsets do that with their audio link.
     virtual bool hasLostMute() const = 0;
+    /// The last call of `setAudioState`, whoever made it.
+    virtual AudioCommand lastAudioCommand() const = 0;
 
 protected:
     virtual ~IDeviceListener() = default;

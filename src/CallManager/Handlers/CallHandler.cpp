@@ -98,11 +98,14 @@ void DefaultCallHandler::ShowCarriedCall(const ptCall& call) {
 bool DefaultCallHandler::SettleLines(const LineStates& lines) {
     FUNCLOG;
     bool& mustClose = m_deviceInfo->m_mustClose;
-    if (lines[LINE_TYPE_VOIP] == LineState::Idle) mustClose = false;
+    const std::optional<bool> othersWantOpen = m_deviceInfo->audioWishOfOthers();
+    if (lines[LINE_TYPE_VOIP] == LineState::Idle || othersWantOpen == true) mustClose = false;
     for (const ::LineType line : {LINE_TYPE_VOIP, LINE_TYPE_PSTN, LINE_TYPE_MOBILE}) {
         const std::vector<ptCall> calls = m_manager->GetCallsFromSource(line, m_deviceInfo);
         const std::optional<LineState> needed = neededState(line, lines, calls, mustClose);
-        if (!needed || !changeLine(line, *lines[line], *needed)) continue;
+        const bool contradictsOthers =
+            line == LINE_TYPE_VOIP && othersWantOpen && *othersWantOpen != (needed == LineState::Active);
+        if (!needed || contradictsOthers || !changeLine(line, *lines[line], *needed)) continue;
         LOG_INFO("Line %d did not fit its calls", static_cast<int>(line));
         return false;
     }

@@ -46,6 +46,7 @@ DMResult HostCommandListener::getAudioState(AudioState& state) const {
 
 DMResult HostCommandListener::setAudioState(AudioState state) {
     FUNCLOG;
+    m_lastAudioCommand = {state, m_lastAudioCommand.load().number + 1};
     return m_hostCommand ? m_hostCommand->setAudioState(state) : m_missing.request;
 }
 

@@ -6,6 +6,8 @@
 #include "DeviceManager/Common/DeviceMute.h"
 #include "DeviceManager/Common/ListenerEvents.h"
 
+#include <atomic>
+
 class IDevice;
 class IDeviceAttributes;
 class IHostCommand;
@@ -39,6 +41,7 @@ public:
     DMResult refreshMute() override { return m_mute->refresh(); }
     bool ignoresMute() const override { return m_mute->isIgnored(); }
     bool hasLostMute() const override { return m_mute->isLost(); }
+    AudioCommand lastAudioCommand() const override { return m_lastAudioCommand; }
     DMResult getDeskrest(bool& on) const override;
     DMResult setDeskrest(bool on) override;
     DMResult getAudioMixerState(int32_t&) const override { return DM_RESULT_NOT_SUPPORTED; }
@@ -95,5 +98,6 @@ private:
     void joinMute() override { m_mute->join(*this); }
 
     const Missing m_missing;
+    std::atomic<AudioCommand> m_lastAudioCommand{};
     DeviceListenerQuery m_query{this};
 };

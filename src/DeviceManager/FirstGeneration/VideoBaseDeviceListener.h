@@ -27,6 +27,7 @@ public:
     DMResult refreshMute() override { return unsupported(__PRETTY_FUNCTION__); }
     bool ignoresMute() const override { return false; }
     bool hasLostMute() const override { return false; }
+    AudioCommand lastAudioCommand() const override { return {}; }
     DMResult getDeskrest(bool&) const override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult setDeskrest(bool) override { return unsupported(__PRETTY_FUNCTION__); }
     DMResult getAudioMixerState(int32_t&) const override { return unsupported(__PRETTY_FUNCTION__); }
