@@ -211,7 +211,8 @@ void CallManager::MonoOnOff(DeviceInfo* device, bool on) {
         std::chrono::duration_cast<std::chrono::milliseconds>(Platform::now() - device->m_lastAudioSwitch);
     LOG_INFO("elapsedTimeInMilliSec : %lld", static_cast<long long>(elapsed.count()));
     const IHostCommand* const command = device->hostCommand();
-    if (elapsed < kAudioGuard && command && !command->isSupported(FEATURE_TYPE_CORDED) &&
+    const bool isRepeated = on && device->m_mayBeOpen;
+    if (elapsed < kAudioGuard && !isRepeated && command && !command->isSupported(FEATURE_TYPE_CORDED) &&
         !device->m_isMarivo) {
         const auto remaining = kAudioGuard - elapsed;
         LOG_INFO("%sSleeping for :%lld", action.c_str(), static_cast<long long>(remaining.count()));
