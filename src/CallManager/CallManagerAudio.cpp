@@ -79,6 +79,7 @@ void CallManager::agreeOnMute(const ptCall& call) {
     SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
     if (call->m_device->isMuted()) softphone.isMuted = true;
     softphone.beginCall();
+    if (call->m_device->isJustOpened()) return;
     if (softphone.isMuted || softphone.shows != false || IsCIPCSession(call->m_session.get()))
         tellMute(call, softphone.isMuted);
     muteHeadset(call);
@@ -87,8 +88,8 @@ void CallManager::agreeOnMute(const ptCall& call) {
 void CallManager::muteHeadset(const ptCall& call) {
     if (!call || call->m_state != INTERNAL_CALL_STATE_CONNECTED || !call->m_device) return;
     IDeviceListener* const listener = call->m_device->listener();
-    if (listener && m_softphoneMutes[call->m_session->getGuid()].isMuted && !call->m_device->isMuted())
-        listener->setMute(true);
+    const bool isOpen = !call->m_device->isMuted() && !call->m_device->isJustOpened();
+    if (listener && isOpen && m_softphoneMutes[call->m_session->getGuid()].isMuted) listener->setMute(true);
 }
 
 void CallManager::keepInStep(const ptCall& call) {
@@ -128,6 +129,7 @@ void CallManager::giveUpMuteAnswers() {
 void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
+    device->m_wasMuted = muted;
     // It has been muted again since, or the user has not opened it: its calls stay muted then.
     const IDeviceListener* const listener = device->listener();
     if (!muted && (device->isMuted() || (listener && listener->hasLostMute()))) {

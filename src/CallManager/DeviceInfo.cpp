@@ -77,6 +77,11 @@ bool DeviceInfo::isMuted() const {
     return muted || (own && own->ignoresMute());
 }
 
+bool DeviceInfo::isJustOpened() const {
+    const IDeviceListener* const own = listener();
+    return m_wasMuted && !isMuted() && own && !own->hasLostMute();
+}
+
 std::optional<bool> DeviceInfo::audioWishOfOthers() const {
     const IDeviceListener* const own = listener();
     const AudioCommand last = own ? own->lastAudioCommand() : AudioCommand{};

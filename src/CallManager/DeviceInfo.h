@@ -48,6 +48,8 @@ struct DeviceInfo {
     /// Returns true also while a mute that the device has ignored is tried again: calls stay muted meanwhile.
     /// Returns false when the device cannot tell.
     bool isMuted() const;
+    /// The user has opened its microphone, and the event that tells it has yet to be handled.
+    bool isJustOpened() const;
     KnownDevice known() const { return {m_identity, m_path}; }
     void closeLine(LineType line) const; ///< Takes it off hold first, which takes a moment.
     LineKind lineKind() const;
@@ -64,6 +66,7 @@ struct DeviceInfo {
     bool m_isVt6;
     bool m_isHid2;           ///< speaks the second protocol generation
     bool m_isMultiInterface; ///< several lines (desk phone, computer, mobile) on one base
+    bool m_wasMuted = false; ///< at the last event that told of its mute
     bool m_audioOff = false;
     int m_audioCommand = 0;        ///< the number of the last one when the call manager decided
     bool m_mayBeOpen = false;      ///< its audio was opened last, by a command or by the headset

@@ -135,6 +135,27 @@ TEST_F(CallAudio, HeadsetThatLosesItsMuteIsMutedAgainWithinACall) {
     EXPECT_EQ(phone.count(MUTEOFF), 1) << "the user has muted the softphone itself";
 }
 
+TEST_F(CallAudio, HeadsetCanBeOpenedWhileItsLinkOpens) {
+    const auto base = std::make_shared<FakeHeadset>(L"B", 0xAC20);
+    std::atomic<bool> isPressed = false;
+    base->onLinkAsked = [&] {
+        if (isPressed) base->mute(false);
+    };
+    devices.plug(base);
+    manager->setActiveDevice(L"B");
+    phone.outgoing(1);
+    base->mute(true);
+    settle();
+    phone.report(&ICallManager::holdCall, 1);
+    isPressed = true;
+    phone.report(&ICallManager::resumeCall, 1);
+    isPressed = false;
+    settle();
+    EXPECT_FALSE(base->muted);
+    EXPECT_EQ(phone.count(MUTEON), 1);
+    EXPECT_EQ(phone.count(MUTEOFF), 1);
+}
+
 TEST_F(CallAudio, EachSoftphoneKeepsWhatItsUserHasMuted) {
     Softphone web(L"Web client", 9300, manager);
     phone.outgoing(1);
