@@ -63,6 +63,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
             return CM_RESULT_SUCCESS;
         }
         softphone.isMuted = mute;
+        if (call) call->m_isMuted = mute;
         if (active && !call) return CM_RESULT_SUCCESS; // The user talks on another softphone.
 
         DeviceInfo* const device = call ? call->m_device : GetADeviceFromDeviceSet();
@@ -80,7 +81,11 @@ void CallManager::agreeOnMute(const ptCall& call) {
     if (call->m_device->isMuted()) softphone.isMuted = true;
     softphone.beginCall();
     if (call->m_device->isJustOpened()) return;
-    if (softphone.isMuted || softphone.shows != false || IsCIPCSession(call->m_session.get()))
+    // Telling a resumed call once more could undo a click of its user.
+    const bool isKnown = softphone.shows == softphone.isMuted && call->m_isMuted == softphone.isMuted;
+    if (isKnown && !IsCIPCSession(call->m_session.get()))
+        call->m_isAsked = false;
+    else
         tellMute(call, softphone.isMuted);
     muteHeadset(call);
 }
@@ -174,6 +179,7 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
 void CallManager::tellMute(const ptCall& call, bool muted, bool tellSoftphone) {
     if (tellSoftphone) {
         const bool isHeld = call->m_state != INTERNAL_CALL_STATE_CONNECTED;
+        if (!isHeld) call->m_isMuted = muted;
         m_softphoneMutes[call->m_session->getGuid()].told(muted, isHeld, Platform::now());
         awaitMuteAnswers();
     }

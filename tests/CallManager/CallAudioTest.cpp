@@ -51,7 +51,7 @@ TEST_F(CallAudio, MuteStaysThroughCallsAndMovesAlong) {
     web.report(&ICallManager::answeredCall, 2);
     EXPECT_EQ(web.count(MUTEON), 1);
     phone.report(&ICallManager::resumeCall, 1);
-    EXPECT_EQ(phone.count(MUTEON), 2);
+    EXPECT_EQ(phone.count(MUTEON), 1) << "it is muted still";
     EXPECT_TRUE(v->muted);
 
     manager->setActiveDevice(L"W");
