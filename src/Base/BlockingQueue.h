@@ -36,6 +36,12 @@ public:
         takeFront(lock, out);
     }
 
+    /// Waits, without limit, until there is an item, and leaves it there. Another consumer may take it first.
+    void WaitForItem() {
+        std::unique_lock lock(m_mutex);
+        m_notEmpty.wait(lock, [this] { return !m_items.empty(); });
+    }
+
     /// Returns false at once, and leaves `out` alone, when the queue is empty.
     bool DequeueNonblocking(T& out) {
         FUNCLOG;

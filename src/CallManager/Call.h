@@ -66,7 +66,7 @@ public:
     /// To be called when the call is answered, before `m_startTime` becomes the answer time.
     void UpdateRingingDuration();
 
-    std::shared_ptr<Session> m_session;  ///< the call's own copy; null in the ringing thread's sentinel only
+    std::shared_ptr<Session> m_session;  ///< the call's own copy; null only in what ends the ringing thread
     std::shared_ptr<CallIDExt> m_callId; ///< the local id
     std::unique_ptr<Contact> m_contact;  ///< may be null
     bool m_incoming;

@@ -117,7 +117,7 @@ public:
     ptCall TestAndGetActiveCall() override;
     ptCall GetRingingCall() override { return m_ringingCall.get(); }
     ptCall TakeRingingCall() override { return m_ringingCall.take(); }
-    ptCall GetWaitRinging(::LineType line) override;
+    ptCall GetWaitRinging(::LineType line, const DeviceInfo* device = nullptr) override;
     ptCall PeekHeldCall() override { return m_heldCalls.oldest(); }
     ptCall GetHeldCall(::LineType line, DeviceInfo* device) override;
     ptCall carriedCall(const DeviceInfo* device) override;
@@ -284,7 +284,8 @@ private:
     // The two threads: CallManagerThreads.cpp
 
     void RingingQueueListenerStart(BlockingQueue<ptCall>& queue);
-    void ringWhenPossible(const ptCall& call); ///< waits, without limit, for a device
+    /// Rings the oldest waiting call, unless another one rings. Needs the main lock.
+    void ringNextCall();
     void DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue);
     void queueEvent(CMDeviceEvent event); ///< any thread may call it
     void dispatch(const CMDeviceEvent& event);
@@ -309,6 +310,8 @@ private:
     /// candidate is on another device, it is moved to this one and null is returned. A held call whose
     /// headset was unplugged is moved and returned.
     ptCall TakeNextCall(DeviceInfo* device);
+    /// Returns the call of a phone that rings at this base while the call manager rings another one, or null.
+    ptCall GetPhoneCallBehindAnother(const DeviceInfo* device);
     /// Takes the oldest held call on the device out of the queue and returns it, or null when there is none.
     ptCall TakeHeldCall(DeviceInfo* device);
     /// Takes the oldest held call out of the queue if it is on this device. Otherwise it returns null and
@@ -498,7 +501,6 @@ private:
     HeldCalls m_heldCalls;
     ActiveCall m_activeCall;             ///< read it with `TestAndGetActiveCall`
     bool m_eventTookRingingCall = false; ///< on the device-event thread
-    const ptCall m_exitSentinelCall;     ///< queued to end the ringing thread
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival

@@ -360,8 +360,6 @@ std::vector<ptCall> CallManager::takeCallsOf(ISession* session, bool& wasRinging
 
     for (const ptCall& call : ended) {
         if (isUnanswered(call->m_state)) Fire_ExitActions(call); // stops the ringing
-        // The ringing thread may have taken the call already and be waiting for a device. The Idle state
-        // tells it that the call has ended.
         call->m_prevState = call->m_state.load();
         call->m_state = INTERNAL_CALL_STATE_IDLE;
         for (const ptCall& partner : call->GetConferenceCalls())

@@ -58,6 +58,7 @@ void CallManager::forgetDialledDigits() {
 ptCall CallManager::TakeNextCall(DeviceInfo* device) {
     FUNCLOG;
     if (const ptCall connected = GetNextConnectedCall(device)) return connected;
+    if (const ptCall waiting = GetPhoneCallBehindAnother(device)) return waiting;
     if (canAnswer(device)) return takeRingingCallForEvent();
     if (const ptCall held = TakeHeldCall(device)) return held;
 
@@ -70,11 +71,25 @@ ptCall CallManager::TakeNextCall(DeviceInfo* device) {
     return hasLostItsHeadset ? TakeHeldCall(device) : nullptr;
 }
 
+ptCall CallManager::GetPhoneCallBehindAnother(const DeviceInfo* device) {
+    const ptCall ringing = GetRingingCall();
+    if (!device || !ringing || ringing->m_device == device || device->m_toldToRing) return nullptr;
+    const auto waiting = m_waitRingingQueue.GetItems();
+    const auto found = std::ranges::find_if(waiting, [=](const ptCall& call) {
+        return call->m_device == device && call->m_lineType != LINE_TYPE_VOIP;
+    });
+    return found == waiting.end() ? nullptr : *found;
+}
+
 void CallManager::HandleNormalTalkPressed(ptCall call, DeviceInfo* device) {
     FUNCLOG;
     LOG_INFO("Handle normal talk press, current state: %d", static_cast<int>(call->m_state.load()));
     call->m_actionSource = ACTION_SOURCE_TALK_BUTTON;
     switch (call->m_state) {
+    case INTERNAL_CALL_STATE_WAIT_RINGING:
+        call->m_audioRoute = ToHeadset;
+        answerWaitRinging(call, true, false);
+        return;
     case INTERNAL_CALL_STATE_RINGING:
         answerOn(device, call);
         return;

@@ -87,10 +87,12 @@ bool CallManager::acceptButton(const CMDeviceEvent& event) {
     const auto isOnDevice = [&](const ptCall& call) {
         return call && call->m_device && call->m_device->m_path == path;
     };
-    const bool rings =
-        isOnDevice(GetRingingCall()) || std::ranges::any_of(m_deviceSet, [&](const auto& device) {
-            return device->m_toldToRing && device->m_path == path;
-        });
+    const bool mayAnswer = onBase || event.type == CM_DEVICE_EVENT_TALK;
+    const bool rings = isOnDevice(GetRingingCall()) ||
+                       (mayAnswer && GetPhoneCallBehindAnother(GetDeviceFromPath(path))) ||
+                       std::ranges::any_of(m_deviceSet, [&](const auto& device) {
+                           return device->m_toldToRing && device->m_path == path;
+                       });
     // A held call counts only while none is active: a talk press would resume it beside the other.
     const ptCall active = TestAndGetActiveCall();
     const bool hasCall = active ? isOnDevice(active) : std::ranges::any_of(m_heldCalls.all(), isOnDevice);

@@ -85,9 +85,11 @@ ptCall CallManager::GetHeldCall(::LineType line, DeviceInfo* device) {
                   [=](const Call& call) { return call.m_lineType == line && call.m_device == device; });
 }
 
-ptCall CallManager::GetWaitRinging(::LineType line) {
+ptCall CallManager::GetWaitRinging(::LineType line, const DeviceInfo* device) {
     FUNCLOG;
-    return newest(m_waitRingingQueue.GetItems(), [=](const Call& call) { return call.m_lineType == line; });
+    return newest(m_waitRingingQueue.GetItems(), [=](const Call& call) {
+        return call.m_lineType == line && (!device || call.m_device == device);
+    });
 }
 
 ptCall CallManager::GetCallFromSource(::LineType line, DeviceInfo* device) {

@@ -2,7 +2,7 @@
 //
 // The ringing thread rings one incoming call at a time: it waits until `RingingCall` has none. The
 // device-event thread handles what the devices' callbacks queued. Both threads survive errors and end only
-// when `Exit` queues their sentinel.
+// with `Exit`.
 #include "Api/Devices/InterfaceOf.h"
 #include "CallManager/CallManager.h"
 
@@ -54,31 +54,29 @@ void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
     for (;;) {
         m_ringingCall.waitUntilNone();
         LOG_INFO("Going to block on q");
-        ptCall call;
-        queue.Dequeue(call);
+        queue.WaitForItem();
         LOG_INFO("Found Call c");
-        if (call == m_exitSentinelCall) break;
-        if (!guarded("Exception in Ringing Queue Listener: ", [&] { ringWhenPossible(call); }))
-            m_ringingCall.clear(call);
+        // The recursive lock must be held only once here, because the wait releases only one level.
+        std::unique_lock lock(m_mutex);
+        if (m_deviceSet.empty()) LOG_INFO("CorvexURE No device found. Waiting for device...");
+        m_deviceAdded.wait(lock, [this] { return !m_deviceSet.empty() || m_exiting; });
+        if (m_exiting) break;
+        ringNextCall();
     }
     LOG_INFO("Exiting RingingQueueListener");
 }
 
-void CallManager::ringWhenPossible(const ptCall& call) {
-    // The recursive lock must be held only once here, because the wait releases only one level.
-    std::unique_lock lock(m_mutex);
-    if (m_deviceSet.empty()) LOG_INFO("CorvexURE No device found. Waiting for device...");
-    m_deviceAdded.wait(lock, [this] { return !m_deviceSet.empty() || m_exiting; });
-    if (m_exiting) {
-        if (m_deviceSet.empty()) LOG_INFO("Exiting RingingQueueListener, No Device");
+void CallManager::ringNextCall() {
+    ptCall call;
+    if (m_exiting || m_deviceSet.empty() || GetRingingCall() || !m_waitRingingQueue.DequeueNonblocking(call))
         return;
-    }
-
-    if (!call->m_incoming)
-        processOutgoingCall(call);
-    else if (call->m_state == INTERNAL_CALL_STATE_WAIT_RINGING)
-        processWaitRinging(call);
-    // Otherwise it was answered or ended meanwhile.
+    const bool isDone = guarded("Exception in Ringing Queue Listener: ", [&] {
+        if (call->m_incoming)
+            processWaitRinging(call);
+        else
+            processOutgoingCall(call);
+    });
+    if (!isDone) m_ringingCall.clear(call);
 }
 
 void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue) {
@@ -95,6 +93,8 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
                 event->undocking = askAboutUndocking(shareDevice(event->devicePath).get(), IsIdle());
             if (event->type == CM_DEVICE_EVENT_ANSWERS_AGAIN) signOnAgain(shareDevice(event->devicePath));
             const std::lock_guard lock(m_mutex);
+            // The softphone or a base may ring already, and then the user answers that call.
+            ringNextCall();
             dispatch(*event);
             watchLines(isNews(*event));
         });

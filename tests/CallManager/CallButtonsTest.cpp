@@ -8,6 +8,7 @@
 #include <chrono>
 #include <functional>
 #include <string>
+#include <thread>
 
 using namespace std::chrono_literals;
 using Corvex::ptCall;
@@ -94,6 +95,34 @@ TEST_F(CallButtons, TheHeadsetAnswersOnItself) {
         EXPECT_TRUE(v->audioOn) << way;
         manager->terminateCall(&phone.session, &second);
     }
+}
+
+/// While its last call ends, the next one comes and the user presses talk. Nothing else runs before the press
+/// is handled.
+class QuicklyAnswered : public Softphone {
+public:
+    QuicklyAnswered(ICallManager* manager, FakeHeadset& headset)
+        : Softphone(PluginName::Larkspur, 1, manager), m_headset(headset) {}
+
+    bool OnCallStateChanged(const CallStateEventArgs& args) override {
+        if (args.callState == CALL_IDLE && count(CALL_IDLE) == 0) {
+            m_headset.press(HEADSET_BUTTON_TALK);
+            std::this_thread::sleep_for(50ms); // until the press waits for the main lock
+            incoming(2);
+        }
+        return Softphone::OnCallStateChanged(args);
+    }
+
+private:
+    FakeHeadset& m_headset;
+};
+
+TEST_F(CallButtons, TalkAnswersACallThatIsAboutToRing) {
+    QuicklyAnswered quick(manager, *v);
+    quick.outgoing(1);
+    quick.report(&ICallManager::terminateCall, 1);
+    settle();
+    EXPECT_EQ(quick.count(ACCEPT_CALL), 1);
 }
 
 TEST_F(CallButtons, DigitsTypedBeforeDoNotKeepACallFromBeingAnsweredOrResumed) {

@@ -21,8 +21,9 @@ public:
     virtual ptCall GetRingingCall() = 0;
     /// Clears the ringing call and returns it, so that the next waiting call may ring.
     virtual ptCall TakeRingingCall() = 0;
-    virtual ptCall GetWaitRinging(::LineType line) = 0; ///< the newest call that waits to ring
-    virtual ptCall PeekHeldCall() = 0;                  ///< the oldest held call
+    /// The newest call that waits to ring, on any device when `device` is null.
+    virtual ptCall GetWaitRinging(::LineType line, const DeviceInfo* device = nullptr) = 0;
+    virtual ptCall PeekHeldCall() = 0;                                   ///< the oldest held call
     virtual ptCall GetHeldCall(::LineType line, DeviceInfo* device) = 0; ///< the newest
     /// Returns the softphones' call that the device carries: a connected one, else a held one, else null.
     virtual ptCall carriedCall(const DeviceInfo* device) = 0;

@@ -190,11 +190,11 @@ ptCall MultiInterfaceCallHandler::currentCall(::LineType line) const {
 
 ptCall MultiInterfaceCallHandler::ringingCall(::LineType line) const {
     const ptCall call = m_manager->GetRingingCall();
-    return call && call->m_lineType == line ? call : nullptr;
+    return call && call->m_lineType == line && (line == LINE_TYPE_VOIP || isHere(call)) ? call : nullptr;
 }
 
 ptCall MultiInterfaceCallHandler::waitingCall(::LineType line) const {
-    return m_manager->GetWaitRinging(line);
+    return m_manager->GetWaitRinging(line, line == LINE_TYPE_VOIP ? nullptr : m_deviceInfo);
 }
 
 ptCall MultiInterfaceCallHandler::heldCall(::LineType line) const {
@@ -208,12 +208,8 @@ ptCall MultiInterfaceCallHandler::connectedCall(::LineType line) const {
 }
 
 ptCall MultiInterfaceCallHandler::GetCall(::LineType line) const {
-    // Only the computer's calls can come here from another device.
-    const auto canBeHere = [&](const ptCall& call) {
-        return call && (line == LINE_TYPE_VOIP || isHere(call));
-    };
-    if (const ptCall call = ringingCall(line); canBeHere(call)) return call;
-    if (const ptCall call = waitingCall(line); canBeHere(call)) return call;
+    if (const ptCall call = ringingCall(line)) return call;
+    if (const ptCall call = waitingCall(line)) return call;
     if (const ptCall call = heldCall(line)) return call;
     return callOn(line);
 }

@@ -98,10 +98,10 @@ private:
     // These find a call of a line, and return null when there is none.
     ptCall callOn(::LineType line) const;      ///< any on this device
     ptCall currentCall(::LineType line) const; ///< the one that the base is handling
-    /// `ringingCall`, `waitingCall` and `heldCall` leave the call in its queue. The ringing call may be on
-    /// any device.
+    /// `ringingCall`, `waitingCall` and `heldCall` leave the call in its queue. The first two also find the
+    /// computer's calls on other devices, because those can come here.
     ptCall ringingCall(::LineType line) const;
-    ptCall waitingCall(::LineType line) const;   ///< on any device
+    ptCall waitingCall(::LineType line) const;
     ptCall heldCall(::LineType line) const;      ///< the newest on this device
     ptCall connectedCall(::LineType line) const; ///< on this device
     ptCall GetCall(::LineType line) const;       ///< the one that the line's key acts on

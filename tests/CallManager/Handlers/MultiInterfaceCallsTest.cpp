@@ -494,10 +494,37 @@ TEST_F(MultiInterfaceCalls, KeyLeavesTheCallOfAnotherBaseWaiting) {
     other->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
     settle();
     ASSERT_EQ(calls(), "Ch Cr Dh Dw");
-    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Ch Cr Dh Dw");
+    EXPECT_EQ(after(BASE_BUTTON_PSTN_TALK), "Ch Cr Dc Dw") << "its own held call is resumed";
     phone.report(&ICallManager::terminateCall, 2);
-    EXPECT_TRUE(callsBecome("Ch Dh Dr"));
+    EXPECT_TRUE(callsBecome("Ch Dc Dr"));
     other->change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
+}
+
+TEST_F(MultiInterfaceCalls, EachBaseAnswersItsOwnPhone) {
+    const auto c = plug(L"C", 0xAC20);
+    const std::pair<FakeHeadset&, FakeHeadset&> orders[] = {{*b, *c}, {*c, *b}};
+    for (const auto& [first, second] : orders) {
+        for (const auto& [pressed, other] : orders) {
+            for (const bool byKey : {true, false}) {
+                SCOPED_TRACE(testing::Message() << (&first == b.get()) << (&pressed == b.get()) << byKey);
+                first.change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+                ASSERT_TRUE(callsBecome("Dr"));
+                second.change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_ON);
+                settle();
+                if (byKey)
+                    pressed.press(BASE_BUTTON_PSTN_TALK);
+                else
+                    pressed.press(HEADSET_BUTTON_TALK);
+                settle();
+                EXPECT_TRUE(pressed.lineActive[LINE_TYPE_PSTN]);
+                EXPECT_FALSE(other.lineActive[LINE_TYPE_PSTN]);
+                other.change(ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF);
+                pressed.press(BASE_BUTTON_PSTN_TALK);
+                settle();
+                ASSERT_EQ(calls(), "");
+            }
+        }
+    }
 }
 
 TEST_F(MultiInterfaceCalls, OnlySoftphoneCallsLeaveTheBase) {
