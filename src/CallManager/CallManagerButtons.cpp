@@ -10,17 +10,8 @@
 #include "CallManager/UserPreference.h"
 
 #include <algorithm>
-#include <chrono>
-
-using namespace std::chrono_literals;
 
 namespace Corvex {
-
-namespace {
-
-constexpr auto kLatePress = 1s; ///< The user needs some time to notice that a call has ended.
-
-} // namespace
 
 // --- Talk --------------------------------------------------------------------------------------------------
 
@@ -31,10 +22,8 @@ void CallManager::talkPressed(const CMDeviceEvent& event) {
     if (device->m_callHandler && device->m_callHandler->PreProcessTalkPressed()) return;
     if (const ptCall call = TakeNextCall(device))
         HandleNormalTalkPressed(call, device);
-    else if (device->m_mayBeOpen || event.time >= m_lastCallEnd + kLatePress)
-        HandleIdleTalkPressed(device);
     else
-        LOG_INFO("The press was meant for the call that has just ended, so the audio stays closed");
+        HandleIdleTalkPressed(device);
 }
 
 bool CallManager::HandleMakeCall(DeviceInfo* device) {
@@ -125,7 +114,7 @@ void CallManager::HandleIdleTalkPressed(DeviceInfo* device) {
     if (device->m_callHandler && device->m_callHandler->HandleIdleTalkPressed()) return;
 
     const bool close = device->m_isOrrin || device->m_isVt6
-                           ? !device->m_audioOff
+                           ? device->m_mayBeOpen || !device->m_audioOff
                            : device->m_lastAudioChange == HS_STATE_CHANGE_MONO_ON && m_userPreference &&
                                  !m_userPreference->getKeepLinkUp();
     if (close) {

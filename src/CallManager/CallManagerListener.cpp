@@ -10,10 +10,15 @@
 #include "CallManager/Sessions/Session.h"
 
 #include <algorithm>
+#include <chrono>
+
+using namespace std::chrono_literals;
 
 namespace Corvex {
 
 namespace {
+
+constexpr auto kLatePress = 1s; ///< The user needs some time to notice that a call has ended.
 
 struct HeadsetButtonEvent {
     HeadsetButton button;
@@ -101,8 +106,21 @@ bool CallManager::acceptButton(const CMDeviceEvent& event) {
                  onBase ? "onBaseButtonPressed" : "onHeadsetButtonPressed");
         return false;
     }
+    if (isForEndedCall(event)) {
+        LOG_INFO("The press was meant for the call that has just ended");
+        return false;
+    }
     if (!onBase) LOG_INFO(find(&HeadsetButtonEvent::type, event.type).logText);
     return true;
+}
+
+bool CallManager::isForEndedCall(const CMDeviceEvent& event) {
+    const bool opensLine =
+        event.type == CM_DEVICE_EVENT_TALK || (event.type == CM_DEVICE_EVENT_BASE_BUTTON && event.args &&
+                                               event.args->baseButton == BASE_BUTTON_VOIP_TALK);
+    if (!opensLine || event.time >= m_lastCallEnd + kLatePress || !IsIdle()) return false;
+    const DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
+    return device && !device->m_mayBeOpen;
 }
 
 // --- The multi-device rule ---------------------------------------------------------------------------------

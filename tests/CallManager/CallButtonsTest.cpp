@@ -155,21 +155,39 @@ TEST_F(CallButtons, TalkWithoutACallSwitchesTheAudio) {
     EXPECT_THAT(told(), ElementsAre(DEVICE_CHANGED, IDLE_AUDIO_ON));
 }
 
-/// The user wanted to answer it. Otherwise the microphone would stay open without a call.
-TEST_F(CallButtons, TalkJustAfterACallOpensNothing) {
-    fast.reset();
-    for (bool isBusy = true; isBusy;) { // A busy computer may be late with the press.
-        ring(1);
-        const Platform::TimePoint end = Platform::now();
-        phone.report(&ICallManager::terminateCall, 1);
-        v->audioOn = false;
-        press(*v, HEADSET_BUTTON_TALK);
-        isBusy = Platform::now() >= end + 1s;
-        EXPECT_TRUE(isBusy || !v->audioOn);
+/// They were meant for the call. Otherwise the microphone would stay open without one.
+TEST_F(CallButtons, ThatComeJustAfterACallOpenNothing) {
+    const auto orrin = plug(L"O", 0xAB01), base = plug(L"B", 0xAC20);
+    // clang-format off
+    const std::pair<const std::shared_ptr<FakeHeadset>&, std::function<void()>> presses[] = {
+        {v,     [&] { v->press(HEADSET_BUTTON_TALK); }},
+        {orrin, [&] {
+            orrin->change(HS_STATE_CHANGE_MONO_ON); // it has opened late
+            orrin->press(HEADSET_BUTTON_TALK);
+        }},
+        {base,  [&] { base->press(HEADSET_BUTTON_TALK); }},
+        {base,  [&] { base->press(BASE_BUTTON_VOIP_TALK); }},
+    };
+    // clang-format on
+    for (const auto& [device, act] : presses) {
+        SCOPED_TRACE(device->path);
+        manager->setActiveDevice(device->path.c_str());
+        for (bool isBusy = true; isBusy;) { // A busy computer may be late with the press.
+            phone.outgoing(1);
+            Platform::sleepFor(2s); // Then the audio is closed at once.
+            fast.reset();
+            const Platform::TimePoint end = Platform::now();
+            phone.report(&ICallManager::terminateCall, 1);
+            act();
+            isBusy = Platform::now() >= end + 1s;
+            settle();
+            EXPECT_TRUE(isBusy || !device->isOpen());
+            fast.emplace(50);
+        }
     }
-    Platform::sleepFor(1s);
-    press(*v, HEADSET_BUTTON_TALK);
-    EXPECT_TRUE(v->audioOn);
+    Platform::sleepFor(2s);
+    press(*base, HEADSET_BUTTON_TALK);
+    EXPECT_TRUE(base->isOpen());
 }
 
 TEST_F(CallButtons, FlashSwapsCalls) {
