@@ -230,6 +230,9 @@ void CallManager::MonoOnOff(DeviceInfo* device, bool on) {
             Platform::sleepFor(kLinkPoll);
             AudioLinkState state{};
             if (listener->getAudioLinkState(state) == DM_RESULT_SUCCESS && state == wanted) break;
+            bool isHeld = false;
+            listener->getHoldState(LINE_TYPE_VOIP, isHeld);
+            if (isHeld) break; // The link opens when the line is taken off hold.
         }
     }
     device->overruleOthers();

@@ -231,7 +231,8 @@ public:
         return on = m_headset.lineHeld[line], DM_RESULT_SUCCESS;
     }
     DMResult getAudioLinkState(AudioLinkState& state) const override {
-        state = m_headset.audioOn ? AUDIO_LINK_STATE_ESTABLISHED : AUDIO_LINK_STATE_IDLE;
+        const bool isHeld = m_headset.hasOneLink() && m_headset.lineHeld[LINE_TYPE_VOIP];
+        state = m_headset.audioOn && !isHeld ? AUDIO_LINK_STATE_ESTABLISHED : AUDIO_LINK_STATE_IDLE;
         if (m_headset.onLinkAsked) m_headset.onLinkAsked();
         return DM_RESULT_SUCCESS;
     }

@@ -154,6 +154,7 @@ private:
     void TerminateMobileCall();
     void CreateMobileWithAudioLocationCheck(bool report);
     bool mobileIsOnHeadset() const; ///< whether the sound of the mobile phone's call is on the headset
+    void mobileRings();
     void startMobileCall();
     void endMobileCall();
     void mobileOnCall();

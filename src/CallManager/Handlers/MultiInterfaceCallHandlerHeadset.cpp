@@ -6,6 +6,8 @@
 #include "CallManager/Sessions/Session.h"
 #include "CallManager/UserPreference.h"
 
+#include <algorithm>
+
 namespace Corvex {
 
 // --- Talk button -------------------------------------------------------------------------------------------
@@ -174,8 +176,7 @@ void MultiInterfaceCallHandler::ATDStateChanged(const DeviceListenerEventArgs& a
             TerminateMobileCall();
         return;
     case ATD_STATE_CHANGE_MOBILE_INCOMING:
-        m_manager->incomingCall(m_session.get(), addDeviceCall(LINE_TYPE_MOBILE), LINE_TYPE_MOBILE,
-                                m_deviceInfo);
+        mobileRings();
         return;
     case ATD_STATE_CHANGE_MOBILE_OUTGOING:
         if (mobileIsOnHeadset()) startMobileCall();
@@ -195,6 +196,13 @@ void MultiInterfaceCallHandler::ATDStateChanged(const DeviceListenerEventArgs& a
     default:
         return;
     }
+}
+
+/// Bases repeat what they report of the mobile phone, which rings for one call at a time.
+void MultiInterfaceCallHandler::mobileRings() {
+    const std::vector<ptCall> calls = m_manager->GetCallsFromSource(LINE_TYPE_MOBILE, m_deviceInfo);
+    if (std::ranges::any_of(calls, [](const ptCall& call) { return isUnanswered(call->m_state); })) return;
+    m_manager->incomingCall(m_session.get(), addDeviceCall(LINE_TYPE_MOBILE), LINE_TYPE_MOBILE, m_deviceInfo);
 }
 
 void MultiInterfaceCallHandler::pstnRingOff() {

@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <string>
@@ -35,10 +36,12 @@ protected:
     /// the state (waiting, ringing, connected, held) of each call.
     template <typename Event>
     std::string after(Event event) {
-        if constexpr (std::is_same_v<Event, BaseButton> || std::is_same_v<Event, HeadsetButton>)
+        if constexpr (std::is_same_v<Event, BaseButton> || std::is_same_v<Event, HeadsetButton>) {
+            if (manager->IsIdle()) Platform::sleepFor(1s); // just after a call, a press opens nothing
             b->press(event);
-        else
+        } else {
             b->change(event);
+        }
         settle();
         return calls();
     }
@@ -441,6 +444,18 @@ TEST_F(MultiInterfaceCalls, UnpluggingLeavesNobodyInAConference) {
     EXPECT_EQ(calls(), "Cc Ch");
 }
 
+TEST_F(MultiInterfaceCalls, HeldCallIsHeardAsSoonAsItIsResumed) {
+    const auto questions = std::make_shared<std::atomic<int>>(0);
+    b->onLinkAsked = [questions] { ++*questions; };
+    phone.outgoing(1);
+    phone.report(&ICallManager::holdCall, 1);
+    ASSERT_TRUE(b->lineHeld[LINE_TYPE_VOIP]);
+    *questions = 0;
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_FALSE(b->lineHeld[LINE_TYPE_VOIP]);
+    EXPECT_LT(*questions, 5) << "its link opens only after that";
+}
+
 TEST_F(MultiInterfaceCalls, MobileCallFollowsItsSound) {
     after(ATD_STATE_CHANGE_MOBILE_INCOMING);
     ASSERT_TRUE(callsBecome("Mr"));
@@ -460,9 +475,11 @@ TEST_F(MultiInterfaceCalls, MobileCallFollowsItsSound) {
 TEST_F(MultiInterfaceCalls, SecondMobileCallEndsWithTheFirst) {
     after(ATD_STATE_CHANGE_MOBILE_INCOMING);
     ASSERT_TRUE(callsBecome("Mr"));
+    EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_INCOMING), "Mr") << "the base has repeated itself";
     EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_ON_CALL), "Mc");
     after(ATD_STATE_CHANGE_MOBILE_INCOMING);
     ASSERT_TRUE(callsBecome("Mc Mr"));
+    EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_INCOMING), "Mc Mr");
     EXPECT_EQ(after(ATD_STATE_CHANGE_MOBILE_CALL_ENDED), "");
     ring(1);
 }
