@@ -74,8 +74,10 @@ public:
     bool m_reportAnswer = true;
     /// Set during a transition that the softphone reported, so that it is not asked to make it again.
     bool m_fromSoftphone = false;
-    bool m_isAsked = false;  ///< The softphone was asked to connect the call and has not reported that yet.
-    bool m_isMuted = false;  ///< in its softphone, as far as that is known
+    bool m_isAsked = false; ///< The softphone was asked to connect the call and has not reported that yet.
+    bool m_isMuted = false; ///< in its softphone, as far as that is known
+    /// When the softphone was last asked to answer or to resume the call, and to hold it.
+    Platform::TimePoint m_askedToConnect{}, m_askedToHold{};
     bool m_isEnding = false; ///< Leaving Hold does not open the device's line then.
     bool m_inserted = false; ///< Set by `insertCall`. The next answer, hold or resume then starts from Idle.
     /// Whether the next entry into Connected leaves the device's audio alone. That entry clears it.

@@ -222,6 +222,9 @@ private:
     ptCall CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route, bool incoming);
     void processIncomingCall(ptCall call);
     void processOutgoingCall(ptCall call);
+    /// Runs when a softphone reports late that a call is connected. It may not have been ready for a hold
+    /// before, so it is asked again while the user talks on another call. Returns whether that is so.
+    bool repeatHold(const ptCall& call);
     bool call_Answered(ptCall call);
     void call_Resume(ptCall call);
     bool resumeBesideOthers(const ptCall& call); ///< leaves the other calls connected

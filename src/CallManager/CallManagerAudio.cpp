@@ -83,10 +83,7 @@ void CallManager::agreeOnMute(const ptCall& call) {
     if (call->m_device->isJustOpened()) return;
     // Telling a resumed call once more could undo a click of its user.
     const bool isKnown = softphone.shows == softphone.isMuted && call->m_isMuted == softphone.isMuted;
-    if (isKnown && !IsCIPCSession(call->m_session.get()))
-        call->m_isAsked = false;
-    else
-        tellMute(call, softphone.isMuted);
+    if (!isKnown || IsCIPCSession(call->m_session.get())) tellMute(call, softphone.isMuted);
     muteHeadset(call);
 }
 
@@ -179,7 +176,8 @@ void CallManager::HeadSetStateChangedMute(bool muted, DeviceInfo* device) {
 void CallManager::tellMute(const ptCall& call, bool muted, bool tellSoftphone) {
     if (tellSoftphone) {
         const bool isHeld = call->m_state != INTERNAL_CALL_STATE_CONNECTED;
-        if (!isHeld) call->m_isMuted = muted;
+        const bool mayIgnore = isHeld || call->m_isAsked;
+        if (!muted || !mayIgnore) call->m_isMuted = muted;
         m_softphoneMutes[call->m_session->getGuid()].told(muted, isHeld, Platform::now());
         awaitMuteAnswers();
     }
@@ -188,7 +186,7 @@ void CallManager::tellMute(const ptCall& call, bool muted, bool tellSoftphone) {
 
 void CallManager::repeatMute(const ptCall& call) {
     const bool wasAsked = std::exchange(call->m_isAsked, false);
-    if (wasAsked && call->m_state == INTERNAL_CALL_STATE_CONNECTED &&
+    if (wasAsked && !call->m_isMuted && call->m_state == INTERNAL_CALL_STATE_CONNECTED &&
         m_softphoneMutes[call->m_session->getGuid()].isMuted)
         tellMute(call, true);
 }

@@ -10,6 +10,9 @@
 #include "CallManager/TransitionOrigin.h"
 
 #include <algorithm>
+#include <chrono>
+
+using namespace std::chrono_literals;
 
 std::string PrintCall(ICall* call) {
     if (!call) return "Call( <none> ) ";
@@ -28,6 +31,10 @@ std::string PrintContact(IContact* contact) {
 namespace Corvex {
 
 namespace {
+
+/// A softphone may follow a request only after it was asked for the opposite. What it reports later than this
+/// is a click of its user.
+constexpr auto kLongestAnswer = 1500ms;
 
 /// Sets a flag for the length of a scope.
 class FlagDuring {
@@ -177,7 +184,9 @@ CMResult CallManager::answeredCall(ISession* session, ICall* call) {
     static constexpr CommandTexts texts{"answeredCall : Session or CallId NULL", "AnsweredCall  ",
                                         "answeredCall exception: "};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
-        if (!call_Answered(known)) repeatMute(known);
+        if (call_Answered(known)) return CM_RESULT_SUCCESS;
+        repeatMute(known);
+        repeatHold(known);
         return CM_RESULT_SUCCESS;
     });
 }
@@ -187,6 +196,11 @@ CMResult CallManager::holdCall(ISession* session, ICall* call) {
     static constexpr CommandTexts texts{"holdCall : Session or CallId NULL", "HoldCall  ",
                                         "holdCall exception: "};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        if (known->m_state == INTERNAL_CALL_STATE_CONNECTED &&
+            Platform::now() < known->m_askedToHold + kLongestAnswer) {
+            FireCallStateChangedEvent(known, RESUME_CALL); // It was asked to resume after that.
+            return CM_RESULT_SUCCESS;
+        }
         {
             const FlagDuring reported(known->m_fromSoftphone);
             holdCall(known);
@@ -200,7 +214,9 @@ CMResult CallManager::resumeCall(ISession* session, ICall* call) {
     FUNCLOG;
     static constexpr CommandTexts texts{"resumeCall : Session or CallId NULL", "ResumeCall  ", ""};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
+        const bool isLate = known->m_isAsked && Platform::now() < known->m_askedToConnect + kLongestAnswer;
         repeatMute(known);
+        if (isLate && repeatHold(known)) return CM_RESULT_SUCCESS;
         call_Resume(known);
         ProcessDisplayDevice(known);
         return CM_RESULT_SUCCESS;
@@ -353,6 +369,12 @@ void CallManager::call_Terminate(ptCall call) {
     if (oldState == INTERNAL_CALL_STATE_RINGING) m_ringingCall.clear(call);
     call->m_state = INTERNAL_CALL_STATE_IDLE;
     Fire_EnterActions(call);
+}
+
+bool CallManager::repeatHold(const ptCall& call) {
+    if (call->m_state != INTERNAL_CALL_STATE_HOLD || !TestAndGetActiveCall()) return false;
+    FireCallStateChangedEvent(call, HOLD_CALL);
+    return true;
 }
 
 bool CallManager::call_Answered(ptCall call) {

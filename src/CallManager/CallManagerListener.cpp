@@ -120,7 +120,7 @@ bool CallManager::isForEndedCall(const CMDeviceEvent& event) {
                                                event.args->baseButton == BASE_BUTTON_VOIP_TALK);
     if (!opensLine || event.time >= m_lastCallEnd + kLatePress || !IsIdle()) return false;
     const DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
-    return device && !device->m_mayBeOpen;
+    return device && !device->m_mayBeOpen && device->m_dialBuffer.empty();
 }
 
 // --- The multi-device rule ---------------------------------------------------------------------------------

@@ -170,6 +170,7 @@ bool CallManager::Callback_EnterStateConnected(ptCall call) {
     if (call->m_incoming && call->m_prevState == INTERNAL_CALL_STATE_RINGING)
         call->m_answeredInSoftphone = !report;
     if ((report && !FireCallStateChangedEvent(call, ACCEPT_CALL)) || hasEnded(call)) return false;
+    if (report) call->m_askedToConnect = Platform::now();
 
     {
         const std::lock_guard lock(m_mutex);
@@ -207,6 +208,7 @@ bool CallManager::Callback_EnterStateHold(ptCall call) {
     if (!call->m_device) UpdateDeviceInfo(call, GetADeviceFromDeviceSet());
     const bool ask = !call->m_fromSoftphone && call->m_session;
     if ((ask && !FireCallStateChangedEvent(call, HOLD_CALL)) || hasEnded(call)) return false;
+    if (ask) call->m_askedToHold = Platform::now();
 
     m_heldCalls.add(call);
     m_activeCall.clear(call);
@@ -219,8 +221,12 @@ bool CallManager::Callback_ExitStateHold(ptCall call) {
     FUNCLOG;
     const auto handler = handlerOf(call);
     if (handler && !call->m_isEnding) handler->ExitStateHold(call);
-    if (!call->m_fromSoftphone && call->m_session)
-        return FireCallStateChangedEvent(call, RESUME_CALL) && !hasEnded(call);
+    if (!call->m_fromSoftphone && call->m_session) {
+        if (!FireCallStateChangedEvent(call, RESUME_CALL) || hasEnded(call)) return false;
+        call->m_askedToConnect = Platform::now();
+        return true;
+    }
+    call->m_askedToHold = {}; // A hold that is reported now is a click of the user.
     FireCallStateChangedEvent(call, RESUME_CALL, true);
     return true;
 }

@@ -51,7 +51,7 @@ TEST_F(CallAudio, MuteStaysThroughCallsAndMovesAlong) {
     web.report(&ICallManager::answeredCall, 2);
     EXPECT_EQ(web.count(MUTEON), 1);
     phone.report(&ICallManager::resumeCall, 1);
-    EXPECT_EQ(phone.count(MUTEON), 1) << "it is muted still";
+    EXPECT_EQ(phone.count(MUTEON), 2);
     EXPECT_TRUE(v->muted);
 
     manager->setActiveDevice(L"W");
@@ -85,6 +85,18 @@ TEST_F(CallAudio, MutedCallThatHasMovedCanBeOpenedInItsSoftphone) {
     phone.report(&ICallManager::answeredCall, 1);
     manager->muteCall(&phone.session, false);
     EXPECT_FALSE(w->muted);
+    EXPECT_EQ(phone.count(MUTEON), 0);
+}
+
+/// Its user may open it just now.
+TEST_F(CallAudio, SoftphoneIsNotMutedAgainWhenItsMutedCallIsResumed) {
+    phone.outgoing(1);
+    phone.report(&ICallManager::answeredCall, 1);
+    manager->muteCall(&phone.session, true);
+    phone.report(&ICallManager::holdCall, 1);
+    press(*v, HEADSET_BUTTON_TALK);
+    phone.report(&ICallManager::resumeCall, 1);
+    EXPECT_EQ(phone.count(RESUME_CALL), 1);
     EXPECT_EQ(phone.count(MUTEON), 0);
 }
 

@@ -1,5 +1,6 @@
 // labels: threads
 // Talk, flash and reject on one and two headsets.
+#include "Portico/StoppedClock.h"
 #include "tests/CallManager/CallDevicesFixture.h"
 #include "tests/Support/LogCapture.h"
 
@@ -218,6 +219,35 @@ TEST_F(CallButtons, FlashSwapsCalls) {
     press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
     phone.refused = {};
     EXPECT_EQ(manager->HoldQueueCount(), 2);
+}
+
+/// Otherwise two calls would be live, or none.
+TEST_F(CallButtons, SoftphonesThatFollowLateAreAskedAgain) {
+    Softphone web(L"Web client", 9300, manager);
+    ring(1);
+    press(*v, HEADSET_BUTTON_TALK);
+    web.outgoing(2);
+    EXPECT_EQ(phone.count(HOLD_CALL), 1);
+    phone.report(&ICallManager::answeredCall, 1);
+    EXPECT_EQ(phone.count(HOLD_CALL), 2) << "it could not hold the call that it was connecting";
+
+    forget();
+    web.forget();
+    fast.reset();
+    {
+        const Platform::StoppedClock withinASecond;
+        for (int flash = 0; flash < 2; ++flash)
+            press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
+        phone.report(&ICallManager::resumeCall, 1);
+        web.report(&ICallManager::holdCall, 2);
+    }
+    EXPECT_THAT(phone.states(), ElementsAre(RESUME_CALL, CALL_IN_PROGRESS, HOLD_CALL, HOLD_CALL));
+    EXPECT_THAT(web.states(), ElementsAre(HOLD_CALL, RESUME_CALL, CALL_IN_PROGRESS, RESUME_CALL));
+
+    Platform::sleepFor(1500ms);
+    phone.report(&ICallManager::resumeCall, 1);
+    web.report(&ICallManager::holdCall, 2);
+    EXPECT_EQ(activeCall()->m_session->getGuid(), phone.session.getGuid()) << "now its user has clicked";
 }
 
 TEST_F(CallButtons, FlashLetsTeamsSwapItsCalls) {

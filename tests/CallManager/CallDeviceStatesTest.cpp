@@ -4,11 +4,13 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <functional>
 #include <string>
 #include <tuple>
 #include <vector>
 
+using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
@@ -122,6 +124,7 @@ TEST_F(CallDeviceStates, SmartHold) {
     change(*v, BASE_STATE_CHANGE_HEADSET_DISCONNECTED);
     change(*v, BASE_STATE_CHANGE_HEADSET_CONNECTED);
     EXPECT_EQ(phone.last(RESUME_CALL).callId, 2) << "the cord held this one";
+    Platform::sleepFor(1500ms); // before that it would be the answer to the cord
     phone.report(&ICallManager::holdCall, 2);
     change(*v, BASE_STATE_CHANGE_HEADSET_CONNECTED);
     EXPECT_EQ(phone.last(RESUME_CALL).callId, 1) << "it held none: the oldest";
