@@ -316,7 +316,9 @@ bool CvxOneXPlugin::frameworkHasOneCall() const {
 }
 
 void CvxOneXPlugin::InternalMute(bool muted) {
-    if (std::exchange(m_muted, muted) != muted && !m_calls.empty())
+    if (std::exchange(m_muted, muted) == muted)
+        m_callCommand->muteCall(muted); // Otherwise the framework would take the next click for the answer.
+    else if (!m_calls.empty())
         m_connection->mute(muted, m_calls.rbegin()->second);
 }
 

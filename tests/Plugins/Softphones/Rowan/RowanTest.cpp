@@ -158,6 +158,9 @@ TEST_F(OneXCalls, ObeyTheFramework) {
     }
     command(MUTEON);
     EXPECT_TRUE(oneX->says("sends muteCallWithId 5"));
+    command(MUTEON);
+    ASSERT_TRUE(reports.goesOn("mute")) << "it is muted already, so one-X has nothing to answer";
+    EXPECT_EQ(oneX->count("sends muteCallWithId 5"), 1);
     command(MUTEOFF);
     EXPECT_TRUE(oneX->says("sends unMuteCallWithId 5"));
     EXPECT_TRUE(plugin.OnCallRequest({{.phone = L"555"}}));
