@@ -123,6 +123,11 @@ TEST_F(Lines, AKeyWithoutAPhoneLeavesNoCall) {
     EXPECT_EQ(phone.count(TERMINATE_CALL), 0);
     press(*base, HEADSET_BUTTON_TALK);
     EXPECT_EQ(phone.count(RESUME_CALL), 1);
+
+    base->setLine(LINE_TYPE_PSTN, true); // It was only late.
+    change(*base, BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED);
+    EXPECT_EQ(calls().second, 2);
+    EXPECT_EQ(phone.count(HOLD_CALL), 2);
 }
 
 } // namespace

@@ -158,6 +158,7 @@ bool MultiInterfaceCallHandler::awaitLine(::LineType line) {
         BreakConference(call, false, kOwnConference);
         std::erase(m_lines[line].calls, currentId(line));
         removeUnheard(call);
+        m_lines[line].isGivenUp = true;
     }
     m_lines[line].isAwaited = false;
     return true;
@@ -254,6 +255,7 @@ void MultiInterfaceCallHandler::createOutgoingCall(::LineType line, bool inConfe
     if (inConference) id->setConferenceID(kConferenceToJoin);
     if (line != LINE_TYPE_VOIP) m_lines[line].calls.push_back(id);
     m_lines[line].isAwaited = true;
+    m_lines[line].isGivenUp = false;
     m_manager->outgoingCall(m_session.get(), id, line, m_deviceInfo, true);
 }
 
