@@ -298,12 +298,13 @@ void CvxOneXPlugin::session_call_state_changed_handler(const CallStateEventArgs&
 }
 
 void CvxOneXPlugin::InternalHold(const CvxOneXCall& call) {
-    if (call.callState == CvxOneXCall::Active) m_connection->holdCall(call);
-    if (call.callState != CvxOneXCall::NotConnected) return;
-    // One-X cannot hold such a call, so the framework is told that it goes on.
+    const bool isDialled = call.callState == CvxOneXCall::NotConnected;
     guarded("AvayaOneXPlugin: Resume Exception: ", [&] {
         Corvex::CallID id(call.callId);
-        if (frameworkHasOneCall()) m_callCommand->resumeCall(&id);
+        if (isDialled && frameworkHasOneCall())
+            m_callCommand->resumeCall(&id); // It is held only for another call.
+        else if (isDialled || call.callState == CvxOneXCall::Active)
+            m_connection->holdCall(call);
     });
 }
 

@@ -165,6 +165,9 @@ TEST_F(OneXCalls, ObeyTheFramework) {
     EXPECT_TRUE(oneX->says("sends unMuteCallWithId 5"));
     EXPECT_TRUE(plugin.OnCallRequest({{.phone = L"555"}}));
     EXPECT_TRUE(oneX->says("makeAudioCall 555"));
+    ASSERT_TRUE(reports.goesOn("outgoing 6 555/555"));
+    command(HOLD_CALL, 6);
+    EXPECT_TRUE(oneX->says("holdCallWithId 6")) << "the user has another call";
     command(TERMINATE_CALL);
     EXPECT_TRUE(oneX->says("endCallWithId 5"));
 }
