@@ -78,6 +78,7 @@ void CallManager::Exit() {
         if (m_ringingThreadEnded.wait_for(Platform::realDuration(1s)) == std::future_status::ready)
             m_ringingThread.join();
     }
+    m_waitRingingQueue.Clear();
     {
         const std::lock_guard lock(m_mutex);
         m_muteAnswers.Stop();

@@ -287,8 +287,9 @@ private:
     // The two threads: CallManagerThreads.cpp
 
     void RingingQueueListenerStart(BlockingQueue<ptCall>& queue);
-    /// Rings the oldest waiting call, unless another one rings. Needs the main lock.
-    void ringNextCall();
+    /// Rings the oldest waiting call, unless another one rings or it has come after `latest`. Needs the main
+    /// lock.
+    void ringNextCall(Platform::TimePoint latest = Platform::TimePoint::max());
     void DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDeviceEvent>>& queue);
     void queueEvent(CMDeviceEvent event); ///< any thread may call it
     void dispatch(const CMDeviceEvent& event);
@@ -515,8 +516,9 @@ private:
     IDeviceManager* const m_deviceManager;
     ISessionManager* const m_sessionManager;
     bool m_audioEnabled = false; ///< main lock; `enableAudio` opened the headset's audio outside a call
-    Platform::TimePoint m_lastCallEnd{}; ///< main lock
-    bool m_hadActiveCall = false;        ///< main lock; a connected or held call ended while others remain
+    Platform::TimePoint m_lastCallEnd{};    ///< main lock
+    ::LineType m_lastLine = LINE_TYPE_VOIP; ///< main lock; of the call that ended then
+    bool m_hadActiveCall = false;           ///< main lock; a connected or held call ended while others remain
 
     std::thread m_ringingThread;
     std::future<void> m_ringingThreadEnded;

@@ -82,7 +82,7 @@ void CallManager::agreeOnMute(const ptCall& call) {
     softphone.beginCall();
     if (call->m_device->isJustOpened()) return;
     // Telling a resumed call once more could undo a click of its user.
-    const bool isKnown = softphone.shows == softphone.isMuted && call->m_isMuted == softphone.isMuted;
+    const bool isKnown = softphone.shows == softphone.isMuted && (!softphone.isMuted || call->m_isMuted);
     if (!isKnown || IsCIPCSession(call->m_session.get())) tellMute(call, softphone.isMuted);
     muteHeadset(call);
 }

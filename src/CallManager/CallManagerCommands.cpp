@@ -136,6 +136,7 @@ ptCall CallManager::CreateCall(ISession* session, ICall* call, IContact* contact
 CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* contact, RingTone,
                                    eAudioRoute route) {
     FUNCLOG;
+    const auto arrival = Platform::now(); // the lock may be held for seconds
     static constexpr CommandTexts texts{"incomingCall : Session or CallId NULL", "IncomingCall  ",
                                         "incomingCall exception: "};
     return runCommand(
@@ -146,6 +147,7 @@ CMResult CallManager::incomingCall(ISession* session, ICall* call, IContact* con
                 call_Terminate(known);
             const ptCall created = CreateCall(session, call, contact, route, true);
             if (!created) return CM_RESULT_FAIL;
+            if (created->m_state == INTERNAL_CALL_STATE_IDLE) created->m_startTime = arrival;
             // A call that is reported again stays on its device, because an earlier call may have left that
             // headset's audio open.
             putOnDevice(created, created->m_device ? created->m_device : GetADeviceFromDeviceSet());
@@ -185,8 +187,9 @@ CMResult CallManager::answeredCall(ISession* session, ICall* call) {
                                         "answeredCall exception: "};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
         if (call_Answered(known)) return CM_RESULT_SUCCESS;
+        const bool isAnswer = known->m_isAsked;
         repeatMute(known);
-        repeatHold(known);
+        if (isAnswer) repeatHold(known);
         return CM_RESULT_SUCCESS;
     });
 }
@@ -196,8 +199,8 @@ CMResult CallManager::holdCall(ISession* session, ICall* call) {
     static constexpr CommandTexts texts{"holdCall : Session or CallId NULL", "HoldCall  ",
                                         "holdCall exception: "};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
-        if (known->m_state == INTERNAL_CALL_STATE_CONNECTED &&
-            Platform::now() < known->m_askedToHold + kLongestAnswer) {
+        const bool isAnswer = Platform::now() < std::exchange(known->m_askedToHold, {}) + kLongestAnswer;
+        if (isAnswer && known->m_state == INTERNAL_CALL_STATE_CONNECTED) {
             FireCallStateChangedEvent(known, RESUME_CALL); // It was asked to resume after that.
             return CM_RESULT_SUCCESS;
         }

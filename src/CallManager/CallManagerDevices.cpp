@@ -316,8 +316,10 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
     device->m_callHandler->TransferCallToDevice(call);
     if (isAnswered) {
         showCarriedCall(device);
-        if (old && old->isMuted() && !carriedCall(old) && !old->m_callHandler->CarriesPhoneCall())
+        if (old && old->isMuted() && !carriedCall(old) && !old->m_callHandler->CarriesPhoneCall()) {
             old->listener()->setMute(false); // The next call there begins open.
+            old->m_wasMuted = false;
+        }
         if (call->m_state == INTERNAL_CALL_STATE_CONNECTED) agreeOnMute(call);
     }
     ProcessDisplayDevice(call);
@@ -339,6 +341,7 @@ void CallManager::showCarriedCall(DeviceInfo* device) {
     if (!listener) return;
     const ptCall call = carriedCall(device);
     const auto& handler = device->m_callHandler;
+    if (call) device->overruleOthers();
     listener->inCall(call != nullptr);
     if (handler) handler->ShowCarriedCall(call);
 

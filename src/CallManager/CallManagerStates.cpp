@@ -296,7 +296,10 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
         if (id.getConferenceID() == kOwnConference && partner->GetConferenceCalls().empty())
             id.setInConference(false);
     }
-    if (!call->m_dummy) m_lastCallEnd = Platform::now();
+    if (!call->m_dummy) {
+        m_lastCallEnd = Platform::now();
+        m_lastLine = call->m_lineType;
+    }
     return lastCall;
 }
 

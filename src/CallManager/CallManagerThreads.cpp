@@ -66,10 +66,12 @@ void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
     LOG_INFO("Exiting RingingQueueListener");
 }
 
-void CallManager::ringNextCall() {
-    ptCall call;
-    if (m_exiting || m_deviceSet.empty() || GetRingingCall() || !m_waitRingingQueue.DequeueNonblocking(call))
-        return;
+void CallManager::ringNextCall(Platform::TimePoint latest) {
+    const auto waiting = m_waitRingingQueue.GetItems();
+    if (m_exiting || m_deviceSet.empty() || GetRingingCall() || waiting.empty()) return;
+    const ptCall call = waiting.front();
+    if (call->m_startTime > latest) return;
+    m_waitRingingQueue.Remove(call);
     const bool isDone = guarded("Exception in Ringing Queue Listener: ", [&] {
         if (call->m_incoming)
             processWaitRinging(call);
@@ -93,8 +95,7 @@ void CallManager::DeviceEventProcessorStart(BlockingQueue<std::shared_ptr<CMDevi
                 event->undocking = askAboutUndocking(shareDevice(event->devicePath).get(), IsIdle());
             if (event->type == CM_DEVICE_EVENT_ANSWERS_AGAIN) signOnAgain(shareDevice(event->devicePath));
             const std::lock_guard lock(m_mutex);
-            // The softphone or a base may ring already, and then the user answers that call.
-            ringNextCall();
+            ringNextCall(event->time); // The softphone or a base may ring already, and the user answers that.
             dispatch(*event);
             watchLines(isNews(*event));
         });

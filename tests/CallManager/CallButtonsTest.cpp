@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <functional>
+#include <future>
 #include <string>
 #include <thread>
 
@@ -98,8 +99,8 @@ TEST_F(CallButtons, TheHeadsetAnswersOnItself) {
     }
 }
 
-/// While its last call ends, the next one comes and the user presses talk. Nothing else runs before the press
-/// is handled.
+/// While its last call ends, the next one comes, and then the user presses talk. Nothing else runs before the
+/// press is handled.
 class QuicklyAnswered : public Softphone {
 public:
     QuicklyAnswered(ICallManager* manager, FakeHeadset& headset)
@@ -107,23 +108,29 @@ public:
 
     bool OnCallStateChanged(const CallStateEventArgs& args) override {
         if (args.callState == CALL_IDLE && count(CALL_IDLE) == 0) {
+            m_next = std::async(std::launch::async, [&] {
+                m_comes.set_value();
+                incoming(2);
+            });
+            m_comes.get_future().wait();
+            std::this_thread::sleep_for(100ms); // until the call waits for the main lock,
             m_headset.press(HEADSET_BUTTON_TALK);
-            std::this_thread::sleep_for(50ms); // until the press waits for the main lock
-            incoming(2);
+            std::this_thread::sleep_for(50ms); // and the press, too
         }
         return Softphone::OnCallStateChanged(args);
     }
 
 private:
     FakeHeadset& m_headset;
+    std::promise<void> m_comes;
+    std::future<void> m_next;
 };
 
 TEST_F(CallButtons, TalkAnswersACallThatIsAboutToRing) {
     QuicklyAnswered quick(manager, *v);
     quick.outgoing(1);
     quick.report(&ICallManager::terminateCall, 1);
-    settle();
-    EXPECT_EQ(quick.count(ACCEPT_CALL), 1);
+    EXPECT_TRUE(quick.waitFor(ACCEPT_CALL));
 }
 
 TEST_F(CallButtons, DigitsTypedBeforeDoNotKeepACallFromBeingAnsweredOrResumed) {

@@ -72,7 +72,7 @@ public:
     virtual bool ignoresMute() const = 0;
     /// Whether the device has opened its microphone by itself. Some headsets do that with their audio link.
     virtual bool hasLostMute() const = 0;
-    /// The last call of `setAudioState`, whoever made it.
+    /// The last call of `setAudioState` that the device has taken, whoever made it.
     virtual AudioCommand lastAudioCommand() const = 0;
 
 protected:

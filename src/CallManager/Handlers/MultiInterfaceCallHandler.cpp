@@ -158,7 +158,7 @@ bool MultiInterfaceCallHandler::awaitLine(::LineType line) {
         BreakConference(call, false, kOwnConference);
         std::erase(m_lines[line].calls, currentId(line));
         removeUnheard(call);
-        m_lines[line].isGivenUp = true;
+        m_lines[line].isLateUntil = Platform::now() + kLineOpens;
     }
     m_lines[line].isAwaited = false;
     return true;
@@ -255,7 +255,6 @@ void MultiInterfaceCallHandler::createOutgoingCall(::LineType line, bool inConfe
     if (inConference) id->setConferenceID(kConferenceToJoin);
     if (line != LINE_TYPE_VOIP) m_lines[line].calls.push_back(id);
     m_lines[line].isAwaited = true;
-    m_lines[line].isGivenUp = false;
     m_manager->outgoingCall(m_session.get(), id, line, m_deviceInfo, true);
 }
 

@@ -78,7 +78,8 @@ private:
         bool active = false;    ///< the base reported its link as open
         bool held = false;      ///< the base reported it as held
         bool isAwaited = false; ///< A key has begun a call here, and the link has not opened since.
-        bool isGivenUp = false; ///< That call was removed, because the link had not opened.
+        /// That call was removed, because the link had not opened. Until then it comes back with the link.
+        Platform::TimePoint isLateUntil{};
         /// The ids of the calls that the base or this handler opened here, oldest first; not for VOIP. The
         /// first is the one that the base is handling now.
         std::deque<std::shared_ptr<CallID>> calls;

@@ -191,7 +191,7 @@ void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& 
         m_lines[line].active = active;
         m_lines[line].held = false;
         m_lines[line].isAwaited = m_lines[line].isAwaited && !active;
-        if (active && m_lines[line].isGivenUp) createCallIfNeeded(line, false); // it is only late
+        if (active && Platform::now() < m_lines[line].isLateUntil) createCallIfNeeded(line, false);
     };
     if (args.baseStateChange == kMixesGreeting) playGreeting();
     switch (args.baseStateChange) {

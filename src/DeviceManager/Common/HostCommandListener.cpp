@@ -46,8 +46,9 @@ DMResult HostCommandListener::getAudioState(AudioState& state) const {
 
 DMResult HostCommandListener::setAudioState(AudioState state) {
     FUNCLOG;
-    m_lastAudioCommand = {state, m_lastAudioCommand.load().number + 1};
-    return m_hostCommand ? m_hostCommand->setAudioState(state) : m_missing.request;
+    const DMResult result = m_hostCommand ? m_hostCommand->setAudioState(state) : m_missing.request;
+    if (result == DM_RESULT_SUCCESS) m_lastAudioCommand = {state, m_lastAudioCommand.load().number + 1};
+    return result;
 }
 
 DMResult HostCommandListener::readMute(bool& muted) const {

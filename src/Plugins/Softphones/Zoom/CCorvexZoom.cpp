@@ -71,14 +71,9 @@ bool CCorvexZoom::RegisterAudioDevice() {
 void CCorvexZoom::OnSessionCallStateChanged(const CallStateEventArgs& args) {
     FUNCLOG;
     if (!m_connector) return;
-    for (const auto& [state, command] : kCommands) {
-        if (state != args.callState) continue;
-        if (state == HOLD_CALL || state == RESUME_CALL) {
-            m_askedFor = command;
-            m_askedAt = Platform::now();
-        }
-        m_connector->sendCommand(command, m_productId);
-    }
+    if (args.callState == HOLD_CALL || args.callState == RESUME_CALL) m_askedToHold = Platform::now();
+    for (const auto& [state, command] : kCommands)
+        if (state == args.callState) m_connector->sendCommand(command, m_productId);
 }
 
 void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
@@ -104,14 +99,7 @@ void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
         break;
     case ZM_AUDIO_HOLD:
     case ZM_AUDIO_RESUME:
-        if (Platform::now() < m_askedAt.load() + kLongestAnswer) {
-            // It follows an earlier request, and may not have taken the last one.
-            if (command != m_askedFor)
-                PostPluginMessage([this] {
-                    if (m_connector) m_connector->sendCommand(m_askedFor, m_productId);
-                });
-            break;
-        }
+        if (Platform::now() < m_askedToHold.load() + kLongestAnswer) break;
         command == ZM_AUDIO_HOLD ? calls->holdCall(&call) : calls->resumeCall(&call);
         break;
     default:

@@ -25,9 +25,8 @@ private:
     void audioCommandCallback(ZMAudioCmdData command) override;
     bool RegisterAudioDevice();
 
-    std::atomic<bool> m_incomingPending = false;  ///< a call rings, so off-hook means that it was answered
-    std::atomic<ZMAudioCmdData> m_askedFor{};     ///< the last hold or resume that Zoom was asked for
-    std::atomic<Platform::TimePoint> m_askedAt{}; ///< when that was
+    std::atomic<bool> m_incomingPending = false; ///< a call rings, so off-hook means that it was answered
+    std::atomic<Platform::TimePoint> m_askedToHold{}; ///< when Zoom was last asked to hold or to resume
     // Used by the worker thread only.
     int32_t m_productId = 0; ///< of the device last registered
     std::unique_ptr<ZoomAPIConnector> m_connector;
