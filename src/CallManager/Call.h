@@ -63,6 +63,12 @@ public:
     /// call. Nobody outside the call manager knows of it.
     bool isPlaceholder() const { return m_dummy && m_lineType == LINE_TYPE_VOIP; }
 
+    /// Whether a softphone has reported the unanswered call after this press. A phone's call and the presses
+    /// are handled in their order anyway.
+    bool isNewerThan(Platform::TimePoint press) const {
+        return m_lineType == LINE_TYPE_VOIP && m_startTime > press;
+    }
+
     /// To be called when the call is answered, before `m_startTime` becomes the answer time.
     void UpdateRingingDuration();
 

@@ -298,7 +298,8 @@ private:
     /// call, or when `IsMultiDeviceAllowed` permits it. Logs the outcome. It is called just before a button
     /// is dispatched.
     bool acceptButton(const CMDeviceEvent& event);
-    /// Whether the press would open a line, though the user has only not noticed yet that the call is over.
+    /// Whether the press would open a line or answer a call that came after it, because the user has not
+    /// noticed yet that the last call is over.
     bool isForEndedCall(const CMDeviceEvent& event);
 
     // Buttons: CallManagerButtons.cpp. Like the handlers of all device events, the first three run on the

@@ -117,8 +117,10 @@ bool CallManager::acceptButton(const CMDeviceEvent& event) {
 bool CallManager::isForEndedCall(const CMDeviceEvent& event) {
     const bool isKey = event.type == CM_DEVICE_EVENT_BASE_BUTTON && event.args &&
                        event.args->baseButton == BASE_BUTTON_VOIP_TALK && m_lastLine == LINE_TYPE_VOIP;
-    const bool isTalk = event.type == CM_DEVICE_EVENT_TALK;
-    if (!(isTalk || isKey) || event.time >= m_lastCallEnd + kLatePress || !IsIdle()) return false;
+    if (event.type != CM_DEVICE_EVENT_TALK && !isKey) return false;
+    const ptCall ringing = GetRingingCall();
+    if (ringing && ringing->isNewerThan(event.time)) return LastActiveOrHeldCall();
+    if (event.time >= m_lastCallEnd + kLatePress || !IsIdle()) return false;
     const DeviceInfo* const device = GetDeviceFromPath(event.devicePath);
     return device && !device->m_mayBeOpen && device->m_dialBuffer.empty();
 }

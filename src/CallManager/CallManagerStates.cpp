@@ -263,6 +263,10 @@ bool CallManager::Callback_EnterStateIdle(ptCall call) {
 bool CallManager::releaseEndedCall(const ptCall& call) {
     FUNCLOG;
     const std::lock_guard lock(m_mutex);
+    if (!call->m_dummy) {
+        m_lastCallEnd = Platform::now();
+        m_lastLine = call->m_lineType;
+    }
     const bool lastCall = IsIdle();
     // The remaining calls may all be on other headsets.
     const bool lastOnDevice = call->m_device && std::ranges::none_of(m_calls, [&](const auto& entry) {
@@ -295,10 +299,6 @@ bool CallManager::releaseEndedCall(const ptCall& call) {
         CallID& id = *partner->m_callId;
         if (id.getConferenceID() == kOwnConference && partner->GetConferenceCalls().empty())
             id.setInConference(false);
-    }
-    if (!call->m_dummy) {
-        m_lastCallEnd = Platform::now();
-        m_lastLine = call->m_lineType;
     }
     return lastCall;
 }

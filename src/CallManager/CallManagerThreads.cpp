@@ -70,7 +70,7 @@ void CallManager::ringNextCall(Platform::TimePoint latest) {
     const auto waiting = m_waitRingingQueue.GetItems();
     if (m_exiting || m_deviceSet.empty() || GetRingingCall() || waiting.empty()) return;
     const ptCall call = waiting.front();
-    if (call->m_startTime > latest) return;
+    if (call->isNewerThan(latest)) return;
     m_waitRingingQueue.Remove(call);
     const bool isDone = guarded("Exception in Ringing Queue Listener: ", [&] {
         if (call->m_incoming)

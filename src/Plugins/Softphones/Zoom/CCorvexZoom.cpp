@@ -71,9 +71,14 @@ bool CCorvexZoom::RegisterAudioDevice() {
 void CCorvexZoom::OnSessionCallStateChanged(const CallStateEventArgs& args) {
     FUNCLOG;
     if (!m_connector) return;
-    if (args.callState == HOLD_CALL || args.callState == RESUME_CALL) m_askedToHold = Platform::now();
-    for (const auto& [state, command] : kCommands)
-        if (state == args.callState) m_connector->sendCommand(command, m_productId);
+    for (const auto& [state, command] : kCommands) {
+        if (state != args.callState) continue;
+        if (state == HOLD_CALL || state == RESUME_CALL) {
+            m_askedFor = command;
+            m_askedAt = Platform::now();
+        }
+        m_connector->sendCommand(command, m_productId);
+    }
 }
 
 void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
@@ -99,7 +104,11 @@ void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
         break;
     case ZM_AUDIO_HOLD:
     case ZM_AUDIO_RESUME:
-        if (Platform::now() < m_askedToHold.load() + kLongestAnswer) break;
+        if (Platform::now() < m_askedAt.load() + kLongestAnswer) {
+            if (command == m_askedFor)
+                m_askedAt = Platform::TimePoint{}; // What follows the answer is a click.
+            break;
+        }
         command == ZM_AUDIO_HOLD ? calls->holdCall(&call) : calls->resumeCall(&call);
         break;
     default:

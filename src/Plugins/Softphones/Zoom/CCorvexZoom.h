@@ -25,8 +25,9 @@ private:
     void audioCommandCallback(ZMAudioCmdData command) override;
     bool RegisterAudioDevice();
 
-    std::atomic<bool> m_incomingPending = false; ///< a call rings, so off-hook means that it was answered
-    std::atomic<Platform::TimePoint> m_askedToHold{}; ///< when Zoom was last asked to hold or to resume
+    std::atomic<bool> m_incomingPending = false;  ///< a call rings, so off-hook means that it was answered
+    std::atomic<ZMAudioCmdData> m_askedFor{};     ///< the last request to hold or to resume
+    std::atomic<Platform::TimePoint> m_askedAt{}; ///< the time of that, until Zoom has answered
     // Used by the worker thread only.
     int32_t m_productId = 0; ///< of the device last registered
     std::unique_ptr<ZoomAPIConnector> m_connector;

@@ -123,8 +123,7 @@ TEST_F(ZoomCalls, AreHeldAndResumedInZoom) {
     }
     EXPECT_EQ(host.calls.count(HOLD_CALL), 0) << "Zoom has only done what it was asked for";
 
-    Platform::sleepFor(1500ms);
-    zoom.type("hold");
+    zoom.type("hold"); // a click, since that is answered
     ASSERT_TRUE(host.calls.waitFor(HOLD_CALL));
     zoom.type("resume");
     EXPECT_TRUE(host.calls.waitFor(RESUME_CALL));
