@@ -213,12 +213,13 @@ TEST_F(UpdateCoordinatorTest, EveryFailureEndsAsFailedAndCanBeTriedAgain) {
 
 TEST_F(UpdateCoordinatorTest, AnIdNamesNoOtherFolderAndNoFolderIsAFailure) {
     const fs::path temporary = Corvex::getAppTemporaryFolderUrl();
-    const auto job = receive("../../x", dmSilent, server.serve("/whole", "package"));
+    const auto job = std::make_shared<TestJob>("../../x", dmSilent, server.serve("/whole", "package"), 1);
     job->work = [&](const UpdateJob::Progress&) {
         EXPECT_TRUE(fs::equivalent(fs::canonical(job->package).parent_path().parent_path(), temporary));
         EXPECT_EQ(fs::file_size(job->package), 7u);
         return 0;
     };
+    own.PreprocessUpdate(dmSilent, job); // it begins at once
     finishJobs();
     EXPECT_EQ(witness->take(States), "") << "it is silent";
     EXPECT_TRUE(fs::is_empty(temporary)) << "the package goes with its job";
