@@ -70,7 +70,7 @@ bool CallManager::Fire_EnterActions(ptCall call) {
     LOG_INFO("Fire_EnterActions: %d", static_cast<int>(state));
     const StateActions* const actions = actionsOf(state);
     const bool wasAnswered = std::max(state, call->m_prevState.load()) > INTERNAL_CALL_STATE_RINGING;
-    if (call->m_device && wasAnswered) call->m_device->overruleOthers();
+    if (const std::lock_guard lock(m_mutex); call->m_device && wasAnswered) call->m_device->overruleOthers();
     return actions && (this->*actions->enter)(call);
 }
 

@@ -306,10 +306,12 @@ TEST_F(CallAudio, RouteAndAudioOutsideACall) {
     EXPECT_FALSE(v->audioOn);
     EXPECT_EQ(manager->setAudioRoute(&phone.session, &id, ToHeadset), CM_RESULT_SUCCESS);
     EXPECT_TRUE(v->audioOn);
+    rest();
     activeCall()->m_lineType = LINE_TYPE_PSTN;
     EXPECT_EQ(manager->setAudioRoute(&phone.session, &id, ToSpeaker), CM_RESULT_NOT_VOIP);
     EXPECT_EQ(manager->enableAudio(&phone.session, false), CM_RESULT_SUCCESS);
     EXPECT_TRUE(v->audioOn) << "a call needs it";
+    rest();
     activeCall()->m_lineType = LINE_TYPE_VOIP;
     phone.report(&ICallManager::terminateCall, 1);
 

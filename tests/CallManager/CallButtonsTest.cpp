@@ -131,6 +131,7 @@ TEST_F(CallButtons, TalkAnswersACallThatIsAboutToRing) {
     quick.outgoing(1);
     quick.report(&ICallManager::terminateCall, 1);
     EXPECT_TRUE(quick.waitFor(ACCEPT_CALL));
+    settle();
 }
 
 TEST_F(CallButtons, DigitsTypedBeforeDoNotKeepACallFromBeingAnsweredOrResumed) {

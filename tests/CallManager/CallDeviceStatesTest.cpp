@@ -64,6 +64,7 @@ TEST_F(CallDeviceStates, DockingLeavesOtherHeldCallsAlone) {
     phone.report(&ICallManager::holdCall, 1);
     manager->setActiveDevice(L"V");
     const Corvex::ptCall held = manager->PeekHeldCall();
+    rest();
     held->m_device = manager->GetDeviceFromPath(L"W");
     phone.outgoing(2);
     phone.report(&ICallManager::holdCall, 2);

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <memory>
 #include <vector>
 
@@ -22,6 +23,11 @@ protected:
     void press(FakeHeadset& device, HeadsetButton button) {
         device.press(button);
         settle();
+    }
+    /// Returns when no thread looks at the calls any more, so that the test itself may change one.
+    void rest() {
+        Platform::sleepFor(std::chrono::seconds(20));
+        manager->IsIdle(); // takes the lock that they have held
     }
     template <typename Change>
     void change(FakeHeadset& device, Change what) {
