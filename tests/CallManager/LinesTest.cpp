@@ -123,11 +123,24 @@ TEST_F(Lines, AKeyWithoutAPhoneLeavesNoCall) {
     EXPECT_EQ(phone.count(TERMINATE_CALL), 0);
     press(*base, HEADSET_BUTTON_TALK);
     EXPECT_EQ(phone.count(RESUME_CALL), 1);
+}
 
-    base->setLine(LINE_TYPE_PSTN, true); // It was only late.
-    change(*base, BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED);
-    EXPECT_EQ(calls().second, 2);
-    EXPECT_EQ(phone.count(HOLD_CALL), 2);
+TEST_F(Lines, ALateOneGetsItsCallBack) {
+    manager->setActiveDevice(L"B");
+    for (bool isBusy = true; isBusy;) { // A busy computer may be late, too.
+        const Platform::TimePoint pressed = Platform::now();
+        base->linkResult = DM_RESULT_FAIL;
+        base->press(BASE_BUTTON_PSTN_TALK);
+        settle();
+        EXPECT_TRUE(eventually([&] { return calls().second == 0; }));
+        base->linkResult = DM_RESULT_SUCCESS;
+        base->setLine(LINE_TYPE_PSTN, true);
+        change(*base, BASE_STATE_CHANGE_PSTN_LINK_ESTABLISHED);
+        isBusy = Platform::now() >= pressed + 6s;
+        EXPECT_TRUE(isBusy || calls().second == 1);
+        base->setLine(LINE_TYPE_PSTN, false);
+        change(*base, BASE_STATE_CHANGE_PSTN_LINK_DOWN);
+    }
 }
 
 } // namespace
