@@ -82,6 +82,9 @@ void ListenerRecorder::onATDStateChanged(const DeviceListenerEventArgs& args) {
 }
 
 void ListenerRecorder::add(const char* kind, const DeviceListenerEventArgs& args, int value) {
-    last = args;
+    {
+        const std::lock_guard lock(m_mutex);
+        last = args;
+    }
     log.add(kind, value);
 }

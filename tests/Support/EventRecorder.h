@@ -87,4 +87,6 @@ public:
 
 private:
     void add(const char* kind, const DeviceListenerEventArgs& args, int value);
+
+    std::mutex m_mutex; ///< several threads of a device tell events
 };

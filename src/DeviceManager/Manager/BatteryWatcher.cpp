@@ -351,5 +351,5 @@ void BatteryWatcher::RaiseEvent() {
 
 /// Devices report on threads that must not wait for what a listener does.
 void BatteryWatcher::raiseEventLater() {
-    m_events.post([this] { RaiseEvent(); });
+    m_events.post([this] { BatteryWatcher::RaiseEvent(); }); // not virtual, since the destructor may run
 }

@@ -111,7 +111,10 @@ public:
                   unit.setFeature(feature);
           }) {}
 
-    ~Headset() { device->detach(); } // no more events for the recorders
+    ~Headset() { // no more events for the recorders
+        listener().unregisterCallback(&listened);
+        device->detach();
+    }
 
     /// Hands a report straight to the decoder, so that its events have come when this returns.
     std::string report(const Bytes& bytes) {
