@@ -152,11 +152,7 @@ void CvxOneXAPI::acceptCall(const CvxOneXCall& call) {
 
 void CvxOneXAPI::terminateCall(const CvxOneXCall& call) {
     LOG_DEBUG("AvayaOneXPlugin: CvxOneXCall: terminateCall: %d", call.callId);
-    postFor(call, [this](int32_t id) {
-        const bool isLast = findActiveCallIds().size() < 2;
-        m_peer.send("endCallWithId", {id});
-        if (isLast) m_oneXMuted = false; // one-X forgets its mute with the call
-    });
+    postFor(call, [this](int32_t id) { m_peer.send("endCallWithId", {id}); });
 }
 
 void CvxOneXAPI::holdCall(const CvxOneXCall& call) {

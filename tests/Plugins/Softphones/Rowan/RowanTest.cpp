@@ -172,6 +172,18 @@ TEST_F(OneXCalls, ObeyTheFramework) {
     EXPECT_TRUE(oneX->says("endCallWithId 5"));
 }
 
+TEST_F(OneXCalls, KeepTheMuteUntilTheLastHasEnded) {
+    start();
+    oneX.emplace(VIRTUAL_ONE_X);
+    ASSERT_TRUE(reports.goesOn("state 1, state 2"));
+    oneX->type("signal kASCEstablishedCallSession 8\nmute");
+    ASSERT_TRUE(reports.goesOn("insert 8 /Avaya Call, resume 8, mute"));
+    command(TERMINATE_CALL, 8); // It ends only after the next one has begun to ring.
+    ASSERT_TRUE(oneX->says("endCallWithId 8"));
+    oneX->type("ring Ann 1\nsignal kASCCallEnded 8\nunmute");
+    EXPECT_TRUE(reports.goesOn("incoming 1 Ann/Ann, terminate 8, unmute"));
+}
+
 TEST_F(OneXCalls, ComeOnlyFromOneXAndOutliveItsCrash) {
     ASSERT_NO_FATAL_FAILURE(startInCall());
     StandIn stranger(VIRTUAL_ONE_X, {"--stranger"});
