@@ -153,6 +153,15 @@ void DeviceMute::linkChanged() {
     });
 }
 
+void DeviceMute::callEnded() {
+    {
+        const std::lock_guard exchange(m_exchangeMutex); // `check` may be about to repeat the mute
+        const std::lock_guard lock(m_mutex);
+        if (m_pending && m_pending->mute) cancelPending();
+    }
+    linkChanged();
+}
+
 void DeviceMute::reported(bool muted) {
     take(muted);
     tell();

@@ -60,6 +60,9 @@ public:
     /// The audio link has opened or closed, or the headset is in range again. Some headsets open their
     /// microphone then and do not report it, so the device is asked soon, on another thread.
     void linkChanged();
+    /// The last call on the device has ended. The device need not take a mute that was meant for that call,
+    /// so it is not tried again. Some headsets lose their mute with the call as they do with the link.
+    void callEnded();
     /// Returns nothing until the device has told its state or taken one.
     std::optional<bool> known() const;
     /// Whether the device has ignored a mute that is still being tried again.

@@ -59,11 +59,9 @@ DMResult DisplayListener::getDefaultLine(LineType& line) const {
 
 DMResult DisplayListener::inCall(bool active) {
     FUNCLOG;
-    return callHostCommand<IVOIPCall>(m_hostCommand, DM_RESULT_SUCCESS, [&](auto& call) {
-        const std::lock_guard lock(m_inCallMutex);
-        call.setVOIPCallActive(active);
-        return DM_RESULT_SUCCESS;
-    });
+    const std::lock_guard lock(m_inCallMutex);
+    HostCommandListener::inCall(active);
+    return DM_RESULT_SUCCESS;
 }
 
 // ---- The display

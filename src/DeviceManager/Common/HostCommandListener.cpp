@@ -89,8 +89,10 @@ DMResult HostCommandListener::setDefaultLine(LineType line) {
 
 DMResult HostCommandListener::inCall(bool active) {
     FUNCLOG;
-    return callHostCommand<IVOIPCall>(m_hostCommand, DM_RESULT_NOT_SUPPORTED,
-                                      [&](auto& call) { return call.setVOIPCallActive(active); });
+    const DMResult result = callHostCommand<IVOIPCall>(
+        m_hostCommand, DM_RESULT_NOT_SUPPORTED, [&](auto& call) { return call.setVOIPCallActive(active); });
+    if (!active) m_mute->callEnded();
+    return result;
 }
 
 DMResult HostCommandListener::setActiveLink(LineType line, bool active) {
@@ -155,5 +157,4 @@ void HostCommandListener::onAudioStateChanged(const DeviceEventArgs& args) {
         m_attributes && m_attributes->HasBtnUsage(VendorUsage::kPSTNAudio, ReportTypeOutput);
     if (!hasPhoneLine) m_mute->lineChanged(LINE_TYPE_VOIP, args.audioState == AUDIO_STATE_MONOON);
     m_events.audioState(args.audioState);
-    m_mute->linkChanged();
 }

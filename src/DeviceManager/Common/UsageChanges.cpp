@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 namespace {
 
@@ -16,6 +17,16 @@ std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<US
                          [&](USAGE usage) { return std::ranges::find(without, usage) == without.end(); });
     return rest;
 }
+
+bool hasAny(const std::vector<USAGE>& usages, std::span<const USAGE> of) {
+    return std::ranges::find_first_of(usages, of) != usages.end();
+}
+
+/// The audio links of both generations, and the headset's range.
+constexpr USAGE kLinks[] = {SharedUsage::kInRange, SharedUsage::kAudioLinkState, VendorUsage::kAudioLink,
+                            SecondGenerationUsage::kWirelessLink, SecondGenerationUsage::kVOIPLine};
+/// Active while the headset is out of its stand, or on its cord.
+constexpr USAGE kPlaces[] = {SharedUsage::kDockState, SecondGenerationUsage::kHeadsetPlugged};
 
 } // namespace
 
@@ -35,8 +46,12 @@ std::optional<UsageChanges> ActiveUsages::update(IDeviceUsage& input, const uint
     std::erase(active, 0);
 
     const auto [last, isFirst] = m_active.try_emplace(report[0]);
-    const UsageChanges changes{difference(active, last->second), difference(last->second, active), isFirst};
+    UsageChanges changes{difference(active, last->second), difference(last->second, active), isFirst};
     last->second = std::move(active);
     if (std::ranges::count(changes.made, SharedUsage::kMute) > 0) m_mute->keyPressed();
+    if (isFirst)
+        std::erase_if(changes.made, [](USAGE usage) { return std::ranges::count(kPlaces, usage) > 0; });
+    else if (hasAny(changes.made, kLinks) || hasAny(changes.broken, kLinks))
+        m_mute->linkChanged();
     return changes;
 }

@@ -18,8 +18,8 @@ struct UsageChanges {
     std::vector<USAGE> made;   ///< became active, in the order of the new report
     std::vector<USAGE> broken; ///< became inactive, in the order of the last one
     /// No report with this id has come before, so all that is active counts as made. That is right for keys.
-    /// But a headset may have been out of its stand all the time, and undocking it answers a call: such a
-    /// report tells nobody that it was undocked.
+    /// But a headset may have been out of its stand or on its cord all the time. Undocking it answers a call
+    /// and plugging it in resumes one, so these two do not count.
     bool isFirst = false;
 };
 
@@ -27,7 +27,7 @@ struct UsageChanges {
 /// reports, so a report says nothing of the usages of another id.
 ///
 /// It belongs to a decoder and is used on the device's report thread only. `DeviceMute` hears from it of each
-/// press of the mute button.
+/// press of the mute button, and of each change of a link but not of the first state.
 class ActiveUsages {
 public:
     explicit ActiveUsages(IDevice* device, uint16_t page = kVendorPage);

@@ -75,7 +75,7 @@ DMResult BaseDeviceEvents::usageReportReceived(const uint8_t* report, int32_t le
     }
     if (changes->made.empty() && changes->broken.empty()) muteStateRepeated(report, length);
     for (const USAGE usage : changes->made)
-        if (usage != VendorUsage::kDockState || !changes->isFirst) ProcessMakeUsage(usage, report, length);
+        ProcessMakeUsage(usage, report, length);
     for (const USAGE usage : changes->broken)
         ProcessBreakUsage(usage, report, length);
     return DM_RESULT_SUCCESS;

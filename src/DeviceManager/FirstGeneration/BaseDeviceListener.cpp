@@ -65,7 +65,6 @@ DMResult BaseDeviceListener::getAudioLocation(AudioLocation& location) const {
 
 void BaseDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     FUNCLOG;
-    if (args.state == HEADSET_STATE_IN_RANGE) m_mute->linkChanged();
     EventTranslation::headsetState(m_events, args);
 }
 

@@ -221,6 +221,30 @@ TEST_F(DeviceMuteTest, TriesAgainWhatTheDeviceIgnores) {
     EXPECT_TRUE(device);
 }
 
+TEST_F(DeviceMuteTest, TheLastCallTakesItsMuteAlong) {
+    const Platform::FasterClock fast(20);
+    mute->set(first, true);
+    EXPECT_EQ(heard(1), "muted");
+    device = false; // with the call, and it reports nothing
+    mute->callEnded();
+    EXPECT_EQ(heard(1), "open");
+    EXPECT_TRUE(mute->isLost());
+    Platform::sleepFor(3s);
+    EXPECT_EQ(first.waitForWrites(1).size(), 1u);
+}
+
+TEST_F(DeviceMuteTest, TheEndOfTheLastCallLeavesAWishToOpen) {
+    {
+        const Platform::StoppedClock withinASecond;
+        mute->set(first, true);
+        EXPECT_EQ(heard(1), "muted");
+        mute->set(first, false); // held back
+        mute->callEnded();
+    }
+    EXPECT_EQ(heard(1), "open");
+    EXPECT_FALSE(device);
+}
+
 TEST_F(DeviceMuteTest, ADeviceMayTellItsOlderStateForAWhile) {
     const Platform::FasterClock fast(5);
     first.ignoresCommands = true;

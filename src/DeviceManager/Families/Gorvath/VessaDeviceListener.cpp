@@ -101,7 +101,6 @@ void VessaDeviceListener::onBatteryLevelChanged(const BatteryLevelEventArgs&) {
 
 void VessaDeviceListener::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     FUNCLOG;
-    if (args.state == HEADSET_STATE_IN_RANGE) m_mute->linkChanged();
     m_events.headsetState(headsetStateChange(args.state));
 }
 

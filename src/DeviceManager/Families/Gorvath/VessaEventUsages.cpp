@@ -131,7 +131,6 @@ const VessaEvent::UsageTables::Row VessaEvent::UsageTables::kBreak[] = {
 
 void VessaEvent::process_Events(const UsageChanges& changes, const Report& report) {
     for (const USAGE usage : changes.made) {
-        if (usage == VendorUsage::kDockState && changes.isFirst) continue;
         if (const auto* const action = UsageTables::find(UsageTables::kMake, usage))
             UsageTables::run(*action, *this, report);
         else

@@ -81,7 +81,6 @@ DMResult BaseDeviceListener2::setInterfaceMixing(LineType first, LineType second
 
 void BaseDeviceListener2::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     FUNCLOG;
-    if (args.state == HEADSET_STATE_IN_RANGE) m_mute->linkChanged();
     EventTranslation::headsetState(m_events, args, kHeadsetStates);
 }
 

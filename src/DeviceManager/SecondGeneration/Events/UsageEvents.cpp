@@ -11,9 +11,8 @@
 /// The usages of one input report. A step whose state the report does not hold asks the device for it.
 class BaseDeviceEvents2::UsageEvents {
 public:
-    UsageEvents(BaseDeviceEvents2& events, const uint8_t* report, int32_t length, bool isFirst)
-        : m_events(events), m_host(events.m_hostCommand), m_report(report), m_length(length),
-          m_isFirst(isFirst) {}
+    UsageEvents(BaseDeviceEvents2& events, const uint8_t* report, int32_t length)
+        : m_events(events), m_host(events.m_hostCommand), m_report(report), m_length(length) {}
 
     void changed(USAGE usage, bool made);
 
@@ -101,7 +100,7 @@ private:
     void HeadsetDockChanged() {
         bool docked = false;
         // Without an answer the headset counts as where it was, since undocking it answers a ringing call.
-        if (m_host.isHeadsetDocked(docked) != DM_RESULT_SUCCESS || (!docked && m_isFirst)) return;
+        if (m_host.isHeadsetDocked(docked) != DM_RESULT_SUCCESS) return;
         m_events.fireHeadsetState(docked ? HEADSET_STATE_DOCKED : HEADSET_STATE_UNDOCKED);
     }
 
@@ -181,7 +180,6 @@ private:
     BaseHostCommand2& m_host;
     const uint8_t* const m_report;
     const int32_t m_length;
-    const bool m_isFirst; ///< see `UsageChanges`
 };
 
 using namespace SecondGenerationUsage;
@@ -286,7 +284,7 @@ DMResult BaseDeviceEvents2::usageReportReceived(const uint8_t* report, int32_t l
     }
     const auto changes = m_activeUsages.update(*input, report, length);
     if (!changes) return DM_RESULT_FAIL;
-    UsageEvents usages(*this, report, length, changes->isFirst);
+    UsageEvents usages(*this, report, length);
     for (const USAGE usage : changes->made)
         usages.changed(usage, true);
     for (const USAGE usage : changes->broken)
