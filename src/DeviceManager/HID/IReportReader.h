@@ -20,11 +20,11 @@ public:
 /// that are still queued are dropped.
 class IReportReader {
 public:
-    /// Sends all later reports to `callback`, which the caller still owns. Always returns 0.
+    /// Sends all later reports to `callback`, which the caller still owns. Never waits, and always returns 0.
     virtual int StartRead(IReportReaderCallback* callback) = 0;
     virtual void StopRead() = 0;
+    virtual ~IReportReader() = default;
     /// From now on `callback` gets `OnAnswersAgain`, whether or not reports are read. Null ends that, and
     /// waits as `StopRead` does.
     virtual void HearAnswers(IReportReaderCallback* callback) = 0;
-    virtual ~IReportReader() = default;
 };

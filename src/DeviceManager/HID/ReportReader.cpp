@@ -61,31 +61,37 @@ ReportReader::~ReportReader() {
 }
 
 int ReportReader::StartRead(IReportReaderCallback* callback) {
-    m_queue->runAndWait([&] { m_target->callback = callback; });
+    m_target->callback = callback;
     return 0;
 }
 
 void ReportReader::StopRead() {
-    ++m_target->stopping;
-    StartRead(nullptr);
-    --m_target->stopping;
+    m_target->callback = nullptr;
+    waitForCallback();
 }
 
 void ReportReader::HearAnswers(IReportReaderCallback* callback) {
-    m_queue->runAndWait([&] { m_target->hearsAnswers = callback; });
+    m_target->hearsAnswers = callback;
+    if (!callback) waitForCallback();
+}
+
+void ReportReader::waitForCallback() {
+    m_queue->runAndWait([] {});
 }
 
 void ReportReader::OnReportDataReceived(const std::shared_ptr<const ReportDataEventArgs>& args,
                                         uint64_t number) {
+    if (!m_target->callback) return; // One that is set later gets only later reports.
     m_queue->post([target = m_target, args, number] {
-        if (!target->callback || target->stopping > 0) return;
+        IReportReaderCallback* const callback = target->callback;
+        if (!callback) return;
         t_reportNumber = number;
-        target->callback->OnReportDataReceived(*args);
+        callback->OnReportDataReceived(*args);
     });
 }
 
 void ReportReader::OnAnswersAgain() {
     m_queue->post([target = m_target] {
-        if (target->hearsAnswers) target->hearsAnswers->OnAnswersAgain();
+        if (IReportReaderCallback* const callback = target->hearsAnswers) callback->OnAnswersAgain();
     });
 }

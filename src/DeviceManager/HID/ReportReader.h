@@ -46,11 +46,10 @@ public:
 private:
     /// The queued tasks share this record, so that it outlives a reader that its own callback destroys.
     struct Target {
-        // These two are read and written on the queue only.
-        IReportReaderCallback* callback = nullptr;
-        IReportReaderCallback* hearsAnswers = nullptr;
-        std::atomic<int> stopping = 0; ///< calls of `StopRead` that wait for the queue
+        std::atomic<IReportReaderCallback*> callback = nullptr;
+        std::atomic<IReportReaderCallback*> hearsAnswers = nullptr;
     };
+    void waitForCallback(); ///< one that runs on another thread
 
     const std::weak_ptr<HIDAL_ReportReader> m_source;
     const std::shared_ptr<Target> m_target = std::make_shared<Target>();

@@ -17,6 +17,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
+#include <future>
 #include <set>
 #include <vector>
 
@@ -208,6 +209,30 @@ TEST_F(DeviceTest, MayBeReleasedFromInsideItsOwnEvent) {
     ASSERT_TRUE(journal.waitFor("command ends"));
     EXPECT_EQ(journal.entries(),
               (std::vector<std::string>{"decode 1 1", "released", "events end", "command ends"}));
+}
+
+/// A listener hears that the device answers again, also before anybody has attached it.
+TEST_F(DeviceTest, MayBeUsedInsideItsEventWhileAnotherThreadAttachesIt) {
+    struct Listener : IDeviceCallback, IDeviceAnswerCallback {
+        void onDataReceived(const ReportDataEventArgs&) override {}
+        void onAnswersAgain(const std::wstring&) override { action(); }
+        std::function<void()> action;
+    } listener, another;
+    HIDAL_Device* const handle = open.handle;
+    Device* const device = make();
+    listener.action = [&] {
+        auto attaching = std::async(std::launch::async, [&] { return device->attach(); });
+        if (attaching.wait_for(kWaitLimit) == std::future_status::ready) journal.add("attached");
+        device->registerCallback(&another);
+        journal.add("registered");
+    };
+    device->registerCallback(&listener);
+    open.device.spoil(HidSocketDevice::OutputReport, 2, HidSocketDevice::Failed);
+    const uint8_t report[] = {2, 1};
+    EXPECT_EQ(hidal_set_output_report(handle, report, sizeof report), HIDAL_ERROR);
+    ASSERT_TRUE(journal.waitFor("registered"));
+    EXPECT_EQ(journal.entries(), (std::vector<std::string>{"attached", "registered"}));
+    device->Release();
 }
 
 TEST_F(DeviceTest, TellsItsTypes) {
