@@ -222,9 +222,10 @@ private:
     ptCall CreateCall(ISession* session, ICall* call, IContact* contact, eAudioRoute route, bool incoming);
     void processIncomingCall(ptCall call);
     void processOutgoingCall(ptCall call);
-    /// Runs when a softphone reports late that a call is connected. It may not have been ready for a hold
-    /// before, so it is asked again while the user talks on another call. Returns whether that is so.
-    bool repeatHold(const ptCall& call);
+    /// Runs when a softphone reports that a call is connected. It may not have been ready for a mute or a
+    /// hold before, so it is asked again: for the hold only when it answers late, while the user talks on
+    /// another call. Returns whether it was asked to hold.
+    bool repeatRequests(const ptCall& call);
     bool call_Answered(ptCall call);
     void call_Resume(ptCall call);
     bool resumeBesideOthers(const ptCall& call); ///< leaves the other calls connected
@@ -275,7 +276,8 @@ private:
     /// Updates the device and the conference of a call that has ended and has left the map and the queues.
     /// Returns true when no call is left. It also runs for the calls of a removed session.
     bool releaseEndedCall(const ptCall& call);
-    /// The calls that a softphone has joined with this one itself. The user hangs up on all of them at once.
+    /// The calls that a softphone has joined with this one itself. The user hangs up on all of them at once,
+    /// and a hold of them ends at once, too.
     std::vector<ptCall> othersInConferenceOfSoftphone(const ptCall& call);
     bool processWaitRinging(ptCall call);
     void RingDevices(ptCall call, bool on);

@@ -186,10 +186,7 @@ CMResult CallManager::answeredCall(ISession* session, ICall* call) {
     static constexpr CommandTexts texts{"answeredCall : Session or CallId NULL", "AnsweredCall  ",
                                         "answeredCall exception: "};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
-        if (call_Answered(known)) return CM_RESULT_SUCCESS;
-        const bool isAnswer = known->m_isAsked;
-        repeatMute(known);
-        if (isAnswer) repeatHold(known);
+        if (!call_Answered(known)) repeatRequests(known);
         return CM_RESULT_SUCCESS;
     });
 }
@@ -217,9 +214,7 @@ CMResult CallManager::resumeCall(ISession* session, ICall* call) {
     FUNCLOG;
     static constexpr CommandTexts texts{"resumeCall : Session or CallId NULL", "ResumeCall  ", ""};
     return runCallCommand(texts, session, call, {}, [&](const ptCall& known) {
-        const bool isLate = known->m_isAsked && Platform::now() < known->m_askedToConnect + kLongestAnswer;
-        repeatMute(known);
-        if (isLate && repeatHold(known)) return CM_RESULT_SUCCESS;
+        if (repeatRequests(known)) return CM_RESULT_SUCCESS;
         call_Resume(known);
         ProcessDisplayDevice(known);
         return CM_RESULT_SUCCESS;
@@ -374,8 +369,10 @@ void CallManager::call_Terminate(ptCall call) {
     Fire_EnterActions(call);
 }
 
-bool CallManager::repeatHold(const ptCall& call) {
-    if (call->m_state != INTERNAL_CALL_STATE_HOLD || !TestAndGetActiveCall()) return false;
+bool CallManager::repeatRequests(const ptCall& call) {
+    const bool isAnswer = call->m_isAsked && Platform::now() < call->m_askedToConnect + kLongestAnswer;
+    repeatMute(call);
+    if (!isAnswer || call->m_state != INTERNAL_CALL_STATE_HOLD || !TestAndGetActiveCall()) return false;
     FireCallStateChangedEvent(call, HOLD_CALL);
     return true;
 }
@@ -431,7 +428,10 @@ bool CallManager::resumeCall(ptCall call) {
     if (!call) return false;
     if (call->m_state != INTERNAL_CALL_STATE_HOLD && !call->m_inserted) return true;
     holdOthersThan(call);
-    return resumeBesideOthers(call);
+    if (!resumeBesideOthers(call)) return false;
+    return std::ranges::all_of(othersInConferenceOfSoftphone(call), [this](const ptCall& other) {
+        return other->m_state != INTERNAL_CALL_STATE_HOLD || resumeBesideOthers(other);
+    });
 }
 
 bool CallManager::resumeBesideOthers(const ptCall& call) {

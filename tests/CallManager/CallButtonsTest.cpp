@@ -233,17 +233,17 @@ TEST_F(CallButtons, FlashSwapsCalls) {
 TEST_F(CallButtons, SoftphonesThatFollowLateAreAskedAgain) {
     Softphone web(L"Web client", 9300, manager);
     ring(1);
-    press(*v, HEADSET_BUTTON_TALK);
-    web.outgoing(2);
-    EXPECT_EQ(phone.count(HOLD_CALL), 1);
-    phone.report(&ICallManager::answeredCall, 1);
-    EXPECT_EQ(phone.count(HOLD_CALL), 2) << "it could not hold the call that it was connecting";
-
-    forget();
-    web.forget();
     fast.reset();
     {
         const Platform::StoppedClock withinASecond;
+        press(*v, HEADSET_BUTTON_TALK);
+        web.outgoing(2);
+        EXPECT_EQ(phone.count(HOLD_CALL), 1);
+        phone.report(&ICallManager::answeredCall, 1);
+        EXPECT_EQ(phone.count(HOLD_CALL), 2) << "it could not hold the call that it was connecting";
+
+        forget();
+        web.forget();
         for (int flash = 0; flash < 2; ++flash)
             press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
         phone.report(&ICallManager::resumeCall, 1);
@@ -256,6 +256,14 @@ TEST_F(CallButtons, SoftphonesThatFollowLateAreAskedAgain) {
     phone.report(&ICallManager::resumeCall, 1);
     web.report(&ICallManager::holdCall, 2);
     EXPECT_EQ(activeCall()->m_session->getGuid(), phone.session.getGuid()) << "now its user has clicked";
+
+    for (int flash = 0; flash < 2; ++flash)
+        press(*v, HEADSET_BUTTON_VOLUME_UP_HELD);
+    EXPECT_EQ(web.last(HOLD_CALL).callId, 2);
+    web.forget();
+    Platform::sleepFor(1500ms);
+    web.report(&ICallManager::answeredCall, 2);
+    EXPECT_THAT(web.states(), IsEmpty()) << "that is no answer any more";
 }
 
 TEST_F(CallButtons, FlashLetsTeamsSwapItsCalls) {

@@ -283,7 +283,7 @@ TEST_F(CallStates, conferencePartnersFollow) {
     EXPECT_EQ(std::pair(1, 1), calls());
 }
 
-TEST_F(CallStates, hangingUpEndsTheWholeConferenceOfASoftphone) {
+TEST_F(CallStates, theWholeConferenceOfASoftphoneIsResumedAndEnded) {
     Corvex::CallID joined[] = {Corvex::CallID(1), Corvex::CallID(2), Corvex::CallID(3)};
     phone.outgoing(9);
     phone.report(&ICallManager::holdCall, 9); // It is not in the conference.
@@ -293,6 +293,12 @@ TEST_F(CallStates, hangingUpEndsTheWholeConferenceOfASoftphone) {
         manager->outgoingCall(&phone.session, &call, nullptr, ToHeadset);
     }
     ASSERT_EQ(std::pair(3, 4), calls());
+    for (Corvex::CallID& call : joined)
+        phone.report(&ICallManager::holdCall, call.getID());
+    ASSERT_EQ(std::pair(0, 4), calls());
+    phone.report(&ICallManager::resumeCall, 2);
+    EXPECT_EQ(2, phone.count(RESUME_CALL)) << "for the others";
+    EXPECT_EQ(std::pair(3, 4), calls());
     manager->tearDown(manager->TestAndGetActiveCall());
     EXPECT_EQ(3, phone.count(TERMINATE_CALL));
     EXPECT_EQ(std::pair(0, 1), calls());
