@@ -8,6 +8,7 @@
 #include <fstream>
 #include <optional>
 #include <sstream>
+#include <string_view>
 #include <unistd.h>
 
 namespace Platform {
@@ -93,10 +94,19 @@ sigset_t blockEndSignals() {
 }
 
 bool isAskedToEnd() {
-    sigset_t pending;
-    sigpending(&pending);
-    return std::ranges::any_of(std::array{SIGINT, SIGTERM, SIGHUP},
-                               [&](int signal) { return sigismember(&pending, signal) == 1; });
+    return isAskedToEnd(getpid());
+}
+
+bool isAskedToEnd(uint32_t pid) {
+    constexpr std::string_view kPending = "ShdPnd:";
+    std::ifstream status("/proc/" + std::to_string(pid) + "/status");
+    for (std::string line; std::getline(status, line);) {
+        if (!line.starts_with(kPending)) continue;
+        const uint64_t pending = std::stoull(line.substr(kPending.size()), nullptr, 16);
+        return std::ranges::any_of(std::array{SIGINT, SIGTERM, SIGHUP},
+                                   [&](int signal) { return pending >> (signal - 1) & 1; });
+    }
+    return false;
 }
 
 } // namespace Platform

@@ -21,5 +21,6 @@ sigset_t blockEndSignals();
 
 /// Whether one of these signals has come since they were blocked. It stays pending.
 bool isAskedToEnd();
+bool isAskedToEnd(uint32_t pid); ///< the same for another process
 
 } // namespace Platform

@@ -219,7 +219,10 @@ void DesktopSession::startMenus() {
 /// Qt calls exit() when the display has gone, as at a log-out. That first destroys what the thread keeps for
 /// itself, while all others still work. So the framework finishes a firmware update, and ends in order.
 struct ShutDownAtExit {
-    ~ShutDownAtExit() { ShutDownTesselRuntime(); }
+    ~ShutDownAtExit() {
+        kill(getpid(), SIGTERM); // It is blocked, and lets all see that this copy is ending.
+        ShutDownTesselRuntime();
+    }
 };
 
 } // namespace

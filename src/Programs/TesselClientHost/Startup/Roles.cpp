@@ -22,6 +22,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <string>
 
 namespace ClientHost {
@@ -134,8 +135,12 @@ int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
     const std::filesystem::path program = Platform::programOfProcess(getpid());
     if (commandLine.HasSwitch("archive")) CloseOrKillRunningAtrium(program.filename());
     MacPostCrashReporter::setupPostCrashReporter(Corvex::TesselFrameworkUtil::instance().programName());
-    if (reopenRunningCopy(commandLine)) return 0;
-    const auto guard = Corvex::takeSingleInstanceGuard();
+    std::unique_ptr<Corvex::MacGlobalMutex> guard;
+    for (bool isEnding = true; !guard && isEnding;) { // This copy takes the place of one that is ending.
+        isEnding = isRunningAtriumEnding(program.filename());
+        if (!isEnding && reopenRunningCopy(commandLine)) return 0;
+        guard = Corvex::takeSingleInstanceGuard();
+    }
     if (!guard) {
         // A copy that was starting may have its window by now.
         if (!reopenRunningCopy(commandLine)) refuseSecondCopy(commandLine, desktop);

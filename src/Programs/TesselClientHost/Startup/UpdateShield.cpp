@@ -4,6 +4,7 @@
 #include "Platform/Processes.h"
 #include "Portico/Clock.h"
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <filesystem>
@@ -37,6 +38,13 @@ bool runs(uint32_t pid, const std::string& fileName) {
     const std::string name = fs::path(Platform::programOfProcess(pid)).filename();
     // An installation replaces the file under a running copy.
     return name == fileName || name == fileName + " (deleted)";
+}
+
+std::vector<uint32_t> otherCopies(const std::string& fileName) {
+    std::vector<uint32_t> copies;
+    for (const auto& [pid, name] : Platform::runningPrograms())
+        if (pid != uint32_t(getpid()) && runs(pid, fileName)) copies.push_back(pid);
+    return copies;
 }
 
 void waitOrKill(uint32_t pid, const std::string& fileName) {
@@ -88,13 +96,18 @@ bool UpdateShield::isRaised() const {
 }
 
 void CloseOrKillRunningAtrium(const std::string& fileName) {
-    std::vector<uint32_t> copies;
-    for (const auto& [pid, name] : Platform::runningPrograms()) {
-        if (pid != uint32_t(getpid()) && runs(pid, fileName) && kill(pid, SIGTERM) == 0)
-            copies.push_back(pid);
+    // Another copy may have waited for these to end.
+    for (auto copies = otherCopies(fileName); !copies.empty(); copies = otherCopies(fileName)) {
+        for (const uint32_t pid : copies)
+            kill(pid, SIGTERM);
+        for (const uint32_t pid : copies)
+            waitOrKill(pid, fileName);
     }
-    for (const uint32_t pid : copies)
-        waitOrKill(pid, fileName);
+}
+
+bool isRunningAtriumEnding(const std::string& fileName) {
+    return std::ranges::any_of(otherCopies(fileName),
+                               [](uint32_t pid) { return Platform::isAskedToEnd(pid); });
 }
 
 } // namespace ClientHost

@@ -33,4 +33,7 @@ private:
 /// SIGTERM. One that stays for 20 seconds without a raised `UpdateShield` is killed.
 void CloseOrKillRunningAtrium(const std::string& fileName);
 
+/// Whether one of these processes has been asked to end. It finishes a firmware update first.
+bool isRunningAtriumEnding(const std::string& fileName);
+
 } // namespace ClientHost

@@ -121,6 +121,12 @@ protected:
         program.press(dialog, "Return");
     }
 
+    [[nodiscard]] bool opensAndQuits(Platform::ChildProcess& copy) {
+        const bool hasOpened = patiently([&] { return program.hasWindow("^Corvex Atrium$"); });
+        kill(copy.pid(), SIGTERM);
+        return hasOpened && patiently([&] { return !copy.isRunning(); });
+    }
+
     DesktopProgram program{TESSEL_CLIENT_HOST};
     int exitCode = 0;
 };
@@ -449,8 +455,10 @@ TEST_F(Page, NothingEndsTheProgramInTheMiddleOfAnUpdate) {
     EXPECT_EQ(program.evaluate("complaints"), "[]");
 
     kill(program.process().pid(), SIGTERM);
+    const auto next = program.startBeside({program.file()});
     EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 60"));
     EXPECT_TRUE(patiently([&] { return !program.process().isRunning(); })) << "the signal is not forgotten";
+    EXPECT_TRUE(opensAndQuits(*next)) << "it has waited";
     EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
     EXPECT_EQ(device.image().size(), 16000u);
 }
@@ -461,7 +469,10 @@ TEST_F(Page, LoggingOutDoesNotCutAnUpdateOff) {
     click("install--10001");
     EXPECT_TRUE(program.pageComesTo("document.querySelector('progress')?.value > 0"));
     program.endDisplay();
+    program.startDisplay();
+    const auto next = program.startBeside({program.file()});
     EXPECT_TRUE(patiently([&] { return !program.process().isRunning(); }));
+    EXPECT_TRUE(opensAndQuits(*next)) << "it has waited";
     EXPECT_EQ(device.mode(), UpdatableDevice::Mode::Firmware);
     EXPECT_EQ(device.image().size(), 16000u);
     exitCode = 1; // Qt chooses it.
