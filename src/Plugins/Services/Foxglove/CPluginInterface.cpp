@@ -56,10 +56,10 @@ std::unique_ptr<Http::Server> makeServer(const Http::Server::Endpoint& endpoint,
     return server;
 }
 
-/// Stops the server and removes its services. Returns false when it could not be stopped.
-bool clear(Http::Server& server) {
+/// Returns false when the server could not be stopped.
+bool stop(Http::Server& server) {
     return guarded(kStopFailure, [&] {
-        server.clear();
+        server.stop();
         LOG_INFO("The server is down");
     });
 }
@@ -179,16 +179,19 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
 
 CSResult CPluginInterface::startServer(const wchar_t* path, const wchar_t* address, const wchar_t* port,
                                        Protocol protocol) {
-    const Http::Server::Endpoint endpoint(addressOf(address), portOf(port));
-    if (const auto running = m_servers.find(protocol); running != m_servers.end()) {
-        if (!clear(*running->second.server)) return CS_RESULT_NOT_STOPPED;
-        m_servers.erase(running);
-    }
-    auto server = makeServer(endpoint, protocol);
+    auto server = makeServer({addressOf(address), portOf(port)}, protocol);
     LOG_DEBUG("Setting handlers");
     addServices(*server, utf8(path));
     server->setNotFoundHandler(errorHandler);
-    server->start();
+
+    const auto running = m_servers.find(protocol);
+    if (running != m_servers.end() && !stop(*running->second.server)) return CS_RESULT_NOT_STOPPED;
+    try {
+        server->start();
+    } catch (...) {
+        if (running != m_servers.end()) running->second.server->start(); // It goes on as before.
+        throw;
+    }
     LOG_INFO("The server is up");
     m_servers[protocol] = {std::move(server), path, address, port};
     return CS_RESULT_SUCCESS;

@@ -198,7 +198,7 @@ TEST_F(HttpServer, StopWaitsForRunningHandlersAndStartOpensThePortAgain) {
     server.start();
     auto client = std::async(std::launch::async, [&] { return get(endpoint, "/slow"); });
     entered.get_future().wait();
-    server.clear();
+    server.stop();
     EXPECT_TRUE(left);
     client.get();
 

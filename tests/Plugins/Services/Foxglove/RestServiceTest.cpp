@@ -413,6 +413,7 @@ TEST_F(RestService, MovesWhenOtherProgramsAskForIt) {
         {L"/Tessel", L"127.0.0.1",        L"http",  CS_RESULT_INVALID_ARGUMENT},
         {L"/Tessel", L"here",             L"32017", CS_RESULT_NOT_STARTED},
         {L"/Tessel", L"0000127.0.0.0001", L"32017", CS_RESULT_NOT_STARTED},
+        {L"/Moved",  L"127.0.0.1",        L"32018", CS_RESULT_NOT_STARTED}, // The other server has it.
     };
     // clang-format on
     for (const auto& [path, address, port, result] : refused)
@@ -420,11 +421,13 @@ TEST_F(RestService, MovesWhenOtherProgramsAskForIt) {
             << testing::PrintToString(path) << ' ' << testing::PrintToString(address) << ' '
             << testing::PrintToString(port);
     EXPECT_EQ(rest.result("SessionManager/PluginList"), "\"\"") << "as before";
+    wchar_t path[8], address[16], port[6];
+    EXPECT_EQ(plugin.getSettings(path, address, port, 8, 16, 6, HTTP), CS_RESULT_SUCCESS);
+    EXPECT_STREQ(path, L"/Tessel");
 
     EXPECT_EQ(plugin.setSettings(L"/Moved", L"127.0.0.1", L"32017", HTTP), CS_RESULT_SUCCESS);
     EXPECT_EQ(rest.ask("SessionManager/PluginList"), "Not found.");
     EXPECT_EQ(rest.result("../Moved/SessionManager/PluginList"), "\"\"");
-    wchar_t path[8], address[16], port[6];
     EXPECT_EQ(plugin.getSettings(path, address, port, 6, 16, 6, HTTP), CS_RESULT_INVALID_ARGUMENT);
     EXPECT_EQ(plugin.getSettings(path, address, port, 8, 16, 6, HTTP), CS_RESULT_SUCCESS);
     EXPECT_STREQ(path, L"/Moved");

@@ -426,11 +426,6 @@ void Server::stop() {
     m_running.reset();
 }
 
-void Server::clear() {
-    stop();
-    m_resources.clear();
-}
-
 const RequestHandler* Server::findHandler(const std::string& path) const {
     // Cuts the last component off until a resource has what is left.
     for (size_t end = path.size(); end != 0 && end != path.npos; end = path.rfind('/', end - 1)) {

@@ -84,8 +84,6 @@ public:
     unsigned short port() const;
     /// Closes the port and all connections, waits for the request handlers that run, and returns.
     void stop();
-    /// Stops the server and drops all resources.
-    void clear();
 
 private:
     class Running;
