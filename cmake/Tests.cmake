@@ -9,6 +9,11 @@ target_precompile_headers(PrecompiledTests PRIVATE
 function(tessel_compile_as_test target)
     target_precompile_headers(${target} REUSE_FROM PrecompiledTests)
     target_link_libraries(${target} PRIVATE GTest::gmock)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+        # Once it optimises, g++ 12 raises these inside the standard library, for code that is correct.
+        target_compile_options(${target} PRIVATE -Wno-array-bounds -Wno-stringop-overread -Wno-stringop-overflow
+                                                 -Wno-attribute-warning)
+    endif()
 endfunction()
 
 # All test programs, and what they need.
@@ -92,6 +97,7 @@ function(tessel_test_module name source)
     target_link_libraries(${name} PRIVATE ${the_LINKS} Portico)
     target_compile_definitions(${name} PRIVATE ${the_DEFINES})
     target_precompile_headers(${name} REUSE_FROM PrecompiledProduct)
+    target_link_options(${name} PRIVATE -Wl,-z,undefs) # The program that loads it has the rest.
     set_target_properties(${name} PROPERTIES PREFIX "")
 endfunction()
 

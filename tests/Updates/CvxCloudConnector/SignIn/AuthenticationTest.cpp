@@ -201,7 +201,7 @@ TEST_F(AuthenticationTest, ItComesBackByItselfAfterAHiccup) {
     const Platform::FasterClock fast(1000);
     cloud->setFault("/clientInstances", {200, "<html>", 0ms, 1});
     EXPECT_TRUE(SignInClient().signsIn()) << "a page is no registration";
-    for (const std::string& body : {"", "<html>"}) {
+    for (const std::string& body : {std::string(), std::string("<html>")}) {
         const StandInCloud::Fault hiccup{body.empty() ? 503u : 200u, body, 0ms, 1};
         SignInClient client;
         cloud->setFault(kToken, hiccup);
