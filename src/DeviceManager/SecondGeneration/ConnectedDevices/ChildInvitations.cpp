@@ -15,6 +15,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr Platform::Duration kInterval = 2s;
+/// Who has not answered for so long is invited more rarely.
+constexpr Platform::Duration kEagerTime = 1min;
+constexpr Platform::Duration kRareInterval = 1min;
 constexpr Platform::Duration kTimeToAnswer = 500ms;
 
 } // namespace
@@ -27,9 +30,11 @@ public:
         const Platform::TimePoint now = Platform::now();
         const std::lock_guard lock(m_mutex);
         const auto [invited, isFirst] = m_invited.try_emplace(route, Times{now, now});
+        auto& [first, last] = invited->second;
+        const Platform::Duration interval = now - first < kEagerTime ? kInterval : kRareInterval;
         // The objects do not wake at the same moment.
-        if (!isFirst && now - invited->second.last < kInterval / 2) return false;
-        invited->second.last = now;
+        if (!isFirst && now - last < interval - kInterval / 2) return false;
+        last = now;
         return true;
     }
 
@@ -43,6 +48,14 @@ public:
     void forget(const Route& route) {
         const std::lock_guard lock(m_mutex);
         m_invited.erase(route);
+    }
+
+    /// To be called by each object that decodes the report of the device.
+    void beginAnew(const Route& route) {
+        const std::lock_guard lock(m_mutex);
+        const auto invited = m_invited.find(route);
+        if (invited != m_invited.end() && Platform::now() - invited->second.first > kInterval)
+            m_invited.erase(invited);
     }
 
 private:
@@ -67,6 +80,11 @@ void ChildInvitations::expect(const WQConnectedDeviceAddress& address) {
     const std::lock_guard lock(m_mutex);
     m_children[address.route()->getAddress()].toAnnounce.emplace(address);
     inviteSoon();
+}
+
+void ChildInvitations::arrived(const WQConnectedDeviceAddress& address) {
+    m_unanswered->beginAnew(address.route()->getAddress());
+    expect(address);
 }
 
 void ChildInvitations::drop(const WQAddress& address) {

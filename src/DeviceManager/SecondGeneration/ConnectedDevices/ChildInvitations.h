@@ -11,9 +11,9 @@
 #include <optional>
 
 /// The devices that a base reports behind itself, from then until they leave. A headset that has just been
-/// switched on may need many seconds before it answers. So each is invited to a WQ session every 2 seconds
-/// until it has sent its metadata, and only then it is announced. Invitations take no turn of the session, so
-/// they hold nobody up.
+/// switched on may need many seconds before it answers. So each is invited to a WQ session until it has sent
+/// its metadata, every 2 seconds for a minute and then once a minute, and only then it is announced.
+/// Invitations take no turn of the session, so they hold nobody up.
 ///
 /// Each host command has an object of its own, because each device object decodes every report. Those of one
 /// device share their invitations. Any thread may use it.
@@ -26,6 +26,8 @@ public:
 
     /// Invites the device, and announces it once it has answered.
     void expect(const WQConnectedDeviceAddress& address);
+    /// The same for a device that the base has just reported by itself. Its first minute begins anew.
+    void arrived(const WQConnectedDeviceAddress& address);
     /// Forgets the device and those behind it.
     void drop(const WQAddress& address);
     /// Returns what the device can do, or nothing as long as it has not answered.
