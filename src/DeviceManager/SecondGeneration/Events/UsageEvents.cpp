@@ -107,6 +107,7 @@ private:
     template <bool IsAway>
     void rangeChanged() {
         m_events.m_range->reported(IsAway);
+        m_host.headsetMayHaveChanged();
         m_events.fireHeadsetState(IsAway ? HEADSET_STATE_OUT_OF_RANGE : HEADSET_STATE_IN_RANGE);
     }
 

@@ -207,10 +207,11 @@ private:
     template <bool Connected>
     void HandleWQConnectedDisconnectedDeviceEvents(uint8_t port) {
         if (DeviceTest::IsConnectedDeviceSupport(m_events.m_device->getProductID())) return;
+        m_host.headsetMayHaveChanged();
         const std::shared_ptr<WQAddress> route = behind(port);
         if (!route || WQAddress::ignorableAddress(route->getAddress())) return;
         const WQConnectedDeviceAddress address(&m_host, m_events.m_device, route.get(), sender().get(), port);
-        if (Connected) return m_host.children().expect(address);
+        if (Connected) return m_host.children().arrived(address);
         endMobileCallBehind(*route);
         m_host.children().drop(*route);
         m_host.announce(address, false);

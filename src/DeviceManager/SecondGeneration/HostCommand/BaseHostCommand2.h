@@ -31,6 +31,7 @@
 #include <ctime>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -277,6 +278,8 @@ public:
     /// Tells the extension that a device has connected or disconnected.
     void announce(const WQConnectedDeviceAddress& address, bool connected) const;
     ChildInvitations& children() const { return m_children; }
+    /// The base has reported that a device behind it comes or leaves, or whether its headset is in range.
+    void headsetMayHaveChanged() { ++m_headsetChanges; }
     DMResult removeConnectedDevices();
     /// Finds the first headset, and makes the children that are not known yet. It waits for none that has
     /// left an invitation unanswered. The extension still owns the headset. Returns
@@ -390,7 +393,7 @@ private:
 
     /// Returns null when no headset is connected.
     IConnectedDevice* connectedHeadset() const;
-    DMResult lacksHeadset(const std::vector<uint8_t>& used, int& value) const;
+    DMResult lacksHeadset(int& value);
 
     IDevice* const m_device;
     mutable WQDeviceSettings m_wqSettings;
@@ -421,7 +424,13 @@ private:
     const wchar_t* m_callerId = L"";
     WQSession::Target m_mobilePhone;
     std::vector<std::shared_ptr<void>> m_releasedChildren;
+    struct HeadsetAnswer {
+        uint32_t change; ///< the value of m_headsetChanges when the base was asked
+        bool isLacking;
+    };
+    std::optional<HeadsetAnswer> m_lacksHeadset; ///< what the base has answered last
 
+    std::atomic<uint32_t> m_headsetChanges = 0;
     mutable RunningOperations m_childOperations;
     std::atomic<bool> m_isEnding = false;
     /// These two are declared last, so that their work ends before the members that it uses.

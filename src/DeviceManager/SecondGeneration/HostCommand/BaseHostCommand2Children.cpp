@@ -81,6 +81,7 @@ DMResult BaseHostCommand2::getOption(CommandOption option, int* value, short, sh
         option != COMMAND_OPTION_LACKS_HEADSET)
         return DM_RESULT_NOT_SUPPORTED;
     if (!value) return DM_RESULT_ILLEGAL_ARGUMENT;
+    if (option == COMMAND_OPTION_LACKS_HEADSET) return lacksHeadset(*value);
     if (option == COMMAND_OPTION_BUSY) {
         m_isEnding = true;
         m_children.end();
@@ -89,18 +90,27 @@ DMResult BaseHostCommand2::getOption(CommandOption option, int* value, short, sh
     }
     std::vector<uint8_t> ports(kMostPorts);
     const DMResult result = m_wqSettings.getConnectedDevices(ports);
-    if (result != DM_RESULT_SUCCESS) return result;
-    *value = static_cast<int>(ports.size());
-    return option == COMMAND_OPTION_CONNECTED_DEVICES ? result : lacksHeadset(ports, *value);
+    if (result == DM_RESULT_SUCCESS) *value = static_cast<int>(ports.size());
+    return result;
 }
 
-DMResult BaseHostCommand2::lacksHeadset(const std::vector<uint8_t>& used, int& value) const {
+/// Keeps the answer until the base reports a change.
+DMResult BaseHostCommand2::lacksHeadset(int& value) {
     // A headset on its cable or a speakerphone has such a port too, for a phone. Only a base tells whether
     // its headset is in range.
     if (!m_usages.hasButton(SecondGenerationUsage::kInRange, ReportTypeInput) ||
         DeviceTest::IsConnectedDeviceSupport(m_device->getProductID()))
         return DM_RESULT_NOT_SUPPORTED;
-    std::vector<uint8_t> ports, technologies;
+    const uint32_t change = m_headsetChanges;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_lacksHeadset && m_lacksHeadset->change == change) {
+            value = m_lacksHeadset->isLacking;
+            return DM_RESULT_SUCCESS;
+        }
+    }
+    std::vector<uint8_t> used(kMostPorts), ports, technologies;
+    if (const DMResult result = m_wqSettings.getConnectedDevices(used)) return result;
     if (const DMResult result = m_wqSettings.getConnectionTechnologies(ports, technologies, {}))
         return result;
     bool hasPort = false, hasHeadset = false;
@@ -110,6 +120,8 @@ DMResult BaseHostCommand2::lacksHeadset(const std::vector<uint8_t>& used, int& v
         hasHeadset = hasHeadset || std::ranges::count(used, ports[i]) != 0;
     }
     value = hasPort && !hasHeadset;
+    const std::lock_guard lock(m_mutex);
+    m_lacksHeadset = {change, value != 0};
     return DM_RESULT_SUCCESS;
 }
 

@@ -2,6 +2,7 @@
 #include "Api/Devices/IATDCommand.h"
 #include "Api/Devices/IConnectedDevice.h"
 #include "DeviceManager/SecondGeneration/HostCommand/BaseHostCommand2.h"
+#include "Portico/Clock.h"
 #include "tests/DeviceManager/SecondGeneration/Events/SecondGenerationFixture.h"
 
 #include <gtest/gtest.h>
@@ -151,6 +152,62 @@ TEST_F(ConnectedDevices2Test, AHeadsetThatAnswersLateDelaysNobodyAndIsInvitedUnt
     unit->wq().clearFaults();
     EXPECT_EQ(children.log.take(1), "connected");
     EXPECT_EQ(host.getConnectedHeadset(&headset), DM_RESULT_SUCCESS);
+}
+
+TEST_F(ConnectedDevices2Test, AHeadsetThatNeverAnswersIsInvitedRarelyUntilItIsReportedAnew) {
+    start();
+    unit->wq().addFault({.effect = Fault::Silent, .address = kHeadsetAddress});
+    const Platform::FasterClock fast(40);
+    const auto isInvitedOftenFor = [&](Platform::Duration time) {
+        unit->forget();
+        const Platform::TimePoint begin = Platform::now();
+        Platform::sleepFor(time);
+        const auto invitations = std::ranges::count(unit->packets(), "10 07 20 00 00 01 01 02 00");
+        return invitations * 1min > 3 * (Platform::now() - begin);
+    };
+    unit->wq().sendEvent(0x0C00, {2});
+    EXPECT_TRUE(isInvitedOftenFor(1min));
+    EXPECT_EQ(dynamic_cast<BaseHostCommand2&>(*command).getConnectedDevices(), DM_RESULT_SUCCESS);
+    EXPECT_FALSE(isInvitedOftenFor(2min));
+    unit->wq().sendEvent(0x0C00, {2});
+    EXPECT_TRUE(isInvitedOftenFor(1min));
+}
+
+TEST_F(ConnectedDevices2Test, ABaseIsAskedForItsHeadsetOnlyAfterAChange) {
+    start();
+    const auto lacksHeadset = [this] {
+        int lacks = -1;
+        dynamic_cast<BaseHostCommand2&>(*command).getOption(COMMAND_OPTION_LACKS_HEADSET, &lacks, 0, nullptr);
+        return lacks;
+    };
+    const std::string question = "10 06 00 00 00 02 0C 00";
+    const auto isAsked = [&] {
+        unit->forget();
+        lacksHeadset();
+        return std::ranges::count(unit->packets(), question) != 0;
+    };
+    const auto isAskedNoMore = [&] { return eventually([&] { return !isAsked(); }); };
+    EXPECT_EQ(lacksHeadset(), 0);
+    EXPECT_TRUE(isAskedNoMore());
+    unit->wq().sendEvent(0x0C02, {2});
+    EXPECT_TRUE(eventually(isAsked));
+    unit->wq().sendEvent(0x0C00, {2});
+    EXPECT_TRUE(eventually(isAsked));
+    unit->hid().setInput(0x82, false);
+    EXPECT_TRUE(eventually(isAsked));
+    EXPECT_TRUE(isAskedNoMore());
+
+    // It leaves while the question is being answered.
+    unit->hid().setInput(0x82, true);
+    ASSERT_TRUE(eventually([&] { return events->log.take().find("state 1") != std::string::npos; }));
+    unit->wq().addFault({.effect = Fault::Hold, .id = 0x0C00, .times = 1});
+    unit->forget();
+    auto former = std::async(std::launch::async, lacksHeadset);
+    ASSERT_TRUE(unit->waitForPacket(question));
+    unit->type("headset off");
+    unit->wq().release();
+    EXPECT_EQ(former.get(), 0);
+    EXPECT_EQ(lacksHeadset(), 1);
 }
 
 TEST_F(ConnectedDevices2Test, InnerNodesAndStrangersMakeNoChild) {
