@@ -12,6 +12,7 @@
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/LogCapture.h"
 #include "tools/virtual-headset/BC5Device.h"
 #include "tools/virtual-headset/MirrowDevice.h"
 #include "tools/virtual-headset/PnxDevice.h"
@@ -158,6 +159,27 @@ TEST_F(PnxDFUTest, ARecoveryBeginsAtTheComponentThatWasCutAndNotAtThatOfAnOldRec
     RecoveryStore::save_DFU_params(update.c_str(), first, "recovery", 0, "100");
     updates.requester.GetRecoveriesFromLocalStore(&count, records);
     EXPECT_EQ(records[0].productName, name);
+}
+
+TEST_F(PnxDFUTest, ASearchIsLoggedOnlyWhenItFindsSomethingElse) {
+    const std::string update = archive("usb", std::string(3000, 2));
+    const LogCapture log(LogLevelInfo);
+    const auto searchTwice = [this] {
+        for (uint32_t i = 0, count = 0; i < 2; ++i)
+            updates.requester.GetRecoveriesFromLocalStore(&count, nullptr);
+    };
+    searchTwice();
+    EXPECT_EQ(log.count("No non-operable devices found"), 1);
+    plug().dropOutAt(3);
+    ASSERT_EQ(updates.request(kPid, update, {}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+    updates.plug(*device, kPid);
+    searchTwice();
+    EXPECT_EQ(log.count("Retrieving device recovery data"), 2);
+    device.reset();
+    awaitAbsence();
+    searchTwice();
+    EXPECT_EQ(log.count("No non-operable devices found"), 2);
 }
 
 /// The rescue data of a broken device outlives the updates of others of its product.

@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <ranges>
 #include <set>
@@ -204,13 +205,38 @@ bool remove(const Entry& entry) {
     return true;
 }
 
-std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid) {
+/// Collects what a search has to log, and writes it at the end unless the last search has written the same:
+/// the page searches every 2 seconds.
+class SearchLog {
+public:
+    SearchLog() = default;
+    ~SearchLog() {
+        static std::mutex mutex;
+        static Lines written;
+        const std::lock_guard lock(mutex);
+        if (m_lines.empty() || m_lines == written) return;
+        for (const auto& [level, line] : m_lines)
+            TESSEL_LOG(level, line);
+        written = std::move(m_lines);
+    }
+    SearchLog(const SearchLog&) = delete;
+    SearchLog& operator=(const SearchLog&) = delete;
+
+    void info(std::string line) { m_lines.emplace_back(LogLevelInfo, std::move(line)); }
+    void warn(std::string line) { m_lines.emplace_back(LogLevelWarn, std::move(line)); }
+
+private:
+    using Lines = std::vector<std::pair<LogLevel, std::string>>;
+    Lines m_lines;
+};
+
+std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid, SearchLog& log) {
     std::error_code error;
     FWUConfig config;
     if (!entry.read(config)) config = {};
     const std::string archive = utf8(config.Filename);
     if (!fs::is_regular_file(archive, error)) {
-        LOG_WARN("Could not find file (mentioned in recovery data): " + archive);
+        log.warn("Could not find file (mentioned in recovery data): " + archive);
         return std::nullopt;
     }
     Recovery recovery;
@@ -237,14 +263,14 @@ struct Offer {
 
 /// Returns one offer for each product that the device may be, the likeliest first. Products share a
 /// bootloader, and a failed update of another one leaves a record too.
-std::vector<Offer> offersFor(const NonOperDevice& device) {
+std::vector<Offer> offersFor(const NonOperDevice& device, SearchLog& log) {
     const fs::path folder = storeFolder();
     const uint32_t port = hidal_private_get_location_id(device.devicePath);
     std::vector<Offer> offers;
     if (folder.empty()) return offers;
     for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount)) {
         const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber, port);
-        std::optional<Recovery> recovery = match ? recoveryOf(match->entry, pid) : std::nullopt;
+        std::optional<Recovery> recovery = match ? recoveryOf(match->entry, pid, log) : std::nullopt;
         if (!recovery) continue;
         if (match->isOthers) recovery->nextComponent = 0;
         const FWUConfig record = match->entry.config();
@@ -259,13 +285,13 @@ std::vector<Offer> offersFor(const NonOperDevice& device) {
 
 /// Returns nothing when an image could get into the wrong one of several devices. They may have changed their
 /// ports since they were cut, so all records that fit one must be of one product.
-std::optional<std::vector<Offer>> offersForAll(const std::vector<NonOperDevice>& devices) {
-    if (devices.size() == 1) return offersFor(devices.front());
+std::optional<std::vector<Offer>> offersForAll(const std::vector<NonOperDevice>& devices, SearchLog& log) {
+    if (devices.size() == 1) return offersFor(devices.front(), log);
     std::vector<Offer> all;
     for (const NonOperDevice& device : devices) {
         // The library of the CSR handlers takes the first loader that it finds.
         const bool isChosenByPort = device.productId != ProductId::kHidCsrBootloader;
-        const std::vector<Offer> offers = offersFor(device);
+        const std::vector<Offer> offers = offersFor(device, log);
         if (!isChosenByPort || offers.size() != 1 || !offers.front().isOwn) return std::nullopt;
         all.push_back(offers.front());
     }
@@ -388,7 +414,8 @@ AudioSettings keptAudioSettings(const Owner& base) {
 
 uint32_t portOfLoader(PID_T pid, const fs::path& archive) {
     const auto devices = DFUHelper::DFUDevice::detail::GetNonopDevices(kMostNonopDevices);
-    const auto offers = devices ? offersForAll(*devices) : std::nullopt;
+    SearchLog log;
+    const auto offers = devices ? offersForAll(*devices, log) : std::nullopt;
     if (offers)
         for (const Offer& offer : *offers)
             if (std::error_code error;
@@ -399,27 +426,28 @@ uint32_t portOfLoader(PID_T pid, const fs::path& archive) {
 }
 
 IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* records) {
-    LOG_INFO("Retrieving device recovery data");
+    SearchLog log;
+    log.info("Retrieving device recovery data");
     const auto devices = DFUHelper::DFUDevice::detail::GetNonopDevices(kMostNonopDevices);
     if (!devices || !count) return IUpdateRequester::RecoveryError;
     if (devices->empty()) {
-        LOG_INFO("No non-operable devices found");
+        log.info("No non-operable devices found");
         return IUpdateRequester::NoNonOperableDevice;
     }
     for (const NonOperDevice& device : *devices)
-        LOG_INFO("Found non-operable device: pid: %x, path: %s", device.productId,
-                 utf8(device.devicePath).c_str());
-    const auto offers = offersForAll(*devices);
+        log.info("Found non-operable device: pid: " + longtostr(device.productId, 16) +
+                 ", path: " + utf8(device.devicePath));
+    const auto offers = offersForAll(*devices, log);
     if (!offers) {
-        LOG_INFO("Found more than one non-operable device");
+        log.info("Found more than one non-operable device");
         return IUpdateRequester::MoreThanOneDevice;
     }
     const fs::path folder = storeFolder();
     if (folder.empty()) {
-        LOG_WARN("Non-operable devices retrieval failed: Could not get upgrade config path");
+        log.warn("Non-operable devices retrieval failed: Could not get upgrade config path");
         return IUpdateRequester::RecoveryError;
     }
-    if (std::error_code error; !fs::is_directory(folder, error)) LOG_INFO("No recovery file found");
+    if (std::error_code error; !fs::is_directory(folder, error)) log.info("No recovery file found");
     if (!offers->empty() && (!records || offers->size() > *count)) return IUpdateRequester::BufferTooSmall;
     std::ranges::transform(*offers, records, &Offer::recovery);
     *count = static_cast<uint32_t>(offers->size());
