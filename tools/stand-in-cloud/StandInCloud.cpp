@@ -3,6 +3,7 @@
 #include "Base/Base64.h"
 #include "Base/UriTools.h"
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
+#include "Utility/Files/StoredFile.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -103,7 +104,7 @@ public:
     explicit Service(Options options)
         : m_options(std::move(options)), m_server({boost::asio::ip::address_v4::loopback(), m_options.port}) {
         const bool secure = !m_options.certificateFile.empty();
-        if (secure) m_server.setSSLKeyFile(m_options.certificateFile);
+        if (secure) m_server.setSSLKeyFile(Corvex::readStoredFile(m_options.certificateFile).value_or(""));
         m_server.setNotFoundHandler([this](const Http::Request& request, Http::Connection& client) {
             client.answer(serve(request));
         });

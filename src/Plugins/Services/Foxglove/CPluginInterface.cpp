@@ -48,14 +48,6 @@ boost::asio::ip::address addressOf(const wchar_t* text) {
     return boost::asio::ip::make_address(address);
 }
 
-std::unique_ptr<Http::Server> makeServer(const Http::Server::Endpoint& endpoint, Protocol protocol) {
-    auto server = std::make_unique<Http::Server>(endpoint);
-    if (protocol != HTTPS) return server;
-    LOG_DEBUG("Setting certificate");
-    server->setSSLKeyFile(findOrMakeCertificate());
-    return server;
-}
-
 /// Returns false when the server could not be stopped.
 bool stop(Http::Server& server) {
     return guarded(kStopFailure, [&] {
@@ -179,7 +171,13 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
 
 CSResult CPluginInterface::startServer(const wchar_t* path, const wchar_t* address, const wchar_t* port,
                                        Protocol protocol) {
-    auto server = makeServer({addressOf(address), portOf(port)}, protocol);
+    const Http::Server::Endpoint endpoint(addressOf(address), portOf(port));
+    auto server = std::make_unique<Http::Server>(endpoint);
+    if (protocol == HTTPS) {
+        LOG_DEBUG("Setting certificate");
+        if (m_certificate.empty()) m_certificate = findOrMakeCertificate();
+        server->setSSLKeyFile(m_certificate);
+    }
     LOG_DEBUG("Setting handlers");
     addServices(*server, utf8(path));
     server->setNotFoundHandler(errorHandler);

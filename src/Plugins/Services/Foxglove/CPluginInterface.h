@@ -115,6 +115,7 @@ private:
     mutable std::mutex m_serversMutex;        ///< held while a server starts or stops; no request takes it
     std::map<Protocol, ServerInfo> m_servers; ///< that run
     bool m_waitsForPorts = false;             ///< guarded by the same mutex
+    std::string m_certificate; ///< that of the HTTPS server, from its first start on; guarded by it too
     Corvex::Timer m_deadSessionsTimer{"Timer_CPluginInterface_DeadSessions"};
 
     std::mutex m_deviceMutex;

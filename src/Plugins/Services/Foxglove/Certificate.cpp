@@ -1,14 +1,19 @@
 #include "Plugins/Services/Foxglove/Certificate.h"
 
+#include "Base/Guarded.h"
 #include "Base/TypeConverter.h"
+#include "Plugins/Services/Foxglove/Http/HttpServer.h"
 #include "Utility/Files/FileReplacement.h"
+#include "Utility/Files/StoredFile.h"
 #include "Utility/Installation/PathUtils.h"
 
 #include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/x509v3.h>
 
+#include <filesystem>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 
@@ -59,21 +64,29 @@ std::string makeKeyAndCertificate() {
     return {bytes, static_cast<size_t>(length)};
 }
 
+/// Returns the content of the file, or an empty text when there is no file or a server cannot use it.
+std::string usableContent(const fs::path& file) {
+    const std::optional<std::string> content = Corvex::readStoredFile(file);
+    if (!content) return {};
+    const std::string failure = "The certificate " + file.string() + " cannot be used: ";
+    const bool isUsable = guarded(failure.c_str(), [&] { Http::Server({}).setSSLKeyFile(*content); });
+    return isUsable ? *content : "";
+}
+
 } // namespace
 
-fs::path findOrMakeCertificate() {
-    std::error_code ignored;
+std::string findOrMakeCertificate() {
     const fs::path installed = utf8(Corvex::PathUtils::getPathForResourceWithName(PEM_CERTIFICATE));
-    if (fs::exists(installed, ignored)) return installed;
+    if (const std::string content = usableContent(installed); !content.empty()) return content;
 
     std::string folder;
-    if (Corvex::PathUtils::getUserAppDataDirectory(folder) != 0 || folder.empty())
-        throw std::runtime_error("there is no folder for the certificate");
-    const fs::path own = fs::path(folder) / PEM_CERTIFICATE;
-    if (fs::exists(own, ignored)) return own;
+    Corvex::PathUtils::getUserAppDataDirectory(folder);
+    const fs::path own = folder.empty() ? fs::path() : fs::path(folder) / PEM_CERTIFICATE;
+    if (const std::string content = usableContent(own); !content.empty()) return content;
 
+    const std::string made = makeKeyAndCertificate();
     Corvex::FileReplacement file(own);
-    if (!file.isOpen() || !file.commit(makeKeyAndCertificate(), 0600))
-        throw std::runtime_error("the certificate cannot be saved as " + own.string());
-    return own;
+    if (!file.isOpen() || !file.commit(made, 0600))
+        LOG_WARN("The certificate cannot be saved as " + own.string());
+    return made;
 }

@@ -1,8 +1,9 @@
 #pragma once
 
-#include <filesystem>
+#include <string>
 
-/// Returns the file with the key and the certificate of the HTTPS server. It is the installation's
-/// "cvxlocalcert.pem" when there is one. Otherwise it is the user's own, which is made at the first need and
-/// which only that user can read. Throws std::runtime_error when that cannot be made.
-std::filesystem::path findOrMakeCertificate();
+/// Returns the key and the certificate of the HTTPS server, as the content of a PEM file. They come from the
+/// installation's "cvxlocalcert.pem" when there is one that can be used. Otherwise they are the user's own,
+/// which are made when there are none or when their file is damaged, and which only that user can read. When
+/// they cannot be saved, they last as long as the program.
+std::string findOrMakeCertificate();

@@ -1,6 +1,7 @@
 // labels: threads
 #include "Plugins/Services/Foxglove/Http/HttpServer.h"
 
+#include "Utility/Files/StoredFile.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/RestClient.h"
 
@@ -214,8 +215,7 @@ TEST_F(HttpServer, ServesOverTls) {
     const std::string pem = testing::TempDir() + "HttpServerTest.pem";
     std::filesystem::remove(pem); // of an earlier run
     makeCertificate(pem);
-    EXPECT_THROW(server.setSSLKeyFile(pem + ".missing"), std::runtime_error);
-    server.setSSLKeyFile(pem);
+    server.setSSLKeyFile(Corvex::readStoredFile(pem).value());
     serve("/ok", "tls");
     server.start();
 

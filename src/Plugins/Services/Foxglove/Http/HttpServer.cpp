@@ -16,7 +16,6 @@
 #include <atomic>
 #include <chrono>
 #include <fcntl.h>
-#include <fstream>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -290,13 +289,6 @@ public:
     explicit Running(const Server& server)
         : m_server(server), m_acceptor(m_context),
           m_handle([this](const Request& request, Connection& connection) { handle(request, connection); }) {
-        if (!server.m_keyFile.empty()) {
-            m_tls = std::make_unique<asio::ssl::context>(asio::ssl::context::tls_server);
-            m_tls->set_options(asio::ssl::context::default_workarounds | asio::ssl::context::no_tlsv1 |
-                               asio::ssl::context::no_tlsv1_1);
-            m_tls->use_certificate_chain_file(server.m_keyFile);
-            m_tls->use_private_key_file(server.m_keyFile, asio::ssl::context::pem);
-        }
         m_acceptor.open(server.m_endpoint.protocol());
         ::fcntl(m_acceptor.native_handle(), F_SETFD, FD_CLOEXEC); // libraries start programs, too
         m_acceptor.set_option(Tcp::acceptor::reuse_address(true));
@@ -336,8 +328,9 @@ private:
             }
             accept();
             if (error) return;
-            if (m_tls)
-                std::make_shared<Exchange<TlsStream>>(std::move(socket), m_waiting, m_handle, *m_tls)->run();
+            if (m_server.m_tls)
+                std::make_shared<Exchange<TlsStream>>(std::move(socket), m_waiting, m_handle, *m_server.m_tls)
+                    ->run();
             else
                 std::make_shared<Exchange<Socket>>(std::move(socket), m_waiting, m_handle)->run();
         });
@@ -380,8 +373,7 @@ private:
 
     const Server& m_server;
     /// A certificate vouches for the name, and a server that others may reach has names that it cannot know.
-    const bool m_checksHost = m_server.m_keyFile.empty() && m_server.m_endpoint.address().is_loopback();
-    std::unique_ptr<asio::ssl::context> m_tls;
+    const bool m_checksHost = !m_server.m_tls && m_server.m_endpoint.address().is_loopback();
     WaitingConnections m_waiting; ///< outlives the connections, which end with the context
     asio::io_context m_context;
     asio::steady_timer m_timer{m_context};
@@ -398,10 +390,15 @@ Server::~Server() {
     stop();
 }
 
-void Server::setSSLKeyFile(const std::string& path) {
-    std::ifstream file(path);
-    if (!file) throw std::runtime_error("cannot read the certificate file " + path);
-    m_keyFile = path;
+void Server::setSSLKeyFile(const std::string& content) {
+    using Context = asio::ssl::context;
+    auto tls = std::make_unique<Context>(Context::tls_server);
+    tls->set_options(Context::default_workarounds | Context::no_tlsv1 | Context::no_tlsv1_1);
+    tls->use_certificate_chain(asio::buffer(content));
+    tls->use_private_key(asio::buffer(content), Context::pem);
+    if (!SSL_CTX_check_private_key(tls->native_handle()))
+        throw std::runtime_error("the private key does not fit the certificate");
+    m_tls = std::move(tls);
 }
 
 void Server::addResource(const std::string& path, RequestHandler handler) {

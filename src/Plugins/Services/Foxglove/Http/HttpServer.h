@@ -1,6 +1,7 @@
 #pragma once
 
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/ssl/context.hpp>
 
 #include <functional>
 #include <map>
@@ -69,8 +70,9 @@ public:
     Server(const Server&) = delete;
     Server& operator=(const Server&) = delete;
 
-    /// Turns TLS on; the PEM file holds both the certificate and its private key.
-    void setSSLKeyFile(const std::string& path);
+    /// Turns TLS on; the content of a PEM file holds both the certificate and its private key. Throws when it
+    /// cannot be used. Call it only while the server is stopped.
+    void setSSLKeyFile(const std::string& content);
     /// Serves `path` and everything below it; the longest matching path wins. Call it only while the server
     /// is stopped.
     void addResource(const std::string& path, RequestHandler handler);
@@ -92,7 +94,7 @@ private:
     const RequestHandler* findHandler(const std::string& path) const;
 
     const Endpoint m_endpoint;
-    std::string m_keyFile;
+    std::unique_ptr<boost::asio::ssl::context> m_tls; ///< null for plain HTTP
     std::map<std::string, RequestHandler> m_resources;
     RequestHandler m_notFoundHandler;
     std::unique_ptr<Running> m_running;
