@@ -165,7 +165,9 @@ Json::Value KnownSettings::describe(int productId) const {
     std::vector<DevSettingDataLockable> shown = values;
     std::ranges::sort(shown, {},
                       [](const DevSettingData& data) { return DeviceSettingsDefs_GetPlace(data.id); });
-    return object({{"state", wereRead ? "ready" : "reading"}, {"settings", arrayOf(shown, describeOne)}});
+    return object({{"state", wereRead ? "ready" : "reading"},
+                   {"settings", arrayOf(shown, describeOne)},
+                   {"canRestoreDefaults", canRestoreDefaults}});
 }
 
 const DevSettingData& KnownSettings::changeable(NDevSettingId id) const {

@@ -13,6 +13,7 @@ namespace LocalApi {
 /// The settings of one device as they were last read.
 struct KnownSettings {
     bool wereRead = false;                      ///< false until all have been asked for once
+    bool canRestoreDefaults = false;            ///< known once all have been read
     std::vector<DevSettingDataLockable> values; ///< by ascending id
     std::vector<uint16_t> languages;            ///< the locale ids of the voice prompts that the device holds
 

@@ -4,6 +4,7 @@
 #include "Api/Devices/ConnectedDeviceDecorator.h"
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
+#include "Api/Devices/IDefaultSettings.h"
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/IDeviceSettings.h"
@@ -361,7 +362,11 @@ void WatchedDevice::askSettings() {
         // It may have left the other questions unanswered too.
         if (!device.child && std::exchange(m_wasSilent, false)) askIdentityAndChildren();
         if (!device.battery) readBatteries();
-        change(device.path, "settings", [](DeviceFacts& known) { known.settings.wereRead = true; });
+        const bool canRestore = canRestoreDefaults(device);
+        change(device.path, "settings", [=](DeviceFacts& known) {
+            known.settings.canRestoreDefaults = canRestore;
+            known.settings.wereRead = true;
+        });
     }
 }
 
@@ -401,6 +406,15 @@ bool WatchedDevice::askSettingsOf(const DeviceFacts& device) {
 std::vector<uint16_t> WatchedDevice::askLanguagesOf(const DeviceFacts& device) const {
     if (device.child) return askLanguages(ConnectedDeviceDecorator(device.child.get()).getDeviceSettings());
     return askLanguages(interfaceOf<IDeviceSettingsExt>(DeviceDecorator(m_device.get()).getHostCommand()));
+}
+
+bool WatchedDevice::canRestoreDefaults(const DeviceFacts& device) const {
+    const auto can = [](auto* part) {
+        auto* const defaults = interfaceOf<IDefaultSettings>(part);
+        return defaults && defaults->canRestoreDefaults();
+    };
+    if (device.child) return can(ConnectedDeviceDecorator(device.child.get()).getDeviceSettings());
+    return can(DeviceDecorator(m_device.get()).getHostCommand());
 }
 
 /// Whether reading has to stop now. After a write it begins anew.

@@ -105,6 +105,7 @@ private:
     void askSettings();
     bool askSettingsOf(const DeviceFacts& device);
     std::vector<uint16_t> askLanguagesOf(const DeviceFacts& device) const;
+    bool canRestoreDefaults(const DeviceFacts& device) const;
     void addChild(const std::shared_ptr<IConnectedDeviceAddress>& address);
     void tellOfChangedSettings(int productId);
     DeviceSettingSetter setterFor(const DeviceFacts& facts) const;

@@ -660,6 +660,39 @@ TEST_F(LocalApiTest, AWriteReachesTheDeviceAndARefusedOneFallsBack) {
     EXPECT_FALSE(api.takeChange("restoreRefused").isNull());
 }
 
+TEST_F(LocalApiTest, DefaultsCanBeRestoredWhereTheDeviceHasTheCommand) {
+    using VirtualWq::Model;
+    start();
+    const auto canRestore = [this](int productId) {
+        return api("devices/getallsettings?" + readSettingsOf(productId))["canRestoreDefaults"].asBool();
+    };
+    headset.plug();
+    EXPECT_FALSE(canRestore(kHeadset));
+    headset.unplug();
+    ASSERT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
+
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.descriptor = DescriptorBuilder(0xFFA0, 3)
+                                 .buttons(DescriptorBuilder::Input, 1, {0xB7, 0xB5})
+                                 .buttons(DescriptorBuilder::Output, 2, {0x8D, 0xDF})
+                                 .value(DescriptorBuilder::Feature, 3, 0xC8, 8)
+                                 .build();
+    VirtualDevice withButton(description);
+    Model model = Model::bare({});
+    VirtualWqDevice plain2(model);
+    model.outputButtons.push_back(0x7F);
+    VirtualWqDevice withButton2(model, 0x0C17), base(Model::base(), 0x0C18);
+    withButton.plug();
+    plain2.plug();
+    withButton2.plug();
+    base.plug();
+    EXPECT_TRUE(canRestore(kHeadset));
+    EXPECT_FALSE(canRestore(VirtualWqDevice::kProductId));
+    EXPECT_TRUE(canRestore(0x0C17));
+    EXPECT_TRUE(canRestore(0x0C18));
+    EXPECT_TRUE(canRestore(0x0C19)) << "behind the base";
+}
+
 TEST_F(LocalApiTest, SettingsOutliveASilentSpellAndAreReadAfterIt) {
     constexpr auto kSpell = std::chrono::seconds(6); // longer than a request's time-out
     start();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Devices/IAdvanceSettings.h"
+#include "Api/Devices/IDefaultSettings.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/IDisplayDeviceCommand.h"
@@ -55,6 +56,7 @@ class BaseHostCommand : public IHostCommandDisposable,
                         public IMOCCommand,
                         public IMOCCommandExt,
                         public IPeripheralDevice,
+                        public IDefaultSettings,
                         public UnsupportedAdvanceSettings {
 public:
     explicit BaseHostCommand(IDevice* device);
@@ -165,6 +167,7 @@ public:
     DMResult getBTAutoConnectEnabled(bool& on) const override;
     DMResult setBTAutoConnectEnabled(bool on) override;
     DMResult restoreDefaultSettings() override;
+    bool canRestoreDefaults() override;
     DMResult getACLPollingEnabled(bool& on) const override;
     DMResult setACLPollingEnabled(bool on) override;
     DMResult getBTVoiceCommandEnabled(bool& on) const override;

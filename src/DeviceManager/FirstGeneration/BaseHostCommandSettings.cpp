@@ -321,6 +321,10 @@ DMResult BaseHostCommand::restoreDefaultSettings() {
     return DM_xcptnet([&] { return sendOnce(VendorUsage::kRestoreDefaults); });
 }
 
+bool BaseHostCommand::canRestoreDefaults() {
+    return hasButton(VendorUsage::kRestoreDefaults, ReportTypeOutput);
+}
+
 DMResult BaseHostCommand::getVolumeControlOrientation(VolumeControlOrientation& value) const {
     FUNCLOG;
     value = VOLUME_CONTROL_ORIENTATION_UNKNOWN; // devices accept an orientation, but do not report it

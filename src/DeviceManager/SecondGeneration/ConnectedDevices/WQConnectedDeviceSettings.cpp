@@ -151,6 +151,12 @@ DMResult Settings::getConversationDynamicsPeriod(uint16_t& value)         { retu
 DMResult Settings::setConversationDynamicsPeriod(uint16_t value)          { return FORWARD(setConversationDynamicsReportingTimePeriod, (value)); }
 // clang-format on
 
+bool Settings::canRestoreDefaults() {
+    bool can = false;
+    FORWARD(canRestoreDefaults, (can));
+    return can;
+}
+
 DMResult Settings::getLinkQualityEnable(SerNumDevType part, bool& on) {
     return part == DEVICE_TYPE_HEADSET ? getPortablePartLinkQualityEnable(on) : DM_RESULT_NOT_SUPPORTED;
 }

@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/IConnectedDeviceSettings.h"
+#include "Api/Devices/IDefaultSettings.h"
 #include "Api/Devices/ISilence.h"
 #include "Base/SerialQueue.h"
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
@@ -15,7 +16,9 @@
 /// The settings of one device behind a base, and its link to that base. It is a part of its
 /// `WQConnectedDevice`. Every operation runs the accessor of the attached device's WQ session with the child
 /// as its target. For threads and results see `IConnectedDeviceSettings`.
-class WQConnectedDeviceSettings final : public IConnectedDeviceSettings, public ISilence {
+class WQConnectedDeviceSettings final : public IConnectedDeviceSettings,
+                                        public ISilence,
+                                        public IDefaultSettings {
 public:
     /// One running operation. It keeps the child, the attached device and its host command alive.
     class Use {
@@ -65,6 +68,7 @@ public:
 
     /// Also true for a released child.
     bool isSilent() override;
+    bool canRestoreDefaults() override;
 
     // --- IConnectedDeviceSettings -------------------------------------------------------------------------
 

@@ -4,6 +4,7 @@
 #include "Api/Devices/IAdvanceSettings.h"
 #include "Api/Devices/IAdvanceSettingsExt.h"
 #include "Api/Devices/IDSPTuningCommand.h"
+#include "Api/Devices/IDefaultSettings.h"
 #include "Api/Devices/IDeviceExtendedInfo.h"
 #include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IDeviceSettingsExt.h"
@@ -64,7 +65,8 @@ class BaseHostCommand2 : public IHostCommandDisposable,
                          public IATDCommand,
                          public IHostCommandOption,
                          public IAdvanceSettingsExt,
-                         public ISilence {
+                         public ISilence,
+                         public IDefaultSettings {
 public:
     static constexpr uint32_t kNoKey = 255;
     /// The kinds of `getVersion` that only this generation has.
@@ -269,6 +271,7 @@ public:
     DMResult setDFULock(bool lock) override;
     DMResult setHostDeviceDFUMode() override;
     DMResult restoreDefaultSettings() override;
+    bool canRestoreDefaults() override;
     DMResult corruptDevice();
 
     // --- Devices behind this one --------------------------------------------------------------------------

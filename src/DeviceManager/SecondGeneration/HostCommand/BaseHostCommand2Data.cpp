@@ -122,6 +122,12 @@ DMResult BaseHostCommand2::restoreDefaultSettings() {
     return m_usages.pulse(kRestoreDefaults).pressed;
 }
 
+bool BaseHostCommand2::canRestoreDefaults() {
+    bool can = m_usages.hasButton(kRestoreDefaults, ReportTypeOutput);
+    if (!can) m_wqSettings.canRestoreDefaultsX(can, {});
+    return can;
+}
+
 DMResult BaseHostCommand2::corruptDevice() {
     FUNCLOG;
     return m_usages.pulse(kCorruptDevice).pressed;

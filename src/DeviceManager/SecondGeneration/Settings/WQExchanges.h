@@ -67,6 +67,15 @@ struct Write {
     }
 };
 
+/// Tells whether the target has a command, without performing it.
+template <uint16_t kId>
+struct ListsCommand {
+    static DMResult run(const Link& link, bool& isListed) {
+        isListed = link.listsCommand(kId);
+        return DM_RESULT_SUCCESS;
+    }
+};
+
 // --- Phone lines ------------------------------------------------------------------------------------------
 // A setting of a line has an id of its own in newer devices, and one id for all lines in older ones. The
 // first that the target lists is used, and the other is never tried.

@@ -23,6 +23,10 @@ struct Walk {
     void check(Write<kId, Coding>*) {
         if (!WQSession::CommandExists(kId)) unknownId.insert(name);
     }
+    template <uint16_t kId>
+    void check(ListsCommand<kId>*) {
+        row<Write<kId, void>>(name);
+    }
     template <uint16_t kOwnId, uint16_t kSharedId, LineType kLine>
     void check(ReadPerLine<kOwnId, kSharedId, kLine>*) {
         row<Read<kOwnId, Checked>>(name);

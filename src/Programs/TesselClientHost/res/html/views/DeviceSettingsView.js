@@ -91,7 +91,7 @@ export class DeviceSettingsView extends View {
     this.redraw();
   }
 
-  draw({ updating, interrupted, options, path, name, kind, state, settings, module }) {
+  draw({ updating, interrupted, options, path, name, kind, state, settings, canRestoreDefaults, module }) {
     this.#drawnPath = path;
     if (!options) {
       const isWaiting = !updating && interrupted.length > 0;
@@ -109,7 +109,7 @@ export class DeviceSettingsView extends View {
     const progress = state === 'reading' && settings.length > 0 &&
       [spinner(), element('span.unseen', { role: 'status' }, text('readingSettings'))];
     return [heading('settings', progress, picker), drawInterrupted(interrupted),
-      settings.length ? this.#drawSettings(settings, name) :
+      settings.length || canRestoreDefaults ? this.#drawSettings(settings, canRestoreDefaults, name) :
         state === 'reading' ? placeholder(spinner(), 'readingSettings') : placeholder(picture(kind), 'noSettings'),
       module && this.#drawModule(module)];
   }
@@ -135,7 +135,7 @@ export class DeviceSettingsView extends View {
     return this.after(api(command, { path: this.#drawnPath, ...fields }));
   }
 
-  #drawSettings(settings, deviceName) {
+  #drawSettings(settings, canRestoreDefaults, deviceName) {
     const byName = new Map(settings.map((setting) => [setting.name, setting]));
     for (const [shown, twin] of Object.entries(TWINS)) {
       if (!byName.has(shown) || !byName.has(twin)) continue;
@@ -147,7 +147,7 @@ export class DeviceSettingsView extends View {
     return [
       [...groups].map((key) => group(text(`group.${key}`), shown.filter((setting) => setting.group === key)
         .map((setting) => this.#drawSetting(setting, byName.get(setting.parent), 'devices/setsetting')))),
-      group(text('group.reset'), row({ label: text('restore'), help: text('restoreRowHelp') },
+      canRestoreDefaults && group(text('group.reset'), row({ label: text('restore'), help: text('restoreRowHelp') },
         button('restoreAsk', () => this.#restore(deviceName)))),
     ];
   }
