@@ -157,7 +157,7 @@ const page = {
   releaseNotes: 'Release notes',
   install: 'Install',
   promptLanguage: 'Language',
-  promptLanguageHelp: 'The language of the voice prompts after the update.',
+  promptLanguageHelp: 'The language of the voice prompts after the update. The present one can stay only if the update includes it, or no language at all.',
   keepLanguage: 'Keep the language',
   remind: 'Remind me',
   remindHelp: 'If you do not install it now.',
