@@ -56,8 +56,8 @@ int64_t Fields::number(const std::string& name, int64_t least, int64_t most, int
     const char* const last = digits.data() + digits.size();
     const auto [end, error] = std::from_chars(digits.data(), last, value, base);
     if (error != std::errc() || end != last || value < least || value > most) {
-        throw Refusal("The field \"" + name + "\" must be a whole number from " + std::to_string(least) +
-                      " to " + std::to_string(most) + ".");
+        throw Refusal("Enter a whole number from " + std::to_string(least) + " to " + std::to_string(most) +
+                      ".");
     }
     return value;
 }
