@@ -48,7 +48,7 @@ export class SupportView extends View {
         fact('user', about.user), fact('clientId', about.managed && about.clientId)),
       group(text('supportArchive'), ['short', 'full'].map((kind) =>
         row({ label: text(`logs.${kind}`), help: text(`logs.${kind}Help`) }, isCollectingLogs ? spinner()
-          : button('save', () => collectLogs(kind === 'full'), { id: `logs-${kind}` })))),
+          : button('save', () => collectLogs(kind === 'full'), { id: `logs-${kind}`, subject: text(`logs.${kind}`) })))),
       connection && this.#drawConnection(connection, about),
       validation && this.#drawValidation(validation),
     ];
@@ -70,7 +70,7 @@ export class SupportView extends View {
     return group(text('validation'),
       row({ label: text('testConnection'), help: text('testConnectionHelp') },
         hasResults && (hasErrors ? badge(text('problemsFound'), 'bad', 'warning') : badge(text('allWell'), 'good', 'check')),
-        hasResults && button('save', saveValidation, { id: 'save-validation' }),
+        hasResults && button('save', saveValidation, { id: 'save-validation', subject: text('validation') }),
         running ? spinner() : button('runTest', () => this.after(api('tessel/validate')))),
       hasResults && element('table', {},
         element('thead', {}, element('tr', {}, COLUMNS.map((column) => element('th', { scope: 'col' }, text(column))))),

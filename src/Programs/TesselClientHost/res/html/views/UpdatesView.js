@@ -79,8 +79,8 @@ export class UpdatesView extends View {
     if (!alone) return row({ label: nameOf(device), help: text('recoverOneByOne') });
     const wayOut = canChoose ? (canCheck ? 'CheckOrChoose' : 'Choose') : (canCheck ? 'Check' : 'AskAdministrator');
     return row({ label: nameOf(device), help: text(id ? 'recoverHelp' : `recover${wayOut}`) },
-      id ? button('recover', () => this.#start(id, true), { style: 'primary' })
-        : canChoose && button('chooseArchive', () => this.#chooseArchive(), { id: `archive-${pid}` }));
+      id ? button('recover', () => this.#start(id, true), { style: 'primary', subject: nameOf(device) })
+        : canChoose && button('chooseArchive', () => this.#chooseArchive(), { id: `archive-${pid}`, subject: nameOf(device) }));
   }
 
   #drawOffer(update, manual, attached, isRecovery) {
