@@ -151,9 +151,15 @@ TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
     headset.plug();
     EXPECT_TRUE(shows(name));
     EXPECT_EQ(program.evaluate("document.images.length"), "0");
+    VirtualDevice::Description description = headsetNamed(name);
+    description.locationId += 0x100;
+    VirtualDevice twin(description);
+    twin.plug();
+    EXPECT_TRUE(shows(name + " (1)") && shows(name + " (2)")) << "as in the selector of the settings";
 
     base.unplug();
     headset.unplug();
+    twin.unplug();
     EXPECT_TRUE(shows("Plug in your headset"));
 }
 

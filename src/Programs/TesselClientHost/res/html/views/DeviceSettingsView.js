@@ -1,4 +1,5 @@
-import { api, apiList } from '../js/api.js';
+import { api } from '../js/api.js';
+import { readDevices } from '../js/devices.js';
 import {
   button, choice, confirmed, element, field, group, heading, notify, placeholder, row, spinner, toggle,
 } from '../js/dom.js';
@@ -29,14 +30,6 @@ function drawControl(setting, common) {
   }
 }
 
-/** Equal devices are told apart by their serial numbers, or else by their order, which is that of the headsets view. */
-function distinctName({ path, name, serialNumber }, all) {
-  const twins = all.filter((other) => other.name === name);
-  if (twins.length === 1) return name;
-  const isNumbered = serialNumber && twins.filter((twin) => twin.serialNumber === serialNumber).length === 1;
-  return `${name} (${isNumbered ? serialNumber : twins.findIndex((twin) => twin.path === path) + 1})`;
-}
-
 const areAlike = (one, other) => one.pid === other.pid && one.serialNumber === other.serialNumber;
 
 /** Finds a device that was away. It may have another path now, unless it had a twin, which is another device. */
@@ -59,24 +52,23 @@ export class DeviceSettingsView extends View {
   #drawnPath = null;
 
   async read() {
-    const { devices, updating } = await apiList('devices/list', 'devices');
-    const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone')
-      .map((device) => ({ ...device, name: device.name || text(`kind.${device.kind}`) }));
+    const { devices, updating } = await readDevices();
+    const all = devices.flatMap((device) => [device, ...device.children]).filter(({ kind }) => kind !== 'phone');
     const interrupted = await readInterrupted();
     if (!all.length) return { updating, interrupted };
-    const options = all.map((each) => [each.path, distinctName(each, all)]);
+    const options = all.map(({ path, label }) => [path, label]);
     const device = this.#device ? findAgain(this.#device, all)
       : this.path ? all.find(({ path }) => path === this.path)
         : all.find(({ active }) => active) ?? all[0];
     if (!device) return { interrupted, options, name: this.#device?.label };
     const hasTwin = all.filter((other) => areAlike(other, device)).length > 1;
-    this.#device = { ...device, hasTwin, label: distinctName(device, all) };
+    this.#device = { ...device, hasTwin };
     // The device may leave between the two questions; the change that tells of it brings another read.
     const gone = () => ({ state: 'reading', settings: [] });
     return {
       interrupted, options,
       path: device.path,
-      name: device.name,
+      name: device.label,
       kind: device.kind,
       ...await api('devices/getallsettings', { path: device.path }).catch(gone),
       module: device.hasModuleSettings && await api('devices/getmodulesettings', { path: device.path }).catch(gone),

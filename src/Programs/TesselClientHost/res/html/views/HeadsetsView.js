@@ -1,4 +1,5 @@
-import { api, apiList, engineWithJson } from '../js/api.js';
+import { api, engineWithJson } from '../js/api.js';
+import { readDevices } from '../js/devices.js';
 import { badge, button, element, heading, notify, placeholder } from '../js/dom.js';
 import { batteryGauge, icon, picture } from '../js/drawings.js';
 import { drawInterrupted, readInterrupted } from '../js/interrupted.js';
@@ -47,7 +48,7 @@ export class HeadsetsView extends View {
   highlightedPid = 0;
 
   async read() {
-    return { ...await apiList('devices/list', 'devices'), interrupted: await readInterrupted() };
+    return { ...await readDevices(), interrupted: await readInterrupted() };
   }
 
   draw({ devices, updating, interrupted }) {
@@ -64,16 +65,15 @@ export class HeadsetsView extends View {
   }
 
   #drawDevice(device, parent = null) {
-    const { path } = device;
-    const name = device.name || text(`kind.${device.kind}`);
+    const { path, title, label } = device;
     return element(parent ? 'div.device.child' : 'div.device', {},
       element('div.portrait', {}, picture(device.kind)),
       element('div.details', {},
         element('div.title', {},
-          element('h2', {}, name),
+          element('h2', {}, title),
           device.active && badge(text('active'), 'accent', 'check'),
           device.muted && badge(text('muted'), 'bad', 'muted')),
-        element('p.help', {}, parent ? text('connectedThrough', { name: parent.name }) : text(`kind.${device.kind}`)),
+        element('p.help', {}, parent ? text('connectedThrough', { name: parent.label }) : text(`kind.${device.kind}`)),
         // A base reports the battery of its headset, which is shown with that headset.
         device.battery && !device.children.some((child) => child.battery) && drawBattery(device.battery),
         element('dl.facts', {},
@@ -81,8 +81,8 @@ export class HeadsetsView extends View {
           drawFact(device, 'serialNumber', device.serialNumber))),
       element('div.actions', {},
         !parent && !device.active && device.callControl &&
-          button('makeActive', () => api('devices/setactive', { path }), { id: `activate-${path}`, subject: name }),
+          button('makeActive', () => api('devices/setactive', { path }), { id: `activate-${path}`, subject: label }),
         device.kind !== 'phone' &&
-          button('showSettings', () => navigate('settings', { path }), { id: `settings-${path}`, subject: name })));
+          button('showSettings', () => navigate('settings', { path }), { id: `settings-${path}`, subject: label })));
   }
 }
