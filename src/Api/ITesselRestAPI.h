@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 
 enum RTResult : std::int32_t {
     RT_RESULT_SUCCESS = 0,
@@ -33,6 +34,9 @@ public:
     /// time. Never throws.
     virtual RTResult Execute(const wchar_t* path, ITesselPostData* postData, wchar_t* answer,
                              int answerSize) = 0;
+    /// Sets what shows the page to the user when an update cannot go on without them; an empty function
+    /// removes it. It runs on the update's thread, under a lock, so it must only queue.
+    virtual void setPageOpener(std::function<void()> openPage) = 0;
 };
 
 /// Returns null before `InitTesselSupportModules`, in any running mode but the desktop program's, and after

@@ -16,6 +16,7 @@
 #include <sstream>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 using namespace LocalApi;
@@ -121,6 +122,11 @@ void TesselRestAPI::Exit(bool) {
     std::unique_ptr<Services> ending;
     const std::lock_guard lock(m_mutex);
     ending.swap(m_services);
+}
+
+void TesselRestAPI::setPageOpener(std::function<void()> openPage) {
+    const std::lock_guard lock(m_mutex);
+    if (m_services) m_services->updates.setPageOpener(std::move(openPage));
 }
 
 RTResult TesselRestAPI::Execute(const wchar_t* path, ITesselPostData* postData, wchar_t* answer,

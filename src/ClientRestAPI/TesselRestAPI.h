@@ -39,6 +39,7 @@ public:
 
     RTResult Execute(const wchar_t* path, ITesselPostData* postData, wchar_t* answer,
                      int answerSize) override;
+    void setPageOpener(std::function<void()> openPage) override;
 
 private:
     struct Services;

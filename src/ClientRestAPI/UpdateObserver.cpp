@@ -155,6 +155,12 @@ void UpdateObserver::AskToRePlug(IDFU_UI_EventReceiver* receiver) {
     const std::lock_guard lock(m_mutex);
     m_receiver = receiver;
     m_changes.add("updateStatus");
+    if (m_openPage) m_openPage();
+}
+
+void UpdateObserver::setPageOpener(std::function<void()> openPage) {
+    const std::lock_guard lock(m_mutex);
+    m_openPage = std::move(openPage);
 }
 
 } // namespace LocalApi

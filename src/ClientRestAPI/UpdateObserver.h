@@ -5,6 +5,7 @@
 #include "ClientRestAPI/ChangeQueue.h"
 
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -37,6 +38,8 @@ public:
     /// Closes the open request to plug the device in again, which cancels the run or lets it go on. Returns
     /// the receiver that waits for the answer, or null when no request is open.
     IDFU_UI_EventReceiver* takeQuestion(bool isCancelled);
+    /// Sets what shows such a request to the user. It is called under the lock, so it must only queue.
+    void setPageOpener(std::function<void()> openPage);
 
     void UpdateStatusChange(const UpdateExecutionInfo& info) override;
     void UpdateReceived(const IUpdateCoordinator::Info&) override { m_changes.add("updates"); }
@@ -54,6 +57,7 @@ private:
     UpdateExecutionInfo m_progress;
     std::set<std::string> m_failedUpdates;
     IDFU_UI_EventReceiver* m_receiver = nullptr;
+    std::function<void()> m_openPage;
     bool m_isCancelled = false;
     bool m_isGivenUp = false;
     std::deque<std::string> m_downloads; ///< in the order in which the coordinator runs them

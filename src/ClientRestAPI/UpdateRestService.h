@@ -6,10 +6,12 @@
 #include "ClientRestAPI/UpdateObserver.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 class IUpdateNotifier;
@@ -33,6 +35,7 @@ public:
     ~UpdateRestService() override;
 
     Json::Value execute(const std::string& command, const Fields& fields) override;
+    void setPageOpener(std::function<void()> openPage) { m_observer->setPageOpener(std::move(openPage)); }
 
 private:
     using Info = IUpdateCoordinator::Info;

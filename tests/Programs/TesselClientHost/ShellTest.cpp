@@ -224,6 +224,7 @@ TEST_F(Shell, RestAnswersKeepTheirLettersUpToTheLimit) {
             out[answer.copy(out, answer.size())] = 0;
             return RT_RESULT_SUCCESS;
         }
+        void setPageOpener(std::function<void()>) override {}
         std::wstring asked;
         std::wstring answer = L"é" + std::wstring(16382, 'x');
     } api;

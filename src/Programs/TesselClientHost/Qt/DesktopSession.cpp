@@ -3,6 +3,7 @@
 #include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Firmware/IUpdateRequester.h"
 #include "Api/ICorvexAtriumAPI.h"
+#include "Api/ITesselRestAPI.h"
 #include "Api/Sessions/ISessionManager.h"
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/TesselRuntime.h"
@@ -128,6 +129,7 @@ private:
         reopenPort(), [this](std::string_view) { m_menuHandler.ShowMainWindow(); });
 
     // What follows uses the framework, and is null until that has started.
+    ITesselRestAPI* m_restAPI = nullptr;
     IConfigurationManager* m_configuration = nullptr;
     EnterpriseConnector* m_connector = nullptr; ///< also null until it has been started
     std::unique_ptr<UpdateShield> m_shield;
@@ -158,6 +160,7 @@ DesktopSession::~DesktopSession() {
     m_desktop.cancelDialogs();
     m_bridge.stop();
     m_worker.stop();
+    if (m_restAPI) m_restAPI->setPageOpener({});
     if (m_connector) m_connector->Exit();
     if (m_configuration) m_configuration->Exit();
 }
@@ -167,6 +170,8 @@ void DesktopSession::useFramework() {
         m_configuration = service(getConfigManager);
         m_shield = std::make_unique<UpdateShield>(service(getNotificationManager));
         m_trayMenu = std::make_unique<SysTrayMenu>(m_tray, m_menuHandler, service(getNotificationManager));
+        m_restAPI = getTesselRestAPI();
+        if (m_restAPI) m_restAPI->setPageOpener([this] { m_menuHandler.ShowUpdatePage(); });
     } else {
         QMetaObject::invokeMethod(
             &m_window, [] { QApplication::exit(1); }, Qt::QueuedConnection);

@@ -409,7 +409,11 @@ TEST_F(Page, AnUpdateGoesOnWhenTheDeviceIsPluggedInAgain) {
     TavikDevice device(onTheVirtualBus(0xAD03), std::chrono::milliseconds(0));
     offerSampleArchiveTo(device);
     device.dropOutAt(device.reports().size() + 100);
+    program.startTray();
+    program.evaluate("close()");
+    EXPECT_TRUE(program.pageComesTo("document.hidden"));
     click("install--10001");
+    EXPECT_TRUE(program.pageComesTo("!document.hidden")) << "nobody sees the question";
     EXPECT_TRUE(shows("Plug Corvex Updatable Headset in again"));
     device.plug();
     click("replugged");
