@@ -38,7 +38,7 @@ public:
     void writePage(const std::string& name, const std::string& content) const;
 
     /// Starts another display, on which all is shown that is started from now on.
-    void startDisplay();
+    void startDisplay(const std::string& size = "1400x900");
     /// Ends the first display, as a log-out does.
     void endDisplay();
     /// Gives the display a tray. Call it before `start`.

@@ -28,6 +28,7 @@ void DesktopServices::showDialog(const FileQuestion& question) {
     dialog->setFileMode(open ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
     if (!open) dialog->setDefaultSuffix(suffix);
     if (!proposedName.empty()) dialog->selectFile(QString::fromStdString(proposedName));
+    dialog->resize(dialog->sizeHint().boundedTo(m_window.size())); // which fits the screen
     connect(dialog, &QDialog::finished, this, [this, dialog](int result) {
         const QString file = result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString();
         dialog->deleteLater();

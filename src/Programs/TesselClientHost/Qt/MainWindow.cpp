@@ -23,10 +23,11 @@ namespace {
 
 constexpr int kWindowWidth = 1024;
 constexpr int kWindowHeight = 768;
+constexpr int kBarsHeight = 80; ///< room for the title bar and the menu bar, which come later
 
-int fitted(int wanted, int available) {
+int fitted(int wanted, int bars, int available) {
     constexpr int kMargin = 100;
-    return wanted < available || available <= kMargin ? wanted : available - kMargin;
+    return wanted + bars < available || available <= kMargin ? wanted : available - kMargin;
 }
 
 QUrl GetStartupURL() {
@@ -40,7 +41,8 @@ QUrl GetStartupURL() {
 MainWindow::MainWindow(Events events) : m_events(std::move(events)) {
     setWindowTitle(QApplication::applicationName());
     const QRect area = screen()->availableGeometry();
-    const QSize size(fitted(kWindowWidth, area.width()), fitted(kWindowHeight, area.height()));
+    const QSize size(fitted(kWindowWidth, 0, area.width()),
+                     fitted(kWindowHeight, kBarsHeight, area.height()));
     setMinimumSize(size);
     setMaximumWidth(size.width());
     QRect place({}, size);

@@ -131,6 +131,35 @@ protected:
     int exitCode = 0;
 };
 
+/// A screen of 1280 by 800 pixels with a scale of 200 %.
+struct PageOnASmallScreen : Page {
+    PageOnASmallScreen() {
+        setenv("QT_SCALE_FACTOR", "2", true);
+        program.startDisplay("1280x800");
+    }
+};
+
+TEST_F(PageOnASmallScreen, FitsAndNeverScrollsSideways) {
+    VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);
+    base.plug();
+    EXPECT_TRUE(program.pageComesTo("innerWidth === 540 && innerHeight === 300"));
+    const std::pair<const char*, const char*> views[] = {
+        {"headsets", "Connected through Virtual base"},
+        {"settings", "Restore defaults"},
+        {"softphones", "Default softphone"},
+        {"preferences", "Call control"},
+        {"updates", "No updates are waiting"},
+        {"support", "Recent logs"},
+    };
+    for (const auto& [view, text] : views) {
+        click(std::string("show-") + view);
+        EXPECT_TRUE(shows(text));
+        EXPECT_EQ(
+            program.evaluate("((main) => main.scrollWidth - main.clientWidth)(" + byId("content") + ")"), "0")
+            << view;
+    }
+}
+
 TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
     picture("headsets-none");
     VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);

@@ -71,8 +71,8 @@ function drawNavigation() {
   navigation.append(
     element('div.brand', {}, element('span.mark', {}, icon('headsets')), text('product')),
     ...Object.keys(VIEWS).map((view) =>
-      element('button', { type: 'button', id: `show-${view}`, onclick: () => navigate(view) },
-        icon(view), text(view), view === 'updates' && new UpdateCount())));
+      element('button', { type: 'button', id: `show-${view}`, title: text(view), onclick: () => navigate(view) },
+        icon(view), element('span.name', {}, text(view)), view === 'updates' && new UpdateCount())));
 }
 
 for (const [name, view] of Object.entries(VIEWS)) customElements.define(`${name}-view`, view);
