@@ -19,15 +19,14 @@ namespace {
 
 struct Line {
     uint16_t toneControl;
-    uint32_t wideBand; ///< flag in the bandwidth value
-    uint32_t kept;     ///< the bits of the bandwidth value that a write of narrow band keeps
+    uint32_t wideBand; ///< the lower one of the line's two bits in the bandwidth value
 };
 
 // clang-format off
 constexpr Line kLines[] = { // by LineType
-    {VendorUsage::kPSTNToneControl, 0x01, 0x3C},
-    {VendorUsage::kVOIPToneControl, 0x04, 0x33},
-    {VendorUsage::kPSTNToneControl, 0x10, 0x0F},
+    {VendorUsage::kPSTNToneControl, 0x01},
+    {VendorUsage::kVOIPToneControl, 0x04},
+    {VendorUsage::kPSTNToneControl, 0x10},
 };
 
 constexpr PackedSetting kPSTNRing         = {VendorUsage::kRingTones, 0, 0x0FC, false};
@@ -223,7 +222,8 @@ DMResult BaseHostCommand::setAudioBandwidth(LineType line, AudioBandwidth bandwi
     const Line* const found = findLine(line);
     if (!found) return DM_RESULT_ILLEGAL_ARGUMENT;
     return m_features.changeValue(VendorUsage::kBandwidth, [&](uint32_t flags) {
-        return bandwidth == AUDIO_BANDWIDTH_WIDE_BAND ? flags | found->wideBand : flags & found->kept;
+        return bandwidth == AUDIO_BANDWIDTH_WIDE_BAND ? flags | found->wideBand
+                                                      : flags & ~(3 * found->wideBand);
     });
 }
 

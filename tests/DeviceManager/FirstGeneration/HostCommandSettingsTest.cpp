@@ -68,7 +68,7 @@ TEST_F(HostCommandSettings, aChangeLeavesTheOtherBitsOfItsValue) {
         {{0xC2, 0xFF, 3}, [](auto& c) { return c.setMuteToneVolume(VOLUME_LEVEL_OFF); }, {0xC2, 0x3F, 3}},
         {{0xAA, 0xFF}, [](auto& c) { return c.setAudioLimit(AUDIO_LIMIT_EIGHTY_FIVE); }, {0xAA, 0xF7}},
         {{0xAA, 0xFF}, [](auto& c) { return c.setTWAPeriod(TWA_PERIOD_TWO_HOURS); }, {0xAA, 0x1F}},
-        {{0xA2, 0x3F}, [](auto& c) { return c.setPSTNBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); }, {0xA2, 0x3C}},
+        {{0xA2, 0x7F}, [](auto& c) { return c.setPSTNBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); }, {0xA2, 0x7C}},
         {{0xA2, 0x00}, [](auto& c) { return c.setPSTNBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); }, {0xA2, 0x01}},
         {{0xA2, 0x15}, [](auto& c) { return c.setVOIPBandwidth(AUDIO_BANDWIDTH_NARROW_BAND); }, {0xA2, 0x11}},
         {{0xA2, 0x01}, [](auto& c) { return c.setMobileBandwidth(AUDIO_BANDWIDTH_WIDE_BAND); }, {0xA2, 0x11}},
