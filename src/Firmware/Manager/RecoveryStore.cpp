@@ -254,8 +254,10 @@ std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid, SearchLog& log
 /// An interrupted update that can be offered for a device in its bootloader.
 struct Offer {
     Recovery recovery;
-    uint32_t port; ///< of the device
-    bool isOwn;    ///< the device's serial number or its port says so
+    uint32_t port;   ///< of the device
+    bool isNamed;    ///< the device's serial number says that the update is its own
+    bool isOwn;      ///< that or its port says so
+    bool stillWorks; ///< the device that was updated does not wait for a repair
     std::pair<bool, fs::file_time_type> urgency;
 
     auto likelihood() const { return std::pair(isOwn, urgency); }
@@ -274,10 +276,10 @@ std::vector<Offer> offersFor(const NonOperDevice& device, SearchLog& log) {
         if (!recovery) continue;
         if (match->isOthers) recovery->nextComponent = 0;
         const FWUConfig record = match->entry.config();
-        const bool isOwn = *device.serialNumber && !record.SerialNumber.empty()
-                               ? record.SerialNumber == device.serialNumber
-                               : wasCutAt(port, record);
-        offers.push_back({*recovery, port, isOwn, match->entry.urgency()});
+        const bool canBeNamed = *device.serialNumber && !record.SerialNumber.empty();
+        const bool isNamed = canBeNamed && record.SerialNumber == device.serialNumber;
+        const bool isOwn = canBeNamed ? isNamed : wasCutAt(port, record);
+        offers.push_back({*recovery, port, isNamed, isOwn, record.StillWorks, match->entry.urgency()});
     }
     std::ranges::stable_sort(offers, std::greater<>(), &Offer::likelihood);
     return offers;
@@ -452,6 +454,21 @@ IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* 
     std::ranges::transform(*offers, records, &Offer::recovery);
     *count = static_cast<uint32_t>(offers->size());
     return offers->empty() ? IUpdateRequester::NoRecoveryData : IUpdateRequester::RecoveryFound;
+}
+
+std::optional<Recovery> unattendedRecovery() {
+    SearchLog log;
+    const auto devices = DFUHelper::DFUDevice::detail::GetNonopDevices(kMostNonopDevices);
+    const auto offers = devices ? offersForAll(*devices, log) : std::nullopt;
+    if (!offers || offers->empty()) return std::nullopt;
+    // Each of several devices has only one offer, which is its own.
+    if (devices->size() > 1 || offers->size() == 1) return offers->front().recovery;
+    const auto named = std::ranges::find_if(*offers, &Offer::isNamed);
+    if (named != offers->end()) return named->recovery;
+    if (std::ranges::count(*offers, false, &Offer::stillWorks) == 1)
+        return std::ranges::find(*offers, false, &Offer::stillWorks)->recovery;
+    LOG_WARN("The interrupted updates of several products fit the device. Its user has to choose one.");
+    return std::nullopt;
 }
 
 } // namespace RecoveryStore

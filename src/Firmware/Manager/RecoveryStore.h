@@ -75,4 +75,8 @@ uint32_t portOfLoader(PID_T pid, const std::filesystem::path& archive = {});
 IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count,
                                                      IUpdateRequester::DeviceRecoveryData* records);
 
+/// Returns the interrupted update that may be finished although nobody watches. Returns nothing, and logs
+/// why, when it is not certain to which of several products the device in its bootloader belongs.
+std::optional<IUpdateRequester::DeviceRecoveryData> unattendedRecovery();
+
 } // namespace RecoveryStore

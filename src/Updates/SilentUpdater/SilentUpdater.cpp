@@ -7,6 +7,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/RecoveryStore.h"
 #include "Platform/Processes.h"
 #include "Portico/Clock.h"
 #include "Updates/Common/CloudCommon.h"
@@ -176,9 +177,11 @@ void SilentUpdater::Execute(const char* archiveFolder) {
     std::vector<IUpdateRequester::DeviceRecoveryData> recoveries(count);
     const auto result = requester->GetRecoveriesFromLocalStore(&count, recoveries.data());
     if (result == IUpdateRequester::RecoveryFound) {
+        const auto recovery = RecoveryStore::unattendedRecovery();
+        if (!recovery) return;
         LOG_INFO("Bricked device found, performing unbrick");
-        if (archiveFolder) m_loggedId.set(utf8(recoveries.front().updateId));
-        DoUnbrick(recoveries.front());
+        if (archiveFolder) m_loggedId.set(utf8(recovery->updateId));
+        DoUnbrick(*recovery);
     } else if (result == IUpdateRequester::NoNonOperableDevice) {
         archiveFolder ? DoQuorvanDFU(archiveFolder) : DoScheduledDFU();
     }

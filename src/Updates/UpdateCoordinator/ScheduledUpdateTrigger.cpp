@@ -9,6 +9,7 @@
 #include "Base/SerialQueue.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "Firmware/Manager/RecoveryStore.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
 #include "Updates/UpdateCoordinator/UnattendedUpdate.h"
 #include "Utility/Installation/PathUtils.h"
@@ -23,8 +24,6 @@ using Corvex::SystemUtils::NamedEvent;
 using Corvex::SystemUtils::Owned;
 
 namespace {
-
-constexpr uint32_t kMostRecoveries = 10;
 
 bool getServiceExitedFlagInScheduledUpdatesJson(const std::string& path) {
     const std::optional<ScheduledUpdates> schedule = ScheduledUpdates::read(path);
@@ -66,13 +65,8 @@ bool isUpdatableChild(IConnectedDevice& child, uint16_t pid) {
 /// Whether the unattended run will begin with this update, because it was cut and has left its device in the
 /// loader.
 bool isInterrupted(const ScheduledUpdatePayload& entry) {
-    IUpdateRequester* requester = nullptr;
-    uint32_t count = kMostRecoveries;
-    std::vector<IUpdateRequester::DeviceRecoveryData> recoveries(count);
-    return getUpdateRequester(&requester) == 0 &&
-           requester->GetRecoveriesFromLocalStore(&count, recoveries.data()) ==
-               IUpdateRequester::RecoveryFound &&
-           strcasecmp(utf8(recoveries.front().updateId).c_str(), entry.updateID.c_str()) == 0;
+    const auto recovery = RecoveryStore::unattendedRecovery();
+    return recovery && strcasecmp(utf8(recovery->updateId).c_str(), entry.updateID.c_str()) == 0;
 }
 
 bool isAnyCallActive() {
