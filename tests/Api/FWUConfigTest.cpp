@@ -22,6 +22,7 @@ TEST(FWUConfigTest, ComesBackFromItsFile) {
     EXPECT_EQ(written.getPID(), 0xAD13);
     written.SecureConnection = true;
     written.LockedBase = L"B1";
+    written.PstnBandwidth = 2;
     FWUConfig read;
     EXPECT_FALSE(file.Deserialize(read));
     ASSERT_TRUE(file.Serialize(written));
@@ -36,6 +37,7 @@ TEST(FWUConfigTest, ComesBackFromItsFile) {
     EXPECT_EQ(read.nextComponent, 2);
     EXPECT_TRUE(read.SecureConnection);
     EXPECT_EQ(read.LockedBase, L"B1");
+    EXPECT_EQ(read.PstnBandwidth, 2);
 }
 
 TEST(FWUConfigTest, ReadsTheRecordsOfEarlierVersions) {
@@ -43,7 +45,8 @@ TEST(FWUConfigTest, ReadsTheRecordsOfEarlierVersions) {
     const std::filesystem::path path = home.path() / "AD13.xml";
     const std::string settings = "<AudioSensing>1</AudioSensing><VoipBandwidth>-1</VoipBandwidth>";
     const std::string port = "<Port>7</Port><StillWorks>1</StillWorks>";
-    for (const int version : {0, 1, 2}) {
+    const std::string secure = "<SecureConnection>1</SecureConnection><LockedBase></LockedBase>";
+    for (const int version : {0, 1, 2, 3}) {
         std::ofstream(path) << R"(<?xml version="1.0" encoding="UTF-8" standalone="yes" ?>
             <!DOCTYPE boost_serialization><boost_serialization signature="serialization::archive" version="18">
             <XMLRoot class_id="0" tracking_level="0" version=")"
@@ -52,13 +55,14 @@ TEST(FWUConfigTest, ReadsTheRecordsOfEarlierVersions) {
             </SerialNumber><Filename></Filename><UpdateID></UpdateID><LastFirmwareVersion></LastFirmwareVersion>
             <LangId>0</LangId><nextComponent>2</nextComponent>)"
                             << (version == 0 ? "" : settings) << (version < 2 ? "" : port)
-                            << "</XMLRoot></boost_serialization>";
+                            << (version < 3 ? "" : secure) << "</XMLRoot></boost_serialization>";
         FWUConfig read;
         ASSERT_TRUE(Corvex::Serializer<FWUConfig>(path.wstring()).Deserialize(read));
         EXPECT_EQ(read.nextComponent, 2);
         EXPECT_EQ(read.AudioSensing, version == 0 ? FWUConfig::kNothingOwed : 1);
         EXPECT_EQ(read.Port, version < 2 ? 0u : 7u);
-        EXPECT_FALSE(read.SecureConnection);
+        EXPECT_EQ(read.SecureConnection, version == 3);
+        EXPECT_EQ(read.PstnBandwidth, FWUConfig::kNothingOwed);
     }
 }
 

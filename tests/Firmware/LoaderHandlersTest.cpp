@@ -1,5 +1,9 @@
 // labels: threads
 #include "Api/Devices/FWUConfigArchive.h"
+#include "Api/Devices/IAdvanceSettings.h"
+#include "Api/Devices/IHostCommand.h"
+#include "Api/Devices/InterfaceOf.h"
+#include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Base/SerialQueue.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Handlers/MarivoBC5DFU.h"
@@ -483,6 +487,25 @@ TEST_F(TuningDFUTest, TheNextUpdateRestoresTheAudioSettingsThatACutOneHasChanged
     EXPECT_TRUE(device->hasItsAudioSettings());
 }
 
+TEST_F(TuningDFUTest, ARefusedUpdateLeavesTheAudioSettingsAsTheyWere) {
+    for (const char* const serialNumber : {"B1", ""}) {
+        device.reset();
+        awaitAbsence();
+        device.emplace(onTheVirtualBus(kPid)).setSerialNumber(serialNumber);
+        updates.plug(*device, kPid);
+        updates.requester.noteAudio(kPid);
+        const OwnedDeviceDecorator base(kPid);
+        base.device()->attach();
+        interfaceOf<IAdvanceSettings>(base.getHostCommand())->setAudioSensing(false);
+        ASSERT_FALSE(device->hasItsAudioSettings());
+        updates.requester.writeBackSettings(); // another device has been plugged in
+        EXPECT_FALSE(device->hasItsAudioSettings());
+        EXPECT_EQ(updates.request(kPid, archive("bt", "image"), {}).status, DFU_START_NOT_SUPPORTED);
+        EXPECT_TRUE(device->hasItsAudioSettings());
+        EXPECT_TRUE(is_empty(recoveryFile("")));
+    }
+}
+
 TEST(TuningFileTest, ReadsTheLinesAndRefusesACountBeyondThem) {
     const auto file = TuningFile::parse("a remark\n@%PTMAIL% setnvs %PTMAILOPTIONS% 0x100 2 01 02 more\n"
                                         "SetNvs 101 1 1FF x\nSetNvs 104 1 03 x\nSetNvs 200 1 04\n");
@@ -650,6 +673,17 @@ TEST_F(NamelessDevicesTest, EachThatWasCutAtOnePortCanBeRepairedAtAnyPort) {
 
     one.setLocation(0x01500000);
     repair(other);
+    repair(one);
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+}
+
+TEST_F(NamelessDevicesTest, TheArchiveAloneIsEnoughForARepair) {
+    cut(one, image);
+    std::filesystem::resize_file(recoveryFile("AD03.xml"), 0);
+    repair(one);
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+    cut(one, image);
+    std::filesystem::remove(recoveryFile("AD03.xml"));
     repair(one);
     EXPECT_TRUE(is_empty(recoveryFile("")));
 }

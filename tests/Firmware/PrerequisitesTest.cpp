@@ -226,6 +226,32 @@ TEST_F(FitForUpdateTest, AHeadsetWithoutANumberGetsItsSecureConnectionBackUnderI
     EXPECT_EQ(unit->wq().value(kSecureConnection), Bytes{1});
 }
 
+TEST_F(FitForUpdateTest, OfTwoHeadsetsWithoutANumberAtOnePortEachKeepsItsSecureConnection) {
+    unit.emplace(Model::bare({.settings = {{kSecureConnection, {1}, kSecureConnection}}}));
+    unit->device().description().serialNumber = "";
+    updates.plug(unit->device(), kUnit);
+    const std::string archive = UpdateArchive::of(kUnit, {{"usb", "image"}}).write();
+    const auto begin = [&] {
+        return RecoveryStore::save_DFU_params(archive.c_str(), {.pid = kUnit}, "", 0, "");
+    };
+    const auto isSecure = [&] { return unit->wq().value(kSecureConnection) == Bytes{1}; };
+    const RecoveryStore::Record record = begin();
+    ChangedSettings::prepare(record);
+
+    // The headset that works now may be another one, since the first may be in its bootloader.
+    ChangedSettings::writeBackAll();
+    EXPECT_FALSE(isSecure());
+    EXPECT_NE(begin(), record);
+
+    // A file transfer that was cut leaves it working, and only its next update gives the setting back.
+    RecoveryStore::noteWorking(record);
+    ChangedSettings::writeBackAll();
+    EXPECT_FALSE(isSecure());
+    EXPECT_EQ(begin(), record);
+    EXPECT_TRUE(ChangedSettings::writeBack(record));
+    EXPECT_TRUE(isSecure());
+}
+
 TEST_F(FitForUpdateTest, AHeadsetIsReachedThroughItsOwnBase) {
     plug(baseWith(kOnlyByCable));
     VirtualWqDevice another(baseWith(kOverTheAir), kUnit);

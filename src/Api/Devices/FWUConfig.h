@@ -37,13 +37,17 @@ public:
     int32_t VoipBandwidth = kNothingOwed;
 
     uint32_t Port = 0; ///< the USB location at which the device was updated; 0 when that is not known
-    /// The device still ran its firmware when the update had failed, so this is not needed to repair it.
+    /// The device still runs its firmware after a cut or a failure, so this is not needed to repair it.
     bool StillWorks = false;
 
     /// The Bluetooth secure connection was on, and the update has turned it off.
     bool SecureConnection = false;
     /// The serial number or the port of the base that the update has locked to the headset; empty for none.
     std::wstring LockedBase;
+
+    /// Like `VoipBandwidth`.
+    int32_t MobileBandwidth = kNothingOwed;
+    int32_t PstnBandwidth = kNothingOwed;
 };
 
 /// Both functions store the path of the recovery store's folder, which holds the records and the firmware

@@ -6,7 +6,7 @@
 #include <boost/serialization/version.hpp>
 
 /// Records of version 0 lack the audio settings, and each later version has added what follows them.
-BOOST_CLASS_VERSION(FWUConfig, 3)
+BOOST_CLASS_VERSION(FWUConfig, 4)
 
 /// Lets `Corvex::Serializer<FWUConfig>` read and write the records. Include it in sources only.
 namespace boost::serialization {
@@ -30,6 +30,9 @@ void serialize(Archive& archive, FWUConfig& config, unsigned version) {
     if (version == 2) return;
     archive& make_nvp("SecureConnection", config.SecureConnection);
     Corvex::serializeText(archive, "LockedBase", config.LockedBase);
+    if (version == 3) return;
+    archive& make_nvp("MobileBandwidth", config.MobileBandwidth);
+    archive& make_nvp("PstnBandwidth", config.PstnBandwidth);
 }
 
 } // namespace boost::serialization

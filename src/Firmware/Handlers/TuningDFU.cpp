@@ -114,7 +114,7 @@ const wchar_t* TuningDFU::tune(IDevice& base, const TuningFile& file) {
     const bool takesRuns = caps->UsagePage == kSecondGenerationPage;
     if (takesRuns && caps->OutputReportByteLength < kHeadBytes + kLongestRun) return kWriteError;
 
-    TuningAudio audio(base, *listener, *advanced, *settings);
+    TuningAudio audio(*listener, *advanced, *settings);
     if (!enable_audio_link_wait(*listener)) return L"Unable to bring up audio link";
     if (!write_tuning_file(file, takesRuns ? kLongestRun : 1)) return kWriteError;
     return audio.restore() ? nullptr : L"Unable to restore the audio settings";

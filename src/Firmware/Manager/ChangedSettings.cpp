@@ -4,8 +4,10 @@
 #include "Api/Devices/DevMgrExc.h"
 #include "Api/Devices/DeviceDecorator.h"
 #include "Api/Devices/FirmwareProducts.h"
+#include "Api/Devices/IAdvanceSettings.h"
 #include "Api/Devices/IAdvanceSettingsExt.h"
 #include "Api/Devices/IDeviceExt.h"
+#include "Api/Devices/IDeviceSettings.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IWQCommandInternal.h"
 #include "Api/Devices/IWQSettings.h"
@@ -16,6 +18,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -30,9 +33,10 @@ struct Headset {
 
 std::vector<OwnedDevice> attachedDevices() {
     IDeviceManager* manager = nullptr;
-    return getDeviceManager(&manager) == DM_RESULT_SUCCESS
-               ? DFUHelper::DFUDevice::detail::GetUsbDevices(manager)
-               : std::vector<OwnedDevice>();
+    if (getDeviceManager(&manager) == DM_RESULT_SUCCESS)
+        return DFUHelper::DFUDevice::detail::GetUsbDevices(manager);
+    LOG_ERROR("Failed  to retrieve device manager.");
+    return {};
 }
 
 uint32_t portOf(const DeviceDecorator& device) {
@@ -47,6 +51,8 @@ bool isOf(const FWUConfig& record, int productId, const std::wstring& serialNumb
 }
 
 std::optional<Headset> headsetOf(const FWUConfig& record) {
+    const int pid = record.getPID();
+    LOG_DEBUG("Searching for device with PID: %d", pid);
     std::vector<OwnedDevice> devices = attachedDevices();
     // Of two with the same serial number, the one at the port of the update is meant.
     std::ranges::stable_partition(devices, [&](const OwnedDevice& device) {
@@ -54,15 +60,24 @@ std::optional<Headset> headsetOf(const FWUConfig& record) {
     });
     for (OwnedDevice& device : devices) {
         const DeviceDecorator shown(device.get());
-        if (isOf(record, device->getProductID(), shown.getSerialNumber(), portOf(shown)))
-            return Headset{std::move(device)};
+        if (!isOf(record, device->getProductID(), shown.getSerialNumber(), portOf(shown))) continue;
+        LOG_DEBUG("USB device found with pid: %d", pid);
+        return Headset{std::move(device)};
     }
+    LOG_DEBUG("USB device not found, checking BT connected devices with pid:%d", pid);
     for (OwnedDevice& device : devices)
         for (const BorrowedConnectedDevice& child : GetConnectedDevices(device.get()))
             if (isOf(record, child->getProductID(), ConnectedDeviceDecorator(child.get()).getSerialNumber(),
                      0))
                 return Headset{std::move(device), child.get()};
+    LOG_DEBUG("BT connected device not found with pid: %d", pid);
     return std::nullopt;
+}
+
+/// Returns the command of the device, which must be attached because the answers come as input reports.
+IHostCommand* commandOf(IDevice& device) {
+    if (!device.isAttached()) device.attach();
+    return DeviceDecorator(&device).getHostCommand();
 }
 
 /// Calls `use` with the headset's settings, which are of another type behind a base. Returns whether that
@@ -74,26 +89,103 @@ bool withSettings(const Headset& headset, Use use) {
         IConnectedDeviceSettings* const settings = parts.getDeviceSettings();
         return settings && use(*settings) == DM_RESULT_SUCCESS;
     }
-    headset.attached->attach(); // the answers come as input reports
-    auto* const settings =
-        interfaceOf<IAdvanceSettingsExt>(DeviceDecorator(headset.attached.get()).getHostCommand());
+    auto* const settings = interfaceOf<IAdvanceSettingsExt>(commandOf(*headset.attached));
     return settings && use(*settings) == DM_RESULT_SUCCESS;
+}
+
+bool readSecureConnection(const Headset& headset, bool& isOn) {
+    const bool isRead =
+        withSettings(headset, [&](auto& settings) { return settings.getBTSecureConnection(isOn); });
+    if (!isRead)
+        LOG_INFO("Failed to read Secure Connection setting.");
+    else if (isOn)
+        LOG_INFO("Secure Connection was set to ON, setting to OFF.");
+    else
+        LOG_INFO("Secure Connection was set to OFF, no further action.");
+    return isRead;
 }
 
 bool setSecureConnection(const Headset& headset, bool isOn) {
     const bool isSet =
         withSettings(headset, [=](auto& settings) { return settings.setBTSecureConnection(isOn); });
     if (isSet)
-        LOG_INFO("Secure Connection set to %s.", isOn ? "ON" : "OFF");
+        LOG_INFO(isOn ? "Secure Connection restored to value: 1" : "Secure Connection set to OFF.");
     else
-        LOG_ERROR("Secure Connection failed to be set to %s.", isOn ? "ON" : "OFF");
+        LOG_ERROR(isOn ? "Secure Connection failed to be restored."
+                       : "Secure Connection failed to be set to OFF.");
     return isSet;
+}
+
+/// A setting that updates change in a base, and where the record keeps it. Both functions return whether they
+/// succeed.
+struct AudioSetting {
+    int32_t FWUConfig::*kept;
+    bool (*read)(IHostCommand*, int32_t&);
+    bool (*write)(IHostCommand*, int32_t);
+};
+
+template <typename Interface, typename Value, DMResult (Interface::*get)(Value&) const,
+          DMResult (Interface::*set)(Value)>
+constexpr AudioSetting audioSetting(int32_t FWUConfig::*kept) {
+    return {kept,
+            [](IHostCommand* command, int32_t& value) {
+                auto* const settings = interfaceOf<Interface>(command);
+                Value present{};
+                if (!settings || (settings->*get)(present) != DM_RESULT_SUCCESS) return false;
+                value = present;
+                return true;
+            },
+            [](IHostCommand* command, int32_t value) {
+                auto* const settings = interfaceOf<Interface>(command);
+                return settings && (settings->*set)(static_cast<Value>(value)) == DM_RESULT_SUCCESS;
+            }};
+}
+
+// clang-format off
+constexpr AudioSetting kAudioSettings[] = {
+    audioSetting<IAdvanceSettings, bool,           &IAdvanceSettings::getAudioSensing,   &IAdvanceSettings::setAudioSensing>(&FWUConfig::AudioSensing),
+    audioSetting<IDeviceSettings,  AudioBandwidth, &IDeviceSettings::getVOIPBandwidth,   &IDeviceSettings::setVOIPBandwidth>(&FWUConfig::VoipBandwidth),
+    audioSetting<IDeviceSettings,  AudioBandwidth, &IDeviceSettings::getMobileBandwidth, &IDeviceSettings::setMobileBandwidth>(&FWUConfig::MobileBandwidth),
+    audioSetting<IDeviceSettings,  AudioBandwidth, &IDeviceSettings::getPSTNBandwidth,   &IDeviceSettings::setPSTNBandwidth>(&FWUConfig::PstnBandwidth),
+};
+// clang-format on
+
+/// Returns the settings that are changed for the updates of this product, or only for its tuning.
+std::span<const AudioSetting> changedAudioOf(PID_T pid) {
+    const std::span all(kAudioSettings);
+    if (isIn(ProductSet::kNarrowBandMarivo, pid)) return all;
+    return isIn(ProductSet::kTuningDfu, pid) ? all.first(2) : all.first(0);
+}
+
+/// Keeps what is noted already: a cut update has left other values in the base than the user has chosen.
+void noteAudioOf(IDevice& base, const RecoveryStore::Record& record) {
+    const std::span<const AudioSetting> changed = changedAudioOf(RecoveryStore::read(record).getPID());
+    if (changed.empty()) return;
+    RecoveryStore::change(record, [&](FWUConfig& config) {
+        for (const AudioSetting& setting : changed)
+            if (int32_t& kept = config.*setting.kept; kept == FWUConfig::kNothingOwed)
+                setting.read(commandOf(base), kept);
+    });
+}
+
+bool owesAudio(const FWUConfig& config) {
+    return std::ranges::any_of(kAudioSettings, [&](const AudioSetting& setting) {
+        return config.*setting.kept != FWUConfig::kNothingOwed;
+    });
+}
+
+/// Leaves in `config` what the base does not take.
+bool writeBackAudio(IDevice& base, FWUConfig& config) {
+    for (const AudioSetting& setting : kAudioSettings)
+        if (int32_t& kept = config.*setting.kept;
+            kept != FWUConfig::kNothingOwed && setting.write(commandOf(base), kept))
+            kept = FWUConfig::kNothingOwed;
+    return !owesAudio(config);
 }
 
 /// Lets the base take every headset. Returns false for a device that knows no such lock.
 bool unlock(IDevice& base) {
-    base.attach();
-    auto* const command = interfaceOf<IWQCommandInternal>(DeviceDecorator(&base).getHostCommand());
+    auto* const command = interfaceOf<IWQCommandInternal>(commandOf(base));
     return command && command->getWQSettings()->setSingleRemoteLock(false) == DM_RESULT_SUCCESS;
 }
 
@@ -104,21 +196,37 @@ std::wstring nameOf(IDevice& base) {
     return serialNumber.empty() ? std::to_wstring(portOf(shown)) : serialNumber;
 }
 
-bool unlock(const std::wstring& base) {
-    for (const OwnedDevice& device : attachedDevices())
-        if (nameOf(*device) == base) return unlock(*device);
+/// Returns false when the base that the record names is away or does not answer.
+bool unlockBase(const RecoveryStore::Record& record) {
+    const std::wstring name = RecoveryStore::read(record).LockedBase;
+    if (name.empty()) return true;
+    for (const OwnedDevice& device : attachedDevices()) {
+        if (nameOf(*device) != name) continue;
+        if (!unlock(*device)) return false;
+        RecoveryStore::change(record, [](FWUConfig& config) { config.LockedBase.clear(); });
+        return true;
+    }
     return false;
 }
 
 } // namespace
 
+RecoveryStore::Record ChangedSettings::noteAudio(PID_T pid) {
+    return xcptnet(RecoveryStore::Record(), [&] {
+        if (changedAudioOf(pid).empty()) return RecoveryStore::Record();
+        const RecoveryStore::Record record = RecoveryStore::begin(pid);
+        if (const auto base = headsetOf(RecoveryStore::read(record))) noteAudioOf(*base->attached, record);
+        return record;
+    });
+}
+
 void ChangedSettings::prepare(const RecoveryStore::Record& record) {
     void_xcptnet([&] {
         const std::optional<Headset> headset = headsetOf(RecoveryStore::read(record));
         if (!headset) return;
+        noteAudioOf(*headset->attached, record);
         bool isOn = false;
-        const bool isRead =
-            withSettings(*headset, [&](auto& settings) { return settings.getBTSecureConnection(isOn); });
+        const bool isRead = readSecureConnection(*headset, isOn);
         const bool isLocked = headset->behind && unlock(*headset->attached);
         RecoveryStore::change(record, [&](FWUConfig& config) {
             if (isRead && isOn) config.SecureConnection = true;
@@ -130,22 +238,24 @@ void ChangedSettings::prepare(const RecoveryStore::Record& record) {
 
 bool ChangedSettings::writeBack(const RecoveryStore::Record& record) {
     return xcptnet(false, [&] {
-        const FWUConfig config = RecoveryStore::read(record);
-        const bool mustUnlock = !config.LockedBase.empty(), mustSecure = config.SecureConnection;
-        const bool isUnlocked = mustUnlock && unlock(config.LockedBase);
-        const std::optional<Headset> headset = mustSecure ? headsetOf(config) : std::nullopt;
-        const bool isSecure = headset && setSecureConnection(*headset, true);
-        if (isUnlocked || isSecure)
-            RecoveryStore::change(record, [=](FWUConfig& changed) {
-                if (isUnlocked) changed.LockedBase.clear();
-                if (isSecure) changed.SecureConnection = false;
-                if (isSecure) changed.StillWorks = true;
-            });
-        return isUnlocked == mustUnlock && isSecure == mustSecure;
+        const bool isUnlocked = unlockBase(record);
+        FWUConfig config = RecoveryStore::read(record);
+        if (!config.SecureConnection && !owesAudio(config)) return isUnlocked;
+        const std::optional<Headset> headset = headsetOf(config);
+        if (!headset) return false;
+        const bool isSecure = !config.SecureConnection || setSecureConnection(*headset, true);
+        if (isSecure) config.SecureConnection = false;
+        const bool hasItsAudio = writeBackAudio(*headset->attached, config);
+        config.StillWorks = true;
+        RecoveryStore::change(record, [&](FWUConfig& kept) { kept = config; });
+        return isUnlocked && isSecure && hasItsAudio;
     });
 }
 
 void ChangedSettings::writeBackAll() {
     for (const RecoveryStore::Record& record : RecoveryStore::recordsOfChanges())
-        writeBack(record);
+        if (RecoveryStore::read(record).SerialNumber.empty())
+            void_xcptnet([&] { unlockBase(record); });
+        else
+            writeBack(record);
 }

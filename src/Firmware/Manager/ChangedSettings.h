@@ -3,20 +3,27 @@
 #include "Firmware/Manager/RecoveryStore.h"
 
 /// What an update changes beside the firmware, for its time: it turns the headset's Bluetooth secure
-/// connection off, and locks the headset's base to it. The recovery record keeps both until they are as
-/// before, so they survive a cut update and the end of the program. The functions look for the devices on the
-/// caller's thread, which may take 5 seconds for each.
+/// connection off, locks the headset's base to it, and needs some bases in narrow band and without audio
+/// sensing. The recovery record keeps all that until it is as before, so it survives a cut update and the end
+/// of the program. The functions look for the devices on the caller's thread, which may take 5 seconds for
+/// each.
 namespace ChangedSettings {
+
+/// Notes the audio settings of the attached base before they are changed for its update, and returns the
+/// record. Does nothing for a product that keeps them.
+RecoveryStore::Record noteAudio(PID_T pid);
 
 /// Notes in the record what the update of its headset changes, and turns the secure connection off. It does
 /// nothing for a device in its bootloader.
 void prepare(const RecoveryStore::Record& record);
 
 /// Sets right what the record's update has left changed. Returns false when something stays changed, because
-/// its device is away or does not answer. Call it only while no update runs.
+/// its device is away or does not answer. Call it only while no update runs. Without a serial number the
+/// device at the record's port counts as its own.
 bool writeBack(const RecoveryStore::Record& record);
 
-/// Does so for all records.
+/// Does so for all records. A device without a serial number may have been replaced by another one since its
+/// update was cut. So only its base is unlocked.
 void writeBackAll();
 
 } // namespace ChangedSettings

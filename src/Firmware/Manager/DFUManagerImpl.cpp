@@ -6,7 +6,6 @@
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/ChangedSettings.h"
 #include "Firmware/Manager/PlanFilter.h"
-#include "Firmware/Manager/TuningAudio.h"
 #include "Firmware/Manager/UIAnswerRelay.h"
 #include "Platform/Processes.h"
 #include "Portico/Clock.h"
@@ -61,6 +60,14 @@ int positionOf(const DFURun& run, const DFUFileDescriptor& component) {
 /// The bootloader of a PNX chip takes only the USB component, whatever the recovery record says.
 bool isTakenByBootloader(const DFUFileDescriptor& component) {
     return component.type == DFU_FILE_USB || !isIn(ProductSet::kPnxUsbDfu, component.pid);
+}
+
+/// Whether the device takes the component while its firmware runs, so that a cut does not leave it in its
+/// bootloader.
+bool isWrittenByFirmware(const DFUFileDescriptor& component) {
+    constexpr DFUFileType kTypes[] = {DFU_FILE_BASE,   DFU_FILE_HEADSET,     DFU_FILE_BC5,
+                                      DFU_FILE_TUNING, DFU_FILE_HEADSET_OTA, DFU_FILE_LANGUAGE_OTA};
+    return std::ranges::count(kTypes, component.type) != 0 && !isIn(ProductSet::kVenloBaseDfu, component.pid);
 }
 
 /// Returns the index in the plan at which the run begins, or the plan's size when nothing is left to write.
@@ -315,11 +322,16 @@ void DFUManagerImpl::NtfProgress(DFUPhase phase, uint32_t percentage) {
 }
 
 void DFUManagerImpl::recordComponent() {
-    const int index = positionOf(m_run, m_run.plan[m_iDesc]);
-    if (m_record) return RecoveryStore::setNextComponent(*m_record, index);
-    m_record = RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(),
-                                              index, m_run.lastFirmwareVersion.c_str(), m_run.port);
-    ChangedSettings::prepare(*m_record);
+    const DFUFileDescriptor& component = m_run.plan[m_iDesc];
+    const int index = positionOf(m_run, component);
+    if (m_record) {
+        RecoveryStore::setNextComponent(*m_record, index);
+    } else {
+        m_record = RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(),
+                                                  index, m_run.lastFirmwareVersion.c_str(), m_run.port);
+        ChangedSettings::prepare(*m_record);
+    }
+    RecoveryStore::noteWorking(*m_record, isWrittenByFirmware(component));
 }
 
 void DFUManagerImpl::releaseHandler() {
@@ -352,7 +364,6 @@ std::wstring DFUManagerImpl::finishedSerialNumber() {
 void DFUManagerImpl::forgetRecord() {
     if (!m_record) return;
     const std::wstring serialNumber = finishedSerialNumber();
-    TuningAudio::restoreAfterCut(m_run.pid);
     // The user may have pulled the plug when the update seemed to be over.
     const bool isOwn = RecoveryStore::read(*m_record).SerialNumber == serialNumber;
     const Platform::TimePoint deadline = Platform::deadlineAfter(isOwn ? kReplugTime : 0s);

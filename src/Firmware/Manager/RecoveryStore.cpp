@@ -44,13 +44,15 @@ fs::path storeFolder() {
     return utf8(folder);
 }
 
-bool keepsChanges(const FWUConfig& config) {
-    return config.SecureConnection || !config.LockedBase.empty();
+bool owesSettings(const FWUConfig& config) {
+    const auto isOwed = [](int32_t value) { return value != FWUConfig::kNothingOwed; };
+    return isOwed(config.AudioSensing) || isOwed(config.VoipBandwidth) || isOwed(config.MobileBandwidth) ||
+           isOwed(config.PstnBandwidth) || config.SecureConnection || !config.LockedBase.empty();
 }
 
-bool owesSettings(const FWUConfig& config) {
-    return config.AudioSensing != FWUConfig::kNothingOwed ||
-           config.VoipBandwidth != FWUConfig::kNothingOwed || keepsChanges(config);
+/// Whether the record was made for this working device. Without a serial number the port tells.
+bool isFor(const FWUConfig& config, const std::wstring& serialNumber, uint32_t port) {
+    return config.SerialNumber == serialNumber && (!serialNumber.empty() || config.Port == port);
 }
 
 /// The files of one device.
@@ -67,6 +69,10 @@ struct Entry {
         return read(config) ? config : FWUConfig();
     }
     std::wstring serialNumber() const { return config().SerialNumber; }
+    bool isNeeded() const {
+        std::error_code error;
+        return fs::is_regular_file(copy, error) || owesSettings(config());
+    }
     fs::file_time_type time() const {
         std::error_code error;
         return fs::last_write_time(record, error);
@@ -90,7 +96,7 @@ Entries entriesOf(const fs::path& folder, PID_T pid) {
     for (int number = 1; number <= kMostDevices; ++number) {
         const std::wstring suffix = number == 1 ? L"" : L"_" + std::to_wstring(number);
         const Entry entry(folder / (longtowstr(pid, 16) + suffix + L".xml"));
-        if (std::error_code error; fs::is_regular_file(entry.record, error))
+        if (entry.isNeeded())
             entries.known.push_back(entry);
         else if (!entries.free)
             entries.free = entry;
@@ -118,10 +124,16 @@ std::optional<Entry> entryAtPort(const std::vector<Entry>& known, uint32_t port)
     return firstOf(known, [=](const Entry& entry) { return wasCutAt(port, entry.config()); });
 }
 
-/// Whether a working device without a serial number may take the record over. One whose device may wait for
-/// its repair is not its own, even at the same port.
-bool isFreeForNameless(const FWUConfig& config, uint32_t port) {
-    return config.SerialNumber.empty() && (owesSettings(config) ? config.Port == port : config.StillWorks);
+/// Returns the entry that a working device may take over. Without a serial number that is never the one of a
+/// device that may wait in its bootloader, even at the same port, nor one that owes settings at another port.
+std::optional<Entry> entryOfWorking(const std::vector<Entry>& known, const std::wstring& serialNumber,
+                                    uint32_t port) {
+    if (!serialNumber.empty()) return entryOfDevice(known, serialNumber);
+    return firstOf(known, [=](const Entry& entry) {
+        const FWUConfig config = entry.config();
+        return config.SerialNumber.empty() && config.StillWorks &&
+               (config.Port == port || !owesSettings(config));
+    });
 }
 
 /// Returns the entry that the update of this device goes on with or begins. When there is no room, the least
@@ -138,10 +150,8 @@ Entry entryFor(const fs::path& folder, PID_T pid, const std::optional<std::wstri
         });
         if (!own) own = entryAtPort(known, port);
         if (!own && !known.empty()) own = known.front();
-    } else if (!serialNumber->empty()) {
-        own = entryOfDevice(known, *serialNumber);
     } else {
-        own = firstOf(known, [=](const Entry& entry) { return isFreeForNameless(entry.config(), port); });
+        own = entryOfWorking(known, *serialNumber, port);
     }
     if (own) return *own;
     return entries.free ? *entries.free : known.back();
@@ -160,18 +170,6 @@ std::optional<Match> bestEntryFor(const fs::path& folder, PID_T pid, const std::
     const auto own = serialNumber.empty() ? std::nullopt : entryOfDevice(known, serialNumber);
     if (own) return Match{*own, false};
     return Match{entryAtPort(known, port).value_or(known.front()), !serialNumber.empty() || known.size() > 1};
-}
-
-/// Returns the entry that holds the base's settings, or else the one in which its running update may keep
-/// them. A base without a serial number may have been moved to another port.
-std::optional<Entry> entryForSettings(const Owner& base) {
-    std::vector<Entry> known = entriesOf(storeFolder(), base.pid).known;
-    std::erase_if(known, [&](const Entry& entry) { return entry.serialNumber() != base.serialNumber; });
-    const auto owes = [](const Entry& entry) { return owesSettings(entry.config()); };
-    auto own =
-        firstOf(known, [&](const Entry& entry) { return owes(entry) && entry.config().Port == base.port; });
-    if (!own) own = firstOf(known, owes);
-    return own || known.empty() ? own : known.front();
 }
 
 bool keepArchive(const fs::path& archive, const fs::path& copy) {
@@ -197,11 +195,12 @@ void removeFile(const fs::path& file) {
         LOG_INFO("Removing file %s succeeded", file.c_str());
 }
 
-/// Returns false when the entry stays, because it still holds settings.
+/// Returns false when the entry stays, because it still holds settings. The archive goes first: alone it
+/// would make a finished update look cut.
 bool remove(const Entry& entry) {
     if (owesSettings(entry.config())) return false;
-    removeFile(entry.record);
     removeFile(entry.copy);
+    removeFile(entry.record);
     return true;
 }
 
@@ -232,9 +231,8 @@ private:
 
 std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid, SearchLog& log) {
     std::error_code error;
-    FWUConfig config;
-    if (!entry.read(config)) config = {};
-    const std::string archive = utf8(config.Filename);
+    const FWUConfig config = entry.config();
+    const std::string archive = entry.copy;
     if (!fs::is_regular_file(archive, error)) {
         log.warn("Could not find file (mentioned in recovery data): " + archive);
         return std::nullopt;
@@ -326,17 +324,45 @@ Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, 
     void_xcptnet([&] { config.ProductName = OwnedDeviceDecorator(first.pid).getProductName(); });
     // A device in its bootloader does not report its name.
     if (config.ProductName.empty()) config.ProductName = earlier.ProductName;
-    const bool isOwn = earlier.SerialNumber == config.SerialNumber &&
-                       (!config.SerialNumber.empty() || earlier.Port == config.Port);
-    if (isOwn) {
+    if (isFor(earlier, config.SerialNumber, config.Port)) {
         config.AudioSensing = earlier.AudioSensing;
         config.VoipBandwidth = earlier.VoipBandwidth;
+        config.MobileBandwidth = earlier.MobileBandwidth;
+        config.PstnBandwidth = earlier.PstnBandwidth;
         config.SecureConnection = earlier.SecureConnection;
         config.LockedBase = earlier.LockedBase;
     }
     if (!keepArchive(archivePath, entry.copy)) removeFile(entry.copy); // it would be another update's archive
     if (entry.write(config)) LOG_INFO("DFU recovery params saved");
     return entry.record;
+}
+
+Record begin(PID_T pid) {
+    const fs::path folder = storeFolder();
+    const auto serialNumber = DFUHelper::DFUDevice::serialNumberOf(pid);
+    if (folder.empty() || !serialNumber) return {};
+    const uint32_t port = DFUHelper::DFUDevice::portOf(pid);
+    const Entry entry = entryFor(folder, pid, serialNumber, port, {});
+    if (entry.isNeeded()) {
+        if (isFor(entry.config(), *serialNumber, port)) return entry.record;
+        removeFile(entry.copy); // it is another device's
+    }
+    FWUConfig config;
+    config.ProductID = longtowstr(pid, 16);
+    config.SerialNumber = *serialNumber;
+    config.Port = port;
+    config.StillWorks = true;
+    entry.write(config);
+    return entry.record;
+}
+
+Record recordOf(PID_T pid) {
+    const std::vector<Entry> known = entriesOf(storeFolder(), pid).known;
+    if (known.empty()) return {}; // looking for the device may take some seconds
+    const auto serialNumber = DFUHelper::DFUDevice::serialNumberOf(pid);
+    if (!serialNumber) return {};
+    const auto own = entryOfWorking(known, *serialNumber, DFUHelper::DFUDevice::portOf(pid));
+    return own ? own->record : Record();
 }
 
 FWUConfig read(const Record& record) {
@@ -349,6 +375,7 @@ void change(const Record& record, const std::function<void(FWUConfig&)>& changin
     if (record.empty() || !entry.read(config)) return;
     changing(config);
     if (!entry.write(config)) LOG_ERROR("The recovery record cannot be changed");
+    if (!entry.isNeeded()) removeFile(entry.record);
 }
 
 std::vector<Record> recordsOfChanges() {
@@ -360,7 +387,7 @@ std::vector<Record> recordsOfChanges() {
     std::vector<Record> records;
     for (const PID_T pid : products)
         for (const Entry& entry : entriesOf(storeFolder(), pid).known)
-            if (keepsChanges(entry.config())) records.push_back(entry.record);
+            if (owesSettings(entry.config())) records.push_back(entry.record);
     return records;
 }
 
@@ -370,8 +397,9 @@ void setNextComponent(const Record& record, int nextComponent) {
     change(record, [=](FWUConfig& config) { config.nextComponent = nextComponent; });
 }
 
-void noteWorking(const Record& record) {
-    change(record, [](FWUConfig& config) { config.StillWorks = true; });
+void noteWorking(const Record& record, bool isWorking) {
+    if (read(record).StillWorks != isWorking)
+        change(record, [=](FWUConfig& config) { config.StillWorks = isWorking; });
 }
 
 bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
@@ -391,27 +419,6 @@ void forgetUpdateOf(PID_T pid) {
     const fs::path folder = storeFolder();
     if (serialNumber.empty() || folder.empty()) return;
     if (const auto own = entryOfDevice(entriesOf(folder, pid).known, serialNumber)) remove(*own);
-}
-
-Record keepAudioSettings(const Owner& base, const AudioSettings& settings) {
-    const auto entry = entryForSettings(base);
-    FWUConfig config;
-    if (!entry || !entry->read(config)) return {};
-    config.AudioSensing = settings.sensing ? *settings.sensing : FWUConfig::kNothingOwed;
-    config.VoipBandwidth = settings.bandwidth ? *settings.bandwidth : FWUConfig::kNothingOwed;
-    entry->write(config);
-    return entry->record;
-}
-
-AudioSettings keptAudioSettings(const Owner& base) {
-    const auto entry = entryForSettings(base);
-    FWUConfig config;
-    AudioSettings settings;
-    if (!entry || !entry->read(config)) return settings;
-    if (config.AudioSensing != FWUConfig::kNothingOwed) settings.sensing = config.AudioSensing != 0;
-    if (config.VoipBandwidth != FWUConfig::kNothingOwed)
-        settings.bandwidth = static_cast<AudioBandwidth>(config.VoipBandwidth);
-    return settings;
 }
 
 uint32_t portOfLoader(PID_T pid, const fs::path& archive) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Api/Devices/DeviceEnums.h"
 #include "Api/Devices/FWUConfig.h"
 #include "Api/Firmware/IUpdateRequester.h"
 
@@ -12,8 +11,9 @@
 
 /// Keeps what is needed to finish an update after an interruption. Each device has a record ("AC28.xml", an
 /// `FWUConfig`) and a copy of the archive ("AC28.zip") in the user's firmware-upgrade folder; those of a
-/// second device of the product are named "AC28_2". Each file is replaced atomically. Faults are logged, and
-/// none of the functions throws.
+/// second device of the product are named "AC28_2". The archive alone is enough for a repair. A record alone
+/// is kept only while it owes settings to its device. Each file is replaced atomically. Faults are logged,
+/// and none of the functions throws.
 namespace RecoveryStore {
 
 /// The file of a record; empty for none.
@@ -26,20 +26,29 @@ using Record = std::filesystem::path;
 Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, const char* updateId,
                        int nextComponent, const char* lastFirmwareVersion, uint32_t port = 0);
 
+/// Returns the record of the attached product, and begins an empty one if it has none. The result is empty
+/// when the product is away or in its bootloader.
+Record begin(PID_T pid);
+
+/// Returns the record that an update of the attached product would go on with. The result is empty when there
+/// is none, or when the product is away or in its bootloader.
+Record recordOf(PID_T pid);
+
 /// Returns an empty record for one that cannot be read.
 FWUConfig read(const Record& record);
 
-/// Does nothing for a record that cannot be read.
+/// Does nothing for a record that cannot be read, and removes one that is not needed any more.
 void change(const Record& record, const std::function<void(FWUConfig&)>& changing);
 
-/// Returns the records that keep something for `ChangedSettings`.
+/// Returns the records that owe settings to their devices.
 std::vector<Record> recordsOfChanges();
 
 /// Changes the component at which a recovery begins, as an index among all components of the archive.
 void setNextComponent(const Record& record, int nextComponent);
 
-/// Notes that the device still runs its firmware after a failed update. The record gives way to others then.
-void noteWorking(const Record& record);
+/// Notes whether the device still runs its firmware when the update fails or is cut now. The record gives way
+/// to others then.
+void noteWorking(const Record& record, bool isWorking = true);
 
 /// Forgets the update of the device with this serial number, after `record` has served for it. Returns false
 /// when `record` stays: it belongs to another device, or still holds settings.
@@ -48,24 +57,6 @@ bool remove_DFU_files(const Record& record, const std::wstring& serialNumber);
 /// Forgets the interrupted update of the attached product, which has turned out to be whole. Without a serial
 /// number the record may be another device's, and stays.
 void forgetUpdateOf(PID_T pid);
-
-/// The settings of a base that an update has changed for its time, as the user had them.
-struct AudioSettings {
-    std::optional<bool> sensing;
-    std::optional<AudioBandwidth> bandwidth;
-};
-
-/// Tells whose settings they are. Without a serial number the port does, or else the product.
-struct Owner {
-    PID_T pid;
-    std::wstring serialNumber;
-    uint32_t port; ///< the USB location
-};
-
-/// The settings are kept in the device's record, if it has one, until empty ones replace them. Returns that
-/// record.
-Record keepAudioSettings(const Owner& base, const AudioSettings& settings);
-AudioSettings keptAudioSettings(const Owner& base);
 
 /// Returns the USB location of the loader for which `findRecoveries` lists this archive, or any one of the
 /// product when it is empty. It is 0 when there is none.

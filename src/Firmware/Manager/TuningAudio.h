@@ -1,22 +1,19 @@
 #pragma once
 
-#include "Api/Firmware/FirmwareTypes.h"
-#include "Firmware/Manager/RecoveryStore.h"
+#include "Api/Devices/DeviceEnums.h"
 
-#include <string>
+#include <optional>
 
 class IAdvanceSettings;
-class IDevice;
 class IDeviceListener;
 class IDeviceSettings;
 
-/// Switches a base's audio sensing off and its bandwidth to narrow while its headset is tuned. Meanwhile the
-/// user's settings are kept in the base's recovery record, so that an update that is cut does not lose them.
+/// Switches a base's audio sensing off and its bandwidth to narrow while its headset is tuned. What a cut
+/// update has left changed is for `ChangedSettings` to set right.
 class TuningAudio {
 public:
     /// All arguments belong to the base and must outlive this object.
-    TuningAudio(IDevice& base, IDeviceListener& listener, IAdvanceSettings& advanced,
-                IDeviceSettings& settings);
+    TuningAudio(IDeviceListener& listener, IAdvanceSettings& advanced, IDeviceSettings& settings);
     ~TuningAudio() { restore(); }
     TuningAudio(const TuningAudio&) = delete;
     TuningAudio& operator=(const TuningAudio&) = delete;
@@ -25,14 +22,11 @@ public:
     /// taken them.
     bool restore();
 
-    /// Writes back what an update that was cut has left changed in the attached product.
-    static void restoreAfterCut(PID_T pid);
-
 private:
     IDeviceListener& m_listener;
     IAdvanceSettings& m_advanced;
     IDeviceSettings& m_settings;
-    const RecoveryStore::Owner m_owner;
-    RecoveryStore::AudioSettings m_users;
+    std::optional<bool> m_sensing;
+    std::optional<AudioBandwidth> m_bandwidth;
     bool m_isRestored = false;
 };

@@ -5,8 +5,6 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Firmware/Manager/PlanFilter.h"
-#include "Firmware/Manager/RecoveryStore.h"
-#include "Firmware/Manager/TuningAudio.h"
 #include "Utility/Files/ArchiveUtils.h"
 #include "Utility/Files/WorkFolder.h"
 
@@ -65,7 +63,12 @@ std::shared_ptr<DFUHandlerFactory> UpdateRequesterImp::factory() const {
 
 void UpdateRequesterImp::writeBackSettings() {
     const std::lock_guard lock(m_mutex);
-    if (!m_isEnding && !IsAnyDFUongoing()) ChangedSettings::writeBackAll();
+    if (!m_isEnding && m_prepared.empty() && !IsAnyDFUongoing()) ChangedSettings::writeBackAll();
+}
+
+void UpdateRequesterImp::noteAudio(PID_T pid) {
+    const std::lock_guard lock(m_mutex);
+    m_prepared = ChangedSettings::noteAudio(pid);
 }
 
 ReqResult UpdateRequesterImp::RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer,
@@ -78,7 +81,8 @@ ReqResult UpdateRequesterImp::RequestDFU(const PID_T& pid, const char* archivePa
     if (!observer) return {NoObserver, DFU_START_FAILED};
     if (IsAnyDFUongoing()) return refuseAsBusy();
 
-    return xcptnet(ReqResult{NotStarted, DFU_START_FAILED}, [&] {
+    const ReqResult failed{NotStarted, DFU_START_FAILED};
+    return xcptnet(failed, [&] {
         DFURun run;
         run.pid = pid;
         if (settings) run.settings.assign(settings, settings + settingsCount);
@@ -97,7 +101,12 @@ ReqResult UpdateRequesterImp::RequestDFU(const PID_T& pid, const char* archivePa
 
         Manager previous;
         const std::lock_guard lock(m_mutex);
-        return IsAnyDFUongoing() ? refuseAsBusy() : request(std::move(run), options, previous);
+        if (IsAnyDFUongoing()) return refuseAsBusy();
+        const ReqResult result = xcptnet(failed, [&] { return request(std::move(run), options, previous); });
+        // An update that has started does it at its end.
+        if (!IsAnyDFUongoing()) ChangedSettings::writeBack(m_prepared);
+        m_prepared.clear();
+        return result;
     });
 }
 
@@ -120,12 +129,11 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     // Another device may take its place while it is asked for its versions.
     run.device = xcptnet(ChosenDevice(), [&] { return DFUHelper::DFUDevice::choose(run.pid, run.port); });
     run.plan = run.components = std::move(rules.components);
-    TuningAudio::restoreAfterCut(run.pid);
     const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
     if (filtered == DFU_START_UP_TO_DATE) {
         // Only one device was asked for its versions.
         if (DFUHelper::DFUDevice::isAttachedTwice(run.pid)) return resultOf(DFU_START_MORE_THAN_ONE_DEVICE);
-        ChangedSettings::writeBackAll(); // otherwise the end of the run does it
+        ChangedSettings::writeBack(RecoveryStore::recordOf(run.pid)); // otherwise the end of the run does it
         RecoveryStore::forgetUpdateOf(run.pid);
         return {Accepted, filtered};
     }

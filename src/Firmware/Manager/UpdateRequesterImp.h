@@ -2,6 +2,7 @@
 
 #include "Api/Firmware/IUpdateRequester.h"
 #include "Firmware/Manager/DFUManagerImpl.h"
+#include "Firmware/Manager/RecoveryStore.h"
 #include "Firmware/Manager/UIAnswerRelay.h"
 
 #include <atomic>
@@ -28,8 +29,11 @@ public:
     /// Without a factory no update starts. An update that is running keeps the factory that it started with.
     void SetFactory(std::unique_ptr<DFUHandlerFactory> factory);
 
-    /// Sets right what updates have left changed in the attached devices, unless one runs.
+    /// Sets right what updates have left changed in the attached devices, unless one runs or is about to.
     void writeBackSettings();
+    /// Notes the audio settings of the attached base, which the caller changes before it requests an update.
+    /// They come back when that ends or is refused.
+    void noteAudio(PID_T pid);
 
     ReqResult RequestDFU(const PID_T& pid, const char* archivePath, IDFUObserver* observer, uint32_t options,
                          const BTDeviceSettingParams* settings, uint32_t settingsCount,
@@ -74,5 +78,6 @@ private:
 
     std::mutex m_mutex; ///< held for a whole request; guards what follows
     bool m_isEnding = false;
+    RecoveryStore::Record m_prepared; ///< of the device whose settings are changed for the next request
     Manager m_dfuManager;
 };

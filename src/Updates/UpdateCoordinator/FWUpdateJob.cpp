@@ -3,6 +3,7 @@
 #include "Api/Devices/FWUConfig.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -296,6 +297,7 @@ void FWUpdateJob::DFUdone() {
 
 int FWUpdateJobPersistSett::execute(const std::string& archivePath, Progress progress) {
     FUNCLOG;
+    UpdateRequesterImp::instance().noteAudio(static_cast<PID_T>(objId));
     m_prerequisite.settingsHandler(objId, m_settings);
     return FWUpdateJob::execute(archivePath, std::move(progress));
 }

@@ -49,7 +49,8 @@ private:
 class FWUpdateJobPrereq : public CallManagerPrereq {
 public:
     /// Some wireless products take their firmware only in narrow band and without audio sensing. These write
-    /// those settings, and ignore every failure. Nothing puts the old values back.
+    /// those settings, and ignore every failure. The old values are noted before, and come back after the
+    /// update.
     static void handleMarivoSettings(int productId, DeviceSettingsCoordinator* coordinator);
     static void handleOrrinSettings(int productId, DeviceSettingsCoordinator* coordinator);
     static void handleProductSettings(int productId, DeviceSettingsCoordinator* coordinator);

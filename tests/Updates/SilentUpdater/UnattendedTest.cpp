@@ -6,6 +6,7 @@
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Updates/ISilentUpdater.h"
 
+#include "Firmware/Manager/RecoveryStore.h"
 #include "Platform/ChildProcess.h"
 #include "Portico/PatientWaits.h"
 #include "Updates/Common/UpdatesStatus.h"
@@ -16,6 +17,7 @@
 #include "tests/Support/VirtualWqDevice.h"
 #include "tests/Updates/InstalledRuntime.h"
 #include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/TuningDevice.h"
 
 #include <gmock/gmock.h>
 
@@ -71,14 +73,18 @@ protected:
 
     /// Returns the update log's lines from their product ids on, and deletes it.
     std::vector<std::string> run(const char* archiveFolder, std::optional<PID_T> plugged = {}) {
+        return run(archiveFolder, plugged, device);
+    }
+    std::vector<std::string> run(const char* archiveFolder, std::optional<PID_T> plugged,
+                                 UpdatableDevice& played) {
         InitTesselUpdateModules();
-        if (plugged) runtime.plug(device, *plugged);
+        if (plugged) runtime.plug(played, *plugged);
         ISilentUpdater* updater = nullptr;
         EXPECT_EQ(getSilentUpdater(&updater), 0);
         updater->Init(archiveFolder);
         updater->Execute(archiveFolder);
         updater->Exit();
-        device.unplug();
+        played.unplug();
         ShutDownTesselRuntime();
 
         std::vector<std::string> lines;
@@ -131,6 +137,29 @@ TEST_F(UnattendedTest, TheNextRunFinishesAnUpdateThatWasCut) {
                             "ad03 9999 started N/A N/A", // its component
                             "ad03 9999 completed N/A 0"));
     EXPECT_EQ(device.image(), kImage);
+}
+
+/// Products share its bootloader, which tells no serial number.
+TEST_F(UnattendedTest, ADeviceThatMayBeAnotherProductIsLeftToItsUser) {
+    fs::copy(firmwareArchive(kPid), folder / "a.zip");
+    device.dropOutAt(4);
+    run(folder.c_str(), kPid);
+    for (const char* const extension : {".xml", ".zip"})
+        fs::copy(recoveryFile("AD03").replace_extension(extension),
+                 recoveryFile("AD04").replace_extension(extension));
+    EXPECT_THAT(run(folder.c_str(), kPid), ElementsAre("N/A N/A initialized N/A N/A"));
+    RecoveryStore::noteWorking(recoveryFile("AD04.xml")); // it does not wait for a repair
+    EXPECT_EQ(run(folder.c_str(), kPid).back(), "ad03 9999 completed N/A 0");
+    EXPECT_EQ(device.image(), kImage);
+}
+
+TEST_F(UnattendedTest, ABaseKeepsItsAudioSettings) {
+    constexpr PID_T kBase = 0xAC01;
+    const std::string tuning = "SetNvs 1A0 2 01 02\nSetNvs 20B 2 03 04\n";
+    fs::copy(UpdateArchive::of(kBase, {{"tuning", tuning}}).write(), folder / "a.zip");
+    TuningDevice base(onTheVirtualBus(kBase));
+    EXPECT_EQ(run(folder.c_str(), kBase, base).back(), "ac01 9999 completed N/A 0");
+    EXPECT_TRUE(base.hasItsAudioSettings());
 }
 
 TEST_F(UnattendedTest, AnArchiveFolderRunTellsHowItsRecoveryOfAScheduledUpdateEnds) {
