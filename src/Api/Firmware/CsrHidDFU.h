@@ -63,8 +63,6 @@ protected:
     /// Returns false when less than two hours of talk time are left, or when the device has no
     /// `IHostCommandExt`. A battery that cannot be read passes the check.
     virtual bool check_battery(IDevice* device);
-    /// Whether the component leaves the firmware, and so the device's version, as it is.
-    virtual bool isLanguagePack() const { return m_params.fileType == DFU_FILE_LANGUAGE; }
 
     /// Waits up to ten minutes for the updated device, which is one of these products, of Corvex or of Dell.
     /// After ten seconds it also gives up when a device is in driverless DFU mode.
@@ -102,6 +100,8 @@ private:
     bool follow_download(int& progress);
     bool is_download_failed(int pass);
     bool isThereInASecond() const;
+    /// Whether the component leaves the firmware, and so the device's version, as it is.
+    bool isLanguagePack() const { return m_params.languageId != 0 || m_params.fileType == DFU_FILE_LANGUAGE; }
     /// A device that refuses the image comes back with its old version.
     bool hasRefusedImage(IDevice& device) const;
     bool copy_internally(IDevice& device, int& progress);

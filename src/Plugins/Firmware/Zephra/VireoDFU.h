@@ -22,5 +22,4 @@ protected:
     /// Throws when it cannot tell or the battery is low. `DFUFileDescriptorFilter` and `DoUpdateThread` catch
     /// that.
     bool is_update_acceptable(IDevice* device, unsigned int languageId, std::wstring version) override;
-    bool isLanguagePack() const override { return m_params.languageId != 0; }
 };

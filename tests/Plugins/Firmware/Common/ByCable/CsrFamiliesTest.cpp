@@ -122,6 +122,14 @@ TEST_F(CsrFamilyTest, VireoFailsWhenItCannotTell) {
     EXPECT_THAT(device->reports(), IsEmpty());
 }
 
+TEST_F(CsrFamilyTest, ALanguagePackOfAnyTypeLeavesTheVersionAsItIs) {
+    plug(0x0127);
+    EXPECT_EQ(update<KeltraDFU>(0x0127, L"3").back(), kSucceeded);
+    EXPECT_EQ(update<KeltraDFU>(0x0127, L"3").back(),
+              "CSR HID firmware update failed: Device has refused the image.");
+    EXPECT_EQ(update<KeltraDFU>(0x0127, L"3", 0x407).back(), kSucceeded);
+}
+
 TEST_F(CsrFamilyTest, FiltersKeepTheChosenLanguage) {
     using Languages = std::vector<int>;
     // clang-format off
