@@ -13,11 +13,6 @@ namespace {
 constexpr const char* kStateNames[] = {"unknown", "available", "downloading", "preparing", "executing",
                                        "failed",  "done",      "retry",       "done"};
 
-bool hasEnded(const UpdateExecutionInfo& progress) {
-    return progress.state == UpdateState::Failed || progress.state == UpdateState::Done ||
-           progress.state == UpdateState::Partial;
-}
-
 struct Advice {
     UpdFailReason reason;
     const char* text;
@@ -52,7 +47,7 @@ const char* generalAdvice(UpdateType type) {
 
 void UpdateObserver::beginRun(const IUpdateCoordinator::Info& update) {
     const std::lock_guard lock(m_mutex);
-    if (m_run && !hasEnded(m_progress)) throw Refusal("Another update is running.");
+    if (m_run && !m_progress.isEnd()) throw Refusal("Another update is running.");
     m_run = update;
     m_progress = {.state = UpdateState::Available};
     m_failedUpdates.erase(update.updateId);
@@ -64,7 +59,7 @@ void UpdateObserver::beginRun(const IUpdateCoordinator::Info& update) {
 std::string UpdateObserver::dismissRun() {
     const std::lock_guard lock(m_mutex);
     if (!m_run) return {};
-    if (!hasEnded(m_progress)) throw Refusal("The update is still running.");
+    if (!m_progress.isEnd()) throw Refusal("The update is still running.");
     m_changes.add("updateStatus");
     return std::exchange(m_run, std::nullopt)->updateId;
 }
@@ -128,13 +123,13 @@ IDFU_UI_EventReceiver* UpdateObserver::takeQuestion(bool isCancelled) {
 void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
     const std::lock_guard lock(m_mutex);
     if (info.updateType == utVerdantTheme) {
-        if (!hasEnded(info) || m_downloads.empty()) return;
+        if (!info.isEnd() || m_downloads.empty()) return;
         m_downloads.pop_front();
         m_changes.add("themes");
         if (info.state == UpdateState::Failed) m_changes.add("themeFailed");
         return;
     }
-    if (hasEnded(info)) m_changes.add("updates");
+    if (info.isEnd()) m_changes.add("updates");
     // The check of an earlier upgrade, which nobody has started here, reports too.
     if (!m_run || info.updateType != m_run->updateType) return;
     const bool wasDownloading = m_progress.state == UpdateState::Downloading;
@@ -145,7 +140,7 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
     // Once the archive is downloaded, the job may wait for a call to end, and reports nothing meanwhile.
     if (info.state == UpdateState::Downloading && info.progress == 100)
         m_progress.state = UpdateState::Available;
-    if (hasEnded(info)) m_receiver = nullptr;
+    if (info.isEnd()) m_receiver = nullptr;
     if (info.state == UpdateState::Failed) m_failedUpdates.insert(m_run->updateId);
     if (info.state == UpdateState::Failed && m_isGivenUp) m_run.reset();
     m_changes.add("updateStatus");

@@ -60,6 +60,10 @@ struct UpdateExecutionInfo {
     UpdateType updateType = utUnknown;               ///< the coordinator fills it in
 
     static UpdateExecutionInfo failure(UpdFailReason reason) { return {UpdateState::Failed, 0, reason}; }
+    /// Whether the run is over, well or badly.
+    bool isEnd() const {
+        return state == UpdateState::Failed || state == UpdateState::Done || state == UpdateState::Partial;
+    }
 };
 
 /// Returns the text that explains `info.failReason` to the user.

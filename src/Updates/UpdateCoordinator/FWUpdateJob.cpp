@@ -237,7 +237,7 @@ bool FWUpdateJob::flash(const std::string& archivePath, const Progress& progress
     if (status == DFU_START_UP_TO_DATE) post({UpdateState::Done, 100, UpToDate});
 
     UpdateExecutionInfo record;
-    while (record.state != UpdateState::Done && record.state != UpdateState::Failed) {
+    while (!record.isEnd()) {
         m_progressQueue->Dequeue(record);
         report(progress, record);
     }

@@ -126,8 +126,8 @@ bool JobRun::checkPrerequisites() {
     UpdFailReason reason = UpdFailReason::None;
     if (m_job.checkPrereq(reason) == 0) return true;
     LOG_INFO("Job execution failed - prerequisites not satisfied. Update id: " + m_job.updateId);
-    DoTheNotifier(m_job.executionInfo.get());
     reportError(reason, 0);
+    DoTheNotifier(m_job.executionInfo.get());
     return false;
 }
 
@@ -172,13 +172,13 @@ bool JobRun::waitForTurn() {
 }
 
 bool JobRun::inspect(const std::string& path) {
-    return m_job.inspect(path, [this](const UpdateExecutionInfo& record) { DoTheNotifier(record); }) != -1;
+    return m_job.inspect(path, progressOfJob()) != -1;
 }
 
 bool JobRun::execute(const std::string& path) {
     const UpdateTypeNotifier notifier(m_around.notifications, m_job.updateType);
     LOG_INFO("Starting job execution. Update id: " + m_job.updateId);
-    return m_job.execute(path, [this](const UpdateExecutionInfo& record) { DoTheNotifier(record); }) != -1;
+    return m_job.execute(path, progressOfJob()) != -1;
 }
 
 void JobRun::reportSuccess() {
@@ -210,4 +210,12 @@ void JobRun::DoTheNotifier(UpdateExecutionInfo record) {
     if (isUnattended(m_job.getDeployMode())) return;
     record.updateType = m_job.updateType;
     m_job.report(m_around.tellListeners, record);
+}
+
+/// The job also reports how it ends. The user may start the next run as soon as the listeners hear of that,
+/// so they hear it only once this run has nothing more to tell.
+UpdateJob::Progress JobRun::progressOfJob() {
+    return [this](const UpdateExecutionInfo& record) {
+        record.isEnd() ? m_job.executionInfo.set(record) : DoTheNotifier(record);
+    };
 }

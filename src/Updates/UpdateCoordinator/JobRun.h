@@ -28,7 +28,8 @@ public:
 
     JobRun(UpdateJob& job, Surroundings surroundings) : m_job(job), m_around(std::move(surroundings)) {}
 
-    /// Ends with one `SetDone` or `SetError` to the sink, whatever the job throws.
+    /// Ends with one `SetDone` or `SetError` to the sink, and then with one end for the listeners, whatever
+    /// the job throws.
     void run();
 
 private:
@@ -42,6 +43,7 @@ private:
     void reportFailure();
     void reportError(UpdFailReason reason, int32_t progress);
     void DoTheNotifier(UpdateExecutionInfo record);
+    UpdateJob::Progress progressOfJob();
     IUpdateStatus& sink() const { return *m_around.sink; }
 
     UpdateJob& m_job;

@@ -23,7 +23,7 @@ class UpdateWitness final : public UpdateCoordinatorListener,
                             public INotificationManagerInt {
 public:
     enum Role {
-        States,    ///< "2 4 5/6": the state, and the reason of a failure; without repetitions
+        States,    ///< "2 4 5/6": the state, and the reason of a failure; only an end may be repeated
         Offers,    ///< the ids; "-" for a change of the list
         Reports,   ///< "id:started id:failed/noDeviceFoundForArchive"
         Reminders, ///< their texts
@@ -49,7 +49,7 @@ public:
         std::string word = std::to_string(static_cast<int>(info.state));
         if (info.state == UpdateState::Failed)
             word += "/" + std::to_string(static_cast<int>(info.failReason));
-        note(States, word);
+        note(States, word, info.isEnd());
     }
     void UpdateReceived(const IUpdateCoordinator::Info& info) override {
         note(Offers, info.updateId.empty() ? "-" : info.updateId);
@@ -79,10 +79,10 @@ private:
     static std::string nameOf(const UpdateStatusInfo& status) {
         return status.updateId + ":" + GetPhaseName(status.phase);
     }
-    void note(Role role, const std::string& word) {
+    void note(Role role, const std::string& word, bool mayBeRepeated = true) {
         const std::lock_guard lock(m_mutex);
         std::string& line = m_lines[role];
-        if (role == States && (" " + line).ends_with(" " + word)) return;
+        if (!mayBeRepeated && (" " + line).ends_with(" " + word)) return;
         line += (line.empty() ? "" : " ") + word;
     }
 
