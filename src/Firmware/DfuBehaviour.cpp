@@ -13,6 +13,7 @@
 #include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Utility/Installation/PathUtils.h"
 
+#include <concepts>
 #include <functional>
 #include <memory>
 #include <span>
@@ -22,8 +23,12 @@ namespace {
 
 template <typename Handler>
 IFWUpdate* make(IDeviceManager* manager, const wchar_t* devicePath, const wchar_t* fileName,
-                const AdditionalFWParams*) {
-    return new Handler(devicePath, fileName, manager);
+                const AdditionalFWParams* params) {
+    // A base also takes the images of its headset.
+    if constexpr (std::derived_from<Handler, Dect::FwuCommonDFU>)
+        return new Handler(devicePath, fileName, manager, params);
+    else
+        return new Handler(devicePath, fileName, manager);
 }
 
 IFWUpdate* makeTavik(IDeviceManager* manager, const wchar_t* devicePath, const wchar_t* fileName,

@@ -41,6 +41,7 @@ enum DFUPhase : int32_t {
     DFU_PHASE_VERIFYING = 4,
     DFU_PHASE_REPLUG = 5, ///< a component is written, and the user must re-plug the device
     DFU_PHASE_FATAL = 6,  ///< a failure in this phase ends the run without a further attempt
+    DFU_PHASE_ABSENT = 7, ///< so does one in this phase: the device that the component is for is away
 };
 
 /// What a handler reports. `isCompleted` and `isFailure` tell which values end its component.

@@ -272,8 +272,8 @@ void DFUManagerImpl::componentFailed(DFUPhase phase) {
     releaseHandler();
     Corvex::System::EnableSleep();
     m_tuningDirCleared = false;
-    if (++m_failCount == m_run.maxAttempts || phase == DFU_PHASE_FATAL || m_mustStop.WaitOne(0))
-        return end(phase);
+    const bool isFinal = phase == DFU_PHASE_FATAL || phase == DFU_PHASE_ABSENT;
+    if (++m_failCount == m_run.maxAttempts || isFinal || m_mustStop.WaitOne(0)) return end(phase);
 
     // Consecutive components of one type belong together, so the retry begins with the first of them.
     while (m_iDesc > m_firstIndex && m_run.plan[m_iDesc - 1].type == m_run.plan[m_iDesc].type)

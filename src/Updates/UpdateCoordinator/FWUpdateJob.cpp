@@ -43,6 +43,11 @@ StartFailure startFailureOf(DFUStartStatus status) {
     return row != std::end(kStartFailures) ? *row : StartFailure{status, NoDevice, None};
 }
 
+UpdFailReason reasonOf(DFUPhase ofFailure) {
+    if (ofFailure == DFU_PHASE_FATAL) return FirmwareFatal;
+    return ofFailure == DFU_PHASE_ABSENT ? NoDevice : TransferFailed;
+}
+
 const char* nameOf(IUpdateHandler::DeployMode mode) {
     constexpr const char* kNames[] = {"invalid", "silent", "advertise", "default", "forced"};
     return static_cast<size_t>(mode) < std::size(kNames) ? kNames[mode] : "default";
@@ -288,7 +293,7 @@ void FWUpdateJob::DFUprogress(const ProgressArg& progress) {
 }
 
 void FWUpdateJob::DFUfailed(const DFUPhase& phase) {
-    post(UpdateExecutionInfo::failure(phase == DFU_PHASE_FATAL ? FirmwareFatal : TransferFailed));
+    post(UpdateExecutionInfo::failure(reasonOf(phase)));
 }
 
 void FWUpdateJob::DFUdone() {

@@ -270,6 +270,18 @@ TEST_F(DectHandlersTest, AnImageForAnotherDeviceEndsTheRunWithoutAFurtherAttempt
     }
 }
 
+TEST_F(DectHandlersTest, OnlyAHeadsetCanRefuseAnImageForHeadsets) {
+    for (const auto& [isSwitchedOn, phase] : {std::pair(false, DFU_PHASE_ABSENT), {true, DFU_PHASE_FATAL}}) {
+        plug(0xAC25);
+        const UpdateArchive::Component foreign{"hs", DectImages::firmware({{0x1000, image}}, 77), "", ".fwu"};
+        ASSERT_EQ(updates.request(0xACFE, UpdateArchive::of(0xACFE, {foreign}).write(), {.maxAttempts = 3}),
+                  kUpdateStarted);
+        ASSERT_TRUE(awaitMail({0x03, 0x4F, 0, AFM_UNSPECIFIED}));
+        if (isSwitchedOn) base->sendMail(withIdentity({0x02, 0x4F, 1, 1}, kOldDate, 78));
+        EXPECT_EQ(endOfRun(), "failed " + std::to_string(phase));
+    }
+}
+
 TEST_F(DectHandlersTest, AVerificationDoesNotCountForWhatIsWrittenAfterIt) {
     plug(0xCA03, Kind::VenloInPlace).atReport(13, [&] { // the last checksum
         base->fallSilent();

@@ -9,8 +9,9 @@ namespace Dect {
 
 class OrrinBaseDFU final : public FwuCommonDFU {
 public:
-    OrrinBaseDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
-        : FwuCommonDFU(std::move(devicePath), std::move(fileName), 180000, deviceManager) {}
+    OrrinBaseDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
+                 const AdditionalFWParams* params = nullptr)
+        : FwuCommonDFU(std::move(devicePath), std::move(fileName), 180000, deviceManager, params) {}
 
     bool ValidateSKU(int pid, const wchar_t* fileName) override;
     /// Drops the firmware and tunings of other headsets, or of all while the base is in its bootloader.
@@ -21,8 +22,9 @@ public:
 
 class MarivoBaseDFU final : public FwuCommonDFU {
 public:
-    MarivoBaseDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager)
-        : FwuCommonDFU(std::move(devicePath), std::move(fileName), 300000, deviceManager) {}
+    MarivoBaseDFU(std::wstring devicePath, std::wstring fileName, IDeviceManager* deviceManager,
+                  const AdditionalFWParams* params = nullptr)
+        : FwuCommonDFU(std::move(devicePath), std::move(fileName), 300000, deviceManager, params) {}
 
     bool ValidateSKU(int pid, const wchar_t* fileName) override;
     /// Drops the components for other headsets, and all languages but one: the requested language, or the

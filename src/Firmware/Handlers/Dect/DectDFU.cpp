@@ -69,8 +69,8 @@ void DectDFU::runEngine(const Session& session) {
         throw;
     }
     stopEngine();
-    if (!m_isRefused) return store_status(m_endStatus, m_endText.c_str(), 0);
-    FWUEventArgs report{m_endStatus, DFU_PHASE_FATAL}; // another attempt would end like this one
+    if (m_endPhase == DFU_PHASE_NONE) return store_status(m_endStatus, m_endText.c_str(), 0);
+    FWUEventArgs report{m_endStatus, m_endPhase};
     report.setTexts(m_endText);
     OnProgress(report);
     store_status(FWU_STATUS_UNKNOWN, L"", 0);
@@ -127,15 +127,20 @@ void DectDFU::complete() {
     m_completedAt = Platform::now();
 }
 
-void DectDFU::refuse() {
+void DectDFU::refuse(bool isOfItsKind) {
     m_refusedAt = Platform::now();
+    m_isRefusedByItsKind |= isOfItsKind;
 }
 
 void DectDFU::finishAsRefused() {
+    finishForGood(DFU_PHASE_FATAL, FWUInfo::NoFilesMatching);
+}
+
+void DectDFU::finishForGood(DFUPhase phase, const wchar_t* reason) {
     const std::lock_guard lock(m_engineMutex);
     if (m_isDone) return;
-    m_isRefused = true;
-    finish(FWU_STATUS_ERROR, std::wstring(FWUInfo::FailurePrefix) + FWUInfo::NoFilesMatching);
+    m_endPhase = phase;
+    finish(FWU_STATUS_ERROR, std::wstring(FWUInfo::FailurePrefix) + reason);
 }
 
 void DectDFU::judgeAnnouncements() {
@@ -146,7 +151,7 @@ void DectDFU::judgeAnnouncements() {
     if (hasPassed(kAnnouncementTime, m_completedAt) && !m_engine->isServing())
         m_engine->isAnyOutdated() ? onTimeLimit() : finish(FWU_STATUS_COMPLETED, FWUInfo::Completed);
     else if (hasPassed(kWakingTime, m_refusedAt) && !m_completedAt && m_updatedDevices.empty())
-        finishAsRefused();
+        m_isRefusedByItsKind ? finishAsRefused() : finishForGood(DFU_PHASE_ABSENT, FWUInfo::DeviceNotFound);
 }
 
 void DectDFU::wakeWorker() {

@@ -49,8 +49,9 @@ protected:
     /// none of them is outdated.
     void complete();
     /// The file is not for this device. The run fails, and is not repeated, unless a device for which it is
-    /// announces itself in time.
-    void refuse();
+    /// announces itself in time. Such a device is missing when none of those that refuse the file
+    /// `isOfItsKind`, like the base that refuses an image for its headset.
+    void refuse(bool isOfItsKind);
     /// Ends the run at once, because the file is for none of the devices.
     void finishAsRefused();
     void wakeWorker();
@@ -80,6 +81,7 @@ private:
     void stopEngine();
     void CheckFwuTimer();
     void judgeAnnouncements();
+    void finishForGood(DFUPhase phase, const wchar_t* reason);
 
     // `m_engineMutex` guards these members.
     unsigned m_timerId = 0;
@@ -89,7 +91,8 @@ private:
     std::set<unsigned> m_updatedDevices; ///< those whose update has been pending or in progress
     std::optional<Platform::TimePoint> m_completedAt;
     std::optional<Platform::TimePoint> m_refusedAt;
-    bool m_isRefused = false; ///< the file is for none of the devices
+    bool m_isRefusedByItsKind = false;
+    DFUPhase m_endPhase = DFU_PHASE_NONE; ///< of a failure that another attempt would only repeat
 
     std::mutex m_wakeMutex;
     std::condition_variable m_woken;

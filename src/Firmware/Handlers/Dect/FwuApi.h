@@ -108,6 +108,8 @@ public:
     /// Ignores every id but that of the latest timer.
     void Timeout(unsigned id);
 
+    /// Whether the base announces itself under this number, for its firmware or for its stream image.
+    static constexpr bool isBase(unsigned deviceNr) { return deviceNr == 0 || deviceNr == kFirstStream; }
     /// Whether a device has been found outdated or has fetched an image, and has not said since then that its
     /// image is complete.
     bool isAnyOutdated() const;

@@ -1,5 +1,6 @@
 #include "Firmware/Handlers/Dect/FwuCommonDFU.h"
 
+#include "Api/Devices/FirmwareProducts.h"
 #include "Api/Devices/IDeviceAttributes.h"
 #include "Api/Devices/IDeviceUsage.h"
 #include "Api/Devices/Usages.h"
@@ -43,6 +44,13 @@ Stage stageOf(DeviceProgressType kind) {
 }
 
 } // namespace
+
+FwuCommonDFU::FwuCommonDFU(std::wstring devicePath, std::wstring fileName, int32_t silenceMilliseconds,
+                           IDeviceManager* deviceManager, const AdditionalFWParams* params)
+    : DectDFU(std::move(devicePath), std::move(fileName), deviceManager),
+      m_silenceMilliseconds(silenceMilliseconds),
+      m_isForHeadset(params &&
+                     (params->fileType == DFU_FILE_HEADSET || params->fileType == DFU_FILE_TUNING)) {}
 
 void FwuCommonDFU::RunUpdate() {
     FUNCLOG;
@@ -128,7 +136,9 @@ void FwuCommonDFU::Status(unsigned deviceNr, ApiFwuModeIdType mode, DeviceStatus
     LOG_INFO("DeviceNr: %u Status: %s Mode: %s", deviceNr, StatusToString(status), ModeToString(mode));
     if (!mayEndRun(deviceNr, status)) return;
     if (isCompletion(status)) complete();
-    if (status == DCS_NO_FILES_MATCHING) refuse();
+    // A Kip on its own cable takes the place of the base.
+    const bool isOfHeadset = !FwuApi::isBase(deviceNr) || isIn(ProductSet::kKip, productId());
+    if (status == DCS_NO_FILES_MATCHING) refuse(isOfHeadset || !m_isForHeadset);
     if (status == DCS_NO_RESPONSE && !m_engine->isServing(deviceNr))
         finish(FWU_STATUS_COMMUNICATION_LOST, FWUInfo::CommunicationLost);
 }

@@ -18,9 +18,7 @@ public:
 
 protected:
     FwuCommonDFU(std::wstring devicePath, std::wstring fileName, int32_t silenceMilliseconds,
-                 IDeviceManager* deviceManager)
-        : DectDFU(std::move(devicePath), std::move(fileName), deviceManager),
-          m_silenceMilliseconds(silenceMilliseconds) {}
+                 IDeviceManager* deviceManager, const AdditionalFWParams* params);
 
 private:
     void RunUpdate() override;
@@ -36,6 +34,7 @@ private:
     void TxReport(ByteView report) override { writeReport(report); }
 
     const int32_t m_silenceMilliseconds;
+    const bool m_isForHeadset; ///< the file
     uint8_t m_reportId = 0;
     unsigned m_reportSize = 0; ///< in bytes, including the report id
     unsigned m_highestPercentage = 0;
