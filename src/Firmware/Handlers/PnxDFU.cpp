@@ -90,16 +90,14 @@ const wchar_t* PnxDFU::update() {
 
 /// Gives the device a minute to restart. It may stay away, but it must not be in its loader afterwards.
 bool PnxDFU::isLeftInLoader() {
-    // A device that was found in its loader does not return under that path.
-    if (productId() == ProductId::kPnxBootloader)
-        Platform::sleepFor(kAttachPasses * kPause);
-    else if (attach_device_wait())
-        return false;
-    return find_vendor_device();
+    return !attach_device_wait(&PnxDFU::attach_firmware) && find_vendor_device();
 }
 
 bool PnxDFU::attach_device() {
-    if (CommonDFU::attach_device()) return true;
+    return CommonDFU::attach_device() || attach_firmware();
+}
+
+bool PnxDFU::attach_firmware() {
     const uint32_t port = hidal_private_get_location_id(m_devicePath);
     for (const OwnedDevice& device : DFUHelper::DFUDevice::detail::GetUsbDevices(m_deviceManager))
         if (const std::wstring path = DeviceDecorator(device.get()).getDevicePath();
@@ -119,11 +117,11 @@ bool PnxDFU::isLoaderBusy() {
     return isInLoader() && get_input_report(StateReport, input) && input[1] != Idle;
 }
 
-bool PnxDFU::attach_device_wait() {
+bool PnxDFU::attach_device_wait(bool (PnxDFU::*attach)()) {
     for (int pass = 0; pass < kAttachPasses; ++pass) {
         LOG_INFO("wait for device, pass #%d", pass);
         Platform::sleepFor(kPause);
-        if (attach_device()) return true;
+        if ((this->*attach)()) return true;
     }
     return false;
 }

@@ -22,7 +22,10 @@ private:
     const wchar_t* update();
     /// Also attaches the firmware that has started in place of the loader at the path.
     bool attach_device() override;
-    bool attach_device_wait();
+    /// Attaches the firmware that runs at the device's port.
+    bool attach_firmware();
+    /// Tries for a minute.
+    bool attach_device_wait(bool (PnxDFU::*attach)() = &PnxDFU::attach_device);
     bool isInLoader() const;
     /// Whether a loader waits for the next block of an earlier attempt.
     bool isLoaderBusy();

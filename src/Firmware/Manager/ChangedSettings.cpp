@@ -222,7 +222,10 @@ RecoveryStore::Record ChangedSettings::noteAudio(PID_T pid) {
 
 void ChangedSettings::prepare(const RecoveryStore::Record& record) {
     void_xcptnet([&] {
-        const std::optional<Headset> headset = headsetOf(RecoveryStore::read(record));
+        const FWUConfig update = RecoveryStore::read(record);
+        // It has no settings now, and the search for it would ask all other devices for their headsets.
+        if (!DFUHelper::DFUDevice::GetNonopDevPath(update.getPID(), update.Port).empty()) return;
+        const std::optional<Headset> headset = headsetOf(update);
         if (!headset) return;
         noteAudioOf(*headset->attached, record);
         bool isOn = false;
