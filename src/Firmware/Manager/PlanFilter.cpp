@@ -151,7 +151,8 @@ DFUStartStatus reasonForNothing(const std::vector<DFUFileDescriptor>& plan, DFUP
 } // namespace
 
 DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
-                                   const std::vector<BTDeviceSettingParams>& settings, uint32_t port) {
+                                   const std::vector<BTDeviceSettingParams>& settings, uint32_t port,
+                                   bool mustLogVersions) {
     FUNCLOG;
     if (plan.empty()) return DFU_START_NOT_SUPPORTED;
     const std::vector<DFUFileDescriptor> all = plan;
@@ -173,7 +174,7 @@ DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFi
     IHostCommand& command = *device.getHostCommand();
     command.registerCommand(REGISTRATION_ATTACH);
     Platform::sleepFor(1s);
-    logVersions(command, pid);
+    if (mustLogVersions) logVersions(command, pid);
     // The device is still attached here, as some versions are known only by asking it.
     const bool isLanguageRequested = DFUParam::languageId(settings).has_value();
     const bool isUnfinished = CsrHidDFU::isCopyDue(*device.device());

@@ -15,9 +15,10 @@ class DFUHandlerFactory;
 /// Returns DFU_START_OK when something is left to write, and DFU_START_UP_TO_DATE only when versions were
 /// compared. The plan is otherwise not to run: DFU_START_HEADSET_NOT_FOUND tells that it has components for a
 /// headset that is away, and DFU_START_NOT_SUPPORTED that none of it suits the device. `port` is that of a
-/// recovery, see `DFURun::port`.
+/// recovery, see `DFURun::port`. With `mustLogVersions` the update log gets the versions of the device.
 DFUStartStatus filterDFUDescriptor(DFUHandlerFactory& factory, std::vector<DFUFileDescriptor>& plan,
-                                   const std::vector<BTDeviceSettingParams>& settings, uint32_t port = 0);
+                                   const std::vector<BTDeviceSettingParams>& settings, uint32_t port = 0,
+                                   bool mustLogVersions = false);
 
 /// When components of the plan name a language, leaves only the first one in the requested language. Returns
 /// false when there is none.

@@ -129,7 +129,9 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     // Another device may take its place while it is asked for its versions.
     run.device = xcptnet(ChosenDevice(), [&] { return DFUHelper::DFUDevice::choose(run.pid, run.port); });
     run.plan = run.components = std::move(rules.components);
-    const DFUStartStatus filtered = filterDFUDescriptor(*handlers, run.plan, run.settings, run.port);
+    const bool isOnlyCheck = options & kOnlyCheck; // the update itself follows with a request of its own
+    const DFUStartStatus filtered =
+        filterDFUDescriptor(*handlers, run.plan, run.settings, run.port, isOnlyCheck);
     if (filtered == DFU_START_UP_TO_DATE) {
         // Only one device was asked for its versions.
         if (DFUHelper::DFUDevice::isAttachedTwice(run.pid)) return resultOf(DFU_START_MORE_THAN_ONE_DEVICE);
@@ -137,7 +139,7 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
         RecoveryStore::forgetUpdateOf(run.pid);
         return {Accepted, filtered};
     }
-    if (filtered != DFU_START_OK || options & kOnlyCheck) return resultOf(filtered);
+    if (filtered != DFU_START_OK || isOnlyCheck) return resultOf(filtered);
 
     Running running{run.archivePath, std::move(folder)};
     IDFUCommander& commander = *this;

@@ -211,13 +211,15 @@ int FWUpdateJob::inspect(const std::string& archivePath, const Progress& progres
     Corvex::EventLogData& event = m_event.second;
     if (event.newVersion.value_or("").empty()) event.newVersion = archive.rules.version;
     m_update.newVersion.set(archive.rules.version);
-    LogFWVersion(archive.rules.components);
+    m_components = archive.rules.components;
     return request(archivePath, IUpdateRequester::kOnlyCheck, progress) ? 0 : logEnd(false);
 }
 
 int FWUpdateJob::execute(const std::string& archivePath, Progress progress) {
     FUNCLOG;
-    return logEnd(flash(archivePath, progress));
+    const bool isDone = flash(archivePath, progress);
+    if (isDone) LogFWVersion(m_components);
+    return logEnd(isDone);
 }
 
 int FWUpdateJob::logEnd(bool isDone) {

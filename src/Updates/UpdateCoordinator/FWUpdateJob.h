@@ -82,6 +82,7 @@ private:
     void post(const UpdateExecutionInfo& record);
 
     FirmwareUpdate m_update;
+    std::vector<Rules::FWComponent> m_components; ///< of the archive that `inspect` has judged
     IUpdateRequester* m_DFUreq = nullptr;
     const std::shared_ptr<Queue> m_progressQueue = std::make_shared<Queue>();
     std::pair<std::wstring, Corvex::EventLogData> m_event;

@@ -128,7 +128,9 @@ TEST_F(UnattendedTest, TheFirstFirmwareArchiveOfAFolderCounts) {
 TEST_F(UnattendedTest, TheNextRunFinishesAnUpdateThatWasCut) {
     fs::copy(firmwareArchive(kPid), folder / "a.zip");
     device.dropOutAt(4);
-    EXPECT_THAT(run(folder.c_str(), kPid).back(), "ad03 9999 failed deviceBricked 1");
+    const std::vector<std::string> cut = run(folder.c_str(), kPid);
+    EXPECT_EQ(std::ranges::count(cut, "ad03 USB = 0x100 deviceFound N/A N/A"), 1);
+    EXPECT_THAT(cut.back(), "ad03 9999 failed deviceBricked 1");
     fs::remove(folder / "a.zip");
     EXPECT_THAT(run(folder.c_str(), kPid),
                 ElementsAre("N/A N/A initialized N/A N/A", "N/A N/A brickedDetected N/A N/A",

@@ -7,6 +7,7 @@
 #include "Utility/Files/ArchiveUtils.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/FirmwareUpdates.h"
+#include "tests/Support/LogCapture.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 #include "tools/virtual-headset/TavikDevice.h"
 #include "tools/virtual-headset/TuningDevice.h"
@@ -113,18 +114,22 @@ TEST_F(FWUpdateJobTest, ABaseWhoseHeadsetIsAwayStaysInUse) {
 }
 
 TEST_F(FWUpdateJobTest, AnUpdateThatWasCutIsFinishedAsARecovery) {
+    const LogCapture log(LogLevelInfo);
+    const std::string newVersion = "New Firmware version: usb: v.9999";
     updates.plug(device, kPid);
     updates.recorder.answer = &IDFU_UI_EventReceiver::Cancelled;
     device.dropOutAt(3);
     offer(archiveWith());
     EXPECT_THAT(run(), testing::MatchesRegex("2 4 (7 )?5/9"));
     EXPECT_THAT(witness->take(Reports), testing::EndsWith("a:failed/deviceBricked"));
+    EXPECT_EQ(log.count(newVersion), 0);
 
     updates.plug(device, kPid);
     EXPECT_THAT(run({{L"dfuparamRecovery", L"True"}}), testing::StartsWith("5/"))
         << "refused before the download";
     EXPECT_EQ(run({{L"dfuparamRecovery", L"true"}}), "2 4 6");
     EXPECT_TRUE(isFlashed());
+    EXPECT_EQ(log.count(newVersion), 1);
 }
 
 TEST_F(FWUpdateJobTest, ASilentUpdateAsksNobodyAndGivesTheUsersHandlerBack) {
