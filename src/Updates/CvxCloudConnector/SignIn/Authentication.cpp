@@ -72,11 +72,17 @@ AuthError prepareAuthErrorArg(const ServerResponse& response) {
             .url = response.url};
 }
 
-/// An unreadable answer and a transfer that broke off may hold tokens, so only an error answer is quoted.
+/// Returns all that may be logged of a sign-in's answer, since the rest may hold tokens. Only the answer to a
+/// failed request has been cleaned.
+std::string explanationOf(const ServerResponse& response) {
+    if (response.status == RESPONSE_OK) return "";
+    const ServerError error = ServerErrorResponse::deserialize(response.body).error;
+    return error.errorId + " " + error.message;
+}
+
 void logFailure(const std::string& text, const ServerResponse& response) {
     if (response.status == RESPONSE_NO_INTERNET) return;
-    const bool isError = response.status == RESPONSE_FAILED && response.curlCode == 0;
-    LOG_ERROR(text + "Response body = " + (isError ? response.body : ""));
+    LOG_ERROR(text + "Response body = " + explanationOf(response));
 }
 
 std::string describe(const UrlQueryParams& parameters) {
@@ -258,7 +264,7 @@ void Authentication::RegisterClientInstance(const std::string& clientToken) {
         }
         if (response.status != RESPONSE_NO_INTERNET) {
             LOG_INFO("Failed to register client instance - it may be already created");
-            LOG_INFO("Failed to register client instance. Response body = " + response.body);
+            LOG_INFO("Failed to register client instance. Response body = " + explanationOf(response));
         }
         if (!m_vdiChangedDuringAuth) return fail(CLIENT_INSTANCES, response);
         notifyError(prepareAuthErrorArg(response));

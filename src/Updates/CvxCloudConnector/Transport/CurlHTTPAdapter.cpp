@@ -1,5 +1,6 @@
 #include "Updates/CvxCloudConnector/Transport/CurlHTTPAdapter.h"
 
+#include "Base/JsonSerializer.h"
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
 #include "Updates/Common/CurlConnection.h"
@@ -10,6 +11,7 @@
 #include <boost/algorithm/string/replace.hpp>
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
+#include <json/reader.h>
 
 #include <algorithm>
 #include <string>
@@ -28,6 +30,7 @@ constexpr int64_t kSuccessCodes[] = {200, 201, kHttpNoContent};
 constexpr std::pair<curl_infotype, const char*> kTraceLabels[] = {
     {CURLINFO_HEADER_IN,    "<= Recv header"},
     {CURLINFO_HEADER_OUT,   "=> Send header"},
+    {CURLINFO_DATA_IN,      "<= Recv data"},
     {CURLINFO_DATA_OUT,     "=> Send data"},
     {CURLINFO_SSL_DATA_IN,  "<= Recv SSL data"},
     {CURLINFO_SSL_DATA_OUT, "=> Send SSL data"},
@@ -55,6 +58,15 @@ ServerResponse unsent(const ServerRequest& request, CURLcode reason) {
 bool IsResponseSuccessful(int64_t curlCode, int64_t httpCode, bool wait) {
     if (curlCode == CURLE_OPERATION_TIMEDOUT) return !wait;
     return curlCode == CURLE_OK && std::ranges::count(kSuccessCodes, httpCode) != 0;
+}
+
+/// Writes a JSON object anew, since the escapes of its sender may disguise a token.
+std::string withoutEscapes(const std::string& answer) try {
+    Json::Value object;
+    const bool isObject = Json::Reader().parse(answer, object) && object.isObject();
+    return isObject ? JsonSerializer::toText(object) : answer;
+} catch (const Json::Exception&) { // It is nested too deeply.
+    return answer;
 }
 
 void appendRows(std::string& trace, std::string_view data) {
@@ -109,7 +121,7 @@ public:
         m_response.httpCode = httpCode;
         if (!IsResponseSuccessful(m_response.curlCode, httpCode, m_wait)) {
             m_response.status = RESPONSE_FAILED;
-            m_response.body = withoutSecrets(m_response.body);
+            m_response.body = cleanedBody();
         }
         LogRequestResult();
         return std::move(m_response);
@@ -118,7 +130,7 @@ public:
     void logRequest() const {
         std::string headers;
         for (const std::string& line : m_request.headers)
-            headers += hideSecrets(line) + ", ";
+            headers += withoutSecrets(line) + ", ";
         LOG_INFO("Sending request to the server. RequestId: " + m_id +
                  ", Size: " + std::to_string(m_request.body.size()) + ", Url: " + forLog(m_request.url) +
                  ", body: " + m_request.body + ", headers: " + headers);
@@ -168,22 +180,22 @@ private:
                                     "), http code = " + std::to_string(m_response.httpCode) +
                                     "\nCurl verbose output:\n" + m_traceText;
         const std::string body = m_request.logResponseBody
-                                     ? withoutSecrets(m_response.body)
+                                     ? cleanedBody()
                                      : "Not logging the response body as it contains sensitive information";
         if (m_response.status != RESPONSE_OK) {
-            LOG_ERROR("Http request failed: " + body + "\nRequestId = " + m_id + ", " + details);
+            LOG_ERROR("Http request failed: RequestId = " + m_id + details + "Response body: " + body);
             return;
         }
         LOG_INFO("Response from the server (RequestId = " + m_id + ") : " + body + "\n" + details);
     }
 
     /// Hides the tokens of this request too, wherever the server has quoted them.
-    std::string withoutSecrets(const std::string& text) const {
-        std::string shown = hideSecrets(text);
+    std::string withoutSecrets(std::string text) const {
         for (const std::string& secret : m_secrets)
-            boost::replace_all(shown, secret, "***");
-        return shown;
+            boost::replace_all(text, secret, "***");
+        return hideSecrets(std::move(text));
     }
+    std::string cleanedBody() const { return withoutSecrets(withoutEscapes(m_response.body)); }
 
     static size_t GetCurlResponse(char* data, size_t size, size_t count, Exchange* self) noexcept try {
         if (self->m_response.body.size() + size * count > kLargestAnswer) return 0;
@@ -216,7 +228,8 @@ private:
         for (const auto& [labelled, label] : kTraceLabels) {
             if (labelled != type) continue;
             trace += label + (", size: " + std::to_string(size)) + "\n";
-            appendRows(trace, self->withoutSecrets({data, size}));
+            // The answer's text is logged in one piece, where no secret is cut in two.
+            if (type != CURLINFO_DATA_IN) appendRows(trace, self->withoutSecrets({data, size}));
         }
         return 0;
     }

@@ -12,10 +12,11 @@ struct Secret {
     const char* ends;
 };
 
-// The first row also covers "X-Cvx-Tenant-Authorization" and "Proxy-Authorization".
+// The first row also covers "X-Cvx-Tenant-Authorization" and "Proxy-Authorization". A quotation mark or a
+// backslash ends the text of a JSON answer, or begins an escape in it.
 constexpr Secret kSecrets[] = {
-    {"Authorization: ", "\r\n"},
-    {"refresh_token=", "&, \r\n"},
+    {"Authorization: ", "\"\\\r\n"},
+    {"refresh_token=", "\"\\&, \r\n"},
 };
 
 } // namespace

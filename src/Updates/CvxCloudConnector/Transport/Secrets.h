@@ -7,8 +7,8 @@
 
 namespace Cloud {
 
-/// Returns an address or header lines as they may be logged or shown: "***" stands for the value of every
-/// authorization header and of the parameter "refresh_token".
+/// Returns an address, header lines or an answer as they may be logged or shown: "***" stands for the value
+/// of every authorization header and of the parameter "refresh_token". A JSON answer stays one.
 std::string hideSecrets(std::string text);
 
 /// Returns the tokens that the request's header lines and its address hold. Servers often quote the one that

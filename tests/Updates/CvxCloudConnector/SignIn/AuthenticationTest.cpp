@@ -352,6 +352,9 @@ TEST_F(AuthenticationTest, LogsNoSecret) {
         cloud->setFault(kToken, {400, StandInCloud::errorBody("INVALID_GRANT", "Invalid token: " + token)});
         provokeRefresh();
         ASSERT_TRUE(eventually([&] { return client.failures == 3; }));
+        cloud->setFault(kToken, {202, R"({"access_token": "open-sesame", "expires_in": 60})"});
+        client.authentication.Authenticate(true);
+        ASSERT_TRUE(eventually([&] { return client.failures == 4; }));
     }
     for (const auto& request : cloud->requests()) {
         for (const auto& [name, value] : request.headers)

@@ -1,5 +1,6 @@
 // labels: threads
 #include "Updates/CvxCloudConnector/Transport/RequestRepeater.h"
+#include "tests/Support/LogCapture.h"
 #include "tests/Updates/CvxCloudConnector/SignIn/SignInTest.h"
 
 #include <gmock/gmock.h>
@@ -11,6 +12,9 @@
 #include <string>
 #include <tuple>
 #include <vector>
+
+using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -64,6 +68,33 @@ TEST_F(TransportTest, JudgesAnswersAndAddresses) {
     const ServerResponse hasty = adapter.SendRequest({cloud->url()}, false);
     EXPECT_EQ(std::pair(hasty.status, hasty.curlCode), std::pair(RESPONSE_OK, int64_t{28}));
     EXPECT_EQ(adapter.SendRequest({cloud->url()}, true).httpCode, 200) << "the limit is gone";
+}
+
+TEST_F(TransportTest, ARefusalThatQuotesATokenIsUnderstoodAndLoggedWithoutIt) {
+    const ServerRequest request{.url = cloud->url() + "/token?refresh_token=a%2Fb%3D&",
+                                .headers = {"Authorization: Bearer c/d="}};
+    const char* const quotations[] = {"/token?refresh_token=a%2Fb%3D",
+                                      "a/b=",
+                                      "Authorization: Bearer c/d=",
+                                      R"(\"Authorization: Bearer c/d=\")",
+                                      R"(Authorization: Bearer c/d=\r\nHost: a)",
+                                      R"(Authorization: Bearer c\/d\u003d)",
+                                      R"(c\/d\u003d)"};
+    for (const std::string quoted : quotations) {
+        cloud->setFault(
+            "", {400, R"({"error": {"message": "Refused: )" + quoted + R"(", "errorId": "INVALID_GRANT"}})"});
+        const LogCapture log;
+        ServerResponse response = CurlHTTPAdapter().SendRequest(request, true);
+        ErrorHandler().Handle(response);
+        EXPECT_EQ(response.returnType, RETURN_AUTH_ERROR) << response.body;
+        std::string text;
+        for (const std::string& message : log.messages())
+            text += message;
+        for (const char* present : {"Http request failed: RequestId = ", "<= Recv data, size: ", "Refused: "})
+            EXPECT_THAT(text, HasSubstr(present)) << quoted;
+        for (const char* secret : {"a/b", "a%2Fb", "c/d", "c\\/d"})
+            EXPECT_THAT(text, Not(HasSubstr(secret))) << quoted;
+    }
 }
 
 TEST_F(TransportTest, BuildsAddresses) {
