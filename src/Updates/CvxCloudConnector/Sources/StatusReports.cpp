@@ -169,7 +169,7 @@ void CloudUpdateStatusHandler::post(const std::string& body) {
     m_webRequester->SendRequest(UPDATE_EVENTS, {}, body, POST, onAnswer, {});
 }
 
-void UpdateStatusReporter::OnClientAuthenticated(const AuthArgs&) {
+void UpdateStatusReporter::postStoredStatuses() {
     if (m_isPosting.exchange(true)) return;
     // This guard clears `m_isPosting` when the request ends, also when it is dropped and never answered.
     const std::shared_ptr<void> posting(nullptr, [this](void*) { m_isPosting = false; });
@@ -177,7 +177,7 @@ void UpdateStatusReporter::OnClientAuthenticated(const AuthArgs&) {
     if (records.empty()) return;
     const auto onAnswer = [posting, count = records.size()](const ServerResponse& response) {
         if (response.status != RESPONSE_OK)
-            LOG_WARN("The statuses of unattended updates wait for the next authentication");
+            LOG_WARN("The cloud has not taken the statuses of unattended updates");
         else if (!UpdatesStatusFile::removeFirst(count))
             LOG_ERROR("The reported statuses could not be removed from their file");
     };

@@ -40,9 +40,9 @@ private:
     TakenUpdates* const m_taken;
 };
 
-/// Also queues each report for the cloud. One that finds the connector stopped, or the client not signed in,
-/// is sent after the next authentication. Only the report of a completed firmware update waits: it asks the
-/// device for its new versions.
+/// Also queues each report for the cloud. One that finds the connector stopped, the client not signed in or
+/// the cloud in trouble is left to the repeater. Only the report of a completed firmware update waits: it
+/// asks the device for its new versions.
 class CloudUpdateStatusHandler final : public UpdateStatusHandler {
 public:
     CloudUpdateStatusHandler(UpdatesDataPersistance* updatesData, TakenUpdates* taken,
@@ -63,8 +63,8 @@ private:
     IConfigurationManager* const m_configuration;
 };
 
-/// After each authentication it posts the records that unattended updates have left in "UpdatesStatus.json",
-/// and takes them out of the file once the cloud has them.
+/// Posts the records that unattended updates have left in "UpdatesStatus.json", also after each
+/// authentication, and takes them out of the file once the cloud has them.
 class UpdateStatusReporter final : private IAuthEventListener {
 public:
     UpdateStatusReporter(IWebRequester* webRequester, Registrator<IAuthEventListener> registrator)
@@ -72,9 +72,10 @@ public:
 
     void Init() { m_registrator.RegisterListener(this); }
     void Exit() { m_registrator.UnregisterListener(this); }
+    void postStoredStatuses(); ///< does nothing while it is still posting
 
 private:
-    void OnClientAuthenticated(const AuthArgs&) override;
+    void OnClientAuthenticated(const AuthArgs&) override { postStoredStatuses(); }
     void OnAuthenticationError(const AuthError&) override {}
 
     IWebRequester* const m_webRequester;

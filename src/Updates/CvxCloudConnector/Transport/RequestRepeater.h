@@ -9,8 +9,8 @@
 
 namespace Cloud {
 
-/// Keeps requests that failed for want of an authentication, also across `Exit` and `Init`, and runs each
-/// once after the next authentication. May be used from any thread.
+/// Keeps requests that the cloud has not looked at, also across `Exit` and `Init`, and runs each once after
+/// the next authentication, or when `RepeatRequests` is called before. May be used from any thread.
 class RequestRepeater final : public IAuthEventListener {
 public:
     explicit RequestRepeater(Registrator<IAuthEventListener> registrator) : m_registrator(registrator) {}
