@@ -23,6 +23,7 @@
 #include <stdexcept>
 #include <string>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -145,6 +146,20 @@ TEST_F(LdapProviderTest, ASilentHandshakeEndsAndHoldsUpNoOtherServer) {
     EXPECT_EQ(groups, (std::vector<std::wstring>{L"Sales", L"Süd", L"Team, EMEA"}));
 }
 
+TEST_F(LdapProviderTest, StopsAskingASilentServerWhenItsCallerGivesUp) {
+    kill(server->pid(), SIGSTOP);
+    const LogCapture log(LogLevelError);
+    bool hasBegun = false;
+    const std::unique_ptr<ILDAPProvider> directory(LDAPProviderFactory().createLDAPProvider(
+        {.host = L"localhost", .giveUp = [&] { return std::exchange(hasBegun, true); }}));
+    LDAPServersInformation servers;
+    bool isMember = true;
+    EXPECT_EQ(directory->isMemberOfGroup(isMember, L"memberOf=CN=Sales", &servers), LDAP_RESULT_FAIL);
+    EXPECT_EQ(log.count("MacLdapProviderAPI:startRequestForQuery: request timeout"), 1);
+    EXPECT_FALSE(servers.configuredServer.succeeded || servers.defaultServer.succeeded);
+    kill(server->pid(), SIGCONT);
+}
+
 TEST_F(LdapProviderTest, GivesUpOnASilentServer) {
     const Platform::FasterClock fast(3);
     auto directory = provider(L"localhost");
@@ -159,6 +174,9 @@ TEST_F(LdapProviderTest, GivesUpOnASilentServer) {
     EXPECT_GE(duration, queries * 4s);
     EXPECT_LT(duration, queries * 4s + 10s);
     EXPECT_FALSE(isMember);
+    EXPECT_EQ(directory->isMemberOfGroup(isMember, L"memberOf=CN=Purchase", nullptr), LDAP_RESULT_FAIL);
+    EXPECT_EQ(log.count("MacLdapProviderAPI:startRequestForQuery: request timeout"), queries)
+        << "the directory is asked once, however many groups there are";
     directory.reset();
 
     kill(server->pid(), SIGCONT);

@@ -21,10 +21,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 using Corvex::SystemInfo;
 using namespace std::chrono_literals;
@@ -281,7 +283,8 @@ std::vector<std::string> MakeFeaturesSupported(IHostCommand* command, int) {
 
 // --- Services ----------------------------------------------------------------------------------------------
 
-ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurationManager* configManager) {
+ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurationManager* configManager,
+                               std::function<bool()> giveUp) {
     if (!factory || !configManager) return nullptr;
     const LDAPInfo info = configManager->GetLDAPInfo();
     return factory->createLDAPProvider(
@@ -290,7 +293,8 @@ ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurat
          .globalCatalogPort = info.ssl ? kSecureGlobalCatalogPort : kGlobalCatalogPort,
          .version = info.version,
          .secure = info.ssl,
-         .directoryType = info.mode == "AD" ? 0 : 1});
+         .directoryType = info.mode == "AD" ? 0 : 1,
+         .giveUp = std::move(giveUp)});
 }
 
 std::vector<std::string> GetRequestHeaders(IConfigurationManager* configManager) {

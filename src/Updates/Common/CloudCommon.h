@@ -2,6 +2,7 @@
 
 #include "Api/Devices/DeviceEnums.h"
 
+#include <functional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -82,8 +83,10 @@ std::vector<std::string> MakeFeaturesSupported(IHostCommand* command, int produc
 
 // --- Services
 
-/// Creates a provider for the configured LDAP directory. The caller owns it.
-ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurationManager* configManager);
+/// Creates a provider for the configured LDAP directory. The caller owns it. `giveUp` is that of
+/// `LDAPParams`.
+ILDAPProvider* GetLDAPProvider(AbstractLDAPProviderFactory* factory, IConfigurationManager* configManager,
+                               std::function<bool()> giveUp);
 /// Returns the header lines of an authorised request. They hold the token, so keep them out of the log.
 std::vector<std::string> GetRequestHeaders(IConfigurationManager* configManager);
 std::vector<std::string> GetRequestHeaders(const std::string& accessToken);

@@ -124,11 +124,14 @@ private:
                                     m_retryStore};
     CloudUpdateStatusHandler m_statusHandler{&updatesData, &takenUpdates, &m_requester, &m_repeater,
                                              m_services.configuration};
+    UpdateStatusReporter m_statusReporter{&m_requester, authEvents.GetRegistrator()};
     CloudUpdateDispatcher m_dispatcher{sourceServices(m_services), &m_requester, authEvents.GetRegistrator(),
-                                       &m_authentication};
+                                       &m_authentication, [this] {
+                                           m_repeater.RepeatRequests();
+                                           m_statusReporter.postStoredStatuses();
+                                       }};
     ConnectionInfoManager m_connectionInfo{authEvents.GetRegistrator(), updateEvents.GetRegistrator(),
                                            m_services.configuration};
-    UpdateStatusReporter m_statusReporter{&m_requester, authEvents.GetRegistrator()};
     CloudValidation m_validation{
         &m_requester, m_services.configuration, m_services.sessionManager,   &ldapProviderFactory,
         &updatesData, &m_authentication,        authEvents.GetRegistrator(), &m_connectionInfo};

@@ -273,8 +273,8 @@ void CloudValidation::validateFileDownload() {
 
 void CloudValidation::collectLDAPInformation() {
     if (m_configManager->GetServerInfo().tenantType == TENANT_TYPE_CONSUMER) return;
-    const std::unique_ptr<ILDAPProvider> provider(
-        CloudCommon::GetLDAPProvider(m_ldapProviderFactory, m_configManager));
+    const std::unique_ptr<ILDAPProvider> provider(CloudCommon::GetLDAPProvider(
+        m_ldapProviderFactory, m_configManager, [this] { return m_cutShort.load(); }));
     if (!provider) {
         LOG_ERROR("Could not retrieve LDAPProvider");
         return;

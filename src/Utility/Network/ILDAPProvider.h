@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -23,6 +24,9 @@ struct LDAPParams {
     bool secure = false;
     /// It is only logged: 0 as Active Directory, and any other value as OpenLDAP.
     int32_t directoryType = 0;
+    /// Is asked several times a second; true ends the running query and all later ones as failures. May be
+    /// empty.
+    std::function<bool()> giveUp = {};
 };
 
 /// The outcome of asking one server, for the cloud's self-test.
@@ -41,12 +45,14 @@ struct LDAPServersInformation {
 
 /// What the directory knows of the user who runs the program. It asks the configured server and, from the
 /// first failure on, the system's default one. Use it from one thread at a time. An operation makes up to
-/// four queries, each of which takes 4 seconds at most.
+/// four queries, each of which takes 4 seconds at most. The destructor waits for attempts to connect, which
+/// are limited to the same time.
 class ILDAPProvider {
 public:
     virtual ~ILDAPProvider() = default;
-    /// `query` contains "memberOf=CN=" and the group's name, in any case. `servers` may be null, here and in
-    /// `getUserAttributes`.
+    /// `query` contains "memberOf=CN=" and the group's name, in any case. The directory is asked for the
+    /// user's groups once; its answer, or its silence, holds for all later calls. `servers` may be null, here
+    /// and in `getUserAttributes`.
     virtual LDAP_RESULT isMemberOfGroup(bool& isMember, const std::wstring& query,
                                         LDAPServersInformation* servers) = 0;
     /// Always returns LDAP_RESULT_FAIL.

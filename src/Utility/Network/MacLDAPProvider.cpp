@@ -8,6 +8,7 @@
 #include <boost/algorithm/string/predicate.hpp>
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,9 +26,16 @@ std::string domainOf(const std::string& distinguishedName) {
     return boost::join(domain, ".");
 }
 
+struct UserGroups {
+    std::vector<std::wstring> names;
+    LDAP_RESULT result = LDAP_RESULT_FAIL;
+    LDAPServersInformation servers;
+};
+
 class MacLDAPProvider : public ILDAPProvider {
 public:
-    explicit MacLDAPProvider(const LDAPParams& params) : m_port(params.secure ? kSecurePort : kPort) {
+    explicit MacLDAPProvider(const LDAPParams& params)
+        : m_providerApi(params.giveUp), m_port(params.secure ? kSecurePort : kPort) {
         FUNCLOG;
         m_host = utf8(params.host);
         UserDomainInfo user;
@@ -41,10 +49,14 @@ public:
                                 LDAPServersInformation* servers) override {
         FUNCLOG;
         isMember = false;
-        std::vector<std::wstring> groups;
-        const LDAP_RESULT result = request(
-            servers, [&](ServerInformation& server) { return m_providerApi.getUserGroups(groups, server); });
-        if (result != LDAP_RESULT_SUCCESS) return result;
+        if (!m_groups) {
+            m_groups.emplace();
+            m_groups->result = request(&m_groups->servers, [this](ServerInformation& server) {
+                return m_providerApi.getUserGroups(m_groups->names, server);
+            });
+        }
+        if (servers) *servers = m_groups->servers;
+        if (m_groups->result != LDAP_RESULT_SUCCESS) return m_groups->result;
 
         const auto found = boost::ifind_first(query, L"memberOf=CN=");
         if (!found) {
@@ -54,8 +66,9 @@ public:
         const std::string name = utf8(std::wstring(found.end(), query.end()));
         const std::wstring group = wide(splitDistinguishedName(name).front());
         const std::locale unicode("C.UTF-8"); // the classic locale knows the case of English letters only
-        isMember = std::ranges::any_of(
-            groups, [&](const std::wstring& candidate) { return boost::iequals(candidate, group, unicode); });
+        isMember = std::ranges::any_of(m_groups->names, [&](const std::wstring& candidate) {
+            return boost::iequals(candidate, group, unicode);
+        });
         return LDAP_RESULT_SUCCESS;
     }
 
@@ -126,6 +139,7 @@ private:
     }
 
     MacLdapProviderAPI m_providerApi;
+    std::optional<UserGroups> m_groups; ///< once `isMemberOfGroup` has asked for them
     /// It is true until the first failure, even when no server is configured.
     bool m_isServerInfo = true;
     std::string m_host;

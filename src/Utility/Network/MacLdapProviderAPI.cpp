@@ -21,6 +21,7 @@ namespace {
 using Records = Platform::DirectoryRecords;
 
 constexpr auto kQueryLimit = 4s;
+constexpr auto kGiveUpCheck = 100ms;
 
 /// One attribute with its names: the one that administrators use, its type in `QueryResult`, and the names
 /// that LDAP servers use for it.
@@ -195,13 +196,13 @@ struct MacLdapProviderAPI::Query {
         return true;
     }
 
-    /// Returns false when the time ran out.
-    bool wait() {
+    bool isFinishedWithin(Platform::Duration time) {
         std::unique_lock lock(mutex);
-        if (Platform::waitFor(changed, lock, kQueryLimit, [this] { return state == State::Finished; }))
-            return true;
+        return Platform::waitFor(changed, lock, time, [this] { return state == State::Finished; });
+    }
+    void abandon() {
+        const std::lock_guard lock(mutex);
         state = State::Abandoned;
-        return false;
     }
 };
 
@@ -268,6 +269,7 @@ int32_t MacLdapProviderAPI::getUserAttributes(std::vector<QueryResult>& attribut
 
 template <typename Collect>
 int32_t MacLdapProviderAPI::startRequest(const char* method, const Collect& collect) {
+    m_serverInfo = {};
     for (const std::string& name : {m_userName.value_or(Platform::userName()), Platform::fullUserName()}) {
         if (name.empty()) continue;
         if (method) LOG_DEBUG("MacLdapProvider:%s: %s", method, name.c_str());
@@ -285,17 +287,24 @@ int32_t MacLdapProviderAPI::startRequest(const char* method, const Collect& coll
 
 Platform::DirectoryRecords MacLdapProviderAPI::startRequestForQuery(const std::string& name) {
     FUNCLOG;
+    if (isGivenUp()) {
+        m_serverInfo.error = "given up";
+        return {};
+    }
     if (!m_thread) m_thread = std::make_unique<CvxRLThread>("LDAP_Worker_Thread");
     const auto query = std::make_shared<Query>();
     CvxRLThread::asyncRunBlock([query, server = m_server, name] { query->run(server, name); },
                                *m_thread->getRunLoop());
-    if (!query->wait()) {
+    const Platform::TimePoint deadline = Platform::deadlineAfter(kQueryLimit);
+    while (!query->isFinishedWithin(kGiveUpCheck)) {
+        if (!isGivenUp() && Platform::now() < deadline) continue;
+        query->abandon();
         LOG_ERROR("MacLdapProviderAPI:startRequestForQuery: request timeout");
         m_serverInfo.error = "request timeout";
         // The thread may still be trying to connect, so the next query gets a new one.
         m_lateThreads.push_back(std::move(m_thread));
         return {};
     }
-    m_serverInfo.error = query->error;
+    if (!query->error.empty()) m_serverInfo.error = query->error;
     return std::move(query->records);
 }

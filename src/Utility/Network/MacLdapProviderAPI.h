@@ -4,12 +4,14 @@
 #include "Platform/Directory.h"
 #include "Utility/Network/ILDAPProvider.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 /// Splits a distinguished name at its commas. A comma that is escaped belongs to its part. The parts have no
@@ -21,7 +23,7 @@ struct UserDomainInfo {
     std::string dn;
 };
 
-/// `error` is the directory's description of what failed. It is empty when the query worked but found
+/// `error` is the directory's description of what failed last. It is empty when all queries worked but found
 /// nothing.
 struct ServerInformation {
     std::string error;
@@ -40,6 +42,9 @@ extern const std::map<std::wstring, std::wstring> LDAPToWellKnownAttributesMap;
 /// seconds at most. Calls from several threads wait for each other.
 class MacLdapProviderAPI {
 public:
+    /// `giveUp` may be empty; see `LDAPParams`.
+    explicit MacLdapProviderAPI(std::function<bool()> giveUp = {}) : m_giveUp(std::move(giveUp)) {}
+
     /// Sends all later queries to this server. Before this call, and after `switchToDefaultProvider`, they go
     /// to the system's default server.
     void saveServerInfo(const std::string& url, const std::string& port);
@@ -58,7 +63,9 @@ private:
     template <typename Collect>
     int32_t startRequest(const char* method, const Collect& collect);
     Platform::DirectoryRecords startRequestForQuery(const std::string& name);
+    bool isGivenUp() const { return m_giveUp && m_giveUp(); }
 
+    const std::function<bool()> m_giveUp;
     std::mutex m_mutex;                    ///< held for a whole call, guards all below
     std::string m_server;                  ///< empty for the system's default server
     std::optional<std::string> m_userName; ///< the first name by which the user was found

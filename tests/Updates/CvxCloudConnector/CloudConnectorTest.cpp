@@ -95,10 +95,10 @@ TEST_F(CloudConnectorTest, AReportOutlastsAHiccupButNotARefusal) {
     report("refused");
     ASSERT_TRUE(eventually([&] { return cloud->requests("/events/update").size() == 2; }));
     cloud->clearFaults();
-    cloud->expireAccessTokens();
-    report("last");
-    reported("last", "failed");
+    ASSERT_TRUE(UpdatesStatusFile::append({}));
+    connector->CheckForUpdates();
     reported("unlucky", "failed");
+    EXPECT_TRUE(eventually([] { return UpdatesStatusFile::read().empty(); }));
     EXPECT_EQ(cloud->updateEvents().size(), 2u);
 }
 

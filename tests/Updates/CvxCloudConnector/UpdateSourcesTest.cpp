@@ -477,43 +477,69 @@ TEST_P(UpdateSourcesTest, TheTenantConfigurationLeadsToTheDirectory) {
     EXPECT_EQ(groups[1].result, L"Membership=No");
 }
 
-/// A directory that cannot be reached at first. Its user is in no group.
-struct LateDirectory final : AbstractLDAPProviderFactory {
+/// A directory that answers only some questions. Its user is in no group.
+struct FlakyDirectory final : AbstractLDAPProviderFactory {
     struct Provider final : ILDAPProvider {
-        explicit Provider(bool isReached) : isReached(isReached) {}
+        explicit Provider(bool answers) : answers(answers) {}
         LDAP_RESULT isMemberOfGroup(bool&, const std::wstring&, LDAPServersInformation* servers) override {
-            servers->configuredServer.succeeded = isReached;
+            servers->configuredServer.succeeded = answers;
             return LDAP_RESULT_FAIL;
         }
         LDAP_RESULT getUserInfo(UserLDAPInfo&) override { return LDAP_RESULT_FAIL; }
         LDAP_RESULT getUserGroups(std::vector<std::wstring>&) override { return LDAP_RESULT_FAIL; }
         LDAP_RESULT getUserAttributes(LDAPAttributes&, const std::vector<std::wstring>&,
-                                      LDAPServersInformation*) override {
+                                      LDAPServersInformation* servers) override {
+            servers->configuredServer.succeeded = answers;
             return LDAP_RESULT_FAIL;
         }
-        const bool isReached;
+        const bool answers;
     };
-    ILDAPProvider* createLDAPProvider(const LDAPParams&) override { return new Provider(++queries > 1); }
-    int queries = 0;
+    ILDAPProvider* createLDAPProvider(const LDAPParams&) override {
+        return new Provider(answers.at(questions++));
+    }
+    const std::vector<bool> answers{true, true, false, true, false, true, true, true, true};
+    size_t questions = 0;
 };
 
-TEST(DirectoryFactsTest, ASilentDirectoryIsAskedAgainAfterAnHour) {
-    const Platform::FasterClock fast(100'000);
+TEST(DirectoryFactsTest, AreCompleteAndToldOnce) {
     const InstalledConfiguration files;
     ConfigurationManager configuration;
     Cloud::UpdatesDataPersistance store;
     Cloud::Notificator<Cloud::IUpdateEventListener> events;
     Cloud::TakenUpdates taken(store);
-    LateDirectory directory;
+    FlakyDirectory directory;
+    bool isEnding = true;
     Cloud::UpdateReceiver receiver(
-        {&configuration, nullptr, nullptr, &store, &taken, &directory, events.GetNotifier()});
-    const Json::Value tenant = Cloud::parseObject(
-        R"({"id": "1", "ldap": {"groups": [{"groupName": "Sellers", "query": "memberOf=CN=Sales"}]}})");
-    EXPECT_FALSE(receiver.receiveTenantConfig(tenant)) << "nobody knows yet whether the user is in the group";
-    Platform::sleepFor(std::chrono::minutes(61));
-    EXPECT_TRUE(receiver.receiveTenantConfig(tenant));
-    EXPECT_FALSE(receiver.receiveTenantConfig(tenant));
-    EXPECT_EQ(directory.queries, 2);
+        {&configuration, nullptr, nullptr, &store, &taken, &directory, events.GetNotifier()},
+        [&] { return isEnding; });
+    receiver.receiveTenantConfig(Cloud::parseObject(R"({"id": "1", "ldap": {"attributes": ["Department"],
+        "groups": [{"groupName": "Sellers", "query": "memberOf=CN=Sales"}]}})"));
+
+    const auto isTold = [&](bool isTaken) {
+        bool told = false;
+        receiver.askDirectory([&](const auto&) { return told = true, isTaken; });
+        return told;
+    };
+    EXPECT_FALSE(isTold(true)) << "the program is ending";
+    isEnding = false;
+    EXPECT_FALSE(isTold(true)) << "the groups are not known";
+    EXPECT_FALSE(isTold(true));
+    EXPECT_EQ(directory.questions, 3u) << "it is not asked again at once";
+
+    // clang-format off
+    const std::tuple<const char*, bool, bool, size_t> hours[] = {
+        {"the attributes are not known", true,  false, 5},
+        {"the cloud does not take them", false, true,  7},
+        {"the cloud takes them",         true,  true,  9},
+        {"there is nothing to tell",     true,  false, 9},
+    };
+    // clang-format on
+    const Platform::FasterClock fast(100'000);
+    for (const auto& [state, isTaken, expected, questions] : hours) {
+        Platform::sleepFor(std::chrono::minutes(61));
+        EXPECT_EQ(isTold(isTaken), expected) << state;
+        EXPECT_EQ(directory.questions, questions) << state;
+    }
 }
 
 TEST(DeviceSettingsAnswerTest, OnlyAnUnlockNeedsNoValue) {

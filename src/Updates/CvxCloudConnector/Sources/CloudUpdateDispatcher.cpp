@@ -97,6 +97,7 @@ void CloudUpdateDispatcher::onNetworkInterfaceChanged() {
 // --- A poll
 
 UpdateSource::Outcome CloudUpdateDispatcher::poll(bool userAsked) {
+    m_hasAnswered = false;
     const bool isUrgent = m_networkChanged.exchange(false) || userAsked;
     if (!m_authenticated) return isUrgent && signIn() ? Outcome::None : Outcome::Failed;
     m_health = Health::Sound;
@@ -116,6 +117,12 @@ UpdateSource::Outcome CloudUpdateDispatcher::poll(bool userAsked) {
 
     if (m_health == Health::Ending) return Outcome::None;
     return m_health == Health::Sound ? Outcome::Succeeded : Outcome::Failed;
+}
+
+void CloudUpdateDispatcher::afterPoll() {
+    if (!m_hasAnswered) return;
+    m_sendReports();
+    m_receiver.askDirectory([this](const DirectoryFacts& facts) { return sendDirectoryFacts(facts); });
 }
 
 /// Returns whether the outcome will start another poll, which tells the listeners how it went.
@@ -143,23 +150,23 @@ void CloudUpdateDispatcher::pollDevices(Offers& offers) {
 
 void CloudUpdateDispatcher::receiveTenantConfig(const Json::Value& answer) {
     const auto before = registeredFlags(m_services.configuration->GetGeneralPreferences());
-    if (const std::optional<DirectoryFacts> facts = m_receiver.receiveTenantConfig(answer))
-        sendDirectoryFacts(*facts);
+    m_receiver.receiveTenantConfig(answer);
     if (before != registeredFlags(m_services.configuration->GetGeneralPreferences()))
         m_authentication->Authenticate(true);
 }
 
-void CloudUpdateDispatcher::sendDirectoryFacts(const DirectoryFacts& facts) {
+/// Returns whether the cloud knows them now, or does not want them.
+bool CloudUpdateDispatcher::sendDirectoryFacts(const DirectoryFacts& facts) {
     const bool sendsGroups = ShouldSendDataType(LDAP_GROUPS);
     const bool sendsAttributes = ShouldSendDataType(LDAP_ATTRIBUTES);
-    if (!sendsGroups && !sendsAttributes) return;
+    if (!sendsGroups && !sendsAttributes) return true;
     JsonSerializer body;
     if (sendsGroups) body.setArray("groups", facts.groups);
     if (sendsAttributes) body.setVectorMap("attributes", facts.attributes);
-    const auto logFailure = [](const ServerResponse& response) {
-        if (response.status != RESPONSE_OK) LOG_ERROR("The cloud has not taken the user's directory data");
-    };
-    m_webRequester->SendRequest(CLIENT_PROFILE_LDAP, {}, body.serialize(), POST, logFailure, {});
+    const std::optional<ServerResponse> response = exchange(CLIENT_PROFILE_LDAP, {}, body.serialize(), POST);
+    if (response && response->status == RESPONSE_OK) return true;
+    LOG_ERROR("The cloud has not taken the user's directory data");
+    return false;
 }
 
 // --- One query
@@ -180,6 +187,7 @@ std::optional<std::string> CloudUpdateDispatcher::query(SERVER_REQUEST_TYPE type
         m_health = Health::Unreachable;
         return {};
     }
+    m_hasAnswered = true;
     if (response->status == RESPONSE_OK && response->httpCode == kHttpNoContent) return "";
     const Json::Value answer = response->status == RESPONSE_OK ? parseObject(response->body) : Json::Value();
     if (!answer.isNull() && xcptnet(false, [&] { return receive(answer), true; }))
@@ -191,10 +199,11 @@ std::optional<std::string> CloudUpdateDispatcher::query(SERVER_REQUEST_TYPE type
 
 /// Sends the request and waits for its answer. Returns nothing for a request that was refused or dropped.
 std::optional<ServerResponse> CloudUpdateDispatcher::exchange(SERVER_REQUEST_TYPE type,
-                                                              const UrlQueryParams& parameters) {
+                                                              const UrlQueryParams& parameters,
+                                                              const std::string& body, HTTP_METHOD method) {
     const auto response = std::make_shared<std::optional<ServerResponse>>();
     const std::future<void> done = m_webRequester->SendRequest(
-        type, parameters, [response](const auto& given) { *response = given; }, {});
+        type, parameters, body, method, [response](const auto& given) { *response = given; }, {});
     if (done.valid()) done.wait();
     return *response;
 }

@@ -113,6 +113,7 @@ void NetworkShareScanner::Init() {
 }
 
 UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
+    m_directory.reset();
     const std::string share = m_services.configuration->GetServerInfo().networkShare;
     if (share.empty()) return Outcome::None;
     if (userAsked) m_memberships.clear();
@@ -121,6 +122,7 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
 
     if (const Json::Value* const tenant = choose(*packages, "tenantConfig")) {
         const std::string directory = m_services.configuration->GetLDAPInfo().server;
+        m_directory.reset(); // The configuration may name another one.
         m_receiver.receiveTenantConfig(*tenant);
         if (directory != m_services.configuration->GetLDAPInfo().server) m_memberships.clear();
     }
@@ -131,6 +133,10 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
     if (const Json::Value* const software = choose(*packages, "software"))
         m_receiver.receiveSoftware(*software);
     return isEnding() ? Outcome::None : Outcome::Succeeded;
+}
+
+void NetworkShareScanner::afterPoll() {
+    m_receiver.askDirectory([](const DirectoryFacts&) { return true; }); // The listeners alone want them.
 }
 
 std::optional<NetworkShareScanner::Packages> NetworkShareScanner::readShare(const std::string& share) const {
@@ -187,19 +193,26 @@ const Json::Value* NetworkShareScanner::choose(const Packages& packages, std::st
     return best && !isEnding() ? &best->descriptor : nullptr;
 }
 
+std::shared_ptr<ILDAPProvider> NetworkShareScanner::directoryOfPoll() {
+    if (!m_directory)
+        m_directory.reset(CloudCommon::GetLDAPProvider(
+            m_services.ldapProviderFactory, m_services.configuration, [this] { return isEnding(); }));
+    return m_directory;
+}
+
 bool NetworkShareScanner::isMember(const LdapGroupUpdateResponsePayload& group) {
     const auto known = m_memberships.find(group.query);
     if (known != m_memberships.end() && Platform::now() < known->second.validUntil)
         return known->second.isMember;
 
-    const std::unique_ptr<ILDAPProvider> directory(
-        CloudCommon::GetLDAPProvider(m_services.ldapProviderFactory, m_services.configuration));
+    const std::shared_ptr<ILDAPProvider> directory = directoryOfPoll();
     bool isMember = false;
     if (!directory ||
         directory->isMemberOfGroup(isMember, wide(group.query), nullptr) != LDAP_RESULT_SUCCESS) {
         LOG_ERROR("The directory has not told whether the user is in the group " + group.groupName);
         isMember = false;
     }
+    if (isEnding()) return false; // The question may have been cut short.
     m_memberships[group.query] = {isMember, Platform::now() + kMembershipLifetime};
     return isMember;
 }

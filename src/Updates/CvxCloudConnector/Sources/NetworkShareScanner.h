@@ -4,10 +4,13 @@
 #include "Updates/CvxCloudConnector/Sources/UpdateSource.h"
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
+
+class ILDAPProvider;
 
 namespace Cloud {
 
@@ -33,16 +36,20 @@ private:
     };
 
     Outcome poll(bool userAsked) override;
+    void afterPoll() override;
     /// Returns nothing when the share cannot be read.
     std::optional<Packages> readShare(const std::string& share) const;
     void withdrawMissing(const Packages& packages);
     void receiveForDevices(const Packages& packages);
     /// Returns the descriptor with the highest version among those that are meant for this user, or null.
     const Json::Value* choose(const Packages& packages, std::string_view type, int32_t productId = 0);
+    /// The directory tells each provider the user's groups once.
+    std::shared_ptr<ILDAPProvider> directoryOfPoll();
     bool isMember(const LdapGroupUpdateResponsePayload& group);
 
     UpdateStatusHandler m_statusHandler;
     std::map<std::string, Membership> m_memberships; ///< by query; for the polling thread
+    std::shared_ptr<ILDAPProvider> m_directory;      ///< null until the running poll needs it
 };
 
 } // namespace Cloud

@@ -174,20 +174,15 @@ void UpdateReceiver::withdraw(const PolicyTarget& target) {
 
 // --- The tenant's configuration
 
-std::optional<DirectoryFacts> UpdateReceiver::receiveTenantConfig(const Json::Value& answer) {
+void UpdateReceiver::receiveTenantConfig(const Json::Value& answer) {
     const auto tenant = payloadOf<TenantConfigResponsePayload>(answer);
-    if (m_services.taken->take({utAdminClientConfig, tenant.id}) == News::New) {
-        LOG_INFO("Applying the tenant configuration " + tenant.id);
-        applySettings(tenant.settings);
-        m_services.configuration->SetLDAPInfo(directoryOf(tenant.ldap));
-        m_services.updatesData->SetAdminConfigUpdateData(
-            {tenant.id, tenant.ldap.groups, tenant.ldap.attributes});
-    } else if (Platform::now() < m_nextQuery) {
-        return {};
-    }
-    m_nextQuery = Platform::TimePoint::max();
-    if (tenant.ldap.groups.empty() && tenant.ldap.attributes.empty()) return {};
-    return askDirectory(tenant.ldap);
+    if (m_services.taken->take({utAdminClientConfig, tenant.id}) == News::None) return;
+    LOG_INFO("Applying the tenant configuration " + tenant.id);
+    applySettings(tenant.settings);
+    m_services.configuration->SetLDAPInfo(directoryOf(tenant.ldap));
+    m_services.updatesData->SetAdminConfigUpdateData({tenant.id, tenant.ldap.groups, tenant.ldap.attributes});
+    const bool wantsFacts = !tenant.ldap.groups.empty() || !tenant.ldap.attributes.empty();
+    m_nextQuery = wantsFacts ? Platform::now() : Platform::TimePoint::max();
 }
 
 void UpdateReceiver::applySettings(const TennantConfigSettingsResponsePayload& settings) {
@@ -201,41 +196,53 @@ void UpdateReceiver::applySettings(const TennantConfigSettingsResponsePayload& s
     if (!settings.networkShare.empty()) m_services.configuration->SetNetworkShare(settings.networkShare);
 }
 
-std::optional<DirectoryFacts> UpdateReceiver::askDirectory(const LdapConfigUpdateResponsePayload& ldap) {
-    const std::unique_ptr<ILDAPProvider> directory(
-        CloudCommon::GetLDAPProvider(m_services.ldapProviderFactory, m_services.configuration));
-    if (!directory) return {};
-
-    DirectoryFacts facts;
-    bool hasAnswered = false;
-    std::vector<std::wstring> groups;
-    for (const LdapGroupUpdateResponsePayload& group : ldap.groups) {
-        bool isMember = false;
-        LDAPServersInformation servers;
-        const LDAP_RESULT result = directory->isMemberOfGroup(isMember, wide(group.query), &servers);
-        hasAnswered |= hasReached(servers);
-        if (result != LDAP_RESULT_SUCCESS || !isMember) continue;
-        facts.groups.push_back(group.groupName);
-        groups.push_back(wide(group.groupName));
-    }
-
-    std::vector<std::wstring> names;
-    for (const std::string& name : ldap.attributes)
-        names.push_back(wide(name));
-    LDAPAttributes attributes;
-    if (LDAPServersInformation servers; !names.empty()) {
-        directory->getUserAttributes(attributes, names, &servers);
-        hasAnswered |= hasReached(servers);
-    }
-    if (!hasAnswered) {
+void UpdateReceiver::askDirectory(const std::function<bool(const DirectoryFacts&)>& tell) {
+    if (Platform::now() < m_nextQuery) return;
+    const std::optional<DirectoryFacts> facts =
+        readDirectory(m_services.updatesData->GetAdminConfigUpdateData());
+    if (m_isEnding()) return; // What was cut short is asked after the next start.
+    m_nextQuery = Platform::now() + kTimeToNextQuery;
+    if (!facts) {
         LOG_ERROR("The directory has not answered. It is asked again in an hour");
-        m_nextQuery = Platform::now() + kTimeToNextQuery;
-        return {};
+        return;
     }
+    std::vector<std::wstring> groups;
+    for (const std::string& name : facts->groups)
+        groups.push_back(wide(name));
     m_services.notifier.NotifyListeners(&IUpdateEventListener::OnLdapGroupsChanged, groups);
-    for (const auto& [name, values] : attributes)
-        for (const std::wstring& value : values)
-            facts.attributes[utf8(name)].push_back(utf8(value));
+    if (tell(*facts)) m_nextQuery = Platform::TimePoint::max();
+}
+
+/// Returns nothing unless the directory has answered every question. "In no group" is an answer.
+std::optional<DirectoryFacts> UpdateReceiver::readDirectory(const AdminConfigUpdateData& wanted) const {
+    // A provider that has found nothing leaves the configured server for good, so each question has its own.
+    const auto newProvider = [this] {
+        return std::unique_ptr<ILDAPProvider>(CloudCommon::GetLDAPProvider(
+            m_services.ldapProviderFactory, m_services.configuration, m_isEnding));
+    };
+    DirectoryFacts facts;
+    if (!wanted.ldapGroups.empty()) {
+        const auto directory = newProvider();
+        for (const LdapGroupUpdateResponsePayload& group : wanted.ldapGroups) {
+            bool isMember = false;
+            LDAPServersInformation servers;
+            directory->isMemberOfGroup(isMember, wide(group.query), &servers);
+            if (!hasReached(servers)) return {};
+            if (isMember) facts.groups.push_back(group.groupName);
+        }
+    }
+    if (!wanted.attributes.empty()) {
+        std::vector<std::wstring> names;
+        for (const std::string& name : wanted.attributes)
+            names.push_back(wide(name));
+        LDAPAttributes attributes;
+        LDAPServersInformation servers;
+        newProvider()->getUserAttributes(attributes, names, &servers);
+        if (!hasReached(servers)) return {};
+        for (const auto& [name, values] : attributes)
+            for (const std::wstring& value : values)
+                facts.attributes[utf8(name)].push_back(utf8(value));
+    }
     return facts;
 }
 

@@ -9,10 +9,12 @@
 
 #include <json/value.h>
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 class AbstractLDAPProviderFactory;
@@ -23,6 +25,7 @@ struct FWUResponsePayload;
 namespace Cloud {
 
 class UpdatesDataPersistance;
+struct AdminConfigUpdateData;
 
 /// What an update source works with. Nothing is owned. Only the device manager and the update handler may be
 /// null, and the latter only in a source that is never started.
@@ -70,17 +73,21 @@ struct DirectoryFacts {
 /// it at a time. It asks devices and the directory, and waits for them.
 class UpdateReceiver {
 public:
-    explicit UpdateReceiver(const SourceServices& services) : m_services(services) {}
+    /// `isEnding` ends the questions to the directory.
+    UpdateReceiver(const SourceServices& services, std::function<bool()> isEnding)
+        : m_services(services), m_isEnding(std::move(isEnding)) {}
 
-    /// Returns the directory's facts when the configuration is new and asks for any. A directory that does
-    /// not answer is asked again after an hour.
-    std::optional<DirectoryFacts> receiveTenantConfig(const Json::Value& answer);
+    void receiveTenantConfig(const Json::Value& answer);
     /// Hands over only what the device needs.
     void receiveFirmware(const Json::Value& answer, const UpdateTarget& device);
     void receiveSoftware(const Json::Value& answer);
     void receiveDeviceSettings(const Json::Value& answer, const UpdateTarget& device);
     void receiveSoftwareSettings(const Json::Value& answer);
     void receiveThemes(const Json::Value& answer);
+
+    /// Asks the directory what a new tenant configuration wants to know, and hands that to `tell`. When the
+    /// directory has not answered every question, or `tell` returns false, it does so again after an hour.
+    void askDirectory(const std::function<bool(const DirectoryFacts&)>& tell);
 
     /// Says which ids the source has for the target now. An offer that came from here and is not among them
     /// is withdrawn, and may be taken again later. Without any id, the target's policy is no longer in force.
@@ -104,16 +111,16 @@ private:
     void withdraw(const PolicyTarget& target);
     void announce(const std::string& id);
     void applySettings(const TennantConfigSettingsResponsePayload& settings);
-    std::optional<DirectoryFacts> askDirectory(const LdapConfigUpdateResponsePayload& ldap);
+    std::optional<DirectoryFacts> readDirectory(const AdminConfigUpdateData& wanted) const;
 
     const SourceServices m_services;
+    const std::function<bool()> m_isEnding;
     /// The ids of firmware, each with a device that did not need it as it was then. It is compared again when
     /// the device has changed, since the headset of a base may have been away.
     std::vector<std::pair<std::string, UpdateTarget>> m_unneeded;
     /// The id of the offer that is listed for the target; empty where none is.
     std::map<PolicyTarget, std::string> m_policies;
-    /// When a directory that has not answered is asked again.
-    Platform::TimePoint m_nextQuery = Platform::TimePoint::max();
+    Platform::TimePoint m_nextQuery = Platform::TimePoint::max(); ///< to the directory
     int32_t m_handedOver = 0;
 };
 

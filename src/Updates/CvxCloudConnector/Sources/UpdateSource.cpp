@@ -113,6 +113,7 @@ void UpdateSource::pollAndTell(const UserChecks& checks) {
                        .pollDelay = CloudCommon::GetPollDelay(m_services.configuration),
                        .updatesFound = succeeded ? m_receiver.handedOver() - before : 0,
                        .succeeded = succeeded});
+    void_xcptnet([this] { afterPoll(); });
 }
 
 // --- Devices

@@ -36,7 +36,8 @@ protected:
         None, ///< there is nothing to ask, or the source is ending; the listeners are not told
     };
 
-    explicit UpdateSource(const SourceServices& services) : m_services(services), m_receiver(services) {}
+    explicit UpdateSource(const SourceServices& services)
+        : m_services(services), m_receiver(services, [this] { return isEnding(); }) {}
     virtual ~UpdateSource() = default;
 
     void startPolling();
@@ -46,6 +47,9 @@ protected:
 
     /// The operations from here on run on the polling thread.
     virtual Outcome poll(bool userAsked) = 0;
+    /// Follows each poll, once the listeners know its outcome. What may take long belongs here, where it
+    /// holds up neither the settings nor the user's check.
+    virtual void afterPoll() = 0;
     bool isEnding() const { return m_ending; }
     /// Asks each device for its version.
     std::vector<UpdateTarget> findTargets();
