@@ -10,7 +10,6 @@
 #include "Firmware/Manager/RecoveryStore.h"
 #include "Platform/Processes.h"
 #include "Portico/Clock.h"
-#include "Updates/Common/CloudCommon.h"
 #include "Updates/Common/UpdatesStatus.h"
 #include "Updates/UpdateCoordinator/ScheduledUpdateJob.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
@@ -126,17 +125,10 @@ uint16_t pidOf(const ScheduledUpdatePayload& entry) {
     return ConvertTo<uint16_t>::From(entry.pid, base::hex);
 }
 
-ScheduledUpdateStatusPayload statusRecord(const ScheduledUpdatePayload& entry, const std::string& updateId,
-                                          const char* name) {
-    ScheduledUpdateStatusPayload record;
-    record.isOffline = true;
-    record.deviceId = GetSerialNumber(pidOf(entry));
-    if (record.deviceId.empty()) record.deviceId = entry.serialNumber;
-    record.clientInstanceId = entry.clientInstanceId;
-    record.type = "status";
-    record.eventTime = CloudCommon::GetCurrentTimestampISOFormatted();
-    record.name = name;
-    record.updateId = updateId;
+ScheduledUpdateStatusPayload statusRecord(const ScheduledUpdatePayload& entry, IUpdateStatus::Phase phase) {
+    ScheduledUpdateStatusPayload record = UnattendedUpdate::statusOf(entry, phase);
+    if (const std::string attached = GetSerialNumber(pidOf(entry)); !attached.empty())
+        record.deviceId = attached;
     return record;
 }
 
@@ -243,7 +235,10 @@ void SilentUpdater::DoScheduledDFU() {
         }
         LOG_INFO("Trying to extract info for update,  updateId = " + entry.updateID);
         const uint16_t pid = examine(entry.archivePath).pid;
-        if (pid == 0) continue;
+        if (pid == 0) {
+            UnattendedUpdate::dropDamaged(entry);
+            continue;
+        }
         entry.pid = ConvertTo<std::string>::From(pid, base::hex);
         entry.serialNumber = GetSerialNumber(pid);
         due.push_back(&entry);
@@ -270,14 +265,17 @@ void SilentUpdater::SetError(UpdateStatusInfo status) {
         return logArchive("ERROR OCCURED!", GetStatus(status.phase), GetErrorLongName(status.errorId), "1");
     const std::optional<Entry> entry = findEntry(status.updateId);
     if (!entry) return;
-    ScheduledUpdateStatusPayload record = statusRecord(*entry, status.updateId, GetStatus(status.phase));
+    ScheduledUpdateStatusPayload record = statusRecord(*entry, status.phase);
     record.reason = GetErrorShortName(status.errorId);
     UpdatesStatusFile::append(record);
-    ScheduledUpdates::change(PathUtils::getScheduledUpdatesJsonFilePath(), ScheduledUpdates::Change::Existing,
-                             [this](ScheduledUpdates& stored) {
-                                 SaveUpdates(stored);
-                                 stored.serviceExited = false;
-                             });
+    if (status.errorId == ErrorID::InvalidRules) // Its archive has been damaged.
+        finish(*entry);
+    else
+        ScheduledUpdates::change(PathUtils::getScheduledUpdatesJsonFilePath(),
+                                 ScheduledUpdates::Change::Existing, [this](ScheduledUpdates& stored) {
+                                     SaveUpdates(stored);
+                                     stored.serviceExited = false;
+                                 });
     if (status.errorId == ErrorID::DeviceBricked || Platform::isAskedToEnd())
         m_coordinator->ClearPendingJobs();
 }
@@ -289,7 +287,7 @@ void SilentUpdater::SetDone(UpdateStatusInfo status) {
     const std::optional<Entry> entry = findEntry(status.updateId);
     if (!entry) return;
     awaitReturn(pidOf(*entry));
-    ScheduledUpdateStatusPayload record = statusRecord(*entry, status.updateId, "completed");
+    ScheduledUpdateStatusPayload record = statusRecord(*entry, Phase::Completed);
     record.fwVersion = GetFWVersion(pidOf(*entry));
     UpdatesStatusFile::append(record);
     if (examine(entry->archivePath).shouldReplug) {

@@ -16,8 +16,8 @@ class UpdateCoordinator;
 
 /// Queues unattended firmware updates, and is the coordinator's status sink for them. A run with an archive
 /// folder writes its update, or the recovery that takes its place, into the update log. A scheduled one goes
-/// into "UpdatesStatus.json" and, once it is done, leaves the schedule together with its archive. It holds no
-/// lock while it calls anything else.
+/// into "UpdatesStatus.json". Once it is done or its archive proves damaged, it leaves the schedule together
+/// with its archive. It holds no lock while it calls anything else.
 class SilentUpdater final : public ISilentUpdater, public IUpdateStatus {
 public:
     /// Does nothing with a null coordinator. The coordinator must have stopped before this object is

@@ -3,7 +3,11 @@
 #include "Api/TesselRuntime.h"
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
+#include "Firmware/Manager/DFURulesFile.h"
 #include "Updates/Common/CloudCommon.h"
+#include "Updates/UpdateCoordinator/UnattendedUpdate.h"
+#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Files/WorkFolder.h"
 #include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
@@ -14,7 +18,8 @@
 namespace fs = std::filesystem;
 
 ScheduledUpdateJob::ScheduledUpdateJob(UpdateID id, const IUpdateHandler::ScheduledUpdate& update)
-    : UpdateJob(id, 1, update.url, nullptr, utScheduled, 0, false, nullptr) {
+    : UpdateJob(id, 1, update.url, nullptr, utScheduled, 0, false, nullptr),
+      CommonJobExecution(static_cast<UpdateJob&>(*this)) {
     isUpdateValid = false;
     packageSize = update.size;
     m_payload.updateID = updateId;
@@ -23,6 +28,24 @@ ScheduledUpdateJob::ScheduledUpdateJob(UpdateID id, const IUpdateHandler::Schedu
     m_payload.endTime = textOrEmpty(update.scheduleEndTime);
     if (IConfigurationManager* configuration = nullptr; getConfigManager(&configuration) == 0)
         m_payload.clientInstanceId = CloudCommon::GetClientId(configuration, L"", false);
+}
+
+/// The run in the update's window refuses the same archives, but has ended the desktop program by then.
+int ScheduledUpdateJob::inspect(const std::string& archivePath, const Progress& progress) {
+    FUNCLOG;
+    const UpdateExecutionInfo before = executionInfo.get();
+    if (CommonJobExecution::execute(archivePath, ValidPrereq(), progress).result != 0) return -1;
+    const Corvex::WorkFolder work;
+    std::string rulesPath;
+    DFURulesFile rules;
+    if (!work.path.empty() && UnattendedUpdate::examine(archivePath).pid != 0 &&
+        Corvex::ArchiveUtils::getUnzippedText(kRulesFileName, archivePath, work.path, rulesPath) &&
+        decodeRulesFile(archivePath, rulesPath, work.path, rules)) {
+        executionInfo.set(before); // nothing is installed yet, and the state is reported
+        return 0;
+    }
+    executionInfo.set(UpdateExecutionInfo::failure(UpdFailReason::BadMetadata));
+    return -1;
 }
 
 int ScheduledUpdateJob::execute(const std::string& archivePath, Progress) {
@@ -61,9 +84,13 @@ bool ScheduledUpdateJob::SaveArchive(const std::string& archivePath) {
         return false;
     }
     const fs::path copy = folder / (Corvex::UriTools::UriEncode(m_payload.updateID) + ".zip");
-    fs::copy_file(archivePath, copy, fs::copy_options::overwrite_existing, error);
+    // An older copy may be examined meanwhile.
+    const fs::path unfinished = copy.string() + ".new";
+    fs::copy_file(archivePath, unfinished, fs::copy_options::overwrite_existing, error);
+    if (!error) fs::rename(unfinished, copy, error);
     if (error) {
         LOG_ERROR("Error while copying file. Error code: %d", error.value());
+        fs::remove(unfinished, error);
         return false;
     }
     m_payload.archivePath = copy;

@@ -164,7 +164,10 @@ bool ScheduledUpdateTrigger::isAnyRequiredDeviceConnected(const std::string& sch
     for (const ScheduledUpdatePayload& entry : ScheduledUpdateJob::getScheduledUpdateInfo(schedulePath)) {
         if (m_exiting || !ShouldPerformUpdate(entry)) continue;
         const uint16_t pid = UnattendedUpdate::examine(entry.archivePath).pid;
-        if (pid == 0) continue;
+        if (pid == 0) {
+            UnattendedUpdate::dropDamaged(entry);
+            continue;
+        }
         const auto visit = [&](IConnectedDevice& child) {
             hasChild |= isUpdatableChild(child, pid);
             return !m_exiting;

@@ -7,9 +7,12 @@
 #include "Base/JsonDeSerializer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "Updates/Common/CloudCommon.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
+#include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <vector>
 
@@ -48,6 +51,33 @@ ArchiveFacts examine(const std::string& archive) {
         facts.pid = ConvertTo<uint16_t>::From(components[0].pid, base::hex);
     facts.shouldReplug = std::ranges::any_of(components, &Component::shouldReplug);
     return facts;
+}
+
+ScheduledUpdateStatusPayload statusOf(const ScheduledUpdatePayload& entry, IUpdateStatus::Phase phase) {
+    ScheduledUpdateStatusPayload record;
+    record.isOffline = true;
+    record.deviceId = entry.serialNumber;
+    record.clientInstanceId = entry.clientInstanceId;
+    record.type = "status";
+    record.eventTime = CloudCommon::GetCurrentTimestampISOFormatted();
+    record.name = GetPhaseName(phase);
+    record.updateId = entry.updateID;
+    return record;
+}
+
+void dropDamaged(const ScheduledUpdatePayload& entry) {
+    LOG_ERROR("The scheduled update " + entry.updateID + " is dropped, since its archive is damaged");
+    ScheduledUpdateStatusPayload record = statusOf(entry, IUpdateStatus::Phase::Failed);
+    record.reason = GetErrorShortName(IUpdateStatus::ErrorID::InvalidRules);
+    UpdatesStatusFile::append(record);
+    std::error_code ignored;
+    std::filesystem::remove(entry.archivePath, ignored);
+    ScheduledUpdates::change(Corvex::PathUtils::getScheduledUpdatesJsonFilePath(),
+                             ScheduledUpdates::Change::RemoveWhenEmpty, [&](ScheduledUpdates& stored) {
+                                 std::erase_if(stored.updates, [&](const ScheduledUpdatePayload& other) {
+                                     return other.updateID == entry.updateID;
+                                 });
+                             });
 }
 
 bool forEachChild(IDeviceManager& manager, const std::function<bool(IConnectedDevice&)>& visit) {

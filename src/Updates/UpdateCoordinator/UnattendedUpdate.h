@@ -1,5 +1,9 @@
 #pragma once
 
+#include "Api/Updates/IUpdateStatus.h"
+#include "Api/Updates/ScheduledUpdates.h"
+#include "Updates/Common/UpdatesStatus.h"
+
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -18,6 +22,13 @@ struct ArchiveFacts {
 
 /// Warns of an archive without a rules file.
 ArchiveFacts examine(const std::string& archive);
+
+/// Returns a record for "UpdatesStatus.json". It names the device that an earlier run has found.
+ScheduledUpdateStatusPayload statusOf(const ScheduledUpdatePayload& entry, IUpdateStatus::Phase phase);
+
+/// For an update whose archive has been damaged: reports its failure, deletes the archive and takes it out of
+/// the schedule.
+void dropDamaged(const ScheduledUpdatePayload& entry);
 
 /// Visits the devices that are connected behind the attached ones, until `visit` returns false. The child is
 /// borrowed for that call. A device without children may take 5 seconds. Returns false when the devices

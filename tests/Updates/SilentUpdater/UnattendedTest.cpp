@@ -345,6 +345,23 @@ TEST_F(UnattendedTest, TheDesktopRoleMakesWayForTheUpdateThatWasCutInALoader) {
     EXPECT_THAT(schedule().updates, IsEmpty());
 }
 
+TEST_F(UnattendedTest, ADamagedArchiveLeavesTheScheduleAndIsReported) {
+    UpdateArchive damaged = UpdateArchive::of(kPid, {{"usb", "firmware"}});
+    std::erase_if(damaged.files, [](const auto& file) { return file.first != "rules.json"; });
+    store({dueEntry("A", folder / "lost"), dueEntry("B", damaged.write())});
+    run(nullptr, kPid);
+    EXPECT_THAT(schedule().updates, IsEmpty());
+
+    store({dueEntry("C", folder / "lost")});
+    runtime.startDesktop();
+    EXPECT_TRUE(eventually([&] { return schedule().updates.empty() || (setScheduledEvent(), false); }));
+    std::vector<std::string> statuses;
+    for (const ScheduledUpdateStatusPayload& status : UpdatesStatusFile::read())
+        statuses.push_back(status.updateId + " " + status.name + " " + status.reason);
+    EXPECT_THAT(statuses,
+                ElementsAre("A failed invalidRules", "B failed invalidRules", "C failed invalidRules"));
+}
+
 TEST_F(UnattendedTest, AStatusTakesItsVersionsFromTheDevice) {
     InitTesselUpdateModules();
     runtime.plug(device, kPid);
