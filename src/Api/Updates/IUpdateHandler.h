@@ -73,6 +73,8 @@ public:
         const DevSettingDataLockable* settings = nullptr; ///< in the order in which they are written
         /// Tells which device of the product is meant. Empty for any.
         std::wstring serialNumber = {};
+        /// The names of further settings, which no device could take. They are reported as failed.
+        std::vector<std::string> impossibleSettings = {};
     };
 
     struct SwSettUpdate {

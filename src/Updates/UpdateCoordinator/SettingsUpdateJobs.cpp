@@ -45,7 +45,8 @@ DevSettUpdateJob::DevSettUpdateJob(UpdateID id, const IUpdateHandler::DevSettUpd
     : UpdateJob(id, update.pid, update.url, update.notesPath, utDeviceSettings, 0, false, nullptr),
       m_coordinator(coordinator), m_newPassword(textOrEmpty(update.newPassword)),
       m_settings(update.settings, update.settings + (update.settings ? update.settingsCount : 0)),
-      m_productId(update.pid), m_deployMode(update.deployMode) {
+      m_impossibleSettings(update.impossibleSettings), m_productId(update.pid),
+      m_deployMode(update.deployMode) {
     serialNumber = update.serialNumber;
 }
 
@@ -55,6 +56,7 @@ int DevSettUpdateJob::execute(const std::string&, Progress) {
     const std::wstring description = GetDeviceSettingEventData(event, m_productId);
     if (m_settings.empty()) {
         LOG_INFO("Received empty setting message for PID%d", m_productId);
+        noteOutcome({});
         return 0;
     }
     try {
@@ -86,11 +88,19 @@ bool DevSettUpdateJob::writeSettings() {
     const std::optional<DeviceSettingSetter::Failures> failures = setter.GroupSet(m_settings, false);
     if (!failures) return false;
     hasWritten = true;
-    UpdateExecutionInfo record = executionInfo.get();
-    record.details = UpdFailReasonInfo(*failures);
-    record.state = failures->empty() ? UpdateState::Done : UpdateState::Partial;
-    executionInfo.set(record);
+    noteOutcome(UpdFailReasonInfo(*failures));
     return true;
+}
+
+void DevSettUpdateJob::noteOutcome(std::map<std::string, std::string> failures) {
+    for (const std::string& name : m_impossibleSettings)
+        failures.emplace(name, textOf(SET_RETURN_UNSUPPORTED));
+    UpdateExecutionInfo record = executionInfo.get();
+    record.state = failures.empty()     ? UpdateState::Done
+                   : m_settings.empty() ? UpdateState::Failed
+                                        : UpdateState::Partial;
+    record.details = std::move(failures);
+    executionInfo.set(record);
 }
 
 SwSettUpdateJob::SwSettUpdateJob(UpdateID id, const IUpdateHandler::SwSettUpdate& update)

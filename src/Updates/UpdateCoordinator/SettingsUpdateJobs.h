@@ -15,8 +15,9 @@ std::map<std::string, std::string> UpdFailReasonInfo(const std::map<NDevSettingI
 /// none.
 std::wstring GetDeviceSettingEventData(Corvex::EventLogData& data, unsigned productId);
 
-/// Writes and locks an administrator's settings on one device, once there is no call. When only some of them
-/// fail, the job succeeds with the state `Partial` and names them in its details.
+/// Writes and locks an administrator's settings on one device, once there is no call. The job succeeds also
+/// when some of them fail: its state is then `Partial`, or `Failed` when no device could take any, and its
+/// details name them.
 class DevSettUpdateJob final : public UpdateJob {
 public:
     DevSettUpdateJob(UpdateID id, const IUpdateHandler::DevSettUpdate& update,
@@ -31,10 +32,12 @@ public:
 
 private:
     bool writeSettings();
+    void noteOutcome(std::map<std::string, std::string> failures);
 
     DeviceSettingsCoordinator* const m_coordinator;
     const std::string m_newPassword;
     const std::vector<DevSettingDataLockable> m_settings;
+    const std::vector<std::string> m_impossibleSettings;
     const uint16_t m_productId;
     const IUpdateHandler::DeployMode m_deployMode;
     Corvex::EventLogger m_eventLogger{Corvex::TesselEventLogSource};

@@ -545,7 +545,9 @@ TEST(DirectoryFactsTest, AreCompleteAndToldOnce) {
 TEST(DeviceSettingsAnswerTest, OnlyAnUnlockNeedsNoValue) {
     const Json::Value answer = Cloud::parseObject(R"({"settings": [
         {"name": "ringToneVoip", "locked": true}, {"name": "ringToneVoip", "locked": false}]})");
-    const auto settings = Cloud::readDeviceSettings(answer["settings"]);
+    std::vector<std::string> leftOut;
+    const auto settings = Cloud::readDeviceSettings(answer["settings"], leftOut);
+    EXPECT_EQ(leftOut, std::vector<std::string>{"ringToneVoip"});
     ASSERT_EQ(settings.size(), 1u);
     EXPECT_EQ(settings[0].lockState, LOCK_STATE_UNLOCKED);
 }

@@ -70,22 +70,25 @@ std::optional<PluginConfig> readPluginSetting(const Json::Value& entry) {
 
 template <typename Item>
 std::vector<Item> readList(const Json::Value& list, std::optional<Item> (*read)(const Json::Value&),
-                           const char* what) {
+                           const char* what, std::vector<std::string>* leftOut = nullptr) {
     std::vector<Item> items;
     for (Json::ArrayIndex index = 0; list.isArray() && index < list.size(); ++index) {
-        if (const std::optional<Item> item = read(list[index]))
+        if (const std::optional<Item> item = read(list[index])) {
             items.push_back(*item);
-        else
-            LOG_ERROR("Dropped %s %u of an update: it is unknown, or its value does not suit it", what,
-                      index + 1);
+            continue;
+        }
+        LOG_ERROR("Dropped %s %u of an update: it is unknown, or its value does not suit it", what,
+                  index + 1);
+        if (leftOut) leftOut->push_back(textOf(list[index], "name"));
     }
     return items;
 }
 
 } // namespace
 
-std::vector<DevSettingDataLockable> readDeviceSettings(const Json::Value& list) {
-    return readList(list, readDeviceSetting, "device setting");
+std::vector<DevSettingDataLockable> readDeviceSettings(const Json::Value& list,
+                                                       std::vector<std::string>& leftOut) {
+    return readList(list, readDeviceSetting, "device setting", &leftOut);
 }
 
 std::vector<AnyUserPref> readPreferences(const Json::Value& list) {

@@ -8,11 +8,13 @@
 #include <string>
 #include <vector>
 
-/// Reads the lists of a settings update. An entry with an unknown name or a value of the wrong type is logged
-/// as an error and left out.
+/// Reads the lists of a settings update. An entry with an unknown name or a value that does not suit it is
+/// logged as an error and left out.
 namespace Cloud {
 
-std::vector<DevSettingDataLockable> readDeviceSettings(const Json::Value& list);
+/// `leftOut` gets the names of the settings that are left out.
+std::vector<DevSettingDataLockable> readDeviceSettings(const Json::Value& list,
+                                                       std::vector<std::string>& leftOut);
 std::vector<AnyUserPref> readPreferences(const Json::Value& list);
 std::vector<PluginConfig> readPluginSettings(const Json::Value& list);
 

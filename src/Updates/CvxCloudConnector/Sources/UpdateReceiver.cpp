@@ -325,23 +325,23 @@ void UpdateReceiver::receiveDeviceSettings(const Json::Value& answer, const Upda
     if (m_services.taken->take({utDeviceSettings, id, device.productId, device.serialNumber}) == News::None)
         return;
     const std::string password = textOf(answer, "password");
-    const std::vector<DevSettingDataLockable> settings = readDeviceSettings(answer["settings"]);
+    std::vector<std::string> impossible;
+    const std::vector<DevSettingDataLockable> settings = readDeviceSettings(answer["settings"], impossible);
     m_services.updateHandler->ReceiveDevSettUpdate(id.c_str(),
                                                    {.deployMode = dmSilent,
                                                     .pid = static_cast<uint16_t>(device.productId),
                                                     .newPassword = password.c_str(),
                                                     .settingsCount = static_cast<uint32_t>(settings.size()),
                                                     .settings = settings.data(),
-                                                    .serialNumber = device.serialNumber});
+                                                    .serialNumber = device.serialNumber,
+                                                    .impossibleSettings = impossible});
     announce(id);
 }
 
 void UpdateReceiver::receiveSoftwareSettings(const Json::Value& answer) {
     const std::string id = textOf(answer, "id");
     notePolicy({utSoftwareSettings}, textOf(answer, "policyName"));
-    if (m_services.taken->take({utSoftwareSettings, id}) == News::None ||
-        id == m_services.updatesData->GetSoftwareSettingsUpdateId())
-        return;
+    if (m_services.taken->take({utSoftwareSettings, id}) == News::None) return;
     m_services.updateHandler->ReceiveSwSettUpdate(id.c_str(),
                                                   {.deployMode = dmSilent,
                                                    .configurationManager = m_services.configuration,

@@ -84,6 +84,13 @@ TEST_F(JobsTest, DeviceSettingsThatPartlyFailAreNamed) {
     coordinator->ReceiveDevSettUpdate("one", update);
     EXPECT_EQ(outcome(), "one:completed");
     EXPECT_TRUE(headset.waitForOutput({5, 0x10, 3, 'k', 'e', 'y'}));
+
+    update.settingsCount = 0;
+    coordinator->ReceiveDevSettUpdate("none", update);
+    EXPECT_EQ(outcome(), "none:completed");
+    update.impossibleSettings = {"ringTonVoip"};
+    coordinator->ReceiveDevSettUpdate("impossible", update);
+    EXPECT_EQ(outcome(), "impossible:failed/unsupported");
 }
 
 TEST_F(JobsTest, SoftwareSettingsWaitForTheEndOfACall) {
