@@ -6,9 +6,9 @@
 namespace {
 
 /// These keys only make sense together, so the values of two runs are never mixed.
-constexpr const char* kTokenKeys[] = {"authToken",   "refreshToken",    "accessTokenExpiration",
-                                      "tenantId",    "endUserEndpoint", "loggingEndpoint",
-                                      "apiEndpoint", "apiVersion",      "vdiAuth"};
+constexpr const char* kTokenKeys[] = {"authToken",  "refreshToken",    "accessTokenExpiration", "tenantId",
+                                      "authUrl",    "endUserEndpoint", "loggingEndpoint",       "apiEndpoint",
+                                      "apiVersion", "vdiAuth"};
 
 /// A plug-in's entry is identified by its id, and a preference's by the name of its member other than
 /// "locked".

@@ -72,6 +72,7 @@ void keysOfUser(File file, Config& configuration) {
     file("apiEndpoint", auth.apiEndpoint);
     file("apiVersion", auth.apiVersion);
     file("vdiAuth", auth.vdiAuth);
+    file("softwareSettingsId", configuration.serverInfo.softwareSettingsId);
     auto& general = configuration.generalPreferences;
     file("anonymizeDisplayName", general.anonymizeDisplayName);
     file("anonymizeHostName", general.anonymizeHostName);
@@ -231,6 +232,7 @@ void CreateUserConfig(Configuration& configuration, const JsonDeSerializer& file
     FUNCLOG;
     keysOfUser(Reader{file}, configuration);
     file.tryGetValue("tenantId", configuration.serverInfo.currentTenantId);
+    file.tryGetValue("authUrl", configuration.serverInfo.currentAuthUrl);
     long long seconds = 0;
     if (file.tryGetValue("accessTokenExpiration", seconds) && seconds >= 0 &&
         seconds <= std::numeric_limits<int64_t>::max() / kMicrosecondsPerSecond)
@@ -241,9 +243,11 @@ void CreateRawUserConfig(const Configuration& configuration, JsonSerializer& fil
     FUNCLOG;
     const ServerInfo& server = configuration.serverInfo;
     keysOfUser(Writer{file}, configuration);
-    // The tokens must stay those of the tenant that gave them, whatever the default file says by now.
+    // The tokens must stay those of the tenant and the server that gave them, whatever the default file says
+    // by now.
     const bool hasTokens = !server.authInfo.authToken.empty();
     file.setValue("tenantId", hasTokens ? server.currentTenantId : server.defaultTenantId);
+    file.setValue("authUrl", hasTokens ? server.currentAuthUrl : server.authUrl);
     file.setValue("accessTokenExpiration", server.authInfo.accessTokenExpiration / kMicrosecondsPerSecond);
     file.setValue("primaryDevice", longtostr(configuration.generalPreferences.primaryDevice, 16));
 }

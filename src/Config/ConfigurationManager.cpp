@@ -156,6 +156,8 @@ void overrideWithDefaults(Configuration& user, const Configuration& defaults) {
     server.tenantToken = defaults.serverInfo.tenantToken;
     server.tenantType = defaults.serverInfo.tenantType;
     server.authUrl = defaults.serverInfo.authUrl;
+    // A file of an earlier version does not name the server.
+    if (server.currentAuthUrl.empty()) server.currentAuthUrl = server.authUrl;
 }
 
 } // namespace

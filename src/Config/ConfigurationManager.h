@@ -58,6 +58,7 @@ public:
     bool SetUserPreferences(const std::vector<AnyUserPref>& requests) override;
     void SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) override;
     void RemovePolicyName(UpdatePolicyType type, int32_t key) override;
+    void SetSoftwareSettingsId(const std::string& id) override;
     bool PluginUpdated(const PluginUpdateInfo& info) override;
 
     void RegisterListener(IConfigurationChangedListener* listener) override;

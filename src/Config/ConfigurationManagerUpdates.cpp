@@ -39,6 +39,15 @@ void takeOver(UserPreferenceConfig& preferences, const UserPreferenceConfig& bef
         std::visit(apply, row.member);
 }
 
+/// Forgets what another tenant or server has given. Call it before storing what the configured one gives.
+void forgetFormerTenant(ServerInfo& server) {
+    if (server.isOfConfiguredTenant()) return;
+    server.authInfo = {};
+    server.softwareSettingsId.clear();
+    server.currentTenantId = server.defaultTenantId;
+    server.currentAuthUrl = server.authUrl;
+}
+
 bool CheckDefaultSPId(const std::vector<AnyUserPref>& requests) {
     for (const AnyUserPref& request : requests) {
         const auto* const id = std::any_cast<int32_t>(&request.value);
@@ -170,10 +179,20 @@ void ConfigurationManager::SetAuthInfo(const AuthInfo& info) {
     FUNCLOG;
     {
         const std::lock_guard lock(m_mutex);
+        forgetFormerTenant(m_user.serverInfo);
         m_user.serverInfo.authInfo = info;
-        m_user.serverInfo.currentTenantId = m_user.serverInfo.defaultTenantId;
     }
     OnConfigChanged();
+}
+
+void ConfigurationManager::SetSoftwareSettingsId(const std::string& id) {
+    FUNCLOG;
+    {
+        const std::lock_guard lock(m_mutex);
+        forgetFormerTenant(m_user.serverInfo);
+        m_user.serverInfo.softwareSettingsId = id;
+    }
+    PersistUserConfiguration();
 }
 
 bool ConfigurationManager::SetLDAPInfo(LDAPInfo info) {

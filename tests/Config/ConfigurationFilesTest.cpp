@@ -167,6 +167,24 @@ TEST_F(ConfigurationFilesTest, StoresTheUsersConfigurationForHimAlone) {
     EXPECT_EQ(restarted->GetGeneralPreferences().primaryDevice, 0xF0000001u);
 }
 
+TEST_F(ConfigurationFilesTest, TokensAndTheSettingsIdCountOnlyForTheServerThatGaveThem) {
+    const std::string one = R"({"tenantId": "ours", "authUrl": "https://one"})";
+    const std::string two = R"({"tenantId": "ours", "authUrl": "https://two"})";
+    EXPECT_TRUE(
+        load(one, R"({"tenantId": "ours", "authToken": "old"})")->GetServerInfo().isOfConfiguredTenant())
+        << "an earlier version has not named the server";
+    const auto first = load(one, "");
+    first->SetAuthInfo({.authToken = "first"});
+    first->SetSoftwareSettingsId("A");
+    EXPECT_FALSE(load(two, "")->GetServerInfo().isOfConfiguredTenant());
+    EXPECT_TRUE(load(one, "")->GetServerInfo().isOfConfiguredTenant());
+
+    load(two, "")->SetSoftwareSettingsId("B");
+    const ServerInfo server = load()->GetServerInfo();
+    EXPECT_TRUE(server.isOfConfiguredTenant());
+    EXPECT_EQ(server.softwareSettingsId + server.authInfo.authToken, "B");
+}
+
 TEST_F(ConfigurationFilesTest, StoresTheAdministratorsPartInTheDefaultFile) {
     const auto manager = load(R"({"clientMode": "XQ", "systemId": "old"})", R"({"systemId": "user"})");
     fs::permissions(files.defaultFile, fs::perms(0640));

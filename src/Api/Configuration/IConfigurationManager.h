@@ -36,10 +36,19 @@ struct ServerInfo {
     std::string authUrl;
     AuthInfo authInfo;
     std::string defaultTenantId;
-    std::string currentTenantId; ///< the tenant that the tokens are for
+    // The tenant and the server that have given the tokens and the software settings.
+    std::string currentTenantId;
+    std::string currentAuthUrl;
+    std::string softwareSettingsId; ///< of the last software settings that were applied completely
     std::string tenantToken;
     std::string networkShare;
     TenantType tenantType = TENANT_TYPE_CONSUMER;
+
+    /// Whether the tokens and `softwareSettingsId` are from the configured tenant and server. Otherwise they
+    /// do not count.
+    bool isOfConfiguredTenant() const {
+        return currentTenantId == defaultTenantId && currentAuthUrl == authUrl;
+    }
 };
 
 struct GeneralPreferences {
@@ -232,7 +241,7 @@ public:
     virtual void SetNetworkShare(const std::string& share) = 0;
     /// Applies the preferences that the cloud requests, with their lock rules. It is refused during a call.
     virtual bool SetUserPreferences(const std::vector<AnyUserPref>& requests) = 0;
-    /// `key` is the product id of a policy for a device, and otherwise -1.
+    /// `key` is the product id of a policy for a device. Other policies have none.
     virtual void SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) = 0;
     virtual bool PluginUpdated(const PluginUpdateInfo& info) = 0;
 
@@ -243,4 +252,6 @@ public:
     virtual ~IConfigurationManager() = default;
 
     virtual void RemovePolicyName(UpdatePolicyType type, int32_t key) = 0;
+    /// Stores the id beside the settings themselves, so that it is lost together with them.
+    virtual void SetSoftwareSettingsId(const std::string& id) = 0;
 };

@@ -30,6 +30,8 @@ constexpr char kFailure[] = "A module of the cloud connector has thrown: ";
 
 /// The modules that both kinds of connector have.
 struct CommonModules {
+    explicit CommonModules(IConfigurationManager& configuration) : updatesData(configuration) {}
+
     SourceServices sourceServices(const ConnectorServices& services) {
         return {services.configuration, services.deviceManager, services.updateHandler,    &updatesData,
                 &takenUpdates,          &ldapProviderFactory,   updateEvents.GetNotifier()};
@@ -46,7 +48,7 @@ struct CommonModules {
 class CvxCloudConnectorImpl : private CommonModules {
 public:
     CvxCloudConnectorImpl(const ConnectorServices& services, CloudConnectorMode mode)
-        : m_services(services), m_mode(mode) {}
+        : CommonModules(*services.configuration), m_services(services), m_mode(mode) {}
 
     /// Runs on the caller's thread before `start`, so that the requester already accepts the report that
     /// follows a firmware update.
@@ -111,7 +113,7 @@ private:
     const ConnectorServices m_services;
     const CloudConnectorMode m_mode;
     ErrorHandler m_errorHandler;
-    RetryPeriodPersistance m_retryStore;
+    RetryPeriodPersistance m_retryStore{*m_services.configuration};
     CurlHTTPAdapterFactory m_adapterFactory;
     WebRequester m_requester{&m_adapterFactory, m_services.configuration, m_errorHandler,
                              authEvents.GetRegistrator()};
@@ -141,7 +143,7 @@ private:
 class OfflineCloudConnectorImpl : private CommonModules {
 public:
     OfflineCloudConnectorImpl(const ConnectorServices& services, CloudConnectorMode)
-        : m_scanner(sourceServices(services)),
+        : CommonModules(*services.configuration), m_scanner(sourceServices(services)),
           m_connectionInfo(authEvents.GetRegistrator(), updateEvents.GetRegistrator(),
                            services.configuration) {}
 

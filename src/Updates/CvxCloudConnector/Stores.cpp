@@ -1,5 +1,6 @@
 #include "Updates/CvxCloudConnector/Stores.h"
 
+#include "Api/Configuration/IConfigurationManager.h"
 #include "Base/JsonDeSerializer.h"
 #include "Base/JsonSerializer.h"
 #include "Base/Trace.h"
@@ -22,6 +23,8 @@ namespace fs = std::filesystem;
 
 constexpr char kRetriesFile[] = "retries.json";
 constexpr char kUpdateDataFile[] = "updateData.json";
+constexpr char kTenantKey[] = "tenantId";
+constexpr char kServerKey[] = "authUrl";
 
 /// Returns an empty path when the user has no data folder.
 fs::path pathOf(const char* name) {
@@ -30,11 +33,19 @@ fs::path pathOf(const char* name) {
     return fs::path(userData) / "Corvex" / name;
 }
 
-JsonDeSerializer read(const char* name) {
-    return JsonDeSerializer(Corvex::readStoredFile(pathOf(name)).value_or("{}"));
+/// Returns an empty document when the file is from another tenant or server. Earlier versions did not name
+/// these in it.
+JsonDeSerializer read(const char* name, const ServerInfo& server) {
+    const JsonDeSerializer file(Corvex::readStoredFile(pathOf(name)).value_or("{}"));
+    std::string tenantId = server.defaultTenantId, authUrl = server.authUrl;
+    file.tryGetValue(kTenantKey, tenantId);
+    file.tryGetValue(kServerKey, authUrl);
+    return tenantId == server.defaultTenantId && authUrl == server.authUrl ? file : JsonDeSerializer("{}");
 }
 
-void write(const char* name, const JsonSerializer& document) {
+void write(const char* name, JsonSerializer& document, const ServerInfo& server) {
+    document.setValue(kTenantKey, server.defaultTenantId);
+    document.setValue(kServerKey, server.authUrl);
     const fs::path path = pathOf(name);
     std::error_code ignored;
     fs::create_directories(path.parent_path(), ignored);
@@ -74,10 +85,12 @@ Wait Wait::deserialize(const JsonDeSerializer& reader) {
     return {WallTime(WallTime::duration(begin)), WallTime(WallTime::duration(end))};
 }
 
-RetryPeriodPersistance::RetryPeriodPersistance() {
-    const JsonDeSerializer file = read(kRetriesFile);
-    for (const std::string& type : file.getMemberNames())
-        file.getValue(type.c_str(), m_waits[std::atoi(type.c_str())]);
+RetryPeriodPersistance::RetryPeriodPersistance(IConfigurationManager& configuration)
+    : m_configuration(configuration) {
+    const JsonDeSerializer file = read(kRetriesFile, configuration.GetServerInfo());
+    for (const std::string& key : file.getMemberNames())
+        if (const int type = std::atoi(key.c_str()); type != NO_REQUEST)
+            file.getValue(key.c_str(), m_waits[type]);
 }
 
 WallTime::duration RetryPeriodPersistance::remaining(SERVER_REQUEST_TYPE type) const {
@@ -101,7 +114,7 @@ void RetryPeriodPersistance::save() const {
     JsonSerializer document;
     for (const auto& [type, wait] : m_waits)
         document.setValue(std::to_string(type), wait);
-    write(kRetriesFile, document);
+    write(kRetriesFile, document, m_configuration.GetServerInfo());
 }
 
 void WaitingUpdate::serialize(JsonSerializer& writer, const WaitingUpdate& update) {
@@ -128,13 +141,18 @@ WaitingUpdate WaitingUpdate::deserialize(const JsonDeSerializer& reader) {
     return update;
 }
 
-UpdatesDataPersistance::UpdatesDataPersistance() {
-    const JsonDeSerializer file = read(kUpdateDataFile);
+UpdatesDataPersistance::UpdatesDataPersistance(IConfigurationManager& configuration)
+    : m_configuration(configuration) {
+    const JsonDeSerializer file = read(kUpdateDataFile, configuration.GetServerInfo());
     file.getValue("lastUpdateId", m_adminConfig.lastUpdateId);
     file.getArray("ldapGroups", m_adminConfig.ldapGroups);
     file.getArray("attributes", m_adminConfig.attributes);
-    file.getValue("softwareSettingsUpdateId", m_softwareSettingsId);
     file.getArray("waitingUpdates", m_waitingUpdates);
+    // Earlier versions kept the id here, where it outlived the settings.
+    if (std::string id; file.tryGetValue("softwareSettingsUpdateId", id)) {
+        SetSoftwareSettingsUpdateId(id);
+        save();
+    }
 }
 
 AdminConfigUpdateData UpdatesDataPersistance::GetAdminConfigUpdateData() const {
@@ -148,13 +166,12 @@ void UpdatesDataPersistance::SetAdminConfigUpdateData(const AdminConfigUpdateDat
 }
 
 std::string UpdatesDataPersistance::GetSoftwareSettingsUpdateId() const {
-    const std::lock_guard lock(m_mutex);
-    return m_softwareSettingsId;
+    const ServerInfo server = m_configuration.GetServerInfo();
+    return server.isOfConfiguredTenant() ? server.softwareSettingsId : "";
 }
 
 void UpdatesDataPersistance::SetSoftwareSettingsUpdateId(const std::string& id) {
-    const std::lock_guard lock(m_mutex);
-    if (std::exchange(m_softwareSettingsId, id) != id) save();
+    if (id != GetSoftwareSettingsUpdateId()) m_configuration.SetSoftwareSettingsId(id);
 }
 
 std::vector<WaitingUpdate> UpdatesDataPersistance::GetWaitingUpdates() const {
@@ -172,9 +189,8 @@ void UpdatesDataPersistance::save() const {
     document.setValue("lastUpdateId", m_adminConfig.lastUpdateId);
     document.setArray("ldapGroups", m_adminConfig.ldapGroups);
     document.setArray("attributes", m_adminConfig.attributes);
-    document.setValue("softwareSettingsUpdateId", m_softwareSettingsId);
     document.setArray("waitingUpdates", m_waitingUpdates);
-    write(kUpdateDataFile, document);
+    write(kUpdateDataFile, document, m_configuration.GetServerInfo());
 }
 
 } // namespace Cloud

@@ -10,12 +10,14 @@
 #include <string>
 #include <vector>
 
+class IConfigurationManager;
 class JsonDeSerializer;
 class JsonSerializer;
 
 /// What the connector remembers between runs of the program, in the user's folder "Corvex". Each store reads
 /// its file when it is made and saves it at every change; a change holds even when the file cannot be
-/// written. They may be used from any thread.
+/// written. A file names the tenant and the server that its content is from, and counts only for them. The
+/// stores may be used from any thread. They do not own the configuration manager.
 namespace Cloud {
 
 using WallTime = std::chrono::sys_time<std::chrono::microseconds>;
@@ -40,7 +42,7 @@ struct Wait {
 /// "retries.json": for each type of request, the time in which the server wants none.
 class RetryPeriodPersistance {
 public:
-    RetryPeriodPersistance();
+    explicit RetryPeriodPersistance(IConfigurationManager& configuration);
 
     WallTime::duration remaining(SERVER_REQUEST_TYPE type) const; ///< 0 when no wait is stored
     void startWait(SERVER_REQUEST_TYPE type, WallTime::duration length);
@@ -49,6 +51,7 @@ public:
 private:
     void save() const;
 
+    IConfigurationManager& m_configuration;
     mutable std::mutex m_mutex;
     std::map<int32_t, Wait> m_waits;
 };
@@ -83,15 +86,15 @@ struct AdminConfigUpdateData {
     bool operator==(const AdminConfigUpdateData&) const = default;
 };
 
-/// Keeps the last tenant configuration, the id of the last software-settings update and the waiting updates
-/// in "updateData.json".
+/// Keeps the last tenant configuration and the waiting updates in "updateData.json".
 class UpdatesDataPersistance {
 public:
-    UpdatesDataPersistance();
+    explicit UpdatesDataPersistance(IConfigurationManager& configuration);
 
     AdminConfigUpdateData GetAdminConfigUpdateData() const;
     void SetAdminConfigUpdateData(const AdminConfigUpdateData& data);
-    /// The id of the last software-settings update that completed.
+    /// The id of the last software-settings update that completed. The configuration manager stores it beside
+    /// these settings. An empty id means that any update is to be applied.
     std::string GetSoftwareSettingsUpdateId() const;
     void SetSoftwareSettingsUpdateId(const std::string& id);
     std::vector<WaitingUpdate> GetWaitingUpdates() const;
@@ -100,9 +103,9 @@ public:
 private:
     void save() const;
 
+    IConfigurationManager& m_configuration;
     mutable std::mutex m_mutex;
     AdminConfigUpdateData m_adminConfig;
-    std::string m_softwareSettingsId;
     std::vector<WaitingUpdate> m_waitingUpdates;
 };
 

@@ -76,7 +76,7 @@ std::optional<std::string> installerOf(const std::vector<Rules::Component>& comp
 
 } // namespace
 
-bool isUpgrade(const std::string& version) {
+bool SWVersionAcceptable(const std::string& version) {
     const auto offered = comparedParts(version);
     const auto running = comparedParts(runningVersion());
     return offered && running && *offered > *running;

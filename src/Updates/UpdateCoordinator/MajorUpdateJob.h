@@ -9,7 +9,7 @@
 #include <vector>
 
 /// Whether software of this version is newer than the running program.
-bool isUpgrade(const std::string& version);
+bool SWVersionAcceptable(const std::string& version);
 
 /// Holds an upgrade back during a call, and knows how its installer is started.
 class AdvertiseSilentJobPrereq : public CallManagerPrereq, public ActiveProcessListPrereq {

@@ -141,7 +141,8 @@ void UpdateCoordinator::ReceiveSwSettUpdate(UpdateID id, const SwSettUpdate& upd
 void UpdateCoordinator::ReceiveSoftware(UpdateID id, const SWUpdate& update) {
     FUNCLOG;
     LOG_INFO("Receive software update id: " + textOrEmpty(id));
-    if (update.kind != SWUpdate::kDesktopSoftware || !isUpgrade(textOrEmpty(update.version))) return;
+    if (update.kind != SWUpdate::kDesktopSoftware || !SWVersionAcceptable(textOrEmpty(update.version)))
+        return;
     const std::vector<std::wstring> processNames(std::begin(BlackProcessList_SWUpdate),
                                                  std::end(BlackProcessList_SWUpdate));
     PreprocessUpdate(update.deployMode, JobFactory::CreateMajorUpdateJob(id, update, processNames));

@@ -1,11 +1,13 @@
-// How long an update that runs unasked waits after a failure.
+// Which updates are taken again, and how long one that runs unasked waits after a failure.
 #include "Updates/CvxCloudConnector/Sources/TakenUpdates.h"
+#include "Config/ConfigurationManager.h"
 #include "tests/Config/InstalledConfiguration.h"
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -25,7 +27,8 @@ protected:
 
     void restart() {
         taken.reset();
-        store.emplace();
+        configuration.LoadConfiguration();
+        store.emplace(configuration);
         taken.emplace(*store);
     }
     /// Moves the only wait, as if the clock had gone on or back, and starts the program again.
@@ -48,6 +51,7 @@ protected:
     }
 
     const InstalledConfiguration files;
+    ConfigurationManager configuration;
     std::optional<Cloud::UpdatesDataPersistance> store;
     std::optional<TakenUpdates> taken;
     const TakenUpdates::Update update{utFirmware, "fw", 0xAD03, L"A"};
@@ -93,6 +97,58 @@ TEST_F(TakenUpdatesTest, OnlyWhatRanUnaskedAndFailedByItselfWaits) {
         status.updateType = utDeviceSettings;
     });
     EXPECT_EQ(taken->take(settings), New);
+}
+
+TEST_F(TakenUpdatesTest, SettingsAreTakenAgainOnceOnlyOthersAreOffered) {
+    for (const UpdateType type : {utSoftwareSettings, utDeviceSettings}) {
+        const auto take = [&](const char* id) { return taken->take({type, id}); };
+        ASSERT_EQ(take("A"), New);
+        ASSERT_EQ(take("B"), New);
+        store->SetSoftwareSettingsUpdateId("A");
+        taken->keepOnlySettings(type, 0, {"A", "B"});
+        taken->keepOnlySettings(type, 0xAD03, {"C"});
+        EXPECT_EQ(take("A"), None) << "they are offered side by side";
+        EXPECT_EQ(take("B"), None);
+        taken->keepOnlySettings(type, 0, {"B"});
+        EXPECT_EQ(take("A"), New);
+        EXPECT_EQ(take("B"), None);
+    }
+}
+
+TEST_F(TakenUpdatesTest, SoftwareSettingsCountAsTakenForAsLongAsTheConfigurationHasThem) {
+    const auto take = [this] { return taken->take({utSoftwareSettings, "A"}); };
+    const auto file = files.userFile.parent_path() / "updateData.json";
+    files.write(file, R"({"softwareSettingsUpdateId": "A"})");
+    restart();
+    EXPECT_EQ(take(), None) << "an earlier version has kept the id";
+    restart();
+    EXPECT_EQ(take(), None);
+    std::filesystem::remove(files.userFile);
+    restart();
+    EXPECT_EQ(take(), New);
+}
+
+TEST_F(TakenUpdatesTest, WhatCameFromAnotherServerOrTenantDoesNotCount) {
+    for (const char* other : {R"({"authUrl": "https://new", "tenantId": "ours"})",
+                              R"({"authUrl": "https://old", "tenantId": "theirs"})"}) {
+        files.write(files.defaultFile, R"({"authUrl": "https://old", "tenantId": "ours"})");
+        restart();
+        taken->forget([](const auto&) { return true; });
+        ASSERT_EQ(taken->take(update), New);
+        fail();
+        store->SetSoftwareSettingsUpdateId("A");
+        Cloud::RetryPeriodPersistance(configuration).startWait(Cloud::AUTH_TOKEN, 24h);
+        restart();
+        EXPECT_EQ(taken->take(update), None);
+        EXPECT_EQ(taken->take({utSoftwareSettings, "A"}), None);
+        EXPECT_GT(Cloud::RetryPeriodPersistance(configuration).remaining(Cloud::AUTH_TOKEN), 23h);
+
+        files.write(files.defaultFile, other);
+        restart();
+        EXPECT_EQ(taken->take(update), New);
+        EXPECT_EQ(taken->take({utSoftwareSettings, "A"}), New);
+        EXPECT_EQ(Cloud::RetryPeriodPersistance(configuration).remaining(Cloud::AUTH_TOKEN), 0h);
+    }
 }
 
 TEST_F(TakenUpdatesTest, TheUsersCheckQueuesNoSecondRunBesideTheFirst) {

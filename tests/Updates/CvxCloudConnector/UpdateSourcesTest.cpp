@@ -155,6 +155,15 @@ TEST_P(UpdateSourcesTest, ScheduledFirmwareIsKeptOnlyWhenTheDeviceNeedsIt) {
     offer("b", kFirmware + window, firmware());
     pollAgain();
     ASSERT_TRUE(eventually([&] { return isIdle() && ScheduledUpdates::read(file); }));
+    if (source == Source::Cloud) reported("b", "checking");
+    UpdateArchive damaged = firmware().withCheckFile();
+    damaged.files.at("rules.json") += " ";
+    offer("c", kFirmware + window, damaged);
+    pollAgain();
+    if (source == Source::Cloud) {
+        EXPECT_EQ(reported("c", "failed")["reason"], "invalidRules");
+    }
+    ASSERT_TRUE(eventually([&] { return isIdle() && ScheduledUpdates::read(file); }));
     ASSERT_EQ(ScheduledUpdates::read(file)->updates.size(), 1u);
     EXPECT_EQ(ScheduledUpdates::read(file)->updates[0].updateID, "b");
     EXPECT_EQ(ScheduledUpdates::read(file)->updates[0].startDate, "2999-01-01");
@@ -264,9 +273,11 @@ TEST_P(UpdateSourcesTest, TheHeadsetBehindABaseGetsItsOwnSettings) {
 TEST_P(UpdateSourcesTest, ForcedSoftwareIsListed) {
     std::ofstream(installed.defaultFile.parent_path() / "../../../Info.txt", std::ios::app)
         << "CFBundleVersion=3.4.0.1\n";
-    offer(
-        "sw",
-        R"("type": "software", "version": "3.5.0.1", "fileType": "ZIP", "deployMode": "silent", "force": true)");
+    const auto offerIt = [this] {
+        offer("sw", R"("type": "software", "version": "3.5.0.1", "fileType": "ZIP", "deployMode": "silent",
+            "force": true)");
+    };
+    offerIt();
     install();
     connect();
     EXPECT_EQ(api("updates/list")["updates"][0]["mode"], "dmForced");
@@ -276,6 +287,9 @@ TEST_P(UpdateSourcesTest, ForcedSoftwareIsListed) {
     std::filesystem::create_directories(offers);
     pollAgain();
     EXPECT_EQ(api("updates/list")["updates"].size(), 0u) << "withdrawn";
+    offerIt();
+    pollAgain();
+    EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
 }
 
 TEST_P(UpdateSourcesTest, OnlyThePoliciesInForceAreNamed) {
@@ -314,7 +328,26 @@ TEST_P(UpdateSourcesTest, DeviceSettingsAreWrittenWithoutTheUnusableOnes) {
     listed(0xABC);
     connect();
     EXPECT_TRUE(device.waitForFeature({3, 0xE9}));
-    if (source == Source::Cloud) reported("set", "completed");
+    if (source == Source::Share) return;
+    const Json::Value details = reported("set", "partial")["details"];
+    EXPECT_EQ(details["nonsense"], "unsupported");
+    EXPECT_EQ(details["ringToneVoip"], "unsupported") << "one of the two values";
+}
+
+TEST_P(UpdateSourcesTest, AnEarlierPolicyMayComeBack) {
+    install();
+    for (const bool holds : {false, true, false}) {
+        std::filesystem::remove_all(offers);
+        std::filesystem::create_directories(offers);
+        pollAgain(); // An answer without offers does not forget the last policy.
+        offer(holds ? "on" : "off", R"("type": "softwareSettings", "preferences": [{"locked": true,
+            "smartHold": )" + std::string(holds ? "true}]" : "false}]"));
+        pollAgain();
+        EXPECT_TRUE(eventually([&] {
+            return configuration->GetUserPreferences().smartHold == SingleUserPref<bool>{holds, true};
+        }));
+        ASSERT_TRUE(eventually([&] { return isIdle(); }));
+    }
 }
 
 TEST_P(UpdateSourcesTest, EachOfTwoHeadsetsOfAKindGetsItsSettings) {
@@ -419,8 +452,7 @@ TEST_P(UpdateSourcesTest, SoftwareSettingsAreAppliedOnceForGood) {
         {"kmtp": false, "locked": false}, {"smartHold": "no", "locked": true}])");
     install();
     connect();
-    ASSERT_TRUE(
-        eventually([] { return Cloud::UpdatesDataPersistance().GetSoftwareSettingsUpdateId() == "prefs"; }));
+    ASSERT_TRUE(eventually([&] { return configuration->GetServerInfo().softwareSettingsId == "prefs"; }));
     UserPreferenceConfig preferences = configuration->GetUserPreferences();
     EXPECT_EQ(preferences.pollDelay, (SingleUserPref<int64_t>{5, true}));
     EXPECT_EQ(preferences.kmtp, SingleUserPref<bool>{false});
@@ -457,7 +489,7 @@ TEST_P(UpdateSourcesTest, TheTenantConfigurationLeadsToTheDirectory) {
     api.takeChange("checked");
     EXPECT_EQ(configuration->GetGeneralPreferences().refreshPeriod, 90);
     EXPECT_EQ(configuration->GetLDAPInfo().port, 389);
-    EXPECT_EQ(Cloud::UpdatesDataPersistance().GetAdminConfigUpdateData().ldapGroups.size(), 2u);
+    EXPECT_EQ(Cloud::UpdatesDataPersistance(*configuration).GetAdminConfigUpdateData().ldapGroups.size(), 2u);
     if (source == Source::Share) {
         EXPECT_EQ(api("updates/list")["updates"][0]["id"], "for-sales");
         return;
@@ -475,6 +507,25 @@ TEST_P(UpdateSourcesTest, TheTenantConfigurationLeadsToTheDirectory) {
     ASSERT_EQ(groups.size(), 2u);
     EXPECT_EQ(groups[0].result, L"Membership=Yes");
     EXPECT_EQ(groups[1].result, L"Membership=No");
+}
+
+TEST_P(UpdateSourcesTest, AGroupKeepsItsPackageWhileTheDirectoryIsAway) {
+    if (source == Source::Cloud) GTEST_SKIP() << "only packages are for groups";
+    auto directory = startDirectoryServer(std::getenv("HOME"));
+    ASSERT_TRUE(directory);
+    offer("tenant",
+          R"("type": "tenantConfig", "ldap": {"server": "127.0.0.1", "port": "389", "version": "3"})");
+    UpdateArchive package = firmware();
+    package.files["groups.json"] = R"({"groups": [{"groupName": "g", "query": "memberOf=CN=Sales,OU=x"}]})";
+    offer("for-sales", kFirmware, package);
+    install();
+    plugHeadset();
+    connect();
+    ASSERT_EQ(api("updates/list")["updates"].size(), 1u);
+    directory.reset();
+    api("updates/check");
+    api.takeChange("checked");
+    EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
 }
 
 /// A directory that answers only some questions. Its user is in no group.
@@ -504,7 +555,7 @@ struct FlakyDirectory final : AbstractLDAPProviderFactory {
 TEST(DirectoryFactsTest, AreCompleteAndToldOnce) {
     const InstalledConfiguration files;
     ConfigurationManager configuration;
-    Cloud::UpdatesDataPersistance store;
+    Cloud::UpdatesDataPersistance store(configuration);
     Cloud::Notificator<Cloud::IUpdateEventListener> events;
     Cloud::TakenUpdates taken(store);
     FlakyDirectory directory;

@@ -169,8 +169,8 @@ void Authentication::useStoredTokens() {
     const ServerInfo server = m_configManager->GetServerInfo();
     const AuthInfo& stored = server.authInfo;
     const bool ofVirtualDesktop = m_vdiReauthPending.exchange(false) && stored.vdiAuth;
-    if (server.defaultTenantId != server.currentTenantId || stored.apiVersion != CURRENT_API_VERSION ||
-        ofVirtualDesktop || stored.refreshToken.empty()) {
+    if (!server.isOfConfiguredTenant() || stored.apiVersion != CURRENT_API_VERSION || ofVirtualDesktop ||
+        stored.refreshToken.empty()) {
         LOG_INFO("Tenant id or api version change. Reauthenticating..");
         return GetClientToken();
     }
@@ -360,7 +360,8 @@ std::optional<AuthInfo> Authentication::readTokens(const ServerResponse& respons
 }
 
 void Authentication::expireStoredTokens() {
-    AuthInfo info = m_configManager->GetAuthInfo();
+    const ServerInfo server = m_configManager->GetServerInfo();
+    AuthInfo info = server.isOfConfiguredTenant() ? server.authInfo : AuthInfo();
     info.accessTokenExpiration = 0;
     info.refreshToken.clear();
     m_configManager->SetAuthInfo(info);

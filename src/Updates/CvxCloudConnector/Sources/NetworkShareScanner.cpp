@@ -28,7 +28,7 @@ namespace Cloud {
 namespace {
 
 constexpr std::string_view kPackagePrefix = "cvxpem";
-/// How long the directory's answer about a membership, or its failure to answer, is cached.
+/// After this time the directory is asked again about a membership. Until it answers, its last answer holds.
 constexpr std::chrono::minutes kMembershipLifetime{60};
 
 // clang-format off
@@ -116,7 +116,7 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
     m_directory.reset();
     const std::string share = m_services.configuration->GetServerInfo().networkShare;
     if (share.empty()) return Outcome::None;
-    if (userAsked) m_memberships.clear();
+    if (userAsked) expireMemberships();
     const std::optional<Packages> packages = readShare(share);
     if (!packages) return Outcome::Failed;
 
@@ -124,7 +124,7 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
         const std::string directory = m_services.configuration->GetLDAPInfo().server;
         m_directory.reset(); // The configuration may name another one.
         m_receiver.receiveTenantConfig(*tenant);
-        if (directory != m_services.configuration->GetLDAPInfo().server) m_memberships.clear();
+        if (directory != m_services.configuration->GetLDAPInfo().server) expireMemberships();
     }
     withdrawMissing(*packages);
     if (const Json::Value* const settings = choose(*packages, "softwareSettings"))
@@ -164,8 +164,7 @@ std::optional<NetworkShareScanner::Packages> NetworkShareScanner::readShare(cons
 
 void NetworkShareScanner::withdrawMissing(const Packages& packages) {
     for (const PolicyTarget& target : m_receiver.targetsWithPolicy()) {
-        const Json::Value* const offer =
-            choose(packages, kDescriptorTypes.at(target.type), std::max(target.productId, 0));
+        const Json::Value* const offer = choose(packages, kDescriptorTypes.at(target.type), target.productId);
         if (isEnding()) return;
         m_receiver.keepOnly(target, offer ? std::set{textOf(*offer, "id")} : std::set<std::string>());
     }
@@ -207,14 +206,20 @@ bool NetworkShareScanner::isMember(const LdapGroupUpdateResponsePayload& group) 
 
     const std::shared_ptr<ILDAPProvider> directory = directoryOfPoll();
     bool isMember = false;
-    if (!directory ||
-        directory->isMemberOfGroup(isMember, wide(group.query), nullptr) != LDAP_RESULT_SUCCESS) {
-        LOG_ERROR("The directory has not told whether the user is in the group " + group.groupName);
-        isMember = false;
-    }
+    LDAPServersInformation servers;
+    if (directory) directory->isMemberOfGroup(isMember, wide(group.query), &servers);
     if (isEnding()) return false; // The question may have been cut short.
+    if (!hasReached(servers)) {
+        LOG_ERROR("The directory has not told whether the user is in the group " + group.groupName);
+        isMember = known != m_memberships.end() && known->second.isMember;
+    }
     m_memberships[group.query] = {isMember, Platform::now() + kMembershipLifetime};
     return isMember;
+}
+
+void NetworkShareScanner::expireMemberships() {
+    for (auto& [query, membership] : m_memberships)
+        membership.validUntil = {};
 }
 
 } // namespace Cloud

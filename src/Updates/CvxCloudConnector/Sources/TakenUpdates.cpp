@@ -7,6 +7,7 @@
 #include <chrono>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -47,6 +48,9 @@ bool TakenUpdates::Entry::isUnderWay() const {
 }
 
 TakenUpdates::News TakenUpdates::take(const Update& update, const Json::Value& offer, bool lacksHeadset) {
+    const bool isInForce = update.type == utSoftwareSettings && !update.id.empty() &&
+                           update.id == m_store.GetSoftwareSettingsUpdateId();
+    if (isInForce) return News::None;
     const std::lock_guard lock(m_mutex);
     const auto known = std::ranges::find(m_entries, update, &Entry::update);
     if (known == m_entries.end()) {
@@ -76,6 +80,14 @@ void TakenUpdates::forget(const std::function<bool(const Update&)>& matches) {
     std::erase_if(m_entries,
                   [&](const Entry& entry) { return !entry.isUnderWay() && matches(entry.update); });
     saveWaits();
+}
+
+void TakenUpdates::keepOnlySettings(UpdateType type, int32_t productId, const std::set<std::string>& ids) {
+    forget([&](const Update& update) {
+        return update.type == type && update.productId == productId && !ids.contains(update.id);
+    });
+    if (type == utSoftwareSettings && !ids.contains(m_store.GetSoftwareSettingsUpdateId()))
+        m_store.SetSoftwareSettingsUpdateId("");
 }
 
 void TakenUpdates::noteEnd(const IUpdateStatus::UpdateStatusInfo& status, State state) {

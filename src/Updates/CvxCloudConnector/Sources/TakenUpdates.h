@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -15,6 +16,9 @@ namespace Cloud {
 /// The updates that a source has handed to the coordinator, and what became of them. An update that has
 /// changed a device, the program or its settings is not handed over again, whether it succeeded or not. One
 /// that failed before is, and so is an offer whose answer has changed, because signed addresses expire.
+///
+/// Settings are taken again after others have replaced them. Those of the program otherwise count as taken
+/// also after a restart, for as long as the configuration has them.
 ///
 /// Firmware and software that run unasked wait after such a failure: 5 minutes, and then twice as long each
 /// time, up to a day. The waits outlast the program. May be used from any thread.
@@ -36,6 +40,8 @@ public:
     /// Also ends the waits of these updates. A package that is being installed unasked is not forgotten, so
     /// that it does not run twice.
     void forget(const std::function<bool(const Update&)>& matches);
+    /// Forgets all settings of the program or of the product but these, which the source has now.
+    void keepOnlySettings(UpdateType type, int32_t productId, const std::set<std::string>& ids);
 
     /// Notes how a run has ended.
     void noteSuccess(const IUpdateStatus::UpdateStatusInfo& status) { noteEnd(status, State::Settled); }

@@ -97,17 +97,16 @@ LDAPInfo directoryOf(const LdapConfigUpdateResponsePayload& ldap) {
     return {ldap.server, number(ldap.port), number(ldap.version), ldap.ssl, ldap.mode, ldap.attributes};
 }
 
-/// The result of a query cannot tell this: it is a failure also for a user who is in no group.
-bool hasReached(const LDAPServersInformation& servers) {
-    return servers.configuredServer.succeeded || servers.defaultServer.succeeded;
-}
-
 bool isPlainFileName(const std::string& name) {
     constexpr std::string_view kForbidden("/\\\0", 3);
     return !name.empty() && name != "." && name != ".." && name.find_first_of(kForbidden) == name.npos;
 }
 
 } // namespace
+
+bool hasReached(const LDAPServersInformation& servers) {
+    return servers.configuredServer.succeeded || servers.defaultServer.succeeded;
+}
 
 bool isSafeForSoftware(const std::string& address) {
     constexpr std::string_view kPlain = "http://";
@@ -162,9 +161,10 @@ void UpdateReceiver::keepOnly(const PolicyTarget& target, const std::set<std::st
             return update.type == target.type && update.id == id && update.productId == target.productId;
         });
     }
-    if (!ids.empty()) return;
-    m_services.configuration->RemovePolicyName(kPolicyTypes.at(target.type), target.productId);
-    m_policies.erase(policy);
+    if (ids.empty())
+        m_services.configuration->RemovePolicyName(kPolicyTypes.at(target.type), target.productId);
+    else if (target.type == utDeviceSettings || target.type == utSoftwareSettings)
+        m_services.taken->keepOnlySettings(target.type, target.productId, ids);
 }
 
 void UpdateReceiver::withdraw(const PolicyTarget& target) {
@@ -288,7 +288,7 @@ void UpdateReceiver::receiveSoftware(const Json::Value& answer) {
     const News news = take({utSoftware, offer.id}, answer);
     if (news == News::None) return;
     // Its version may be raised under the same id.
-    if (news == News::New && !isUpgrade(offer.version))
+    if (news == News::New && !SWVersionAcceptable(offer.version))
         return m_services.taken->giveBack({utSoftware, offer.id});
     const IUpdateHandler::SWUpdate package{headerOf(offer, answer),
                                            IUpdateHandler::SWUpdate::kDesktopSoftware};

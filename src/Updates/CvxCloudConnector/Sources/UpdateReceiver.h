@@ -21,6 +21,7 @@ class AbstractLDAPProviderFactory;
 class IConfigurationManager;
 class IDeviceManager;
 struct FWUResponsePayload;
+struct LDAPServersInformation;
 
 namespace Cloud {
 
@@ -57,7 +58,7 @@ struct UpdateTarget {
 /// What a policy and its offer are for.
 struct PolicyTarget {
     UpdateType type = utUnknown;
-    int32_t productId = -1; ///< -1 where no device is meant
+    int32_t productId = 0; ///< 0 where no device is meant
 
     auto operator<=>(const PolicyTarget&) const = default;
 };
@@ -90,9 +91,10 @@ public:
     void askDirectory(const std::function<bool(const DirectoryFacts&)>& tell);
 
     /// Says which ids the source has for the target now. An offer that came from here and is not among them
-    /// is withdrawn, and may be taken again later. Without any id, the target's policy is no longer in force.
+    /// is withdrawn, and may be taken again later. So may settings that others have replaced. Without any id,
+    /// the target's policy is no longer in force.
     void keepOnly(const PolicyTarget& target, const std::set<std::string>& ids);
-    /// Returns the targets for which the source has had something at last.
+    /// Returns the targets for which the source has had something.
     std::vector<PolicyTarget> targetsWithPolicy() const;
 
     /// `forgetAll` and `forgetFirmware` allow updates that were taken before to be taken again.
@@ -123,6 +125,10 @@ private:
     Platform::TimePoint m_nextQuery = Platform::TimePoint::max(); ///< to the directory
     int32_t m_handedOver = 0;
 };
+
+/// Whether the directory has answered a query. The query's result cannot tell this: it is a failure also for
+/// a user who is in no group.
+bool hasReached(const LDAPServersInformation& servers);
 
 /// Returns false for plain http to another host than this one, where anybody on the way could exchange the
 /// software or the firmware.

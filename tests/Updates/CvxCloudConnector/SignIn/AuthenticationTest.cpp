@@ -119,18 +119,19 @@ TEST_F(AuthenticationTest, WithoutARefreshTokenItAuthenticatesInFull) {
 }
 
 TEST_F(AuthenticationTest, WaitsForAStoredRetryTimeAndThenSignsIn) {
+    SignInClient earlier;
     for (int start = 0; start < 5; ++start) {
-        RetryPeriodPersistance().startWait(AUTH_TOKEN, 300ms);
+        RetryPeriodPersistance(earlier.configuration).startWait(AUTH_TOKEN, 300ms);
         const WallTime allowed = wallTime() + 290ms;
         const size_t before = grants().size();
         ASSERT_TRUE(SignInClient().signsIn(true));
         EXPECT_GE(cloud->requests(kToken).at(before).time, allowed);
     }
-    EXPECT_EQ(RetryPeriodPersistance().remaining(AUTH_TOKEN), 0us);
+    EXPECT_EQ(RetryPeriodPersistance(earlier.configuration).remaining(AUTH_TOKEN), 0us);
 }
 
 TEST_F(AuthenticationTest, AWaitFromAClockThatWasAheadDoesNotCount) {
-    RetryPeriodPersistance().startWait(AUTH_TOKEN, 7min);
+    SignInClient().retries.startWait(AUTH_TOKEN, 7min);
     const std::filesystem::path file = files.userFile.parent_path() / "retries.json";
     Json::Value waits = parseObject(files.read(file));
     for (Json::Value& time : waits[std::to_string(AUTH_TOKEN)])

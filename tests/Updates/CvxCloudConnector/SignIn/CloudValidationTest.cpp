@@ -69,7 +69,7 @@ struct SelfTest final : ICloudValidationCallbacks, AbstractLDAPProviderFactory, 
     std::atomic<int> finished = 0;
     SignInClient client;
     Notificator<IUpdateEventListener> polls;
-    UpdatesDataPersistance store;
+    UpdatesDataPersistance store{client.configuration};
     ConnectionInfoManager connection{client.events.GetRegistrator(), polls.GetRegistrator(),
                                      &client.configuration};
     std::unique_ptr<CloudValidation> validation = std::make_unique<CloudValidation>(
@@ -83,10 +83,9 @@ TEST_F(CloudValidationTest, AllIsWell) {
     configure(R"("tenantType": "enterprise",)");
     files.write(folder / "offer.json", R"({"type": "firmware", "productId": "ABC", "url": "new.zip"})");
     files.write(folder / "new.zip", "bytes");
-    UpdatesDataPersistance().SetAdminConfigUpdateData(
-        {"1", {{"A", "sound"}, {"B", "bad"}}, {"Title", "Room"}});
     AttachedDevice<> headset(VirtualDevice::standard());
     SelfTest test;
+    test.store.SetAdminConfigUpdateData({"1", {{"A", "sound"}, {"B", "bad"}}, {"Title", "Room"}});
     test.openDevice = [&] { return headset.openAgain().release(); };
     test.client.configuration.SetPolicyName(UPDATE_POLICY_TYPE_2, "P", 0xAE02);
 

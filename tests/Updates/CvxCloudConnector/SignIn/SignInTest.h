@@ -30,7 +30,6 @@ public:
     explicit SignInClient(ISessionManagerInt* sessions = nullptr)
         : authentication(&requester, &profiles, events.GetNotifier(), errors, &configuration, sessions,
                          retries) {
-        configuration.LoadConfiguration();
         requester.Init();
         events.GetRegistrator().RegisterListener(this);
         authentication.Init();
@@ -51,13 +50,17 @@ public:
     ConfigurationManager configuration;
     Notificator<IAuthEventListener> events;
     ErrorHandler errors;
-    RetryPeriodPersistance retries;
+    RetryPeriodPersistance retries{load(configuration)};
     CurlHTTPAdapterFactory adapters;
     WebRequester requester{&adapters, &configuration, errors, events.GetRegistrator()};
     SystemProfileProviderImpl profiles;
     Authentication authentication;
 
 private:
+    static IConfigurationManager& load(IConfigurationManager& configuration) {
+        configuration.LoadConfiguration();
+        return configuration;
+    }
     void OnClientAuthenticated(const AuthArgs&) override { ++successes; }
     void OnAuthenticationError(const AuthError&) override { ++failures; }
 };
