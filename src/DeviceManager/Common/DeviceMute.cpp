@@ -1,6 +1,7 @@
 #include "DeviceManager/Common/DeviceMute.h"
 
 #include "Api/Devices/DevMgrExc.h"
+#include "Api/Devices/IHostCommand.h"
 #include "DeviceManager/HID/HidAccess.h"
 
 #include <algorithm>
@@ -165,6 +166,19 @@ void DeviceMute::callEnded() {
 void DeviceMute::reported(bool muted) {
     take(muted);
     tell();
+}
+
+std::optional<bool> DeviceMute::readAfterReport(const IHostCommand* command) {
+    const uint64_t report = hidal_current_report_number();
+    const std::lock_guard lock(m_answerMutex);
+    if (report == 0 || report > m_answeredReport) {
+        m_answeredReport = hidal_last_report_number();
+        bool muted = false;
+        const bool isAnswered = command && command->getMute(muted) == DM_RESULT_SUCCESS;
+        m_answer = isAnswered ? std::optional(muted) : std::nullopt;
+    }
+    if (!m_answer) askAgain();
+    return m_answer;
 }
 
 void DeviceMute::pressed() {

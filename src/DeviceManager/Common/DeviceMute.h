@@ -14,6 +14,8 @@
 #include <optional>
 #include <vector>
 
+class IHostCommand;
+
 /// Whether the microphone of one device is muted. This is the only place that knows it: all objects of the
 /// device share it by `sharedByDevice`, until the device is removed. It also knows which lines the device has
 /// open, because each output report repeats both (`OutputReports`).
@@ -83,6 +85,10 @@ public:
     /// The device has reported its state. Every object decodes every report, but only the first call for a
     /// report counts. So an object that is late does not bring an older state back.
     void reported(bool muted);
+    /// Asks the device for the state after the report that is being decoded. One answer serves all reports
+    /// that came before the question, and all objects: a key that bounces brings more of them than the device
+    /// could answer. Without an answer it returns nothing, and the device is asked again.
+    std::optional<bool> readAfterReport(const IHostCommand* command);
     /// The device has reported only a press of its mute button, and cannot be asked: it has the other state
     /// now.
     void pressed();
@@ -142,6 +148,10 @@ private:
     void afterWait(); ///< a second after the last write
     void tell();
     void tellSoon(); ///< on the queue's thread
+
+    std::mutex m_answerMutex;      ///< held over a question after a report; guards the next two
+    uint64_t m_answeredReport = 0; ///< the number of the last report before that question
+    std::optional<bool> m_answer;
 
     std::mutex m_exchangeMutex; ///< held over each question to the device and each wish, to keep their order
     std::recursive_mutex m_reportMutex; ///< held by a `Report`

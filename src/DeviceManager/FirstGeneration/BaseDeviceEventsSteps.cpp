@@ -36,15 +36,14 @@ void BaseDeviceEvents::MuteButtonPressed() {
     if (IsConexantDevice()) return MuteChanged(true, true);
     if (HasMuteChangedUsage()) return;
     const bool canTell = m_attributes && m_attributes->HasBtnUsage(VendorUsage::kMute, ReportTypeFeature);
-    if (!canTell) m_mute->pressed();
-    MuteChanged();
+    if (canTell) return MuteChanged();
+    m_mute->pressed();
+    MuteChanged(m_mute->known().value_or(false), true);
 }
 
 void BaseDeviceEvents::MuteChanged() {
     FUNCLOG;
-    bool muted = false;
-    if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS) return m_mute->askAgain();
-    MuteChanged(muted, true);
+    if (const auto muted = m_mute->readAfterReport(m_hostCommand)) MuteChanged(*muted, true);
 }
 
 void BaseDeviceEvents::MuteChanged(bool mute, bool updateAudioMix) {

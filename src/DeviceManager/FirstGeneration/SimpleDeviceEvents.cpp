@@ -35,15 +35,8 @@ std::unique_ptr<IDeviceUsage, IDisposableDeleter> SimpleDeviceEvents::inputUsage
     return {attributes ? attributes->GetDeviceUsage(ReportTypeInput) : nullptr, {}};
 }
 
-bool SimpleDeviceEvents::readMuteState(bool& muted) const {
-    const IHostCommand* const command = hostCommand();
-    bool value = false;
-    if (!command || command->getMute(value) != DM_RESULT_SUCCESS) {
-        sharedByDevice<DeviceMute>(m_device)->askAgain();
-        return false;
-    }
-    muted = value;
-    return true;
+std::optional<bool> SimpleDeviceEvents::readMuteState() const {
+    return sharedByDevice<DeviceMute>(m_device)->readAfterReport(hostCommand());
 }
 
 void SimpleDeviceEvents::fireButton(HeadsetButton button) {

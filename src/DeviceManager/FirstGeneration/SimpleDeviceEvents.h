@@ -7,6 +7,7 @@
 #include "DeviceManager/Common/UsageChanges.h"
 
 #include <memory>
+#include <optional>
 
 class IDevice;
 class IHostCommand;
@@ -41,8 +42,8 @@ protected:
     void fireButton(HeadsetButton button);
     void fireAudioState(bool on);
     void fireMuteState(bool muted); ///< also fires a press of the mute button
-    /// Returns false and leaves `muted` untouched when the device does not report its state.
-    bool readMuteState(bool& muted) const;
+    /// Returns nothing when the device does not answer.
+    std::optional<bool> readMuteState() const;
 
     IHostCommand* hostCommand() const; ///< null when the device has none
     /// Returns the device's input reports, or null when it has no attributes.

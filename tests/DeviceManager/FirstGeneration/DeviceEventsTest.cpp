@@ -7,6 +7,8 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -248,6 +250,33 @@ TEST_F(DeviceEventsTest, KnowsThreeKindsOfMuteButtons) {
     EXPECT_EQ(state.report({1, 1}), "mute 1; button 5");
     EXPECT_TRUE(state.command().getMuteState());
     EXPECT_EQ(state.report({1, 0}), "mute 0; button 5");
+}
+
+/// Each press counts, but a key that bounces does not keep the device busy with questions.
+TEST_F(DeviceEventsTest, OneAnswerServesAllPressesThatCameBeforeTheQuestion) {
+    std::atomic<bool> isBouncing = false;
+    std::atomic<int> questions = 0;
+    std::promise<void> sent;
+    const std::shared_future<void> allSent = sent.get_future().share();
+    Headset headset(VirtualDevice::standard(), [&](VirtualDevice& unit) {
+        unit.setFeature({6, 1});
+        unit.whenRead = [&](const Bytes&) {
+            if (isBouncing && ++questions == 1) allSent.wait();
+        };
+    });
+    const auto another = headset.openAgain();
+    isBouncing = true;
+    std::string heard = "mute 1; button 5";
+    headset.unit.send({1, 2});
+    ASSERT_TRUE(eventually([&] { return questions == 1; }));
+    for (int press = 0; press < 20; ++press) {
+        headset.unit.send({1, 0});
+        headset.unit.send({1, 2});
+        heard += "; mute 1; button 5";
+    }
+    sent.set_value();
+    EXPECT_EQ(headset.recorder.log.take(42), heard);
+    EXPECT_LE(questions, 3) << "the last may have come after the second question";
 }
 
 TEST_F(DeviceEventsTest, ABatteryLevelThatCannotBeReadIsNotEmpty) {

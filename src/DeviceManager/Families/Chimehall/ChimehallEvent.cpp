@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 namespace {
 
@@ -67,8 +68,8 @@ void ChimehallEvent::RFLinkChanged(bool up) {
 }
 
 void ChimehallEvent::MuteChanged() {
-    bool muted = false;
-    if (!readMuteState(muted)) return;
-    if (!muted) m_mixer.muteMicrophone(false);
-    fireMuteState(muted);
+    const std::optional<bool> muted = readMuteState();
+    if (!muted) return;
+    if (!*muted) m_mixer.muteMicrophone(false);
+    fireMuteState(*muted);
 }

@@ -17,7 +17,7 @@ void CindrelEvent::usageMade(USAGE usage) {
         m_mixer.decreaseVolume();
         break;
     case VendorUsage::kMute:
-        if (bool muted = false; readMuteState(muted)) fireMuteState(muted);
+        if (const auto muted = readMuteState()) fireMuteState(*muted);
         return;
     case VendorUsage::kTalk:
         m_deviceEvents.fire(&IDeviceEventsCallback::onTalkButtonPressed,

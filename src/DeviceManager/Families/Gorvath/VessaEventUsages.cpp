@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <variant>
 
 struct VessaEvent::UsageTables {
@@ -203,12 +204,12 @@ void VessaEvent::DECTModeChanged() {
 void VessaEvent::MuteChanged() {
     FUNCLOG;
     const IHostCommand* const command = hostCommand();
-    bool muted = false;
+    const std::optional<bool> muted = sharedByDevice<DeviceMute>(m_device)->readAfterReport(command);
+    if (!muted) return;
     AudioState audio{};
-    if (command->getMute(muted) != DM_RESULT_SUCCESS) return sharedByDevice<DeviceMute>(m_device)->askAgain();
-    if (!muted && command->getAudioState(audio) == DM_RESULT_SUCCESS && audio == AUDIO_STATE_MONOON)
+    if (!*muted && command->getAudioState(audio) == DM_RESULT_SUCCESS && audio == AUDIO_STATE_MONOON)
         m_mixer.muteMicrophone(false);
-    const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = muted};
+    const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = *muted};
     m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
     m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
 }

@@ -150,10 +150,8 @@ void OstrelEvent::dockStateReceived(const uint8_t* report, int32_t length) {
 }
 
 void OstrelEvent::muteStateChanged() {
-    bool muted = false;
-    if (!m_hostCommand || m_hostCommand->getMute(muted) != DM_RESULT_SUCCESS)
-        return sharedByDevice<DeviceMute>(m_device)->askAgain();
-    MuteChanged(muted, isIn(ProductSet::kUnmuteComputerMicrophone, m_device->getProductID()));
+    if (const auto muted = sharedByDevice<DeviceMute>(m_device)->readAfterReport(m_hostCommand))
+        MuteChanged(*muted, isIn(ProductSet::kUnmuteComputerMicrophone, m_device->getProductID()));
 }
 
 void OstrelEvent::headsetOutOfRange() {

@@ -120,9 +120,9 @@ private:
     void audioLinkDown() { m_events.RFLinkChanged(false); }
 
     void MuteChanged() {
-        DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE};
-        if (m_host.getMute(args.mute) != DM_RESULT_SUCCESS) return m_events.m_mute->askAgain();
-        m_events.m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
+        if (const auto muted = m_events.m_mute->readAfterReport(&m_host))
+            m_events.m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged,
+                                         DeviceEventArgs{.button = HEADSET_BUTTON_MUTE, .mute = *muted});
     }
 
     void GetDialPadKey() {
