@@ -30,7 +30,8 @@ void keepForLateCalls(std::shared_ptr<DMCallbackReceiver> receiver) {
 
 CallManager::CallManager(IDeviceManager* deviceManager, ISessionManager* sessionManager,
                          INotificationManagerInt* notificationManager)
-    : m_deviceManager(deviceManager), m_sessionManager(sessionManager),
+    : m_exitSentinelCall(std::make_shared<Call>(nullptr, nullptr, nullptr, false)),
+      m_deviceManager(deviceManager), m_sessionManager(sessionManager),
       m_audioPlayerManager(std::make_unique<CMAudioPlayerManager>()),
       m_notificationManager(notificationManager) {
     FUNCLOG;
@@ -73,7 +74,7 @@ void CallManager::Exit() {
             m_exiting = true;
         }
         m_deviceAdded.notify_all();
-        m_waitRingingQueue.Enqueue(std::make_shared<Call>(nullptr, nullptr, nullptr, false)); // only wakes it
+        m_waitRingingQueue.Enqueue(m_exitSentinelCall);
         TakeRingingCall(); // The ringing thread may be waiting for the ringing call to end.
         if (m_ringingThreadEnded.wait_for(Platform::realDuration(1s)) == std::future_status::ready)
             m_ringingThread.join();

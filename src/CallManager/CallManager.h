@@ -510,6 +510,7 @@ private:
     HeldCalls m_heldCalls;
     ActiveCall m_activeCall;             ///< read it with `TestAndGetActiveCall`
     bool m_eventTookRingingCall = false; ///< on the device-event thread
+    const ptCall m_exitSentinelCall;     ///< queued to wake the ringing thread, which then ends
 
     DeviceInfo* m_activeDevice = nullptr;                 ///< main lock; one of the set
     std::vector<std::unique_ptr<DeviceInfo>> m_deviceSet; ///< main lock; in order of arrival

@@ -9,7 +9,6 @@
 #include "Api/Devices/IDeviceManager.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/ISilence.h"
-#include "Api/Devices/ProductIds.h"
 #include "Base/TypeConverter.h"
 #include "CallManager/Handlers/GorvathCallHandler.h"
 #include "CallManager/Handlers/MultiInterfaceCallHandler.h"
@@ -166,8 +165,7 @@ CallManager::SignOn CallManager::RegisterAndAttachToDevice(IDevice* device) {
 bool CallManager::UnregisterAndDetachDevice(IDevice* device) {
     FUNCLOG;
     if (!device) return false;
-    if (isIn(ProductSet::kOstrelCallHandling, device->getProductID()))
-        FireSMCallStateChangedEvent(DOFF, pathOf(device));
+    if (isOstrelDevice(device)) FireSMCallStateChangedEvent(DOFF, pathOf(device));
     if (IDeviceListener* const listener = listenerOf(device)) listener->unregisterCallback(this);
     device->unregisterCallback(static_cast<IDeviceCallback*>(this));
     device->detach();

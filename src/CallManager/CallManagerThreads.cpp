@@ -60,10 +60,13 @@ void CallManager::RingingQueueListenerStart(BlockingQueue<ptCall>& queue) {
         std::unique_lock lock(m_mutex);
         if (m_deviceSet.empty()) LOG_INFO("CorvexURE No device found. Waiting for device...");
         m_deviceAdded.wait(lock, [this] { return !m_deviceSet.empty() || m_exiting; });
-        if (m_exiting) break;
+        if (m_exiting) {
+            LOG_INFO(m_deviceSet.empty() ? "Exiting RingingQueueListener, No Device"
+                                         : "Exiting RingingQueueListener");
+            return;
+        }
         ringNextCall();
     }
-    LOG_INFO("Exiting RingingQueueListener");
 }
 
 void CallManager::ringNextCall(Platform::TimePoint latest) {

@@ -26,6 +26,15 @@ std::wstring identityOf(IDevice& device, const std::wstring& path) {
 
 } // namespace
 
+// clang-format off
+bool isGorvathDevice(IDevice* device)        { return isIn(ProductSet::kGorvath, device->getProductID()); }
+bool isOstrelDevice(IDevice* device)         { return isIn(ProductSet::kOstrelCallHandling, device->getProductID()); }
+bool isVt6Device(IDevice* device)            { return isIn(ProductSet::kVt6, device->getProductID()); }
+bool isOrrinDevice(IDevice* device)          { return isIn(ProductSet::kOrrin, device->getProductID()); }
+bool isMarivoDevice(IDevice* device)         { return isIn(ProductSet::kMarivo, device->getProductID()); }
+bool isMultiInterfaceDevice(IDevice* device) { return supports(device, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT); }
+// clang-format on
+
 IDeviceListener* listenerOf(IDevice* device) {
     IDeviceListener* listener = nullptr;
     if (device) device->getDeviceListener(&listener);
@@ -44,8 +53,7 @@ IDeviceExt* extensionOf(IDevice* device) {
 }
 
 bool hasPhoneLines(IDevice* device) {
-    return isIn(ProductSet::kMarivo, device->getProductID()) ||
-           supports(device, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
+    return isMarivoDevice(device) || isMultiInterfaceDevice(device);
 }
 
 bool takesNoPartInCalls(IDevice* device) {
@@ -55,13 +63,12 @@ bool takesNoPartInCalls(IDevice* device) {
 DeviceInfo::DeviceInfo(std::shared_ptr<IDevice> device)
     : m_iDevice(std::move(device)), m_path(DeviceDecorator(m_iDevice.get()).getDevicePath()),
       m_identity(identityOf(*m_iDevice, m_path)) {
-    const int32_t productId = m_iDevice->getProductID();
-    m_isGorvath = isIn(ProductSet::kGorvath, productId);
-    m_isOrrin = isIn(ProductSet::kOrrin, productId);
-    m_isMarivo = isIn(ProductSet::kMarivo, productId);
-    m_isVt6 = isIn(ProductSet::kVt6, productId);
+    m_isGorvath = isGorvathDevice(m_iDevice.get());
+    m_isOrrin = isOrrinDevice(m_iDevice.get());
+    m_isMarivo = isMarivoDevice(m_iDevice.get());
+    m_isVt6 = isVt6Device(m_iDevice.get());
     m_isHid2 = supports(m_iDevice.get(), FEATURE_TYPE_HID2);
-    m_isMultiInterface = supports(m_iDevice.get(), FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT);
+    m_isMultiInterface = isMultiInterfaceDevice(m_iDevice.get());
 }
 
 LineKind DeviceInfo::lineKind() const {

@@ -27,6 +27,14 @@ IDeviceListener* listenerOf(IDevice* device);
 IHostCommand* hostCommandOf(IDevice* device);
 IDeviceExt* extensionOf(IDevice* device); ///< knows the devices that are connected behind this one
 
+// The families of devices that take part in calls differently.
+bool isGorvathDevice(IDevice* device);
+bool isOstrelDevice(IDevice* device);
+bool isVt6Device(IDevice* device);
+bool isOrrinDevice(IDevice* device);
+bool isMarivoDevice(IDevice* device);
+bool isMultiInterfaceDevice(IDevice* device); ///< several lines (desk phone, computer, mobile) on one base
+
 bool hasPhoneLines(IDevice* device);      ///< a base that joins the lines of several phones
 bool takesNoPartInCalls(IDevice* device); ///< a headset without call control
 
