@@ -117,8 +117,7 @@ const wchar_t* Birch::updateFirmware() {
     Platform::sleepFor(5s);
     const OwnedDevice device = lookUp(m_returnedPath);
     if (!device) return L"Device failed to be restored after DFU";
-    const std::optional<long> version = askVersion(*device);
-    if (version ? version == std::wcstol(m_component.version, nullptr, 10) : !tellsVersion) return nullptr;
+    if (checkComponentVersion(*device, tellsVersion)) return nullptr;
     LOG_ERROR("Birch: Version check failed");
     return L"Version check failed";
 }
@@ -142,6 +141,11 @@ bool Birch::verify_image_header() const {
               boost::endian::load_big_u32(&m_image[kMajorVersionAt]),
               boost::endian::load_big_u32(&m_image[kMinorVersionAt]));
     return true;
+}
+
+bool Birch::checkComponentVersion(IDevice& device, bool toldVersion) const {
+    const std::optional<long> version = askVersion(device);
+    return version ? version == std::wcstol(m_component.version, nullptr, 10) : !toldVersion;
 }
 
 std::optional<long> Birch::askVersion(IDevice& device) const {

@@ -43,6 +43,9 @@ private:
     bool IsValidDevice() const;
     bool wait_and_attach_to_device();
     bool find_and_attach_to_expected_device();
+    /// Whether the device has the new version. One that tells none now passes, unless it did before the
+    /// update.
+    bool checkComponentVersion(IDevice& device, bool toldVersion) const;
     /// Asks the attached device for the version of the component, a few times if need be. Returns nothing
     /// when it does not tell, or when there is no version for the component's kind.
     std::optional<long> askVersion(IDevice& device) const;
