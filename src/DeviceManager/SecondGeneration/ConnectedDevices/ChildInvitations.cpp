@@ -132,10 +132,12 @@ void ChildInvitations::answered(const Route& route, const std::optional<WQCapabi
     const auto child = m_children.find(route);
     if (child == m_children.end() || !child->second.isAwaited()) return;
     const auto toAnnounce = std::exchange(child->second.toAnnounce, std::nullopt);
-    if (ids)
+    if (ids) {
         child->second.ids = ids;
-    else
+    } else {
+        LOG_ERROR(" WQHostVersionNegotiation respose error");
         m_children.erase(child);
+    }
     lock.unlock();
     m_changed.notify_all();
     if (ids && toAnnounce) m_host.announce(*toAnnounce, true);

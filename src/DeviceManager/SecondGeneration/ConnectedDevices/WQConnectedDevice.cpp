@@ -56,7 +56,7 @@ bool WQConnectedDevice::connect() {
     }
     const std::optional<WQCapabilities> ids = opening.host->children().idsOf(*opening.record->address);
     if (!ids) {
-        LOG_INFO("The connected device has not answered yet");
+        LOG_INFO(" WQHostVersionNegotiation timed out waiting for response");
         return false;
     }
     m_settings.setWQMetaData(*ids);
@@ -73,7 +73,7 @@ bool WQConnectedDevice::connect() {
     }
     if (isPhone) use.host->SetMobilePhoneDevice(use.record);
     populateConnectionTechnologies();
-    LOG_INFO("The connected device at address %p is open.", identity);
+    LOG_INFO("WQHostVersionNegotiation to address %p is successful.", identity);
     return true;
 }
 
