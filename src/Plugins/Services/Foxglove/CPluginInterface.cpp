@@ -19,11 +19,14 @@ namespace {
 
 constexpr wchar_t DEFAULT_SERVER_PATH[] = L"/Tessel";
 constexpr wchar_t DEFAULT_SERVER_IP[] = L"127.0.0.1";
+constexpr wchar_t DEFAULT_HTTP_SERVER_PORT[] = L"32017";
+constexpr wchar_t DEFAULT_HTTPS_SERVER_PORT[] = L"32018";
 /// In the order in which they start. Only the copy that has got the first port tries for the second.
-constexpr std::pair<Protocol, const wchar_t*> kServers[] = {{HTTPS, L"32018"}, {HTTP, L"32017"}};
+constexpr std::pair<Protocol, const wchar_t*> kServers[] = {{HTTPS, DEFAULT_HTTPS_SERVER_PORT},
+                                                            {HTTP, DEFAULT_HTTP_SERVER_PORT}};
 constexpr size_t kLongestAddress = 15;
 constexpr int kSweepInterval = 2000;
-constexpr char kStartFailure[] = "Failed to start the RESTful server: ";
+constexpr char kStartFailure[] = "Failed to restart the RESTful server with given settings: ";
 constexpr char kStopFailure[] = "Failed to stop the RESTful server: ";
 
 void errorHandler(const Http::Request&, Http::Connection& connection) {
@@ -72,6 +75,7 @@ int32_t CPluginInterface::init(ISessionManager* sessionManager, ISessionManagerI
     getActiveDevice();
 
     if (!guarded(kStartFailure, [this] { startServers(); })) {
+        LOG_ERROR("Failed to start the RESTful server. Returned error code: %d", CS_RESULT_NOT_STARTED);
         exit();
         return 1;
     }
@@ -163,7 +167,7 @@ CSResult CPluginInterface::setSettings(const wchar_t* path, const wchar_t* addre
         return CS_RESULT_INVALID_ARGUMENT;
     }
     if (portOf(port) == 0) return CS_RESULT_INVALID_ARGUMENT;
-    return guarded("Failed to restart the RESTful server with given settings: ", CS_RESULT_NOT_STARTED, [&] {
+    return guarded(kStartFailure, CS_RESULT_NOT_STARTED, [&] {
         const std::lock_guard lock(m_serversMutex);
         return startServer(path, address, port, protocol);
     });
