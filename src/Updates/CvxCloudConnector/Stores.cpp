@@ -9,6 +9,7 @@
 #include "Utility/Files/StoredFile.h"
 #include "Utility/Installation/PathUtils.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -148,6 +149,7 @@ UpdatesDataPersistance::UpdatesDataPersistance(IConfigurationManager& configurat
     file.getArray("ldapGroups", m_adminConfig.ldapGroups);
     file.getArray("attributes", m_adminConfig.attributes);
     file.getArray("waitingUpdates", m_waitingUpdates);
+    file.getArray("groupsOfUser", m_groupsOfUser);
     // Earlier versions kept the id here, where it outlived the settings.
     if (std::string id; file.tryGetValue("softwareSettingsUpdateId", id)) {
         SetSoftwareSettingsUpdateId(id);
@@ -184,12 +186,29 @@ void UpdatesDataPersistance::SetWaitingUpdates(const std::vector<WaitingUpdate>&
     if (std::exchange(m_waitingUpdates, updates) != updates) save();
 }
 
+bool UpdatesDataPersistance::IsInGroup(const std::string& query) const {
+    const std::lock_guard lock(m_mutex);
+    return std::ranges::count(m_groupsOfUser, query) != 0;
+}
+
+void UpdatesDataPersistance::SetInGroup(const std::string& query, bool isMember) {
+    const std::lock_guard lock(m_mutex);
+    const auto known = std::ranges::find(m_groupsOfUser, query);
+    if ((known != m_groupsOfUser.end()) == isMember) return;
+    if (isMember)
+        m_groupsOfUser.push_back(query);
+    else
+        m_groupsOfUser.erase(known);
+    save();
+}
+
 void UpdatesDataPersistance::save() const {
     JsonSerializer document;
     document.setValue("lastUpdateId", m_adminConfig.lastUpdateId);
     document.setArray("ldapGroups", m_adminConfig.ldapGroups);
     document.setArray("attributes", m_adminConfig.attributes);
     document.setArray("waitingUpdates", m_waitingUpdates);
+    document.setArray("groupsOfUser", m_groupsOfUser);
     write(kUpdateDataFile, document, m_configuration.GetServerInfo());
 }
 

@@ -86,7 +86,7 @@ struct AdminConfigUpdateData {
     bool operator==(const AdminConfigUpdateData&) const = default;
 };
 
-/// Keeps the last tenant configuration and the waiting updates in "updateData.json".
+/// Keeps the last tenant configuration, the waiting updates and the user's groups in "updateData.json".
 class UpdatesDataPersistance {
 public:
     explicit UpdatesDataPersistance(IConfigurationManager& configuration);
@@ -99,6 +99,9 @@ public:
     void SetSoftwareSettingsUpdateId(const std::string& id);
     std::vector<WaitingUpdate> GetWaitingUpdates() const;
     void SetWaitingUpdates(const std::vector<WaitingUpdate>& updates);
+    /// Whether the user is in the group that the query names, as the directory has told last.
+    bool IsInGroup(const std::string& query) const;
+    void SetInGroup(const std::string& query, bool isMember);
 
 private:
     void save() const;
@@ -107,6 +110,7 @@ private:
     mutable std::mutex m_mutex;
     AdminConfigUpdateData m_adminConfig;
     std::vector<WaitingUpdate> m_waitingUpdates;
+    std::vector<std::string> m_groupsOfUser; ///< their queries
 };
 
 } // namespace Cloud

@@ -526,6 +526,12 @@ TEST_P(UpdateSourcesTest, AGroupKeepsItsPackageWhileTheDirectoryIsAway) {
     api("updates/check");
     api.takeChange("checked");
     EXPECT_EQ(api("updates/list")["updates"].size(), 1u);
+
+    ShutDownTesselRuntime();
+    install();
+    plugHeadset();
+    connect();
+    EXPECT_EQ(api("updates/list")["updates"].size(), 1u) << "after a restart";
 }
 
 /// A directory that answers only some questions. Its user is in no group.

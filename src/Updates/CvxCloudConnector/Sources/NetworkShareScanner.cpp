@@ -116,7 +116,7 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
     m_directory.reset();
     const std::string share = m_services.configuration->GetServerInfo().networkShare;
     if (share.empty()) return Outcome::None;
-    if (userAsked) expireMemberships();
+    if (userAsked) m_memberships.clear();
     const std::optional<Packages> packages = readShare(share);
     if (!packages) return Outcome::Failed;
 
@@ -124,7 +124,7 @@ UpdateSource::Outcome NetworkShareScanner::poll(bool userAsked) {
         const std::string directory = m_services.configuration->GetLDAPInfo().server;
         m_directory.reset(); // The configuration may name another one.
         m_receiver.receiveTenantConfig(*tenant);
-        if (directory != m_services.configuration->GetLDAPInfo().server) expireMemberships();
+        if (directory != m_services.configuration->GetLDAPInfo().server) m_memberships.clear();
     }
     withdrawMissing(*packages);
     if (const Json::Value* const settings = choose(*packages, "softwareSettings"))
@@ -209,17 +209,14 @@ bool NetworkShareScanner::isMember(const LdapGroupUpdateResponsePayload& group) 
     LDAPServersInformation servers;
     if (directory) directory->isMemberOfGroup(isMember, wide(group.query), &servers);
     if (isEnding()) return false; // The question may have been cut short.
-    if (!hasReached(servers)) {
+    if (hasReached(servers)) {
+        m_services.updatesData->SetInGroup(group.query, isMember);
+    } else {
         LOG_ERROR("The directory has not told whether the user is in the group " + group.groupName);
-        isMember = known != m_memberships.end() && known->second.isMember;
+        isMember = m_services.updatesData->IsInGroup(group.query);
     }
     m_memberships[group.query] = {isMember, Platform::now() + kMembershipLifetime};
     return isMember;
-}
-
-void NetworkShareScanner::expireMemberships() {
-    for (auto& [query, membership] : m_memberships)
-        membership.validUntil = {};
 }
 
 } // namespace Cloud

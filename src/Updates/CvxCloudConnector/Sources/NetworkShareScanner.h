@@ -46,7 +46,6 @@ private:
     /// The directory tells each provider the user's groups once.
     std::shared_ptr<ILDAPProvider> directoryOfPoll();
     bool isMember(const LdapGroupUpdateResponsePayload& group);
-    void expireMemberships();
 
     UpdateStatusHandler m_statusHandler;
     std::map<std::string, Membership> m_memberships; ///< by query; for the polling thread
