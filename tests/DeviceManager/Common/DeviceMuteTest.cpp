@@ -210,10 +210,14 @@ TEST_F(DeviceMuteTest, TriesAgainWhatTheDeviceRefuses) {
 }
 
 TEST_F(DeviceMuteTest, TriesAgainWhatTheDeviceIgnores) {
-    const Platform::FasterClock fast(20);
     first.ignoresCommands = second.ignoresCommands = true;
-    EXPECT_EQ(mute->set(first, true), DM_RESULT_SUCCESS);
-    EXPECT_EQ(heard(2), "muted; open");
+    {
+        const Platform::StoppedClock withinASecond;
+        EXPECT_EQ(mute->set(first, true), DM_RESULT_SUCCESS);
+        EXPECT_EQ(heard(1), "muted");
+    }
+    const Platform::FasterClock fast(5);
+    EXPECT_EQ(heard(1), "open");
     Platform::sleepFor(3s);
     EXPECT_EQ(heard(0), "") << "a try is no news";
     first.ignoresCommands = second.ignoresCommands = false;
@@ -222,13 +226,16 @@ TEST_F(DeviceMuteTest, TriesAgainWhatTheDeviceIgnores) {
 }
 
 TEST_F(DeviceMuteTest, TheLastCallTakesItsMuteAlong) {
-    const Platform::FasterClock fast(20);
-    mute->set(first, true);
-    EXPECT_EQ(heard(1), "muted");
-    device = false; // with the call, and it reports nothing
-    mute->callEnded();
-    EXPECT_EQ(heard(1), "open");
-    EXPECT_TRUE(mute->isLost());
+    {
+        const Platform::StoppedClock withinASecond;
+        mute->set(first, true);
+        EXPECT_EQ(heard(1), "muted");
+        device = false; // with the call, and it reports nothing
+        mute->callEnded();
+        EXPECT_EQ(heard(1), "open");
+        EXPECT_TRUE(mute->isLost());
+    }
+    const Platform::FasterClock fast(5);
     Platform::sleepFor(3s);
     EXPECT_EQ(first.waitForWrites(1).size(), 1u);
 }
