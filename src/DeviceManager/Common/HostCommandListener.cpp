@@ -36,6 +36,7 @@ HostCommandListener::HostCommandListener(IDevice* device, Missing missing)
 
 DMResult HostCommandListener::ring(bool on) {
     FUNCLOG;
+    if (on) m_mute->linkChanged(); // since the last call, and not every device reports that
     return m_hostCommand ? m_hostCommand->setRing(on) : m_missing.request;
 }
 

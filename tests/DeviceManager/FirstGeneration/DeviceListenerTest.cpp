@@ -133,6 +133,16 @@ TEST(DeviceListenerTest, ReportsRepeatTheMuteThatTheUserHasSet) {
     headset.listener().unregisterCallback(&heard);
 }
 
+TEST(DeviceListenerTest, ACallBeginsAsOpenAsAHeadsetThatHasDroppedItsMuteSilently) {
+    AttachedDevice<> headset(VirtualDevice::standard(), [](VirtualDevice& unit) { unit.setFeature({6, 1}); });
+    bool muted = false;
+    headset.listener().getMute(muted);
+    EXPECT_TRUE(muted);
+    headset.unit.setFeature({6, 0});
+    headset.listener().ring(true);
+    EXPECT_TRUE(eventually([&] { return headset.listener().getMute(muted) == DM_RESULT_SUCCESS && !muted; }));
+}
+
 TEST(DeviceListenerTest, AnswersNotSupportedWhereTheDeviceHasNoUsage) {
     B builder(0xFFA0, 3);
     AttachedDevice<> headset(describe(builder.buttons(B::Input, 1, {0xB7})));
