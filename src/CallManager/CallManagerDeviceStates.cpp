@@ -170,7 +170,7 @@ void CallManager::BaseStateChanged(const CMDeviceEvent& event) {
     if ((connected || change == BASE_STATE_CHANGE_HEADSET_DISCONNECTED) && m_userPreference &&
         m_userPreference->getSmartHold())
         performQDConnectDisconnect(connected, device);
-    if (device->m_callHandler) device->m_callHandler->BaseStateChanged(*event.args);
+    if (device->m_callHandler) device->m_callHandler->BaseStateChanged(*event.args, event.time);
 }
 
 /// Smart hold: pulling the headset off its cord holds the call, plugging it in again resumes it.

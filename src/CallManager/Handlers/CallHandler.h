@@ -20,7 +20,7 @@ public:
 
     void ATDStateChanged(const DeviceListenerEventArgs&) override {}
     void BaseButtonPressed(const DeviceListenerEventArgs&) override {}
-    void BaseStateChanged(const DeviceListenerEventArgs&) override {}
+    void BaseStateChanged(const DeviceListenerEventArgs&, Platform::TimePoint) override {}
     void HeadSetStateChanged(const DeviceListenerEventArgs&) override {}
     bool PreProcessDeviceMonoOn() override { return false; }
     bool FireCallStateChanged(ptCall, eCallState) override { return false; }

@@ -14,6 +14,7 @@ GorvathCallHandler::GorvathCallHandler(ICallOperations* manager, DeviceInfo* dev
 // --- What the base reports ---------------------------------------------------------------------------------
 
 void GorvathCallHandler::readMixer() {
+    m_mixerRead = Platform::now();
     if (const IDeviceListener* const listener = getDeviceListener()) listener->getAudioMixerState(m_mixer);
 }
 
@@ -23,7 +24,7 @@ void GorvathCallHandler::ATDStateChanged(const DeviceListenerEventArgs& args) {
     if (args.atdStateChange == ATD_STATE_CHANGE_PSTN_INCOMING_CALL_RING_OFF) m_pstnRinging = false;
 }
 
-void GorvathCallHandler::BaseStateChanged(const DeviceListenerEventArgs& args) {
+void GorvathCallHandler::BaseStateChanged(const DeviceListenerEventArgs& args, Platform::TimePoint time) {
     FUNCLOG;
     const auto tell = [this](eCallState state) {
         m_manager->FirePSTNSMCallStateChangedEvent(state, getDevicePath());
@@ -39,7 +40,8 @@ void GorvathCallHandler::BaseStateChanged(const DeviceListenerEventArgs& args) {
         if (m_manager->IsIdle()) tell(CALL_IDLE);
         return;
     case BASE_STATE_CHANGE_AUDIO_MIXER:
-        readMixer();
+        // One answer serves all changes that were reported before the question.
+        if (time >= m_mixerRead) readMixer();
         return;
     default:
         return;

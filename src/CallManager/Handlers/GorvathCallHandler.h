@@ -13,7 +13,7 @@ public:
 
     void ATDStateChanged(const DeviceListenerEventArgs& args) override;
     void BaseButtonPressed(const DeviceListenerEventArgs& args) override;
-    void BaseStateChanged(const DeviceListenerEventArgs& args) override;
+    void BaseStateChanged(const DeviceListenerEventArgs& args, Platform::TimePoint time) override;
     void HeadSetStateChanged(const DeviceListenerEventArgs& args) override;
     bool PreProcessTalkPressed() override;
     bool HandleIdleTalkPressed() override;
@@ -44,7 +44,8 @@ private:
     // Guarded by the call manager's main lock, with which every operation is called.
     bool m_pstnRinging = false;
     bool m_pstnLinked = false;
-    int32_t m_mixer = 0x3F; ///< as the base last told it
+    int32_t m_mixer = 0x3F;          ///< as the base last told it
+    Platform::TimePoint m_mixerRead; ///< when the base was asked for it
 };
 
 } // namespace Corvex

@@ -3,6 +3,7 @@
 #include "Api/Calls/CallStateEventArgs.h"
 #include "CallManager/Call.h"
 #include "CallManager/DeviceLines.h"
+#include "Portico/Clock.h"
 
 struct DeviceListenerEventArgs;
 
@@ -18,7 +19,8 @@ class ICallHandler {
 public:
     virtual void ATDStateChanged(const DeviceListenerEventArgs& args) = 0;
     virtual void BaseButtonPressed(const DeviceListenerEventArgs& args) = 0;
-    virtual void BaseStateChanged(const DeviceListenerEventArgs& args) = 0;
+    /// `time` is when the device reported the change, which may be a while ago.
+    virtual void BaseStateChanged(const DeviceListenerEventArgs& args, Platform::TimePoint time) = 0;
     virtual void HeadSetStateChanged(const DeviceListenerEventArgs& args) = 0;
     virtual bool PreProcessDeviceMonoOn() = 0; ///< before the device's audio link is opened
     /// Runs before the session and the listeners hear of a new state of a call on this device.

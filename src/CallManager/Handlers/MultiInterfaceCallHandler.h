@@ -42,7 +42,7 @@ public:
     // ICallHandler
     void ATDStateChanged(const DeviceListenerEventArgs& args) override;
     void BaseButtonPressed(const DeviceListenerEventArgs& args) override;
-    void BaseStateChanged(const DeviceListenerEventArgs& args) override;
+    void BaseStateChanged(const DeviceListenerEventArgs& args, Platform::TimePoint time) override;
     void HeadSetStateChanged(const DeviceListenerEventArgs& args) override;
     bool FireCallStateChanged(ptCall call, eCallState state) override;
     bool PreProcessTalkPressed() override;

@@ -185,7 +185,7 @@ void MultiInterfaceCallHandler::processPSTNDeskphoneButton() {
 
 // --- What the base reports of its lines --------------------------------------------------------------------
 
-void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& args) {
+void MultiInterfaceCallHandler::BaseStateChanged(const DeviceListenerEventArgs& args, Platform::TimePoint) {
     FUNCLOG;
     const auto setLink = [this](::LineType line, bool active) {
         m_lines[line].active = active;

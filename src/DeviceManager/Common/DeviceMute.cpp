@@ -169,16 +169,13 @@ void DeviceMute::reported(bool muted) {
 }
 
 std::optional<bool> DeviceMute::readAfterReport(const IHostCommand* command) {
-    const uint64_t report = hidal_current_report_number();
-    const std::lock_guard lock(m_answerMutex);
-    if (report == 0 || report > m_answeredReport) {
-        m_answeredReport = hidal_last_report_number();
+    const std::optional<bool> answer = m_answer.get([command] {
         bool muted = false;
         const bool isAnswered = command && command->getMute(muted) == DM_RESULT_SUCCESS;
-        m_answer = isAnswered ? std::optional(muted) : std::nullopt;
-    }
-    if (!m_answer) askAgain();
-    return m_answer;
+        return isAnswered ? std::optional(muted) : std::nullopt;
+    });
+    if (!answer) askAgain();
+    return answer;
 }
 
 void DeviceMute::pressed() {

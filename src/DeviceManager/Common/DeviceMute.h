@@ -4,6 +4,7 @@
 #include "Api/Devices/DeviceEnums.h"
 #include "Base/Observable.h"
 #include "Base/SerialQueue.h"
+#include "DeviceManager/Common/AnswerAfterReport.h"
 #include "Portico/Clock.h"
 
 #include <condition_variable>
@@ -86,9 +87,8 @@ public:
     /// The device has reported its state. Every object decodes every report, but only the first call for a
     /// report counts. So an object that is late does not bring an older state back.
     void reported(bool muted);
-    /// Asks the device for the state after the report that is being decoded. One answer serves all reports
-    /// that came before the question, and all objects: a key that bounces brings more of them than the device
-    /// could answer. Without an answer it returns nothing, and the device is asked again.
+    /// Asks the device for the state after the report that is being decoded; see `AnswerAfterReport`. Without
+    /// an answer it returns nothing, and the device is asked again.
     std::optional<bool> readAfterReport(const IHostCommand* command);
     /// The device has reported only a press of its mute button, and cannot be asked: it has the other state
     /// now.
@@ -150,9 +150,7 @@ private:
     void tell();
     void tellSoon(); ///< on the queue's thread
 
-    std::mutex m_answerMutex;      ///< held over a question after a report; guards the next two
-    uint64_t m_answeredReport = 0; ///< the number of the last report before that question
-    std::optional<bool> m_answer;
+    AnswerAfterReport<std::optional<bool>> m_answer;
 
     std::mutex m_exchangeMutex; ///< held over each question to the device and each wish, to keep their order
     std::recursive_mutex m_reportMutex; ///< held by a `Report`

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <future>
 #include <memory>
 
 using ::testing::ElementsAre;
@@ -72,6 +74,23 @@ TEST_F(GorvathCalls, TalkButtonBelongsToTheBaseOrToTheComputer) {
         EXPECT_EQ(activeCall() != nullptr, one.isComputers);
         phone.report(&ICallManager::terminateCall, 1);
     }
+}
+
+/// A mute button that bounces must not delay the talk button.
+TEST_F(GorvathCalls, OneAnswerServesAllMixerChangesThatCameBeforeTheQuestion) {
+    std::atomic<int> questions = 0;
+    std::promise<void> reported;
+    const std::shared_future<void> allReported = reported.get_future().share();
+    g->onMixerAsked = [&] {
+        if (++questions == 1) allReported.wait();
+    };
+    for (int change = 0; change < 20; ++change)
+        g->change(BASE_STATE_CHANGE_AUDIO_MIXER);
+    reported.set_value();
+    settle();
+    EXPECT_GE(questions, 1);
+    EXPECT_LE(questions, 2) << "at the first change, and after the last";
+    g->onMixerAsked = {};
 }
 
 TEST_F(GorvathCalls, KeysOfTheLines) {

@@ -2,14 +2,18 @@
 // What the input reports of a wireless DECT headset become: device events and, from them, listener events.
 
 #include "Api/Devices/OwnedDeviceDecorator.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "tests/DeviceManager/Families/DectHeadset.h"
 #include "tests/Support/EventRecorder.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/RecordingMixer.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <functional>
 #include <future>
 #include <string>
 #include <vector>
@@ -105,10 +109,11 @@ public:
 
 class Headset : public DectHeadset {
 public:
-    Headset()
-        : AttachedDevice(base(), [](VirtualDevice& unit) {
+    explicit Headset(const std::function<void(const Bytes&)>& whenRead = {})
+        : AttachedDevice(base(), [&](VirtualDevice& unit) {
               for (const Bytes& feature : {Bytes{2, 3}, Bytes{3, 2}, Bytes{4, 5}, Bytes{5, 0x3F}})
                   unit.setFeature(feature);
+              unit.whenRead = whenRead;
           }) {}
 
     ~Headset() { // no more events for the recorders
@@ -159,6 +164,32 @@ TEST_F(VessaEventTest, TalkReachesTheCallManagerOnce) {
     EXPECT_EQ(headset.listened.log.take(4), "button 7; button 7; state 8; state 9");
     EXPECT_EQ(headset.listened.last.devicePath, headset.unit.path());
     EXPECT_EQ(headset.listened.last.atdStateChange, ATD_STATE_CHANGE_UNKNOWN);
+}
+
+/// Each change is told, but a mute button that bounces does not keep the base busy with questions.
+TEST_F(VessaEventTest, OneAnswerServesAllChangesThatCameBeforeTheQuestion) {
+    std::atomic<bool> isBouncing = false;
+    std::atomic<int> questions = 0;
+    std::promise<void> arrived;
+    const std::shared_future<void> allArrived = arrived.get_future().share();
+    Headset headset([&](const Bytes&) {
+        if (isBouncing && ++questions == 1) allArrived.wait();
+    });
+    const auto another = headset.openAgain();
+    headset.unit.setFeature({5, 0x02}); // open, with an open link
+    const uint64_t before = hidal_last_report_number();
+    isBouncing = true;
+    std::string heard;
+    for (int press = 0; press < 20; ++press) {
+        headset.unit.send(active({0x90, 0x9C}));
+        headset.unit.send(kNothing);
+        for (int change = 0; change < 2; ++change)
+            heard += "; call mute 5; mute 0; button 5";
+    }
+    EXPECT_TRUE(eventually([&] { return hidal_last_report_number() == before + 40; }));
+    arrived.set_value();
+    EXPECT_EQ(headset.recorder.log.take(120), heard.substr(2));
+    EXPECT_LE(questions, 4) << "for the first call mute, and then once for each state";
 }
 
 TEST_F(VessaEventTest, DecodesStructuredReports) {

@@ -9,6 +9,7 @@
 #include "Api/Devices/Usages.h"
 #include "Base/TypeConverter.h"
 #include "DeviceManager/Common/CallFlags.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Common/VersionText.h"
 #include "DeviceManager/Families/Gorvath/IVessaCommand.h"
 
@@ -37,7 +38,8 @@ bool VessaEvent::Report::isOn(USAGE usage) const {
     return read(usage, value) && value == 1;
 }
 
-VessaEvent::VessaEvent(IDevice* device) : m_device(device), m_mixer(device), m_activeUsages(device) {
+VessaEvent::VessaEvent(IDevice* device)
+    : m_device(device), m_answers(sharedByDevice<Answers>(device)), m_mixer(device), m_activeUsages(device) {
     FUNCLOG;
     m_device->getDeviceAttributes(&m_attributes);
 }

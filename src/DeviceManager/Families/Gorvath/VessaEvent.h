@@ -3,12 +3,14 @@
 #include "Api/Devices/DMEvent.h"
 #include "Api/Devices/IDeviceEvents.h"
 #include "Api/Devices/IDeviceUsage.h"
+#include "DeviceManager/Common/AnswerAfterReport.h"
 #include "DeviceManager/Common/DeviceEventsQuery.h"
 #include "DeviceManager/Common/HeadsetMixer.h"
 #include "DeviceManager/Common/UsageChanges.h"
 #include "DeviceManager/Families/Gorvath/IVessaEvents.h"
 
 #include <cstdint>
+#include <memory>
 
 class IDevice;
 class IDeviceAttributes;
@@ -61,6 +63,11 @@ private:
         bool isOn(USAGE usage) const;
     };
     struct UsageTables;
+    /// What each press of the mute button makes the decoder ask, besides the mute state.
+    struct Answers {
+        AnswerAfterReport<int32_t> callMute;
+        AnswerAfterReport<bool> isLinkOpen;
+    };
 
     ~VessaEvent() override;
 
@@ -93,6 +100,7 @@ private:
 
     IDevice* const m_device;
     IDeviceAttributes* m_attributes = nullptr;
+    const std::shared_ptr<Answers> m_answers;
     HeadsetMixer m_mixer;
     DMEvent<IDeviceEventsCallback> m_deviceEvents;
     DMEvent<IDeviceEventsExtCallback> m_deviceEventsExt;

@@ -186,9 +186,10 @@ void VessaEvent::ConferenceChanged() {
 
 void VessaEvent::CallMuteChanged() {
     FUNCLOG;
-    if (const auto* const command = interfaceOf<IVessaCommand>(hostCommand()))
-        m_vessaEvents.fire(&IVessaEventsCallback::onCallMuteChanged,
-                           CallMuteEventArgs{command->getCallMuteState()});
+    const auto* const command = interfaceOf<IVessaCommand>(hostCommand());
+    if (!command) return;
+    const int32_t state = m_answers->callMute.get([command] { return command->getCallMuteState(); });
+    m_vessaEvents.fire(&IVessaEventsCallback::onCallMuteChanged, CallMuteEventArgs{state});
 }
 
 void VessaEvent::DECTModeChanged() {
@@ -206,9 +207,11 @@ void VessaEvent::MuteChanged() {
     const IHostCommand* const command = hostCommand();
     const std::optional<bool> muted = sharedByDevice<DeviceMute>(m_device)->readAfterReport(command);
     if (!muted) return;
-    AudioState audio{};
-    if (!*muted && command->getAudioState(audio) == DM_RESULT_SUCCESS && audio == AUDIO_STATE_MONOON)
-        m_mixer.muteMicrophone(false);
+    const auto isLinkOpen = [command] {
+        AudioState audio{};
+        return command->getAudioState(audio) == DM_RESULT_SUCCESS && audio == AUDIO_STATE_MONOON;
+    };
+    if (!*muted && m_answers->isLinkOpen.get(isLinkOpen)) m_mixer.muteMicrophone(false);
     const DeviceEventArgs args{.button = HEADSET_BUTTON_MUTE, .mute = *muted};
     m_deviceEvents.fire(&IDeviceEventsCallback::onMuteStateChanged, args);
     m_deviceEvents.fire(&IDeviceEventsCallback::onButtonPressed, args);
