@@ -57,6 +57,13 @@ Bytes pipeReport(const std::string& message) {
     return report;
 }
 
+/// As it is done before the update of a base.
+void switchAudioSensingOff(PID_T pid) {
+    const OwnedDeviceDecorator base(pid);
+    base.device()->attach();
+    interfaceOf<IAdvanceSettings>(base.getHostCommand())->setAudioSensing(false);
+}
+
 template <typename Handler, typename Device, PID_T kProductId>
 class HandlerTest : public testing::Test {
 protected:
@@ -326,6 +333,25 @@ TEST_F(PnxOrrinTest, ALoaderIsRecoveredWhenTheArchiveBeginsWithTheBase) {
     EXPECT_EQ(updates.recorder.takeRun().back(), "done");
 }
 
+TEST_F(PnxOrrinTest, ABaseWithoutASerialNumberIsWholeAgainAfterItsRepairAtAnotherPort) {
+    device.emplace(onTheVirtualBus(kPid)).setSerialNumber("");
+    device->dropOutAt(3);
+    updates.plug(*device, kPid);
+    updates.requester.noteAudio(kPid);
+    switchAudioSensingOff(kPid);
+    ASSERT_EQ(updates.request(kPid, archive("usb", std::string(3000, 2)), {}), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "failed 0");
+
+    device->setLocation(0x01500000);
+    updates.plug(*device, kPid);
+    EXPECT_FALSE(device->sensesAudio());
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
+    ASSERT_EQ(updates.request(kPid, recoveryFile("AB01.zip"), recovery), kUpdateStarted);
+    EXPECT_EQ(updates.recorder.takeRun().back(), "done");
+    EXPECT_TRUE(device->sensesAudio());
+    EXPECT_TRUE(is_empty(recoveryFile("")));
+}
+
 TEST_F(PnxDFUTest, NeitherABadFileNorAStrangeLoaderCountsAsSuccess) {
     plug();
     EXPECT_THAT(run(""), ElementsAre(failure("Invalid firmware file")));
@@ -491,12 +517,11 @@ TEST_F(TuningDFUTest, ARefusedUpdateLeavesTheAudioSettingsAsTheyWere) {
     for (const char* const serialNumber : {"B1", ""}) {
         device.reset();
         awaitAbsence();
-        device.emplace(onTheVirtualBus(kPid)).setSerialNumber(serialNumber);
+        device.emplace(onTheVirtualBus(kPid), TuningDevice::Quirks{.refusedSetting = 1})
+            .setSerialNumber(serialNumber);
         updates.plug(*device, kPid);
         updates.requester.noteAudio(kPid);
-        const OwnedDeviceDecorator base(kPid);
-        base.device()->attach();
-        interfaceOf<IAdvanceSettings>(base.getHostCommand())->setAudioSensing(false);
+        switchAudioSensingOff(kPid);
         ASSERT_FALSE(device->hasItsAudioSettings());
         updates.requester.writeBackSettings(); // another device has been plugged in
         EXPECT_FALSE(device->hasItsAudioSettings());

@@ -2,6 +2,8 @@
 
 #include "tools/virtual-headset/DescriptorBuilder.h"
 
+#include <mutex>
+
 namespace {
 
 using enum DescriptorBuilder::Kind;
@@ -14,6 +16,7 @@ enum ReportId : uint8_t {
     ResetReport = 9
 };
 constexpr uint8_t kSwitchReport = 0x10;
+constexpr uint8_t kSensingReport = 0x12;
 constexpr size_t kDataReportBytes = 2052;
 
 } // namespace
@@ -24,6 +27,7 @@ HidSocketDevice::Description PnxDevice::describe(Mode mode) const {
                                     .buttons(Input, kSwitchReport, {0x01})
                                     .buttons(Output, kSwitchReport, {0x98})
                                     .buttons(Feature, kSwitchReport, {0x08}) // it can be updated
+                                    .buttons(Feature, kSensingReport, {0xD7})
                                     .build());
     DescriptorBuilder descriptor(0xFF00, 1);
     descriptor.value(Output, DataReport, DataReport, 8, kDataReportBytes - 1);
@@ -34,6 +38,15 @@ HidSocketDevice::Description PnxDevice::describe(Mode mode) const {
     return loader;
 }
 
+bool PnxDevice::sensesAudio() const {
+    const std::lock_guard lock(m_mutex);
+    return m_sensesAudio;
+}
+
+bool PnxDevice::isCounted(const Bytes& report) const {
+    return report.at(0) != kSensingReport;
+}
+
 void PnxDevice::forgetTransfer() {
     m_state = WantsBlock;
     m_transfer.clear();
@@ -42,11 +55,20 @@ void PnxDevice::forgetTransfer() {
 PnxDevice::Status PnxDevice::handle(Request request, Bytes& report) {
     const bool isOutput = request == HidSocketDevice::OutputReport;
     if (mode() == Mode::Firmware) {
+        if (report.at(0) == kSensingReport) return handleSensing(request, report);
         if (isOutput && report == Bytes{kSwitchReport, 1}) restartIn(Mode::Loader);
         return statusOf(isOutput);
     }
     if (request != HidSocketDevice::GetInputReport) return statusOf(isOutput && take(report));
     report = answer(report.at(0));
+    return HidSocketDevice::Done;
+}
+
+PnxDevice::Status PnxDevice::handleSensing(Request request, Bytes& report) {
+    if (request == HidSocketDevice::GetFeature)
+        report = {kSensingReport, m_sensesAudio};
+    else
+        m_sensesAudio = report.at(1) & 1;
     return HidSocketDevice::Done;
 }
 

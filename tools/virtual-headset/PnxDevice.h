@@ -20,13 +20,18 @@ public:
     PnxDevice(PlayOptions options, Quirks quirks) : UpdatableDevice(std::move(options)), m_quirks(quirks) {}
     ~PnxDevice() override { powerOff(); }
 
+    /// A setting of the user, which is on at first. Its reports are not among `reports`.
+    bool sensesAudio() const;
+
 private:
     enum State : uint8_t { Sync = 3, Busy = 4, WantsBlock = 5, Manifest = 6 };
 
     HidSocketDevice::Description describe(Mode mode) const override;
     Status handle(Request request, Bytes& report) override;
     void forgetTransfer() override;
+    bool isCounted(const Bytes& report) const override;
 
+    Status handleSensing(Request request, Bytes& report);
     bool take(const Bytes& report);
     Bytes answer(uint8_t reportId);
 
@@ -34,4 +39,5 @@ private:
     State m_state = WantsBlock;
     Bytes m_transfer;
     size_t m_blocks = 0;
+    bool m_sensesAudio = true;
 };

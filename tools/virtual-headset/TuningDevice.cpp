@@ -42,6 +42,7 @@ TuningDevice::Status TuningDevice::handle(Request request, Bytes& report) {
     const uint8_t id = report.at(0);
     uint8_t& setting = id == Sensing ? m_sensing : m_bandwidth;
     if (request == HidSocketDevice::GetFeature) {
+        if (id != Link && ++m_settingReads == m_quirks.refusedSetting) return HidSocketDevice::Failed;
         report = {id, id == Link ? static_cast<uint8_t>(m_isLinkUp ? 2 : 0) : setting};
         return HidSocketDevice::Done;
     }

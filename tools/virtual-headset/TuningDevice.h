@@ -16,6 +16,7 @@ public:
         std::chrono::milliseconds workTime{}; ///< for each answer
         size_t slowRead = 0;                  ///< counted from 1; its answer takes `slowTime`
         std::chrono::milliseconds slowTime{};
+        size_t refusedSetting = 0; ///< counted from 1; it refuses to tell this one, once
     };
 
     explicit TuningDevice(PlayOptions options) : TuningDevice(std::move(options), Quirks()) {}
@@ -36,6 +37,7 @@ private:
     const Quirks m_quirks;
     bool m_isLinkUp = false;
     size_t m_reads = 0;
+    size_t m_settingReads = 0;
     uint8_t m_sensing = 1;
     uint8_t m_bandwidth = 0x04; ///< wide band for VoIP
     std::map<int, uint8_t> m_eeprom;

@@ -15,15 +15,22 @@
 #include "Base/Trace.h"
 #include "DeviceManager/HID/HidAccess.h"
 #include "Firmware/Manager/DFUDevice.h"
+#include "Portico/Clock.h"
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <span>
 #include <string>
 #include <utility>
 #include <vector>
 
+using namespace std::chrono_literals;
+
 namespace {
+
+constexpr int kReadAttempts = 3;
+constexpr auto kReadPause = 100ms;
 
 /// A headset on a cable or behind a base.
 struct Headset {
@@ -157,15 +164,12 @@ std::span<const AudioSetting> changedAudioOf(PID_T pid) {
     return isIn(ProductSet::kTuningDfu, pid) ? all.first(2) : all.first(0);
 }
 
-/// Keeps what is noted already: a cut update has left other values in the base than the user has chosen.
-void noteAudioOf(IDevice& base, const RecoveryStore::Record& record) {
-    const std::span<const AudioSetting> changed = changedAudioOf(RecoveryStore::read(record).getPID());
-    if (changed.empty()) return;
-    RecoveryStore::change(record, [&](FWUConfig& config) {
-        for (const AudioSetting& setting : changed)
-            if (int32_t& kept = config.*setting.kept; kept == FWUConfig::kNothingOwed)
-                setting.read(commandOf(base), kept);
-    });
+/// Returns kNothingOwed when the base refuses every attempt.
+int32_t readAudio(IHostCommand* base, const AudioSetting& setting) {
+    int32_t value = FWUConfig::kNothingOwed;
+    for (int attempt = 1; !setting.read(base, value) && attempt < kReadAttempts; ++attempt)
+        Platform::sleepFor(kReadPause);
+    return value;
 }
 
 bool owesAudio(const FWUConfig& config) {
@@ -213,9 +217,18 @@ bool unlockBase(const RecoveryStore::Record& record) {
 
 RecoveryStore::Record ChangedSettings::noteAudio(PID_T pid) {
     return xcptnet(RecoveryStore::Record(), [&] {
-        if (changedAudioOf(pid).empty()) return RecoveryStore::Record();
+        const std::span<const AudioSetting> changed = changedAudioOf(pid);
+        if (changed.empty()) return RecoveryStore::Record();
         const RecoveryStore::Record record = RecoveryStore::begin(pid);
-        if (const auto base = headsetOf(RecoveryStore::read(record))) noteAudioOf(*base->attached, record);
+        if (record.empty()) return record;
+        const std::optional<Headset> base = headsetOf(RecoveryStore::read(record));
+        if (!base) return record;
+        // What is noted already stays, because a cut update has left other values in the base.
+        RecoveryStore::change(record, [&](FWUConfig& config) {
+            for (const AudioSetting& setting : changed)
+                if (int32_t& kept = config.*setting.kept; kept == FWUConfig::kNothingOwed)
+                    kept = readAudio(commandOf(*base->attached), setting);
+        });
         return record;
     });
 }
@@ -227,7 +240,6 @@ void ChangedSettings::prepare(const RecoveryStore::Record& record) {
         if (!DFUHelper::DFUDevice::GetNonopDevPath(update.getPID(), update.Port).empty()) return;
         const std::optional<Headset> headset = headsetOf(update);
         if (!headset) return;
-        noteAudioOf(*headset->attached, record);
         bool isOn = false;
         const bool isRead = readSecureConnection(*headset, isOn);
         const bool isLocked = headset->behind && unlock(*headset->attached);

@@ -9,12 +9,12 @@
 /// each.
 namespace ChangedSettings {
 
-/// Notes the audio settings of the attached base before they are changed for its update, and returns the
-/// record. Does nothing for a product that keeps them.
+/// Notes the audio settings of the attached base, and returns the record. Call it once for each update,
+/// before they are changed. Does nothing for a product that keeps them.
 RecoveryStore::Record noteAudio(PID_T pid);
 
-/// Notes in the record what the update of its headset changes, and turns the secure connection off. It does
-/// nothing for a device in its bootloader.
+/// Notes in the record the headset's secure connection, which it turns off, and its base, which the update
+/// may lock. It does nothing for a device in its bootloader.
 void prepare(const RecoveryStore::Record& record);
 
 /// Sets right what the record's update has left changed. Returns false when something stays changed, because

@@ -363,14 +363,16 @@ std::wstring DFUManagerImpl::finishedSerialNumber() {
 
 void DFUManagerImpl::forgetRecord() {
     if (!m_record) return;
-    const std::wstring serialNumber = finishedSerialNumber();
     // The user may have pulled the plug when the update seemed to be over.
-    const bool isOwn = RecoveryStore::read(*m_record).SerialNumber == serialNumber;
-    const Platform::TimePoint deadline = Platform::deadlineAfter(isOwn ? kReplugTime : 0s);
+    const Platform::TimePoint deadline = Platform::deadlineAfter(kReplugTime);
+    const RecoveryStore::Record used = *m_record;
+    m_record = RecoveryStore::remove_DFU_files(used, finishedSerialNumber());
+    if (m_record != used) RecoveryStore::setNextComponent(used, m_run.nextComponent);
+    // The device may have been cut at another port than that at which it was repaired.
+    if (DFUParam::isRecovery(m_run.settings))
+        RecoveryStore::change(*m_record, [&](FWUConfig& config) { config.Port = m_device.port; });
     while (!ChangedSettings::writeBack(*m_record) && Platform::now() < deadline)
         if (mustEndWait(1000)) break;
-    if (!RecoveryStore::remove_DFU_files(*m_record, serialNumber))
-        RecoveryStore::setNextComponent(*m_record, m_run.nextComponent);
 }
 
 void DFUManagerImpl::end(DFUPhase phase) {

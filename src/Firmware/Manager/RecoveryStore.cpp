@@ -69,10 +69,11 @@ struct Entry {
         return read(config) ? config : FWUConfig();
     }
     std::wstring serialNumber() const { return config().SerialNumber; }
-    bool isNeeded() const {
+    bool hasArchive() const {
         std::error_code error;
-        return fs::is_regular_file(copy, error) || owesSettings(config());
+        return fs::is_regular_file(copy, error);
     }
+    bool isNeeded() const { return hasArchive() || owesSettings(config()); }
     fs::file_time_type time() const {
         std::error_code error;
         return fs::last_write_time(record, error);
@@ -157,21 +158,6 @@ Entry entryFor(const fs::path& folder, PID_T pid, const std::optional<std::wstri
     return entries.free ? *entries.free : known.back();
 }
 
-struct Match {
-    Entry entry;
-    bool isOthers; ///< or may be, so that the device may have been cut at an earlier component
-};
-
-/// Returns the entry of the device in its bootloader, or else that of its port or the most urgent one.
-std::optional<Match> bestEntryFor(const fs::path& folder, PID_T pid, const std::wstring& serialNumber,
-                                  uint32_t port) {
-    const std::vector<Entry> known = entriesOf(folder, pid).known;
-    if (known.empty()) return std::nullopt;
-    const auto own = serialNumber.empty() ? std::nullopt : entryOfDevice(known, serialNumber);
-    if (own) return Match{*own, false};
-    return Match{entryAtPort(known, port).value_or(known.front()), !serialNumber.empty() || known.size() > 1};
-}
-
 bool keepArchive(const fs::path& archive, const fs::path& copy) {
     std::error_code error;
     if (fs::equivalent(archive, copy, error)) return true;
@@ -195,13 +181,12 @@ void removeFile(const fs::path& file) {
         LOG_INFO("Removing file %s succeeded", file.c_str());
 }
 
-/// Returns false when the entry stays, because it still holds settings. The archive goes first: alone it
-/// would make a finished update look cut.
-bool remove(const Entry& entry) {
-    if (owesSettings(entry.config())) return false;
+/// Leaves only the settings that the record owes to its device, which works. The archive goes before the
+/// record: alone it would make a finished update look cut.
+void keepOnlyOwedSettings(const Entry& entry) {
+    noteWorking(entry.record);
     removeFile(entry.copy);
-    removeFile(entry.record);
-    return true;
+    if (!owesSettings(entry.config())) removeFile(entry.record);
 }
 
 /// Collects what a search has to log, and writes it at the end unless the last search has written the same:
@@ -229,18 +214,33 @@ private:
     Lines m_lines;
 };
 
-std::optional<Recovery> recoveryOf(const Entry& entry, PID_T pid, SearchLog& log) {
-    std::error_code error;
+struct Match {
+    Entry entry;
+    bool isOthers; ///< or may be, so that the device may have been cut at an earlier component
+};
+
+/// Returns the entry with which the device in its bootloader can be repaired: its own, or else that of its
+/// port or the most urgent one.
+std::optional<Match> bestEntryFor(const fs::path& folder, PID_T pid, const std::wstring& serialNumber,
+                                  uint32_t port, SearchLog& log) {
+    std::vector<Entry> known = entriesOf(folder, pid).known;
+    std::erase_if(known, [&](const Entry& entry) {
+        if (entry.hasArchive()) return false;
+        log.warn("Could not find file (mentioned in recovery data): " + entry.copy.string());
+        return true;
+    });
+    if (known.empty()) return std::nullopt;
+    const auto own = serialNumber.empty() ? std::nullopt : entryOfDevice(known, serialNumber);
+    if (own) return Match{*own, false};
+    return Match{entryAtPort(known, port).value_or(known.front()), !serialNumber.empty() || known.size() > 1};
+}
+
+Recovery recoveryOf(const Entry& entry, PID_T pid) {
     const FWUConfig config = entry.config();
-    const std::string archive = entry.copy;
-    if (!fs::is_regular_file(archive, error)) {
-        log.warn("Could not find file (mentioned in recovery data): " + archive);
-        return std::nullopt;
-    }
     Recovery recovery;
     recovery.pid = pid;
     setTextField(recovery.productName, config.ProductName);
-    setTextField(recovery.filePath, archive);
+    setTextField(recovery.filePath, entry.copy.string());
     setTextField(recovery.updateId, config.UpdateID);
     setTextField(recovery.lastFirmwareVersion, config.LastFirmwareVersion);
     setTextField(recovery.serialNumber, config.SerialNumber);
@@ -269,15 +269,15 @@ std::vector<Offer> offersFor(const NonOperDevice& device, SearchLog& log) {
     std::vector<Offer> offers;
     if (folder.empty()) return offers;
     for (const PID_T pid : std::span(device.candidateProductIds, device.candidateCount)) {
-        const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber, port);
-        std::optional<Recovery> recovery = match ? recoveryOf(match->entry, pid, log) : std::nullopt;
-        if (!recovery) continue;
-        if (match->isOthers) recovery->nextComponent = 0;
+        const std::optional<Match> match = bestEntryFor(folder, pid, device.serialNumber, port, log);
+        if (!match) continue;
+        Recovery recovery = recoveryOf(match->entry, pid);
+        if (match->isOthers) recovery.nextComponent = 0;
         const FWUConfig record = match->entry.config();
         const bool canBeNamed = *device.serialNumber && !record.SerialNumber.empty();
         const bool isNamed = canBeNamed && record.SerialNumber == device.serialNumber;
         const bool isOwn = canBeNamed ? isNamed : wasCutAt(port, record);
-        offers.push_back({*recovery, port, isNamed, isOwn, record.StillWorks, match->entry.urgency()});
+        offers.push_back({recovery, port, isNamed, isOwn, record.StillWorks, match->entry.urgency()});
     }
     std::ranges::stable_sort(offers, std::greater<>(), &Offer::likelihood);
     return offers;
@@ -402,8 +402,8 @@ void noteWorking(const Record& record, bool isWorking) {
         change(record, [=](FWUConfig& config) { config.StillWorks = isWorking; });
 }
 
-bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
-    if (record.empty()) return true;
+Record remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
+    if (record.empty()) return {};
     LOG_INFO("Removing DFU (recovery) file");
     const Entry used(record);
     const FWUConfig config = used.config();
@@ -411,14 +411,17 @@ bool remove_DFU_files(const Record& record, const std::wstring& serialNumber) {
     if (!serialNumber.empty())
         own = entryOfDevice(entriesOf(record.parent_path(), config.getPID()).known, serialNumber);
     if (!own && (serialNumber.empty() || config.SerialNumber.empty())) own = used;
-    return own && remove(*own) && own->record == record;
+    if (!own) return {};
+    keepOnlyOwedSettings(*own);
+    return own->record;
 }
 
 void forgetUpdateOf(PID_T pid) {
     const std::wstring serialNumber = DFUHelper::DFUDevice::serialNumberOf(pid).value_or(L"");
     const fs::path folder = storeFolder();
     if (serialNumber.empty() || folder.empty()) return;
-    if (const auto own = entryOfDevice(entriesOf(folder, pid).known, serialNumber)) remove(*own);
+    if (const auto own = entryOfDevice(entriesOf(folder, pid).known, serialNumber))
+        keepOnlyOwedSettings(*own);
 }
 
 uint32_t portOfLoader(PID_T pid, const fs::path& archive) {

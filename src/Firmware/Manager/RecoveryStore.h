@@ -50,9 +50,10 @@ void setNextComponent(const Record& record, int nextComponent);
 /// to others then.
 void noteWorking(const Record& record, bool isWorking = true);
 
-/// Forgets the update of the device with this serial number, after `record` has served for it. Returns false
-/// when `record` stays: it belongs to another device, or still holds settings.
-bool remove_DFU_files(const Record& record, const std::wstring& serialNumber);
+/// Forgets the update of the device with this serial number, after `record` has served for it. Only the
+/// settings that are owed to the device outlive that. Returns the device's own record, which holds them; that
+/// is empty when `record` belongs to another device and this one has none.
+Record remove_DFU_files(const Record& record, const std::wstring& serialNumber);
 
 /// Forgets the interrupted update of the attached product, which has turned out to be whole. Without a serial
 /// number the record may be another device's, and stays.

@@ -141,6 +141,8 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     }
     if (filtered != DFU_START_OK || isOnlyCheck) return resultOf(filtered);
 
+    if (m_prepared.empty() && !DFUParam::isRecovery(run.settings))
+        m_prepared = ChangedSettings::noteAudio(run.pid);
     Running running{run.archivePath, std::move(folder)};
     IDFUCommander& commander = *this;
     previous = std::exchange(m_dfuManager, {handlers, std::make_unique<DFUManagerImpl>(

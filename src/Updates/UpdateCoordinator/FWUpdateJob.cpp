@@ -304,7 +304,10 @@ void FWUpdateJob::DFUdone() {
 
 int FWUpdateJobPersistSett::execute(const std::string& archivePath, Progress progress) {
     FUNCLOG;
-    UpdateRequesterImp::instance().noteAudio(static_cast<PID_T>(objId));
-    m_prerequisite.settingsHandler(objId, m_settings);
+    // A device in its bootloader has no settings. Those of another one of the product must stay.
+    if (!isRecovery()) {
+        UpdateRequesterImp::instance().noteAudio(static_cast<PID_T>(objId));
+        m_prerequisite.settingsHandler(objId, m_settings);
+    }
     return FWUpdateJob::execute(archivePath, std::move(progress));
 }

@@ -67,12 +67,13 @@ public:
     void setRecovery(bool recovery) { m_recovery.set(recovery); }
 
 protected:
+    bool isRecovery() const;
+
     const FWUpdateJobPrereq m_prerequisite;
 
 private:
     using Queue = Corvex::BlockingQueue<UpdateExecutionInfo>;
 
-    bool isRecovery() const;
     bool isAnotherDevice() const;
     bool flash(const std::string& archivePath, const Progress& progress);
     std::optional<DFUStartStatus> request(const std::string& archivePath, uint32_t options,
@@ -92,7 +93,8 @@ private:
     Synchronized<bool> m_recovery;
 };
 
-/// A firmware job that first writes the settings which its product needs for an update.
+/// A firmware job that first writes the settings which its product needs for an update. A recovery needs
+/// none.
 class FWUpdateJobPersistSett final : public FWUpdateJob {
 public:
     FWUpdateJobPersistSett(UpdateID id, const IUpdateHandler::FWUpdate& update,

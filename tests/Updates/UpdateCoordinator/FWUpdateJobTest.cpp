@@ -9,6 +9,7 @@
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
+#include "tools/virtual-headset/PnxDevice.h"
 #include "tools/virtual-headset/TavikDevice.h"
 #include "tools/virtual-headset/TuningDevice.h"
 
@@ -35,8 +36,9 @@ protected:
 
     void offer(const UpdateArchive& archive, IUpdateHandler::DeployMode mode = dmAdvertise,
                PID_T pid = kPid) {
-        const std::string url =
-            server.serve("/a.zip", Corvex::ArchiveUtils::getFileContents(archive.write()));
+        offer(server.serve("/a.zip", Corvex::ArchiveUtils::getFileContents(archive.write())), mode, pid);
+    }
+    void offer(const std::string& url, IUpdateHandler::DeployMode mode, PID_T pid) {
         coordinator.ReceiveFWUpdate(
             "a", {{.deployMode = mode, .version = "2", .url = url.c_str(), .displayName = L"Headset"},
                   pid,
@@ -130,6 +132,25 @@ TEST_F(FWUpdateJobTest, AnUpdateThatWasCutIsFinishedAsARecovery) {
     EXPECT_EQ(run({{L"dfuparamRecovery", L"true"}}), "2 4 6");
     EXPECT_TRUE(isFlashed());
     EXPECT_EQ(log.count(newVersion), 1);
+}
+
+TEST_F(FWUpdateJobTest, ARecoveryLeavesTheSettingsOfAnotherBaseAlone) {
+    constexpr PID_T kBase = 0xAB01;
+    PnxDevice broken(onTheVirtualBus(kBase)), other(onTheVirtualBus(kBase));
+    other.setLocation(0x01500000);
+    broken.dropOutAt(broken.reports().size() + 3);
+    updates.recorder.answer = &IDFU_UI_EventReceiver::Cancelled;
+    updates.plug(broken, kBase);
+    offer(UpdateArchive::of(kBase, {{"usb", std::string(3000, 2)}}), dmAdvertise, kBase);
+    EXPECT_THAT(run(), testing::EndsWith("5/9"));
+
+    updates.plug(other, kBase);
+    broken.plug();
+    ASSERT_TRUE(eventually([] { return !DFUHelper::DFUDevice::GetNonopDevPath(kBase).empty(); }));
+    offer(recoveryFile("AB01.zip"), dmAdvertise, kBase);
+    EXPECT_EQ(run({{L"dfuparamRecovery", L"true"}}), "2 4 6");
+    EXPECT_TRUE(broken.sensesAudio());
+    EXPECT_TRUE(other.sensesAudio());
 }
 
 TEST_F(FWUpdateJobTest, ASilentUpdateAsksNobodyAndGivesTheUsersHandlerBack) {
