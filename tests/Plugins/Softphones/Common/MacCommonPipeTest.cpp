@@ -120,10 +120,12 @@ TEST_F(JabberPipe, GivesUpOnAFullQueue) {
 TEST_F(JabberPipe, AnEndThatHangsHoldsUpNobody) {
     constexpr int kMessages = 30; // more than the system keeps for it
     std::promise<void> goOn;
+    std::atomic<bool> hangs = false;
     std::atomic<int> arrived = 0;
     MacCommonPipe host(MacCommonPipe::kHostEnd, [](const Message&) {});
     MacCommonPipe hung(MacCommonPipe::kJabberEnd,
                        [&, until = goOn.get_future().share()](const Message& message) {
+                           hangs = true;
                            until.wait();
                            EXPECT_EQ(message.callId, arrived++) << "in their order";
                        });
@@ -136,6 +138,8 @@ TEST_F(JabberPipe, AnEndThatHangsHoldsUpNobody) {
         return Platform::now() - start;
     };
     EXPECT_LT(sendAll(), 5s) << "the time-out of one message";
+    // Were the first message taken while the host stops, the room for one more would go to any of the rest.
+    EXPECT_TRUE(eventually([&] { return hangs.load(); }));
     const Platform::TimePoint end = Platform::now();
     host.StopPipe();
     EXPECT_LT(Platform::now() - end, 5s);
