@@ -243,11 +243,8 @@ void CreateRawUserConfig(const Configuration& configuration, JsonSerializer& fil
     FUNCLOG;
     const ServerInfo& server = configuration.serverInfo;
     keysOfUser(Writer{file}, configuration);
-    // The tokens must stay those of the tenant and the server that gave them, whatever the default file says
-    // by now.
-    const bool hasTokens = !server.authInfo.authToken.empty();
-    file.setValue("tenantId", hasTokens ? server.currentTenantId : server.defaultTenantId);
-    file.setValue("authUrl", hasTokens ? server.currentAuthUrl : server.authUrl);
+    file.setValue("tenantId", server.currentTenantId);
+    file.setValue("authUrl", server.currentAuthUrl);
     file.setValue("accessTokenExpiration", server.authInfo.accessTokenExpiration / kMicrosecondsPerSecond);
     file.setValue("primaryDevice", longtostr(configuration.generalPreferences.primaryDevice, 16));
 }

@@ -200,6 +200,7 @@ void ConfigurationManager::LoadConfiguration() {
     if (!GetUserConfiguration(user, m_userFile)) {
         LOG_INFO("No user configuration found. Using defaults.");
         user = defaults;
+        user.serverInfo.currentTenantId = defaults.serverInfo.defaultTenantId;
     }
     overrideWithDefaults(user, defaults);
     if (user.serverInfo.authInfo.authToken.empty() && user.serverInfo.tenantToken.empty())

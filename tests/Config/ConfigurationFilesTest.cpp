@@ -183,6 +183,8 @@ TEST_F(ConfigurationFilesTest, TokensAndTheSettingsIdCountOnlyForTheServerThatGa
     const ServerInfo server = load()->GetServerInfo();
     EXPECT_TRUE(server.isOfConfiguredTenant());
     EXPECT_EQ(server.softwareSettingsId + server.authInfo.authToken, "B");
+    load(one, "")->SetSoftwareSettingsId("C");
+    EXPECT_TRUE(load()->GetServerInfo().isOfConfiguredTenant()) << "the file has no tokens by now";
 }
 
 TEST_F(ConfigurationFilesTest, StoresTheAdministratorsPartInTheDefaultFile) {
