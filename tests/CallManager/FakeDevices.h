@@ -38,7 +38,7 @@ public:
     std::wstring callLogEntry = L"5551234"; ///< the chosen one
     std::function<void()> onSignOn;         ///< runs before each sign-on is answered; may be empty
     std::function<void()> onLinkAsked;      ///< runs before an answer about its link arrives; may be empty
-    std::function<void()> onMixerAsked;     ///< the same for its audio mixer
+    std::function<DMResult()> onMixerAsked; ///< the same for its audio mixer; returns whether it answers
     std::atomic<DMResult> signOnResult = DM_RESULT_SUCCESS;
     std::atomic<DMResult> linkResult = DM_RESULT_SUCCESS; ///< A refused audio link or line stays as it is.
     std::atomic<int> objects = 0;                         ///< device objects alive
@@ -204,8 +204,9 @@ public:
     DMResult getDeskrest(bool& on) const override { return on = m_headset.deskrest, DM_RESULT_SUCCESS; }
     DMResult setDeskrest(bool on) override { return m_headset.deskrest = on, DM_RESULT_SUCCESS; }
     DMResult getAudioMixerState(int32_t& state) const override {
-        if (m_headset.onMixerAsked) m_headset.onMixerAsked();
-        return state = m_headset.audioMixer, DM_RESULT_SUCCESS;
+        const DMResult result = m_headset.onMixerAsked ? m_headset.onMixerAsked() : DM_RESULT_SUCCESS;
+        if (result == DM_RESULT_SUCCESS) state = m_headset.audioMixer;
+        return result;
     }
     DMResult setAudioMixerState(int32_t state) override {
         return m_headset.audioMixer = state, record("mixer " + std::to_string(state));

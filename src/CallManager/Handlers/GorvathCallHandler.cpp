@@ -14,8 +14,9 @@ GorvathCallHandler::GorvathCallHandler(ICallOperations* manager, DeviceInfo* dev
 // --- What the base reports ---------------------------------------------------------------------------------
 
 void GorvathCallHandler::readMixer() {
-    m_mixerRead = Platform::now();
-    if (const IDeviceListener* const listener = getDeviceListener()) listener->getAudioMixerState(m_mixer);
+    const Platform::TimePoint asked = Platform::now();
+    const IDeviceListener* const listener = getDeviceListener();
+    if (listener && listener->getAudioMixerState(m_mixer) == DM_RESULT_SUCCESS) m_mixerRead = asked;
 }
 
 void GorvathCallHandler::ATDStateChanged(const DeviceListenerEventArgs& args) {

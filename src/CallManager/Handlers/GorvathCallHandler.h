@@ -45,7 +45,7 @@ private:
     bool m_pstnRinging = false;
     bool m_pstnLinked = false;
     int32_t m_mixer = 0x3F;          ///< as the base last told it
-    Platform::TimePoint m_mixerRead; ///< when the base was asked for it
+    Platform::TimePoint m_mixerRead; ///< when the base was asked for it, and answered
 };
 
 } // namespace Corvex

@@ -83,13 +83,13 @@ TEST_F(GorvathCalls, OneAnswerServesAllMixerChangesThatCameBeforeTheQuestion) {
     const std::shared_future<void> allReported = reported.get_future().share();
     g->onMixerAsked = [&] {
         if (++questions == 1) allReported.wait();
+        return questions <= 2 ? DM_RESULT_FAIL : DM_RESULT_SUCCESS;
     };
     for (int change = 0; change < 20; ++change)
         g->change(BASE_STATE_CHANGE_AUDIO_MIXER);
     reported.set_value();
     settle();
-    EXPECT_GE(questions, 1);
-    EXPECT_LE(questions, 2) << "at the first change, and after the last";
+    EXPECT_EQ(questions, 3) << "two of them are refused, and the second may already follow the last change";
     g->onMixerAsked = {};
 }
 
