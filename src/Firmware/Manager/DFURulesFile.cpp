@@ -2,12 +2,14 @@
 
 #include "Base/Trace.h"
 #include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Files/Unzipper.h"
 #include "Utility/Installation/PathUtils.h"
 
 #include <json/json.h>
 
 #include <cstdlib>
 #include <filesystem>
+#include <limits>
 #include <memory>
 #include <stdexcept>
 #include <string_view>
@@ -105,6 +107,11 @@ bool isFile(const std::string& path) {
     return fs::is_regular_file(path, error);
 }
 
+bool isWhole(const std::string& entry, const std::string& archivePath) {
+    constexpr size_t kNoLimit = std::numeric_limits<size_t>::max();
+    return !Corvex::readEntry(archivePath, entry, kNoLimit).value_or("").empty();
+}
+
 bool refuse(const char* reason) {
     LOG_WARN(reason);
     return false;
@@ -139,8 +146,10 @@ bool decodeRulesFile(std::string archivePath, std::string rulesPath, std::string
         const auto [isKnown, type] = dfuFileType(component.kind, text(entry, "transport"));
         component.type = type;
         if (const std::string name = text(entry, "filename"); !name.empty()) {
-            if (!ArchiveUtils::getUnzippedFile(name, archivePath, workFolder, component.file, ""))
+            if (!ArchiveUtils::getUnzippedFile(name, archivePath, workFolder, component.file, "")) {
+                if (isWhole(name, archivePath)) throw std::runtime_error("There is no room for " + name);
                 return refuse("Could not unzip archive");
+            }
             if (!isFile(component.file)) {
                 rules.components.clear();
                 return refuse("Cannot locate unzipped file");

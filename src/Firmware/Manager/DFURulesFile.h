@@ -28,8 +28,9 @@ struct DFURulesFile {
 };
 
 /// Reads the unpacked rules file and unpacks every component's file into `workFolder`. Returns false when no
-/// component is usable, or when a file is missing, damaged or would lie outside the folder. Throws
-/// std::runtime_error when a key that takes a text holds a number, an array or an object.
+/// component is usable, or when a file is missing or damaged. Throws std::runtime_error when a whole file
+/// cannot be unpacked, as on a full disk, or when a key that takes a text holds a number, an array or an
+/// object.
 bool decodeRulesFile(std::string archivePath, std::string rulesPath, std::string workFolder,
                      DFURulesFile& rules);
 

@@ -23,10 +23,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <optional>
 #include <sstream>
 #include <string>
+#include <sys/resource.h>
 #include <vector>
 
 namespace {
@@ -360,6 +362,20 @@ TEST_F(UnattendedTest, ADamagedArchiveLeavesTheScheduleAndIsReported) {
         statuses.push_back(status.updateId + " " + status.name + " " + status.reason);
     EXPECT_THAT(statuses,
                 ElementsAre("A failed invalidRules", "B failed invalidRules", "C failed invalidRules"));
+}
+
+TEST_F(UnattendedTest, AnUpdateThatFindsNoRoomStaysInTheSchedule) {
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", std::string(8 << 20, '\n')}}).write();
+    store({dueEntry("A", archive)});
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{4 << 20, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small); // as on a disk that is nearly full
+    run(nullptr, kPid);
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(schedule().updates.size(), 1u);
+    EXPECT_TRUE(fs::exists(archive));
 }
 
 TEST_F(UnattendedTest, AStatusTakesItsVersionsFromTheDevice) {
