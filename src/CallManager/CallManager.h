@@ -276,8 +276,8 @@ private:
     /// Updates the device and the conference of a call that has ended and has left the map and the queues.
     /// Returns true when no call is left. It also runs for the calls of a removed session.
     bool releaseEndedCall(const ptCall& call);
-    /// The calls that a softphone has joined with this one itself. The user hangs up on all of them at once,
-    /// and a hold of them ends at once, too.
+    /// The calls that a softphone has joined with this one itself. The user resumes all of them at once, and
+    /// hangs up on all of them at once.
     std::vector<ptCall> othersInConferenceOfSoftphone(const ptCall& call);
     bool processWaitRinging(ptCall call);
     void RingDevices(ptCall call, bool on);

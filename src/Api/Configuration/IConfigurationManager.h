@@ -241,7 +241,7 @@ public:
     virtual void SetNetworkShare(const std::string& share) = 0;
     /// Applies the preferences that the cloud requests, with their lock rules. It is refused during a call.
     virtual bool SetUserPreferences(const std::vector<AnyUserPref>& requests) = 0;
-    /// `key` is the product id of a policy for a device. Other policies have none.
+    /// `key` is the product id of a policy for a device. It does not count for other policies.
     virtual void SetPolicyName(UpdatePolicyType type, const std::string& name, int32_t key) = 0;
     virtual bool PluginUpdated(const PluginUpdateInfo& info) = 0;
 

@@ -60,9 +60,9 @@ public:
     /// slept. It is asked again, if it can tell: now, or soon on another thread.
     DMResult refresh();
     void askAgain();
-    /// The audio link has opened or closed, or the headset is in range again, or may have done so before a
-    /// call that rings now. Some headsets open their microphone then and do not report it, so the device is
-    /// asked soon, on another thread.
+    /// The audio link has opened or closed, or the headset is in range again. Some headsets open their
+    /// microphone then and do not report it, so the device is asked soon, on another thread. As some do not
+    /// report their link either, this is to be called for each call that rings, too.
     void linkChanged();
     /// The last call on the device has ended. The device need not take a mute that was meant for that call,
     /// so it is not tried again. Some headsets lose their mute with the call as they do with the link.

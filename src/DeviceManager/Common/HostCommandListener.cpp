@@ -36,7 +36,7 @@ HostCommandListener::HostCommandListener(IDevice* device, Missing missing)
 
 DMResult HostCommandListener::ring(bool on) {
     FUNCLOG;
-    if (on) m_mute->linkChanged(); // since the last call, and not every device reports that
+    if (on) m_mute->linkChanged(); // Not every device has reported it.
     return m_hostCommand ? m_hostCommand->setRing(on) : m_missing.request;
 }
 

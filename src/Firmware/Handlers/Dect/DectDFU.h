@@ -49,8 +49,8 @@ protected:
     /// none of them is outdated.
     void complete();
     /// The file is not for this device. The run fails, and is not repeated, unless a device for which it is
-    /// announces itself in time. Such a device is missing when none of those that refuse the file
-    /// `isOfItsKind`, like the base that refuses an image for its headset.
+    /// announces itself in time. `isOfItsKind` is false for a base that refuses an image for headsets. When
+    /// nobody else has refused it, the headset counts as missing.
     void refuse(bool isOfItsKind);
     /// Ends the run at once, because the file is for none of the devices.
     void finishAsRefused();

@@ -136,11 +136,12 @@ int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
     if (commandLine.HasSwitch("archive")) CloseOrKillRunningAtrium(program.filename());
     MacPostCrashReporter::setupPostCrashReporter(Corvex::TesselFrameworkUtil::instance().programName());
     std::unique_ptr<Corvex::MacGlobalMutex> guard;
-    for (bool isEnding = true; !guard && isEnding;) { // This copy takes the place of one that is ending.
-        isEnding = isRunningAtriumEnding(program.filename());
-        if (!isEnding && reopenRunningCopy(commandLine)) return 0;
+    bool isOtherEnding = false;
+    do {
+        isOtherEnding = isRunningAtriumEnding(program.filename());
+        if (!isOtherEnding && reopenRunningCopy(commandLine)) return 0;
         guard = Corvex::takeSingleInstanceGuard();
-    }
+    } while (!guard && isOtherEnding); // This copy takes the place of one that is ending.
     if (!guard) {
         // A copy that was starting may have its window by now.
         if (!reopenRunningCopy(commandLine)) refuseSecondCopy(commandLine, desktop);
