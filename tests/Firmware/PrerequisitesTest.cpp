@@ -252,6 +252,23 @@ TEST_F(FitForUpdateTest, OfTwoHeadsetsWithoutANumberAtOnePortEachKeepsItsSecureC
     EXPECT_TRUE(isSecure());
 }
 
+TEST_F(FitForUpdateTest, AHeadsetWithoutANumberKeepsItsSecureConnectionAtThePortOfOneWithANumber) {
+    unit.emplace(Model::bare({.settings = {{kSecureConnection, {1}, kSecureConnection}}}));
+    std::string& serialNumber = unit->device().description().serialNumber = "S1";
+    updates.plug(unit->device(), kUnit);
+    const std::string archive = UpdateArchive::of(kUnit, {{"usb", "image"}}).write();
+    ChangedSettings::prepare(RecoveryStore::save_DFU_params(archive.c_str(), {.pid = kUnit}, "", 0, ""));
+    unit->unplug();
+
+    for (const char* const present : {"", "S1"}) {
+        serialNumber = present;
+        updates.plug(unit->device(), kUnit);
+        ChangedSettings::writeBackAll();
+        EXPECT_EQ(unit->wq().value(kSecureConnection), Bytes{!serialNumber.empty()});
+        unit->unplug();
+    }
+}
+
 TEST_F(FitForUpdateTest, AHeadsetIsReachedThroughItsOwnBase) {
     plug(baseWith(kOnlyByCable));
     VirtualWqDevice another(baseWith(kOverTheAir), kUnit);

@@ -150,6 +150,14 @@ TEST_F(TavikUsbDFUTest, TheUpdateThatWasCutLastIsTheFirstToRecover) {
     EXPECT_EQ(records[1].pid, kPid);
 }
 
+TEST_F(TavikUsbDFUTest, ADeviceThatIsSeenWorkingWaitsForNoRepair) {
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", ""}}).write();
+    const auto record = RecoveryStore::save_DFU_params(archive.c_str(), {.pid = kPid}, "", 0, "");
+    EXPECT_FALSE(RecoveryStore::read(record).StillWorks);
+    updates.requester.writeBackSettings();
+    EXPECT_TRUE(RecoveryStore::read(record).StillWorks);
+}
+
 TEST_F(TavikUsbDFUTest, ARetryTakesNoOtherDeviceOfTheProduct) {
     device.dropOutAt(3);
     updates.recorder.answer = nullptr;

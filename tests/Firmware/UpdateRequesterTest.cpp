@@ -1,5 +1,6 @@
 // labels: threads
 #include "Api/Devices/FWUConfigArchive.h"
+#include "Api/Devices/ProductIds.h"
 #include "Api/Firmware/BaseDFU.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
@@ -34,6 +35,7 @@ using Result = IUpdateRequester::ReqResult;
 constexpr PID_T kPid = 0xAD03;
 /// An update can turn the first product into the second one.
 constexpr PID_T kFormerUlo = 0x016D, kUlo = 0x015C;
+constexpr PID_T kKeltra = 0x0127;
 constexpr const char* kReplug = R"("shouldReplug": true)";
 
 int recordedComponent() {
@@ -105,7 +107,7 @@ protected:
     explicit UpdateRequesterTest(int clockFactor = 50) : updates(clockFactor) {
         auto factory = std::make_unique<DFUHandlerFactory>("", updates.devices.manager);
         factory->RegisterStaticHandler(
-            {kPid, VirtualWqDevice::kProductId, kFormerUlo, kUlo},
+            {kPid, VirtualWqDevice::kProductId, kFormerUlo, kUlo, kKeltra},
             {DFU_FILE_USB, DFU_FILE_LANGUAGE, DFU_FILE_HEADSET_OTA},
             [this](const wchar_t* path, const wchar_t* file, const AdditionalFWParams*) {
                 return new ScriptedHandler(stage, path, file);
@@ -345,6 +347,26 @@ TEST_F(SecondGenerationUpdateTest, AnotherDeviceKeepsItsOwnSecureConnection) {
     stage.gate.Set();
     EXPECT_EQ(recorder.takeRun().back(), "failed 0");
     EXPECT_EQ(another.wq().value(kSecureConnection).at(0), 0);
+}
+
+TEST_F(SecondGenerationUpdateTest, ARecoveryLeavesTheDeviceAtThePortOfTheCutAlone) {
+    unit.unplug();
+    unit.device().description().productId = kKeltra;
+    unit.device().description().serialNumber = "";
+    updates.plug(unit.device(), kKeltra);
+    ASSERT_EQ(updates.request(kKeltra, UpdateArchive::of(kKeltra, {{"usb", "Awe"}})), kUpdateStarted);
+    EXPECT_EQ(recorder.takeRun().back(), "failed 0");
+    EXPECT_TRUE(isOn());
+
+    VirtualWqDevice broken(VirtualWq::Model::bare(), ProductId::kHidCsrBootloader);
+    broken.plug();
+    ASSERT_TRUE(eventually([] { return !DFUHelper::DFUDevice::GetNonopDevPath(kKeltra).empty(); }));
+    stage.gate.Reset();
+    const FirmwareUpdates::Request recovery{.settings = {DFUParam::make(DFUParam::kRecovery, L"true")}};
+    ASSERT_EQ(updates.request(kKeltra, recoveryFile("127.zip"), recovery), kUpdateStarted);
+    EXPECT_TRUE(isOn());
+    stage.gate.Set();
+    recorder.takeRun();
 }
 
 TEST_F(SecondGenerationUpdateTest, ADeviceThatLeavesWhileItIsAskedForItsVersionIsNotReplacedByAnother) {

@@ -53,7 +53,7 @@ uint32_t portOf(const DeviceDecorator& device) {
 /// An update may change the product id, so that counts only without a serial number. The port is 0 behind a
 /// base.
 bool isOf(const FWUConfig& record, int productId, const std::wstring& serialNumber, uint32_t port) {
-    if (!record.SerialNumber.empty() && !serialNumber.empty()) return record.SerialNumber == serialNumber;
+    if (!record.SerialNumber.empty()) return record.SerialNumber == serialNumber;
     return isOrMayBecome(record.getPID(), productId) && port == record.Port;
 }
 
@@ -235,10 +235,7 @@ RecoveryStore::Record ChangedSettings::noteAudio(PID_T pid) {
 
 void ChangedSettings::prepare(const RecoveryStore::Record& record) {
     void_xcptnet([&] {
-        const FWUConfig update = RecoveryStore::read(record);
-        // It has no settings now, and the search for it would ask all other devices for their headsets.
-        if (!DFUHelper::DFUDevice::GetNonopDevPath(update.getPID(), update.Port).empty()) return;
-        const std::optional<Headset> headset = headsetOf(update);
+        const std::optional<Headset> headset = headsetOf(RecoveryStore::read(record));
         if (!headset) return;
         bool isOn = false;
         const bool isRead = readSecureConnection(*headset, isOn);
@@ -268,6 +265,10 @@ bool ChangedSettings::writeBack(const RecoveryStore::Record& record) {
 }
 
 void ChangedSettings::writeBackAll() {
+    void_xcptnet([] {
+        for (const OwnedDevice& device : attachedDevices())
+            RecoveryStore::noteWorking(RecoveryStore::recordOf(static_cast<PID_T>(device->getProductID())));
+    });
     for (const RecoveryStore::Record& record : RecoveryStore::recordsOfChanges())
         if (RecoveryStore::read(record).SerialNumber.empty())
             void_xcptnet([&] { unlockBase(record); });

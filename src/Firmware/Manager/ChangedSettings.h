@@ -14,7 +14,7 @@ namespace ChangedSettings {
 RecoveryStore::Record noteAudio(PID_T pid);
 
 /// Notes in the record the headset's secure connection, which it turns off, and its base, which the update
-/// may lock. It does nothing for a device in its bootloader.
+/// may lock. A device in its bootloader has no settings, so do not call it for a recovery.
 void prepare(const RecoveryStore::Record& record);
 
 /// Sets right what the record's update has left changed. Returns false when something stays changed, because
@@ -22,8 +22,8 @@ void prepare(const RecoveryStore::Record& record);
 /// device at the record's port counts as its own.
 bool writeBack(const RecoveryStore::Record& record);
 
-/// Does so for all records. A device without a serial number may have been replaced by another one since its
-/// update was cut. So only its base is unlocked.
+/// Does so for all records, and notes which of their devices work again. A device without a serial number may
+/// have been replaced by another one since its update was cut. So only its base is unlocked.
 void writeBackAll();
 
 } // namespace ChangedSettings

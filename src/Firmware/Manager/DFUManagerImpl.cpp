@@ -329,7 +329,7 @@ void DFUManagerImpl::recordComponent() {
     } else {
         m_record = RecoveryStore::save_DFU_params(m_run.archivePath.c_str(), m_first, m_run.updateId.c_str(),
                                                   index, m_run.lastFirmwareVersion.c_str(), m_run.port);
-        ChangedSettings::prepare(*m_record);
+        if (!DFUParam::isRecovery(m_run.settings)) ChangedSettings::prepare(*m_record);
     }
     RecoveryStore::noteWorking(*m_record, isWrittenByFirmware(component));
 }
