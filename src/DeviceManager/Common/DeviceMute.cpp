@@ -226,7 +226,7 @@ void DeviceMute::take(std::optional<bool> muted, bool hasLinkChanged) {
     }
     if (m_muted == muted) return;
     m_muted = muted;
-    m_isLost = hasLinkChanged && !*muted && m_keyReport <= m_lastReport;
+    m_isLost = hasLinkChanged && !*muted && !isAfterPress;
     ++m_reports;
     cancelPending();
 }

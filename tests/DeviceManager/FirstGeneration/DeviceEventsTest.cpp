@@ -1,6 +1,9 @@
 // What the input reports of a first-generation device become: device events and, from them, listener events.
 
+#include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "tests/Support/EventRecorder.h"
+#include "tests/Support/Eventually.h"
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/RecordingMixer.h"
 
@@ -8,11 +11,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <future>
 #include <string>
 #include <vector>
 
 namespace {
+
+using namespace std::chrono_literals;
 
 class DeviceEventsTest : public testing::Test {
 protected:
@@ -277,6 +283,24 @@ TEST_F(DeviceEventsTest, OneAnswerServesAllPressesThatCameBeforeTheQuestion) {
     sent.set_value();
     EXPECT_EQ(headset.recorder.log.take(42), heard);
     EXPECT_LE(questions, 3) << "the last may have come after the second question";
+}
+
+TEST_F(DeviceEventsTest, APressThatTheDeviceDidNotAnswerExplainsNoLaterOpening) {
+    Headset headset(VirtualDevice::standard(), [](VirtualDevice& unit) { unit.setFeature({6, 0}); });
+    const auto mute = sharedByDevice<DeviceMute>(headset.device.get());
+    ASSERT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
+
+    const Platform::FasterClock fast{5};
+    headset.unit.setFeature({6, 1});
+    headset.unit.spoil(HidSocketDevice::GetFeature, 6, HidSocketDevice::Failed);
+    headset.unit.send({1, 2});
+    ASSERT_TRUE(eventually([&] { return mute->known() == true; })) << "it is asked again";
+    Platform::sleepFor(1s);
+
+    headset.unit.setFeature({6, 0}); // with its link, and it reports nothing
+    mute->linkChanged();
+    ASSERT_TRUE(eventually([&] { return mute->known() == false; }));
+    EXPECT_TRUE(mute->isLost());
 }
 
 TEST_F(DeviceEventsTest, ABatteryLevelThatCannotBeReadIsNotEmpty) {
