@@ -27,6 +27,7 @@
 #include "DeviceManager/SecondGeneration/HostCommand/HostCommandUsages.h"
 #include "DeviceManager/SecondGeneration/HostCommand/SerialNumberStore.h"
 #include "DeviceManager/SecondGeneration/Settings/WQDeviceSettings.h"
+#include "Portico/Clock.h"
 
 #include <atomic>
 #include <ctime>
@@ -282,7 +283,7 @@ public:
     void announce(const WQConnectedDeviceAddress& address, bool connected) const;
     ChildInvitations& children() const { return m_children; }
     /// The base has reported that a device behind it comes or leaves, or whether its headset is in range.
-    void headsetMayHaveChanged() { ++m_headsetChanges; }
+    void headsetMayHaveChanged() { m_headsetChange = Platform::now(); }
     DMResult removeConnectedDevices();
     /// Finds the first headset, and makes the children that are not known yet. It waits for none that has
     /// left an invitation unanswered. The extension still owns the headset. Returns
@@ -428,12 +429,12 @@ private:
     WQSession::Target m_mobilePhone;
     std::vector<std::shared_ptr<void>> m_releasedChildren;
     struct HeadsetAnswer {
-        uint32_t change; ///< the value of m_headsetChanges when the base was asked
+        Platform::TimePoint asked;
         bool isLacking;
     };
     std::optional<HeadsetAnswer> m_lacksHeadset; ///< what the base has answered last
 
-    std::atomic<uint32_t> m_headsetChanges = 0;
+    std::atomic<Platform::TimePoint> m_headsetChange = {}; ///< when the base reported the last one
     mutable RunningOperations m_childOperations;
     std::atomic<bool> m_isEnding = false;
     /// These two are declared last, so that their work ends before the members that it uses.

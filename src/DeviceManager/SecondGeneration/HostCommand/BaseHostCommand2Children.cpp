@@ -10,6 +10,7 @@
 #include "DeviceManager/SecondGeneration/ConnectedDevices/WQConnectedDeviceAddress.h"
 
 #include <algorithm>
+#include <chrono>
 #include <tuple>
 
 // The devices behind the attached one: its headset and the mobile phone.
@@ -20,6 +21,8 @@ template <typename Object>
 using Owned = std::unique_ptr<Object, IDisposableDeleter>;
 
 constexpr size_t kMostPorts = 256;
+/// A base may report a change before its answers hold it.
+constexpr Platform::Duration kTimeToSettle = std::chrono::seconds(10);
 
 /// Returns the address of the device on a port of the attached one, or null when there can be no such port. A
 /// child that is made from it needs the parent and the port to tell whether it is a headset.
@@ -101,18 +104,18 @@ DMResult BaseHostCommand2::lacksHeadset(int& value) {
     if (!m_usages.hasButton(SecondGenerationUsage::kInRange, ReportTypeInput) ||
         DeviceTest::IsConnectedDeviceSupport(m_device->getProductID()))
         return DM_RESULT_NOT_SUPPORTED;
-    const uint32_t change = m_headsetChanges;
+    const Platform::TimePoint asked = Platform::now();
     {
         const std::lock_guard lock(m_mutex);
-        if (m_lacksHeadset && m_lacksHeadset->change == change) {
+        if (m_lacksHeadset && m_lacksHeadset->asked > m_headsetChange.load() + kTimeToSettle) {
             value = m_lacksHeadset->isLacking;
             return DM_RESULT_SUCCESS;
         }
     }
     std::vector<uint8_t> used(kMostPorts), ports, technologies;
-    if (const DMResult result = m_wqSettings.getConnectedDevices(used)) return result;
     if (const DMResult result = m_wqSettings.getConnectionTechnologies(ports, technologies, {}))
         return result;
+    if (const DMResult result = m_wqSettings.getConnectedDevices(used)) return result;
     bool hasPort = false, hasHeadset = false;
     for (size_t i = 0; i < ports.size(); ++i) {
         if (technologies[i] != WQ_PORT_TECHNOLOGY_HEADSET) continue;
@@ -121,7 +124,7 @@ DMResult BaseHostCommand2::lacksHeadset(int& value) {
     }
     value = hasPort && !hasHeadset;
     const std::lock_guard lock(m_mutex);
-    m_lacksHeadset = {change, value != 0};
+    m_lacksHeadset = {asked, value != 0};
     return DM_RESULT_SUCCESS;
 }
 

@@ -186,11 +186,15 @@ TEST_F(ConnectedDevices2Test, ABaseIsAskedForItsHeadsetOnlyAfterAChange) {
         lacksHeadset();
         return std::ranges::count(unit->packets(), question) != 0;
     };
-    const auto isAskedNoMore = [&] { return eventually([&] { return !isAsked(); }); };
+    const auto isAskedNoMore = [&] {
+        const Platform::FasterClock fast(40);
+        return eventually([&] { return !isAsked(); });
+    };
     EXPECT_EQ(lacksHeadset(), 0);
     EXPECT_TRUE(isAskedNoMore());
     unit->wq().sendEvent(0x0C02, {2});
     EXPECT_TRUE(eventually(isAsked));
+    EXPECT_TRUE(isAsked()) << "the answer may not hold the change yet";
     unit->wq().sendEvent(0x0C00, {2});
     EXPECT_TRUE(eventually(isAsked));
     unit->hid().setInput(0x82, false);
@@ -208,6 +212,16 @@ TEST_F(ConnectedDevices2Test, ABaseIsAskedForItsHeadsetOnlyAfterAChange) {
     unit->wq().release();
     EXPECT_EQ(former.get(), 0);
     EXPECT_EQ(lacksHeadset(), 1);
+}
+
+TEST_F(ConnectedDevices2Test, ABaseThatDoesNotListItsPortsIsNotAskedForItsHeadset) {
+    Model model = Model::base();
+    std::erase_if(model.nodes.at(kRoot).settings, [](const auto& setting) { return setting.id == 0x0C04; });
+    start(std::move(model));
+    unit->forget();
+    int lacks = 0;
+    dynamic_cast<BaseHostCommand2&>(*command).getOption(COMMAND_OPTION_LACKS_HEADSET, &lacks, 0, nullptr);
+    EXPECT_EQ(std::ranges::count(unit->packets(), "10 06 00 00 00 02 0C 00"), 0);
 }
 
 TEST_F(ConnectedDevices2Test, InnerNodesAndStrangersMakeNoChild) {
