@@ -26,7 +26,6 @@ constexpr std::chrono::milliseconds kCancelInterval{50};
 constexpr const wchar_t* BlackProcessList_SWUpdate[] = {L"wmplayer", L"swyxit!", L"ciscojabber", L"clmgr"};
 
 IUpdateCoordinator::Info infoOf(const UpdateJob& job) {
-    LOG_INFO("GetInfo update id: " + job.updateId);
     return {.allowDecline = job.allowDecline,
             .notificationInterval = job.notificationInterval,
             .updateId = job.updateId,
@@ -269,16 +268,23 @@ std::vector<IUpdateCoordinator::Info> UpdateCoordinator::GetUpdates() {
     const Lock lock(m_mutex);
     std::vector<Info> updates;
     for (const auto& [id, job] : m_jobs)
-        if (job->isUpdateValid && stateOf(*job) == UpdateState::Available) updates.push_back(infoOf(*job));
+        if (job->isUpdateValid && stateOf(*job) == UpdateState::Available) {
+            logQuestion(id);
+            updates.push_back(infoOf(*job));
+        }
     return updates;
 }
 
 IUpdateCoordinator::Info UpdateCoordinator::GetInfo(UpdateID id) {
     FUNCLOG;
     const Lock lock(m_mutex);
-    if (const Job job = findJob(textOrEmpty(id))) return infoOf(*job);
-    LOG_INFO("GetInfo update id: " + textOrEmpty(id));
-    return {};
+    logQuestion(textOrEmpty(id));
+    const Job job = findJob(textOrEmpty(id));
+    return job ? infoOf(*job) : Info();
+}
+
+void UpdateCoordinator::logQuestion(const std::string& id) {
+    if (m_loggedIds.insert(id).second) LOG_INFO("GetInfo update id: " + id);
 }
 
 IUpdateCoordinator::Info UpdateCoordinator::GetInfo(int pid) {

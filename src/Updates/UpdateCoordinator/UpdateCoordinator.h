@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -95,6 +96,8 @@ private:
     Job findJob(const std::string& id) const;
     /// Finds what the user has started, queued or running, also when it is no longer listed.
     Job findPending(const std::string& id) const;
+    /// Only the first one for each id, since the page asks every 2 seconds.
+    void logQuestion(const std::string& id);
     bool isQueued(const Job& job) const;
     void enqueue(Job job);
     void RemoveEquivalentJob(const UpdateJob& job);
@@ -118,6 +121,7 @@ private:
     mutable std::mutex m_mutex; ///< guards the list, the queue and the current job
     std::condition_variable m_queued;
     std::unordered_map<std::string, Job> m_jobs;
+    std::set<std::string> m_loggedIds;
     std::deque<Job> m_inProgressQueue; ///< a null entry ends the job thread
     Job m_currentJob;
 

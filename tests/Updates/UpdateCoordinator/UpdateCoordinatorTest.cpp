@@ -10,13 +10,14 @@
 #include "Utility/Installation/PathUtils.h"
 #include "Utility/Installation/TesselFrameworkUtil.h"
 #include "tests/Support/DownloadServer.h"
+#include "tests/Support/LogCapture.h"
 #include "tests/Support/Namespaces.h"
 #include "tests/Support/SessionClient.h"
 #include "tests/Support/TemporaryHome.h"
 #include "tests/Support/VirtualDevice.h"
 #include "tests/Updates/UpdateCoordinator/UpdateWitness.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <chrono>
 #include <filesystem>
@@ -139,6 +140,10 @@ TEST_F(UpdateCoordinatorTest, OffersAreReplacedRefreshedAndWithdrawn) {
     EXPECT_EQ(listed() + witness->take(Offers) + witness->take(Reports), "bcd");
     EXPECT_EQ(own.GetInfo(3).updateId, "d");
     EXPECT_EQ(own.GetInfo(2), IUpdateCoordinator::Info()) << "it is forced";
+    const LogCapture log(LogLevelInfo);
+    EXPECT_EQ((own.GetInfo("new"), listed(), own.GetInfo("new"), listed()), "bcd");
+    EXPECT_THAT(log.messages(), testing::ElementsAre("GetInfo update id: new"))
+        << "the page asks again and again";
 
     own.RemoveFWUpdate(2);
     own.RemoveFWUpdate(2);
