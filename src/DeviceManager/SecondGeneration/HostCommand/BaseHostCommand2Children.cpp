@@ -97,7 +97,7 @@ DMResult BaseHostCommand2::getOption(CommandOption option, int* value, short, sh
     return result;
 }
 
-/// Keeps the answer until the base reports a change.
+/// Keeps the answer until the base reports a change, and asks again each time until that has settled.
 DMResult BaseHostCommand2::lacksHeadset(int& value) {
     // A headset on its cable or a speakerphone has such a port too, for a phone. Only a base tells whether
     // its headset is in range.
