@@ -11,7 +11,7 @@
 
 namespace {
 
-std::vector<USAGE> difference(const std::vector<USAGE>& of, const std::vector<USAGE>& without) {
+std::vector<USAGE> difference(std::span<const USAGE> of, std::span<const USAGE> without) {
     std::vector<USAGE> rest;
     std::ranges::copy_if(of, std::back_inserter(rest),
                          [&](USAGE usage) { return std::ranges::find(without, usage) == without.end(); });
@@ -23,8 +23,9 @@ bool hasAny(const std::vector<USAGE>& usages, std::span<const USAGE> of) {
 }
 
 /// The audio links of both generations, and the headset's range.
-constexpr USAGE kLinks[] = {SharedUsage::kInRange, SharedUsage::kAudioLinkState, VendorUsage::kAudioLink,
-                            SecondGenerationUsage::kWirelessLink, SecondGenerationUsage::kVOIPLine};
+constexpr USAGE kLinks[] = {
+    SharedUsage::kInRange,  SharedUsage::kAudioLinkState,         VendorUsage::kAudioLink,
+    VendorUsage::kVOIPLink, SecondGenerationUsage::kWirelessLink, SecondGenerationUsage::kVOIPLine};
 /// Active while the headset is out of its stand, or on its cord.
 constexpr USAGE kPlaces[] = {SharedUsage::kDockState, SecondGenerationUsage::kHeadsetPlugged};
 
@@ -51,7 +52,8 @@ std::optional<UsageChanges> ActiveUsages::update(IDeviceUsage& input, const uint
     if (std::ranges::count(changes.made, SharedUsage::kMute) > 0) m_mute->keyPressed();
     if (isFirst)
         std::erase_if(changes.made, [](USAGE usage) { return std::ranges::count(kPlaces, usage) > 0; });
-    else if (hasAny(changes.made, kLinks) || hasAny(changes.broken, kLinks))
-        m_mute->linkChanged();
+    // A first report that tells of more than links may come long after they have changed.
+    const bool isLate = isFirst && !difference(changes.made, kLinks).empty();
+    if (!isLate && (hasAny(changes.made, kLinks) || hasAny(changes.broken, kLinks))) m_mute->linkChanged();
     return changes;
 }

@@ -27,7 +27,8 @@ struct UsageChanges {
 /// reports, so a report says nothing of the usages of another id.
 ///
 /// It belongs to a decoder and is used on the device's report thread only. `DeviceMute` hears from it of each
-/// press of the mute button, and of each change of a link but not of the first state.
+/// press of the mute button, and of each change of a link. A first report counts as such a change when it
+/// tells of nothing but links.
 class ActiveUsages {
 public:
     explicit ActiveUsages(IDevice* device, uint16_t page = kVendorPage);
