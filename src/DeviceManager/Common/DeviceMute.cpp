@@ -110,7 +110,10 @@ DMResult DeviceMute::ask(const User& user) {
 
 DMResult DeviceMute::refresh() {
     const std::lock_guard exchange(m_exchangeMutex);
-    const DMResult result = askAnybody();
+    std::unique_lock lock(m_mutex);
+    const bool hasUserPressed = m_keyReport > m_lastReport; // while the device answered nothing
+    lock.unlock();
+    const DMResult result = askAnybody(!hasUserPressed);
     tellSoon();
     return result;
 }
@@ -136,7 +139,9 @@ void DeviceMute::askAgain() {
         // A command that is under way is told first, so that whoever gave it hears what has undone it.
         { const std::lock_guard exchange(self->m_exchangeMutex); }
         self->tell();
-        self->refresh();
+        const std::lock_guard exchange(self->m_exchangeMutex);
+        self->askAnybody();
+        self->tellSoon();
     });
 }
 

@@ -56,9 +56,11 @@ public:
     /// Asks the device only while nothing is known. When it does not answer, `muted` is false and the result
     /// tells why.
     DMResult get(const User& user, bool& muted);
-    /// The device may have lost its state, or has been silent: its headset was switched off, or the computer
-    /// slept. It is asked again, if it can tell: now, or soon on another thread.
+    /// The device has left questions unanswered. It is asked now, if it can tell. A microphone that is open
+    /// by then, without a press of the mute button, counts as a lost mute.
     DMResult refresh();
+    /// The device may have lost its state: its headset was switched off, or the computer slept. It is asked
+    /// again soon, on another thread, if it can tell.
     void askAgain();
     /// The audio link has opened or closed, or the headset is in range again. Some headsets open their
     /// microphone then and do not report it, so the device is asked soon, on another thread. As some do not

@@ -120,6 +120,10 @@ TEST_F(DeviceMuteTest, AsksADeviceThatMayHaveLostItsState) {
     EXPECT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
     EXPECT_EQ(mute->known(), true) << "before anything else is written";
     EXPECT_EQ(heard(1), "muted");
+    device = false; // while it answered nothing
+    EXPECT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
+    EXPECT_EQ(heard(1), "open");
+    EXPECT_TRUE(mute->isLost());
 }
 
 TEST_F(DeviceMuteTest, TellsALostMuteFromAPressOfTheUser) {
