@@ -23,11 +23,11 @@ beside this program; docs/virtual-devices.md tells where to put it.
 class VirtualZoom : public PlayedSoftphone {
 public:
     void ring(const std::string&, const std::string&) override { move({Idle}, Ringing, RingingCommand); }
-    void dial(const std::string&) override { move({Idle}, Connected, OffHook); }
-    bool answer() override { return move({Ringing}, Connected, OffHook); }
-    bool hold() override { return move({Connected}, Held, Hold); }
+    void dial(const std::string&) override { move({Idle}, Dialling, OffHook); }
+    bool answer() override { return move({Ringing, Dialling}, Connected, OffHook); }
+    bool hold() override { return move({Dialling, Connected}, Held, Hold); }
     bool resume() override { return move({Held}, Connected, Resume); }
-    bool end() override { return move({Ringing, Connected, Held}, Idle, OnHook); }
+    bool end() override { return move({Ringing, Dialling, Connected, Held}, Idle, OnHook); }
     void mute(bool muted) override {
         const std::lock_guard lock(m_mutex);
         if (std::exchange(m_isMuted, muted) != muted) report(muted ? Mute : Unmute);
@@ -43,7 +43,7 @@ public:
         // clang-format off
         switch (command) {
         case OnHook:  asked("goes on hook");     end();       break;
-        case OffHook: asked("goes off hook");    answer();    break;
+        case OffHook: asked("goes off hook");    move({Ringing}, Connected, OffHook); break;
         case Mute:    asked("mutes");            mute(true);  break;
         case Unmute:  asked("unmutes");          mute(false); break;
         case Hold:    asked("holds the call");   hold();      break;
@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    enum State { Idle, Ringing, Connected, Held };
+    enum State { Idle, Ringing, Dialling, Connected, Held };
     enum Command { OnHook = 1, OffHook = 2, Mute = 3, Unmute = 4, RingingCommand = 5, Hold = 7, Resume = 8 };
 
     bool move(std::initializer_list<State> from, State to, Command command) {

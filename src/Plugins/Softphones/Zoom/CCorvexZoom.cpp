@@ -55,7 +55,7 @@ bool CCorvexZoom::OnSoftphoneAttach(int32_t& retryInterval) {
 void CCorvexZoom::OnSoftphoneDetach() {
     FUNCLOG;
     m_connector.reset();
-    m_incomingPending = false;
+    m_answerPending = false;
 }
 
 bool CCorvexZoom::RegisterAudioDevice() {
@@ -87,15 +87,16 @@ void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
     Corvex::CallID call(kCallId);
     switch (command) {
     case ZM_AUDIO_RINGING:
-        m_incomingPending = true;
+        m_answerPending = true;
         calls->incomingCall(&call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
         break;
     case ZM_AUDIO_OFF_HOOK:
-        m_incomingPending.exchange(false) ? calls->answeredCall(&call)
-                                          : calls->outgoingCall(&call, nullptr, ToHeadset);
+        // An answered call may be one that the user has just ended at the headset. It must not begin anew.
+        m_answerPending = !m_answerPending;
+        m_answerPending ? calls->outgoingCall(&call, nullptr, ToHeadset) : calls->answeredCall(&call);
         break;
     case ZM_AUDIO_ON_HOOK:
-        m_incomingPending = false;
+        m_answerPending = false;
         calls->terminateCall(&call);
         break;
     case ZM_AUDIO_MUTE:

@@ -25,7 +25,8 @@ private:
     void audioCommandCallback(ZMAudioCmdData command) override;
     bool RegisterAudioDevice();
 
-    std::atomic<bool> m_incomingPending = false;  ///< a call rings, so off-hook means that it was answered
+    std::atomic<bool> m_answerPending =
+        false; ///< on either side, so off-hook means that the call was answered
     std::atomic<ZMAudioCmdData> m_askedFor{};     ///< the last request to hold or to resume
     std::atomic<Platform::TimePoint> m_askedAt{}; ///< the time of that, until Zoom has answered
     // Used by the worker thread only.

@@ -1,5 +1,8 @@
 // labels: threads
 // The module between the real framework and the stand-ins for Zoom and its SDK.
+#include "Api/Calls/CallID.h"
+#include "Api/Sessions/ICallCommand.h"
+#include "Api/Sessions/ISession.h"
 #include "Portico/Clock.h"
 #include "Portico/StoppedClock.h"
 #include "tests/Support/Eventually.h"
@@ -127,6 +130,23 @@ TEST_F(ZoomCalls, AreHeldAndResumedInZoom) {
     ASSERT_TRUE(host.calls.waitFor(HOLD_CALL));
     zoom.type("resume");
     EXPECT_TRUE(host.calls.waitFor(RESUME_CALL));
+}
+
+TEST_F(ZoomCalls, StayEndedWhenTheOtherPartyAnswersMeanwhile) {
+    installSdk();
+    StandIn zoom(VIRTUAL_ZOOM);
+    ASSERT_TRUE(statesComeTo("12"));
+    zoom.type("dial 1");
+    ASSERT_TRUE(host.calls.waitFor(CALL_IN_PROGRESS));
+    ICallCommand* commands = nullptr;
+    host.session.load()->getCallCommand(&commands);
+    Corvex::CallID call(1);
+    commands->terminateCall(&call); // Zoom does not know it yet.
+    commands->Release();
+    const LogCapture log(LogLevelInfo);
+    zoom.type("answer\nmute");
+    ASSERT_TRUE(eventually([&] { return log.count("MuteCall  mute:true") == 1; }));
+    EXPECT_EQ(host.calls.count(CALL_IN_PROGRESS), 1);
 }
 
 TEST_F(ZoomCalls, AreMutedInZoomWhileTheHeadsetStillIs) {
