@@ -78,7 +78,7 @@ CMResult CallManager::muteCall(ISession* session, bool mute) {
 void CallManager::agreeOnMute(const ptCall& call) {
     if (!call->m_device || call->m_dummy || call->m_lineType != LINE_TYPE_VOIP) return;
     SoftphoneMute& softphone = m_softphoneMutes[call->m_session->getGuid()];
-    if (call->m_device->isMuted()) softphone.isMuted = true;
+    if (call->m_device->isMuted()) softphone.isMuted = call->m_device->m_wasMuted = true;
     softphone.beginCall();
     if (call->m_device->isJustOpened()) return;
     // Telling a resumed call once more could undo a click of its user.

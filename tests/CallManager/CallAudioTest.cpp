@@ -147,6 +147,19 @@ TEST_F(CallAudio, HeadsetThatLosesItsMuteIsMutedAgainWithinACall) {
     EXPECT_EQ(phone.count(MUTEOFF), 1) << "the user has muted the softphone itself";
 }
 
+TEST_F(CallAudio, HeadsetThatCameBackMutedIsOpenedByTheFirstPress) {
+    phone.outgoing(1);
+    v->mute(true);
+    settle();
+    devices.unplug(v);
+    plugAgain(v);
+    settle();
+    ASSERT_EQ(activeCall()->m_devicePath, L"V");
+    v->muted = false; // The first report after a sleep tells of the links too, and they are handled first.
+    change(*v, HS_STATE_CHANGE_MONO_ON);
+    EXPECT_FALSE(v->muted);
+}
+
 TEST_F(CallAudio, HeadsetCanBeOpenedWhileItsLinkOpens) {
     const auto base = std::make_shared<FakeHeadset>(L"B", 0xAC20);
     std::atomic<bool> isPressed = false;
