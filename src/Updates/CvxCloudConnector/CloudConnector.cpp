@@ -129,7 +129,7 @@ private:
     UpdateStatusReporter m_statusReporter{&m_requester, authEvents.GetRegistrator()};
     CloudUpdateDispatcher m_dispatcher{sourceServices(m_services), &m_requester, authEvents.GetRegistrator(),
                                        &m_authentication, [this] {
-                                           m_repeater.RepeatRequests();
+                                           m_repeater.RepeatOldest();
                                            m_statusReporter.postStoredStatuses();
                                        }};
     ConnectionInfoManager m_connectionInfo{authEvents.GetRegistrator(), updateEvents.GetRegistrator(),

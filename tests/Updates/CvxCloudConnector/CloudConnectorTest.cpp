@@ -21,6 +21,8 @@
 #include <fstream>
 #include <net/if.h>
 #include <netinet/in.h>
+#include <ranges>
+#include <set>
 #include <sstream>
 #include <string>
 #include <sys/ioctl.h>
@@ -100,6 +102,52 @@ TEST_F(CloudConnectorTest, AReportOutlastsAHiccupButNotARefusal) {
     reported("unlucky", "failed");
     EXPECT_TRUE(eventually([] { return UpdatesStatusFile::read().empty(); }));
     EXPECT_EQ(cloud->updateEvents().size(), 2u);
+}
+
+TEST_F(CloudConnectorTest, ACloudInTroubleGetsOneStoredReportAfterEachPoll) {
+    install();
+    for (const char* id : {"A", "B", "C"})
+        report(id);
+    const auto haveArrived = [this](size_t count) {
+        return eventually([&] { return cloud->requests("/events/update").size() == count; });
+    };
+    cloud->setFault("/events/update", {.status = 503});
+    connector->Init();
+    ASSERT_TRUE(haveArrived(4)) << "all after the authentication, and one after its poll";
+    for (const size_t count : {5, 6}) {
+        connector->CheckForUpdates();
+        ASSERT_TRUE(haveArrived(count));
+    }
+    std::set<std::string> repeated;
+    for (const auto& request : cloud->requests("/events/update") | std::views::drop(3))
+        repeated.insert(request.body);
+    EXPECT_EQ(repeated.size(), 3u) << "one that fails again holds up another";
+
+    cloud->setFault("/events/update", {.status = 400});
+    connector->CheckForUpdates();
+    ASSERT_TRUE(haveArrived(7));
+    cloud->clearFaults();
+    connector->CheckForUpdates();
+    EXPECT_TRUE(eventually([&] { return cloud->updateEvents().size() == 2; })) << "one was refused for good";
+    EXPECT_TRUE(haveArrived(9));
+}
+
+TEST_F(CloudConnectorTest, RefusedStatusesWaitForANewOneOrAnAuthentication) {
+    install();
+    cloud->setFault("/events/update", {.status = 400});
+    ASSERT_TRUE(UpdatesStatusFile::append({}));
+    connect();
+    ASSERT_TRUE(UpdatesStatusFile::append({}));
+    connector->CheckForUpdates();
+    ASSERT_TRUE(eventually([&] { return cloud->requests("/events/update").size() == 2; }));
+    const Json::Value before = lastPollTime();
+    connector->CheckForUpdates();
+    ASSERT_TRUE(eventually([&] { return lastPollTime() != before; }));
+    connector->Exit();
+    cloud->clearFaults();
+    connect();
+    EXPECT_TRUE(eventually([] { return UpdatesStatusFile::read().empty(); }));
+    EXPECT_EQ(cloud->requests("/events/update").size(), 3u);
 }
 
 TEST_F(CloudConnectorTest, ReportsOutlastAuthenticationsThatFail) {

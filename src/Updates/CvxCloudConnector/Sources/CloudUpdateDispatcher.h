@@ -18,13 +18,13 @@ class Authentication;
 
 /// Asks the cloud for updates, also after each authentication and when the network has changed. A poll fails
 /// unsent while the client is not signed in; one that the user or a new network has caused first tries to
-/// sign in. After a poll in which the cloud has answered, the stored reports are sent. The requester must
+/// sign in. After a poll in which the cloud has answered, `sendReports` is called. The requester must
 /// have exited before `Exit`, which might otherwise wait for an answer.
 class CloudUpdateDispatcher final : public UpdateSource,
                                     private IAuthEventListener,
                                     private corvex::INetworkChangeListener {
 public:
-    /// Nothing is owned. `sendReports` sends the reports of updates that the cloud has not taken yet.
+    /// Nothing is owned. `sendReports` begins to send the reports that the cloud has not taken yet.
     CloudUpdateDispatcher(const SourceServices& services, IWebRequester* webRequester,
                           Registrator<IAuthEventListener> registrator, Authentication* authentication,
                           std::function<void()> sendReports)

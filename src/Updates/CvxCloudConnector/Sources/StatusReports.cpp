@@ -58,9 +58,10 @@ private:
 /// address to send it to.
 bool isHiccup(const ServerResponse& response) {
     constexpr int64_t kTooManyRequests = 429, kServerError = 500;
-    return response.status == RESPONSE_FAILED &&
-           (response.httpCode == 0 || response.httpCode == kTooManyRequests ||
-            response.httpCode >= kServerError);
+    return response.returnType == RETURN_AUTH_ERROR ||
+           (response.status == RESPONSE_FAILED &&
+            (response.httpCode == 0 || response.httpCode == kTooManyRequests ||
+             response.httpCode >= kServerError));
 }
 
 template <typename Record>
@@ -157,14 +158,17 @@ void CloudUpdateStatusHandler::post(const std::string& body) {
     const auto pending = std::make_shared<PendingReport>(*m_repeater, [this, body] { post(body); });
     const std::string token = m_configuration->GetAuthInfo().authToken;
     const auto onAnswer = [this, pending, token](const ServerResponse& response) {
-        if (response.returnType == RETURN_AUTH_ERROR || isHiccup(response)) {
+        if (isHiccup(response)) {
             pending->repeatLater();
             // The refresh begins before this callback, and may be over already.
-            if (token != m_configuration->GetAuthInfo().authToken) m_repeater->RepeatRequests();
+            if (token != m_configuration->GetAuthInfo().authToken) m_repeater->RepeatOldest();
             return;
         }
         pending->settle();
-        if (response.status != RESPONSE_OK) LOG_ERROR("The cloud has not taken the status of an update");
+        if (response.status == RESPONSE_OK)
+            m_repeater->RepeatOldest();
+        else
+            LOG_ERROR("The cloud has not taken the status of an update");
     };
     m_webRequester->SendRequest(UPDATE_EVENTS, {}, body, POST, onAnswer, {});
 }
@@ -174,8 +178,9 @@ void UpdateStatusReporter::postStoredStatuses() {
     // This guard clears `m_isPosting` when the request ends, also when it is dropped and never answered.
     const std::shared_ptr<void> posting(nullptr, [this](void*) { m_isPosting = false; });
     const std::vector<ScheduledUpdateStatusPayload> records = UpdatesStatusFile::read();
-    if (records.empty()) return;
-    const auto onAnswer = [posting, count = records.size()](const ServerResponse& response) {
+    if (records.size() <= m_refusedCount) return;
+    const auto onAnswer = [this, posting, count = records.size()](const ServerResponse& response) {
+        m_refusedCount = response.status == RESPONSE_OK || isHiccup(response) ? 0 : count;
         if (response.status != RESPONSE_OK)
             LOG_WARN("The cloud has not taken the statuses of unattended updates");
         else if (!UpdatesStatusFile::removeFirst(count))

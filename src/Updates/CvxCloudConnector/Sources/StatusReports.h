@@ -72,15 +72,21 @@ public:
 
     void Init() { m_registrator.RegisterListener(this); }
     void Exit() { m_registrator.UnregisterListener(this); }
-    void postStoredStatuses(); ///< does nothing while it is still posting
+    /// Does nothing while it is still posting, and when the cloud has refused the records since the last
+    /// authentication and no new one has come.
+    void postStoredStatuses();
 
 private:
-    void OnClientAuthenticated(const AuthArgs&) override { postStoredStatuses(); }
+    void OnClientAuthenticated(const AuthArgs&) override {
+        m_refusedCount = 0;
+        postStoredStatuses();
+    }
     void OnAuthenticationError(const AuthError&) override {}
 
     IWebRequester* const m_webRequester;
     const Registrator<IAuthEventListener> m_registrator;
     std::atomic<bool> m_isPosting = false;
+    std::atomic<size_t> m_refusedCount = 0; ///< of the file's records
 };
 
 } // namespace Cloud

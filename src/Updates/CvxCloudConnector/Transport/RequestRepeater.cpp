@@ -14,7 +14,18 @@ std::vector<std::function<void()>> RequestRepeater::GetRequestFunctions() {
     return std::exchange(m_requests, {});
 }
 
-void RequestRepeater::RepeatRequests() {
+void RequestRepeater::RepeatOldest() {
+    std::function<void()> request;
+    {
+        const std::lock_guard lock(m_requestsLock);
+        if (m_requests.empty()) return;
+        request = std::move(m_requests.front());
+        m_requests.erase(m_requests.begin());
+    }
+    if (request) request();
+}
+
+void RequestRepeater::OnClientAuthenticated(const AuthArgs&) {
     FUNCLOG;
     for (const auto& request : GetRequestFunctions())
         if (request) request();

@@ -10,7 +10,7 @@
 namespace Cloud {
 
 /// Keeps requests that the cloud has not looked at, also across `Exit` and `Init`, and runs each once after
-/// the next authentication, or when `RepeatRequests` is called before. May be used from any thread.
+/// the next authentication, or when `RepeatOldest` comes to it before. May be used from any thread.
 class RequestRepeater final : public IAuthEventListener {
 public:
     explicit RequestRepeater(Registrator<IAuthEventListener> registrator) : m_registrator(registrator) {}
@@ -22,10 +22,10 @@ public:
     void AddRequest(std::function<void()> request);
     /// Hands over all stored requests, oldest first.
     std::vector<std::function<void()>> GetRequestFunctions();
-    /// Runs the stored requests on the calling thread, and forgets them.
-    void RepeatRequests();
+    /// Runs the oldest stored request, if there is one, on the calling thread, and forgets it.
+    void RepeatOldest();
 
-    void OnClientAuthenticated(const AuthArgs&) override { RepeatRequests(); }
+    void OnClientAuthenticated(const AuthArgs&) override;
     void OnAuthenticationError(const AuthError&) override {}
 
 private:
