@@ -154,6 +154,15 @@ TEST_F(TavikUsbDFUTest, ADeviceThatIsSeenWorkingWaitsForNoRepair) {
     const std::string archive = UpdateArchive::of(kPid, {{"usb", ""}}).write();
     const auto record = RecoveryStore::save_DFU_params(archive.c_str(), {.pid = kPid}, "", 0, "");
     EXPECT_FALSE(RecoveryStore::read(record).StillWorks);
+    TavikDevice twin(onTheVirtualBus(kPid));
+    twin.setSerialNumber("TWIN");
+    twin.setLocation(0x01500000);
+    device.unplug();
+    updates.plug(twin, kPid);
+    updates.requester.writeBackSettings();
+    EXPECT_FALSE(RecoveryStore::read(record).StillWorks);
+    device.plug();
+    ASSERT_TRUE(eventually([] { return DFUHelper::DFUDevice::isAttachedTwice(kPid); }));
     updates.requester.writeBackSettings();
     EXPECT_TRUE(RecoveryStore::read(record).StillWorks);
 }

@@ -267,7 +267,8 @@ bool ChangedSettings::writeBack(const RecoveryStore::Record& record) {
 void ChangedSettings::writeBackAll() {
     void_xcptnet([] {
         for (const OwnedDevice& device : attachedDevices())
-            RecoveryStore::noteWorking(RecoveryStore::recordOf(static_cast<PID_T>(device->getProductID())));
+            RecoveryStore::noteWorking(RecoveryStore::recordOf(static_cast<PID_T>(device->getProductID()),
+                                                               portOf(DeviceDecorator(device.get()))));
     });
     for (const RecoveryStore::Record& record : RecoveryStore::recordsOfChanges())
         if (RecoveryStore::read(record).SerialNumber.empty())

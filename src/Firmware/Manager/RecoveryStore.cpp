@@ -255,7 +255,7 @@ struct Offer {
     uint32_t port;   ///< of the device
     bool isNamed;    ///< the device's serial number says that the update is its own
     bool isOwn;      ///< that or its port says so
-    bool stillWorks; ///< the device that was updated does not wait for a repair
+    bool isDoubtful; ///< the device that was updated still works, and this one may be another product
     std::pair<bool, fs::file_time_type> urgency;
 
     auto likelihood() const { return std::pair(isOwn, urgency); }
@@ -277,7 +277,8 @@ std::vector<Offer> offersFor(const NonOperDevice& device, SearchLog& log) {
         const bool canBeNamed = *device.serialNumber && !record.SerialNumber.empty();
         const bool isNamed = canBeNamed && record.SerialNumber == device.serialNumber;
         const bool isOwn = canBeNamed ? isNamed : wasCutAt(port, record);
-        offers.push_back({recovery, port, isNamed, isOwn, record.StillWorks, match->entry.urgency()});
+        const bool isDoubtful = record.StillWorks && !isNamed && device.candidateCount > 1;
+        offers.push_back({recovery, port, isNamed, isOwn, isDoubtful, match->entry.urgency()});
     }
     std::ranges::stable_sort(offers, std::greater<>(), &Offer::likelihood);
     return offers;
@@ -356,12 +357,13 @@ Record begin(PID_T pid) {
     return entry.record;
 }
 
-Record recordOf(PID_T pid) {
+Record recordOf(PID_T pid, uint32_t port) {
     const std::vector<Entry> known = entriesOf(storeFolder(), pid).known;
     if (known.empty()) return {}; // looking for the device may take some seconds
-    const auto serialNumber = DFUHelper::DFUDevice::serialNumberOf(pid);
+    const auto serialNumber = DFUHelper::DFUDevice::serialNumberOf(pid, port);
     if (!serialNumber) return {};
-    const auto own = entryOfWorking(known, *serialNumber, DFUHelper::DFUDevice::portOf(pid));
+    const auto own =
+        entryOfWorking(known, *serialNumber, port != 0 ? port : DFUHelper::DFUDevice::portOf(pid));
     return own ? own->record : Record();
 }
 
@@ -469,15 +471,14 @@ IUpdateRequester::RecoveryCheckResult findRecoveries(uint32_t* count, Recovery* 
 std::optional<Recovery> unattendedRecovery() {
     SearchLog log;
     const auto devices = DFUHelper::DFUDevice::detail::GetNonopDevices(kMostNonopDevices);
-    const auto offers = devices ? offersForAll(*devices, log) : std::nullopt;
+    auto offers = devices ? offersForAll(*devices, log) : std::nullopt;
     if (!offers || offers->empty()) return std::nullopt;
-    // Each of several devices has only one offer, which is its own.
-    if (devices->size() > 1 || offers->size() == 1) return offers->front().recovery;
     const auto named = std::ranges::find_if(*offers, &Offer::isNamed);
     if (named != offers->end()) return named->recovery;
-    if (std::ranges::count(*offers, false, &Offer::stillWorks) == 1)
-        return std::ranges::find(*offers, false, &Offer::stillWorks)->recovery;
-    LOG_WARN("The interrupted updates of several products fit the device. Its user has to choose one.");
+    std::erase_if(*offers, [](const Offer& offer) { return offer.isDoubtful; });
+    // Each of several devices has only one offer, which is its own.
+    if (!offers->empty() && (offers->size() == 1 || devices->size() > 1)) return offers->front().recovery;
+    LOG_WARN("It is not certain which product the device in its bootloader is. Its user has to choose.");
     return std::nullopt;
 }
 

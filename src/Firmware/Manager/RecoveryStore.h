@@ -31,8 +31,8 @@ Record save_DFU_params(const char* archivePath, const DFUFileDescriptor& first, 
 Record begin(PID_T pid);
 
 /// Returns the record that an update of the attached product would go on with. The result is empty when there
-/// is none, or when the product is away or in its bootloader.
-Record recordOf(PID_T pid);
+/// is none, or when the product is away or in its bootloader. With a `port` only the device there counts.
+Record recordOf(PID_T pid, uint32_t port = 0);
 
 /// Returns an empty record for one that cannot be read.
 FWUConfig read(const Record& record);

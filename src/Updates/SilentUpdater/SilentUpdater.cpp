@@ -8,6 +8,7 @@
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/RecoveryStore.h"
+#include "Firmware/Manager/UpdateRequesterImp.h"
 #include "Platform/Processes.h"
 #include "Portico/Clock.h"
 #include "Updates/Common/UpdatesStatus.h"
@@ -169,6 +170,7 @@ void SilentUpdater::Execute(const char* archiveFolder) {
     std::vector<IUpdateRequester::DeviceRecoveryData> recoveries(count);
     const auto result = requester->GetRecoveriesFromLocalStore(&count, recoveries.data());
     if (result == IUpdateRequester::RecoveryFound) {
+        UpdateRequesterImp::instance().writeBackSettings(); // it also notes which devices wait for no repair
         const auto recovery = RecoveryStore::unattendedRecovery();
         if (!recovery) return;
         LOG_INFO("Bricked device found, performing unbrick");

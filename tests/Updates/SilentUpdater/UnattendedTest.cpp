@@ -6,7 +6,6 @@
 #include "Api/Devices/OwnedDeviceDecorator.h"
 #include "Api/Updates/ISilentUpdater.h"
 
-#include "Firmware/Manager/RecoveryStore.h"
 #include "Platform/ChildProcess.h"
 #include "Portico/PatientWaits.h"
 #include "Updates/Common/UpdatesStatus.h"
@@ -152,9 +151,21 @@ TEST_F(UnattendedTest, ADeviceThatMayBeAnotherProductIsLeftToItsUser) {
         fs::copy(recoveryFile("AD03").replace_extension(extension),
                  recoveryFile("AD04").replace_extension(extension));
     EXPECT_THAT(run(folder.c_str(), kPid), ElementsAre("N/A N/A initialized N/A N/A"));
-    RecoveryStore::noteWorking(recoveryFile("AD04.xml")); // it does not wait for a repair
+
+    constexpr PID_T kSibling = 0xAD04;
+    TavikDevice sibling(onTheVirtualBus(kSibling)); // it does not wait for a repair
+    sibling.setLocation(0x01500000);
+    InitTesselUpdateModules();
+    runtime.plug(sibling, kSibling);
     EXPECT_EQ(run(folder.c_str(), kPid).back(), "ad03 9999 completed N/A 0");
     EXPECT_EQ(device.image(), kImage);
+    sibling.unplug();
+
+    device.dropOutAt(device.reports().size() + 4);
+    run(folder.c_str(), kPid);
+    for (const char* const file : {"AD03.xml", "AD03.zip"})
+        fs::remove(recoveryFile(file));
+    EXPECT_THAT(run(folder.c_str(), kPid), ElementsAre("N/A N/A initialized N/A N/A"));
 }
 
 TEST_F(UnattendedTest, ABaseKeepsItsAudioSettings) {
