@@ -37,10 +37,8 @@ TEST(RulesFileTest, DecodesEveryKeyAndCopiesTheMaps) {
             {"type": "tm4c", "pid": "ac28", "languageId": "1A", "CSRVersion": "5", "shouldReplug": []}],
         "pstoremap": {"any": {"version": "7", "filename": "map.xml"}}})"}}};
     const std::string archive = content.write();
-    std::string rulesPath;
-    ASSERT_TRUE(Corvex::ArchiveUtils::getUnzippedFile(kRulesFileName, archive, home.path(), rulesPath, ""));
     DFURulesFile rules;
-    ASSERT_TRUE(decodeRulesFile(archive, rulesPath, home.path(), rules));
+    ASSERT_TRUE(decodeRulesFile(archive, content.files.at(kRulesFileName), home.path(), rules));
 
     EXPECT_EQ(rules.setId, "true");
     EXPECT_TRUE(rules.shouldReplug);
@@ -56,10 +54,8 @@ TEST(RulesFileTest, DecodesEveryKeyAndCopiesTheMaps) {
 
 TEST(RulesFileTest, ATextThatIsNestedTooDeeplyIsRefused) {
     const TemporaryHome home;
-    const fs::path rulesPath = home.path() / kRulesFileName;
-    std::ofstream(rulesPath) << R"({"components": )" << std::string(1500, '[');
     DFURulesFile rules;
-    EXPECT_FALSE(decodeRulesFile("", rulesPath, home.path(), rules));
+    EXPECT_FALSE(decodeRulesFile("", R"({"components": )" + std::string(1500, '['), home.path(), rules));
 }
 
 TEST(DFUParamTest, ALanguageThatIsNoNumberIsAbsent) {

@@ -198,6 +198,12 @@ TEST_F(TavikUsbDFUTest, TheBytesOfAFileFromAnotherProgramArriveExactly) {
     EXPECT_EQ(device.image(), image);
 }
 
+TEST_F(TavikUsbDFUTest, AnArchiveWithItsFileInAFolderIsRefusedAsDamaged) {
+    ASSERT_TRUE(succeeds(R"(mkdir fw; echo image >fw/a; zip -qr a.zip fw; echo '{"components": [)"
+                         R"({"type": "usb", "filename": "fw/a"}]}' >rules.json; zip -q a.zip rules.json)"));
+    EXPECT_EQ(updates.request(kPid, home / "a.zip", {}).result, IUpdateRequester::BadRulesFile);
+}
+
 TEST_F(TavikUsbDFUTest, TheSampleArchiveIsSoundAndInstalls) {
     const fs::path tool = fs::absolute(__FILE__).parent_path() / "../../tools/make-sample-archive";
     ASSERT_TRUE(succeeds("'" + tool.string() + "' sample.zip; unzip -tq sample.zip; unzip -q sample.zip; " +

@@ -17,12 +17,15 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <future>
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <sys/resource.h>
 #include <vector>
 
 namespace {
@@ -211,6 +214,24 @@ TEST_F(UpdateRequesterTest, RefusesWhatCannotStartAndLeavesNothingBehind) {
     EXPECT_FALSE(updates.requester.IsAnyDFUongoing());
     EXPECT_FALSE(exists(recoveryFile("AD03.xml")));
     EXPECT_TRUE(fs::is_empty(Corvex::getAppTemporaryFolderUrl()));
+}
+
+TEST_F(UpdateRequesterTest, AnArchiveIsNotDamagedForLackOfRoom) {
+    const Result noRoom{IUpdateRequester::NoRoom, DFU_START_FAILED};
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", "Ac"}}).write();
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{0, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &full);
+    const Result withoutSpace = updates.request(kPid, archive, {});
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(withoutSpace, noRoom);
+
+    const fs::path temporary = Corvex::getAppTemporaryFolderUrl();
+    fs::remove(temporary);
+    std::ofstream(temporary) << "no folder";
+    EXPECT_EQ(updates.request(kPid, archive, {}), noRoom);
 }
 
 TEST_F(UpdateRequesterTest, OfTwoRequestsAtOnceOneRuns) {

@@ -54,6 +54,7 @@ class IUpdateRequester {
 public:
     enum RequestResult : int32_t {
         NoArchive = 0,
+        NoRoom = 3, ///< this computer cannot store the unpacked files
         NoObserver = 4,
         NoRulesFile = 5,
         BadRulesFile = 6, ///< it gives no usable component, or names a file that the archive lacks

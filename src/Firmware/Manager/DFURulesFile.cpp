@@ -13,6 +13,7 @@
 #include <memory>
 #include <stdexcept>
 #include <string_view>
+#include <system_error>
 
 namespace fs = std::filesystem;
 using Corvex::ArchiveUtils;
@@ -107,9 +108,11 @@ bool isFile(const std::string& path) {
     return fs::is_regular_file(path, error);
 }
 
-bool isWhole(const std::string& entry, const std::string& archivePath) {
+/// Whether only a lack of room keeps the entry from being unpacked. One in a folder is never unpacked.
+bool isSound(const std::string& entry, const std::string& archivePath) {
     constexpr size_t kNoLimit = std::numeric_limits<size_t>::max();
-    return !Corvex::readEntry(archivePath, entry, kNoLimit).value_or("").empty();
+    return !fs::path(entry).has_parent_path() &&
+           !Corvex::readEntry(archivePath, entry, kNoLimit).value_or("").empty();
 }
 
 bool refuse(const char* reason) {
@@ -125,10 +128,8 @@ std::pair<bool, DFUFileType> dfuFileType(const std::string& type, const std::str
     return {false, DFU_FILE_USB};
 }
 
-bool decodeRulesFile(std::string archivePath, std::string rulesPath, std::string workFolder,
-                     DFURulesFile& rules) {
+bool decodeRulesFile(std::string archivePath, std::string json, std::string workFolder, DFURulesFile& rules) {
     FUNCLOG;
-    const std::string json = ArchiveUtils::getFileContents(rulesPath);
     LOG_INFO("Rules file:\n" + json);
     const Json::Value root = parse(json);
     rules = {};
@@ -147,7 +148,8 @@ bool decodeRulesFile(std::string archivePath, std::string rulesPath, std::string
         component.type = type;
         if (const std::string name = text(entry, "filename"); !name.empty()) {
             if (!ArchiveUtils::getUnzippedFile(name, archivePath, workFolder, component.file, "")) {
-                if (isWhole(name, archivePath)) throw std::runtime_error("There is no room for " + name);
+                if (isSound(name, archivePath))
+                    throw std::system_error(std::make_error_code(std::errc::no_space_on_device), name);
                 return refuse("Could not unzip archive");
             }
             if (!isFile(component.file)) {

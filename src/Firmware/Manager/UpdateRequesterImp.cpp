@@ -5,11 +5,12 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Firmware/Manager/PlanFilter.h"
-#include "Utility/Files/ArchiveUtils.h"
+#include "Utility/Files/Unzipper.h"
 #include "Utility/Files/WorkFolder.h"
 
 #include <cstdlib>
 #include <optional>
+#include <system_error>
 #include <utility>
 
 namespace {
@@ -114,14 +115,16 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     const std::shared_ptr<DFUHandlerFactory> handlers = factory();
     if (!handlers || m_isEnding) return refuse(NotStarted, "The framework is not running");
     auto folder = std::make_shared<Corvex::WorkFolder>();
-    if (folder->path.empty())
-        return refuse(NotStarted, "Could not retrieve temporary path to unzip archive)");
-    std::string rulesPath;
-    if (!Corvex::ArchiveUtils::getUnzippedText(kRulesFileName, run.archivePath, folder->path, rulesPath))
-        return refuse(NoRulesFile, "Could not retrieve rules.json file. Invalid archive?");
+    if (folder->path.empty()) return refuse(NoRoom, "Could not retrieve temporary path to unzip archive)");
+    const std::string json = Corvex::readEntry(run.archivePath, kRulesFileName).value_or("");
+    if (json.empty()) return refuse(NoRulesFile, "Could not retrieve rules.json file. Invalid archive?");
     DFURulesFile rules;
-    if (!decodeRulesFile(run.archivePath, rulesPath, folder->path, rules))
-        return refuse(BadRulesFile, "parsing rules.json failed.");
+    try {
+        if (!decodeRulesFile(run.archivePath, json, folder->path, rules))
+            return refuse(BadRulesFile, "parsing rules.json failed.");
+    } catch (const std::system_error& error) {
+        return refuse(NoRoom, error.what());
+    }
     if (!unpackPstoreMaps(run.archivePath, folder->path, rules)) LOG_WARN("PSTOREMAP not found.");
 
     m_options = options;

@@ -3,7 +3,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFURulesFile.h"
-#include "Utility/Files/ArchiveUtils.h"
+#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
@@ -22,12 +22,11 @@ int FWDownloadJob::execute(const std::string& archivePath, Progress) {
     std::string folder;
     if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
         return fail(FileSystem, "DFU failed: Could not retrieve temporary path to unzip archive)");
-    std::string rulesPath;
-    if (!Corvex::ArchiveUtils::getUnzippedText(kRulesFileName, archivePath, folder, rulesPath))
+    const std::string json = UpdateCoordinatorUtils::read_rules_text(archivePath);
+    if (json.empty())
         return fail(BadMetadata, "DFU failed: Could not retrieve rules.json file. Invalid archive?");
     DFURulesFile rules;
-    if (!decodeRulesFile(archivePath, rulesPath, folder, rules) ||
-        !unpackPstoreMaps(archivePath, folder, rules))
+    if (!decodeRulesFile(archivePath, json, folder, rules) || !unpackPstoreMaps(archivePath, folder, rules))
         return fail(BadMetadata, "DFU failed: parsing rules.json failed.");
     if (std::ranges::count(rules.pstoreMaps, m_deviceVersion, &pstoreEntry::version) == 0)
         return fail(BadMetadata, "PSTOREMAP failed: current version not found in pstoremap.");

@@ -6,7 +6,7 @@
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/UpdateCoordinator/UnattendedUpdate.h"
-#include "Utility/Files/ArchiveUtils.h"
+#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/Files/WorkFolder.h"
 #include "Utility/Installation/PathUtils.h"
 
@@ -36,11 +36,10 @@ int ScheduledUpdateJob::inspect(const std::string& archivePath, const Progress& 
     const UpdateExecutionInfo before = executionInfo.get();
     if (CommonJobExecution::execute(archivePath, ValidPrereq(), progress).result != 0) return -1;
     const Corvex::WorkFolder work;
-    std::string rulesPath;
     DFURulesFile rules;
-    if (!work.path.empty() && UnattendedUpdate::examine(archivePath).pid != 0 &&
-        Corvex::ArchiveUtils::getUnzippedText(kRulesFileName, archivePath, work.path, rulesPath) &&
-        decodeRulesFile(archivePath, rulesPath, work.path, rules)) {
+    if (UnattendedUpdate::examine(archivePath).pid != 0 &&
+        decodeRulesFile(archivePath, UpdateCoordinatorUtils::read_rules_text(archivePath), work.path,
+                        rules)) {
         executionInfo.set(before); // nothing is installed yet, and the state is reported
         return 0;
     }

@@ -15,7 +15,6 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <limits>
 #include <optional>
 #include <stdexcept>
 #include <utility>
@@ -26,8 +25,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr size_t kOutputChunk = 32768;
-constexpr size_t kLargestText = 1 << 20;
-constexpr size_t kNoLimit = std::numeric_limits<size_t>::max();
 
 /// A new file below a folder. It refuses every way out of that folder: absolute names, "..", symbolic links.
 class ContainedFile {
@@ -80,21 +77,18 @@ private:
 };
 
 bool extract(Unzipper& archive, const Unzipper::Entry& entry, const std::string& destination,
-             const std::string& password, size_t largest) {
+             const std::string& password) {
     ContainedFile file(destination, entry.name);
     if (!file.isOpen()) return false;
-    size_t size = 0; // the one that the archive names may be wrong
-    const bool copied = archive.read(entry, password, [&](const char* data, size_t length) {
-        size += length;
-        return size <= largest && file.write(data, length);
-    });
+    const bool copied = archive.read(
+        entry, password, [&](const char* data, size_t length) { return file.write(data, length); });
     if (file.close() && copied) return true;
     file.remove();
     return false;
 }
 
 bool extract(const std::string& name, const std::string& archivePath, const std::string& destination,
-             std::string& path, const std::string& password, size_t largest) {
+             std::string& path, const std::string& password) {
     Unzipper archive(archivePath);
     if (!archive.first()) return false;
     do {
@@ -102,7 +96,7 @@ bool extract(const std::string& name, const std::string& archivePath, const std:
         if (!entry) return false;
         if (entry->isFolder() || entry->name != name) continue;
         path = destination + "/" + entry->name;
-        return extract(archive, *entry, destination, password, largest);
+        return extract(archive, *entry, destination, password);
     } while (archive.next());
     return false;
 }
@@ -218,13 +212,7 @@ bool ArchiveUtils::getUnzippedFile(const std::string& name, const std::string& a
                                    const std::string& destination, std::string& path,
                                    const std::string& password) {
     FUNCLOG;
-    return extract(name, archivePath, destination, path, password, kNoLimit);
-}
-
-bool ArchiveUtils::getUnzippedText(const std::string& name, const std::string& archivePath,
-                                   const std::string& destination, std::string& path) {
-    FUNCLOG;
-    return extract(name, archivePath, destination, path, "", kLargestText);
+    return extract(name, archivePath, destination, path, password);
 }
 
 std::vector<std::string> ArchiveUtils::getFilesInDirectory(const std::string& directory) {

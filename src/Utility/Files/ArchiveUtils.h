@@ -29,11 +29,6 @@ public:
                                 const std::string& destination, std::string& path,
                                 const std::string& password);
 
-    /// Works like `getUnzippedFile`, for a text that is then read into memory: one of more than a mebibyte is
-    /// refused.
-    static bool getUnzippedText(const std::string& name, const std::string& archive,
-                                const std::string& destination, std::string& path);
-
     /// Returns the full paths of the folder's direct entries, except folders. When the folder cannot be read,
     /// it logs a warning and returns an empty list.
     static std::vector<std::string> getFilesInDirectory(const std::string& directory);

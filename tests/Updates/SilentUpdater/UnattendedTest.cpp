@@ -376,11 +376,13 @@ TEST_F(UnattendedTest, ADamagedArchiveLeavesTheScheduleAndIsReported) {
 }
 
 TEST_F(UnattendedTest, AnUpdateThatFindsNoRoomStaysInTheSchedule) {
-    const std::string archive = UpdateArchive::of(kPid, {{"usb", std::string(8 << 20, '\n')}}).write();
+    UpdateArchive content = UpdateArchive::of(kPid, {{"usb", std::string(8 << 20, '\n')}});
+    content.files["rules.json"].append(900'000, ' ');
+    const std::string archive = content.write();
     store({dueEntry("A", archive)});
     rlimit before{};
     getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit small{4 << 20, before.rlim_max};
+    const rlimit small{500'000, before.rlim_max};
     std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small); // as on a disk that is nearly full
     run(nullptr, kPid);
