@@ -179,7 +179,10 @@ std::optional<bool> DeviceMute::readAfterReport(const IHostCommand* command) {
         const bool isAnswered = command && command->getMute(muted) == DM_RESULT_SUCCESS;
         return isAnswered ? std::optional(muted) : std::nullopt;
     });
-    if (!answer) askAgain();
+    if (!answer) {
+        keyPressed(); // It tells of a change as well, and the state comes later.
+        askAgain();
+    }
     return answer;
 }
 

@@ -38,6 +38,7 @@ VirtualDevice::Description describe(B& builder) {
 class Headset : public AttachedDevice<> {
 public:
     using AttachedDevice::AttachedDevice;
+    ~Headset() { device.reset(); } // It may fire until then.
 
     /// Hands a report straight to the decoder, so that its events have come when this returns.
     std::string report(const Bytes& bytes) {
@@ -301,6 +302,26 @@ TEST_F(DeviceEventsTest, APressThatTheDeviceDidNotAnswerExplainsNoLaterOpening) 
     mute->linkChanged();
     ASSERT_TRUE(eventually([&] { return mute->known() == false; }));
     EXPECT_TRUE(mute->isLost());
+}
+
+TEST_F(DeviceEventsTest, AnOpeningThatTheDeviceReportedBeforeItAnswersIsTheUsers) {
+    B builder(0xFFA0, 3);
+    Headset headset(describe(builder.buttons(B::Input, 1, {0x9C, 0xB7}).buttons(B::Feature, 6, {0xB5})),
+                    [](VirtualDevice& unit) {
+                        unit.setFeature({6, 1});
+                    });
+    const auto mute = sharedByDevice<DeviceMute>(headset.device.get());
+    ASSERT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
+
+    headset.unit.setFeature({6, 0});
+    headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
+    headset.unit.send({1, 1});
+    headset.unit.send({1, 3});
+    ASSERT_EQ(headset.recorder.log.take(2), "talk 7; button 7") << "The change was decoded before.";
+    headset.unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Done);
+    ASSERT_EQ(mute->refresh(), DM_RESULT_SUCCESS);
+    EXPECT_EQ(mute->known(), false);
+    EXPECT_FALSE(mute->isLost());
 }
 
 TEST_F(DeviceEventsTest, ABatteryLevelThatCannotBeReadIsNotEmpty) {
