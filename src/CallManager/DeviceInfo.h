@@ -74,8 +74,8 @@ struct DeviceInfo {
     bool m_isVt6;
     bool m_isHid2;           ///< speaks the second protocol generation
     bool m_isMultiInterface; ///< several lines (desk phone, computer, mobile) on one base
-    bool m_wasMuted =
-        false; ///< when it was last told of or a call began there, unless it was opened here since
+    /// At the last event that told of its mute or when a call began on it, unless it was opened here since.
+    bool m_wasMuted = false;
     bool m_audioOff = false;
     int m_audioCommand = 0;        ///< the number of the last one when the call manager decided
     bool m_mayBeOpen = false;      ///< its audio was opened last, by a command or by the headset

@@ -42,12 +42,12 @@ public:
         const auto asked = [&](const char* what) { say("the product " + (what + device)); };
         // clang-format off
         switch (command) {
-        case OnHook:  asked("goes on hook");     end();       break;
+        case OnHook:  asked("goes on hook");     end();                               break;
         case OffHook: asked("goes off hook");    move({Ringing}, Connected, OffHook); break;
-        case Mute:    asked("mutes");            mute(true);  break;
-        case Unmute:  asked("unmutes");          mute(false); break;
-        case Hold:    asked("holds the call");   hold();      break;
-        case Resume:  asked("resumes the call"); resume();    break;
+        case Mute:    asked("mutes");            mute(true);                          break;
+        case Unmute:  asked("unmutes");          mute(false);                         break;
+        case Hold:    asked("holds the call");   hold();                              break;
+        case Resume:  asked("resumes the call"); resume();                            break;
         default:      say("the product sends the unknown command " + text);
         }
         // clang-format on

@@ -55,7 +55,7 @@ bool CCorvexZoom::OnSoftphoneAttach(int32_t& retryInterval) {
 void CCorvexZoom::OnSoftphoneDetach() {
     FUNCLOG;
     m_connector.reset();
-    m_answerPending = false;
+    m_incomingPending = false;
 }
 
 bool CCorvexZoom::RegisterAudioDevice() {
@@ -87,16 +87,16 @@ void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
     Corvex::CallID call(kCallId);
     switch (command) {
     case ZM_AUDIO_RINGING:
-        m_answerPending = true;
+        m_incomingPending = true;
         calls->incomingCall(&call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
         break;
     case ZM_AUDIO_OFF_HOOK:
         // An answered call may be one that the user has just ended at the headset. It must not begin anew.
-        m_answerPending = !m_answerPending;
-        m_answerPending ? calls->outgoingCall(&call, nullptr, ToHeadset) : calls->answeredCall(&call);
+        m_incomingPending = !m_incomingPending;
+        m_incomingPending ? calls->outgoingCall(&call, nullptr, ToHeadset) : calls->answeredCall(&call);
         break;
     case ZM_AUDIO_ON_HOOK:
-        m_answerPending = false;
+        m_incomingPending = false;
         calls->terminateCall(&call);
         break;
     case ZM_AUDIO_MUTE:
