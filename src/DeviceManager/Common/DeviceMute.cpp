@@ -180,7 +180,7 @@ std::optional<bool> DeviceMute::readAfterReport(const IHostCommand* command) {
         return isAnswered ? std::optional(muted) : std::nullopt;
     });
     if (!answer) {
-        keyPressed(); // It tells of a change as well, and the state comes later.
+        keyPressed(); // The report tells of a change, and its state comes later.
         askAgain();
     }
     return answer;

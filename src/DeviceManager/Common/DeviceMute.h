@@ -90,7 +90,8 @@ public:
     /// report counts. So an object that is late does not bring an older state back.
     void reported(bool muted);
     /// Asks the device for the state after the report that is being decoded; see `AnswerAfterReport`. Without
-    /// an answer it returns nothing, and the device is asked again.
+    /// an answer it returns nothing, the report counts as a press of the mute button, and the device is asked
+    /// again.
     std::optional<bool> readAfterReport(const IHostCommand* command);
     /// The device has reported only a press of its mute button, and cannot be asked: it has the other state
     /// now.
