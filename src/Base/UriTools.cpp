@@ -56,12 +56,20 @@ std::map<std::wstring, std::wstring> UriTools::ParseQuery(std::wstring uri, std:
 }
 
 std::string UriTools::HideUserInfo(std::string uri, const std::string& replacement) {
-    const size_t slashes = uri.find("//");
-    const size_t begin = slashes == std::string::npos ? 0 : slashes + 2;
     // The "@" may come after a "/", because people put passwords into addresses without escaping them.
     const size_t end = uri.rfind('@');
-    if (end != std::string::npos && end >= begin) uri.replace(begin, end + 1 - begin, replacement);
-    return uri;
+    if (end == std::string::npos) return uri;
+    const size_t colon = uri.find(':');
+    const bool hasScheme = colon < end && uri.compare(colon, 3, "://") == 0;
+    const size_t begin = hasScheme ? colon + 3 : 0;
+    return uri.replace(begin, end + 1 - begin, replacement);
+}
+
+std::string UriTools::HideUserInfoAndQuery(const std::string& uri) {
+    const size_t query = uri.find('?');
+    // Either the "@" belongs to the query, or the "?" to the password.
+    if (uri.find('@', query) != std::string::npos) return "***";
+    return HideUserInfo(uri.substr(0, query), "***@");
 }
 
 std::string UriTools::ReplaceWithSpaces(std::string& text) {

@@ -23,6 +23,9 @@ public:
     /// Returns the address for the log, with `replacement` in place of the "user:password@" before its host.
     /// When there is another "@" further on, everything up to it is replaced, the host too.
     static std::string HideUserInfo(std::string uri, const std::string& replacement);
+    /// Returns the address of a download for the log. Its query may hold a signature, and is left out. "***"
+    /// stands for an address in which the two cannot be told apart.
+    static std::string HideUserInfoAndQuery(const std::string& uri);
 
     /// Replaces every "%20" in `text` itself, and returns a copy of it.
     static std::string ReplaceWithSpaces(std::string& text);

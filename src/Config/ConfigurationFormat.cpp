@@ -299,8 +299,8 @@ std::string describe(const Configuration& configuration) {
     line("\tcurrentTtenantId = ",               server.currentTenantId);
     line("\ttenantToken = ",                    server.tenantToken.empty() ? "" : "<set>");
     line("\ttenantType = ",                     server.tenantType == TENANT_TYPE_CONSUMER ? "consumer" : "enterprise");
-    line("\tendUserEndpoint = ",                server.authInfo.endUserEndpoint);
-    line("\tloggingEndpoint = ",                server.authInfo.loggingEndpoint);
+    line("\tendUserEndpoint = ",                address(server.authInfo.endUserEndpoint));
+    line("\tloggingEndpoint = ",                address(server.authInfo.loggingEndpoint));
     line("\tvdiAuth = ",                        server.authInfo.vdiAuth);
     line("User Preferences:",                   "");
     line("\tenableCitrix = ",                   general.enableCitrix);

@@ -3,6 +3,7 @@
 #include "Api/Sessions/SoftphoneTable.h"
 #include "Api/Sessions/TesselUtils.h"
 #include "Base/TypeConverter.h"
+#include "Base/UriTools.h"
 #include "Config/ConfigurationManager.h"
 
 #include <algorithm>
@@ -199,7 +200,7 @@ bool ConfigurationManager::SetLDAPInfo(LDAPInfo info) {
     FUNCLOG;
     LOG_DEBUG("*** LDAP Details ***");
     LOG_DEBUG("Directory Service: " + info.mode);
-    LOG_DEBUG("Host Address: " + info.server);
+    LOG_DEBUG("Host Address: " + Corvex::UriTools::HideUserInfo(info.server, "***@"));
     LOG_DEBUG("Host Port: %d", info.port);
     LOG_DEBUG("Protocol Version: %d", info.version);
     LOG_DEBUG("SSL: %d", info.ssl);

@@ -70,6 +70,30 @@ TEST(UriTools, ParsesQueries) {
     EXPECT_EQ(before, L"/path");
 }
 
+TEST(UriTools, HidesWhatAnAddressKeepsSecret) {
+    // clang-format off
+    const struct {
+        const char* uri;
+        const char* withoutUserInfo;
+        const char* withoutBoth; ///< and without its query
+    } cases[] = {
+        {"smb://me:pw@server/share",          "smb://***@server/share",     "smb://***@server/share"},
+        {"https://me:p@/?w@host/a?sig=pw",    "https://***@host/a?sig=pw",  "***"},
+        {"https://host/a?me@home&sig=pw",     "https://***@home&sig=pw",    "***"},
+        {"https://me:pw@host/a?sig=pw",       "https://***@host/a?sig=pw",  "https://***@host/a"},
+        {"me:p//w@directory",                 "***@directory",              "***@directory"},
+        {R"(\\me:pw@server\share)",           R"(***@server\share)",        R"(***@server\share)"},
+        {"me:pw@server//share",               "***@server//share",          "***@server//share"},
+        {"https://host:80/a",                 "https://host:80/a",          "https://host:80/a"},
+        {"",                                  "",                           ""},
+    };
+    // clang-format on
+    for (const auto& [uri, withoutUserInfo, withoutBoth] : cases) {
+        EXPECT_EQ(UriTools::HideUserInfo(uri, "***@"), withoutUserInfo);
+        EXPECT_EQ(UriTools::HideUserInfoAndQuery(uri), withoutBoth);
+    }
+}
+
 TEST(Crypto, AnonymizesWithASalt) {
     const std::string abc = "ddaf35a193617abacc417349ae20413112e6fa4e89a97ea20a9eeee64b55d39a"
                             "2192992a274fc1a836ba3c23a3feebbd454d4423643ce80e2a9ac94fa54ca49f";

@@ -247,7 +247,11 @@ TEST_F(ConfigurationFilesTest, LogsNoSecrets) {
         R"({"clientMode": "DFU", "tenantToken": "s3cr3t", "networkShare": "smb://me:s3cr3t@server/share",
             "authUrl": "https://me:s3cr3t@cloud/auth"})",
         "");
-    manager->SetAuthInfo({.authToken = "s3cr3t", .refreshToken = "s3cr3t"});
+    manager->SetAuthInfo({.authToken = "s3cr3t",
+                          .refreshToken = "s3cr3t",
+                          .endUserEndpoint = "https://me:s3cr3t@user",
+                          .loggingEndpoint = "https://me:s3cr3t@log"});
+    manager->SetLDAPInfo({.server = "me:s3cr3t@directory"});
     std::string configuration;
     for (const std::string& message : log.messages()) {
         EXPECT_EQ(message.find("s3cr3t"), std::string::npos) << message;

@@ -108,6 +108,16 @@ TEST_F(LdapProviderTest, FallsBackToTheDefaultServer) {
     EXPECT_EQ(servers.configuredServer.server, L"ldap://localhost") << "from the user's domain";
 }
 
+TEST_F(LdapProviderTest, TellsNoPasswordOfTheServersAddress) {
+    const LogCapture log;
+    LDAPServersInformation servers;
+    LDAPAttributes attributes;
+    provider(L"me:open-sesame@127.0.0.1")->getUserAttributes(attributes, {}, &servers);
+    EXPECT_EQ(servers.configuredServer.server, L"ldap://***@127.0.0.1");
+    for (const std::string& message : log.messages())
+        EXPECT_EQ(message.find("open-sesame"), std::string::npos) << message;
+}
+
 TEST_F(LdapProviderTest, NamesAreNoPatternsAndCertificatesAreChecked) {
     for (const char* url : {"", "ldap://localhost"}) {
         EXPECT_EQ(find(url, "anna"), 1u);

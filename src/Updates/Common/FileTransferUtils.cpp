@@ -40,11 +40,6 @@ bool hasScheme(const std::string& url, std::string_view scheme) {
     return strncasecmp(url.c_str(), scheme.data(), scheme.size()) == 0;
 }
 
-/// Returns the address without the password and the query, which may hold a token.
-std::string forLog(const std::string& source) {
-    return UriTools::HideUserInfo(source.substr(0, source.find('?')), "***@");
-}
-
 /// A tenth of the free room is left to other programs.
 uint64_t roomFor(const fs::path& file) {
     std::error_code error;
@@ -265,8 +260,9 @@ FileTransferStatus DownloadFile(const std::string& source, const std::string& lo
     httpCode = answer.httpCode;
     curlCode = answer.curlCode;
     if (status != Done && status != AlreadyDownloaded)
-        LOG_ERROR("Could not fetch %s: status %d, HTTP code %ld, libcurl: %s", forLog(source).c_str(),
-                  static_cast<int>(status), httpCode, curl_easy_strerror(answer.curlCode));
+        LOG_ERROR("Could not fetch %s: status %d, HTTP code %ld, libcurl: %s",
+                  UriTools::HideUserInfoAndQuery(source).c_str(), static_cast<int>(status), httpCode,
+                  curl_easy_strerror(answer.curlCode));
     return status;
 }
 

@@ -75,7 +75,7 @@ const char* reasonOf(FileTransferStatus status) {
 }
 
 TestEnvironmentEntry tryDownload(const std::string& url, int64_t size, const std::function<bool()>& giveUp) {
-    const std::string element = withUrl("File Download", url.substr(0, url.find('?'))); // without a signature
+    const std::string element = "File Download (" + Corvex::UriTools::HideUserInfoAndQuery(url) + ")";
     long httpCode = 0, curlCode = 0;
     FileTransferStatus status = FileTransferStatus::Failed;
     if (std::string folder; Corvex::PathUtils::getUniqueTemporaryFolder(folder)) {

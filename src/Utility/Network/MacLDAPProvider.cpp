@@ -1,5 +1,6 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "Base/UriTools.h"
 #include "Utility/Network/ILDAPProvider.h"
 #include "Utility/Network/MacLdapProviderAPI.h"
 
@@ -24,6 +25,11 @@ std::string domainOf(const std::string& distinguishedName) {
     for (const std::string& part : splitDistinguishedName(distinguishedName))
         if (boost::istarts_with(part, kComponent)) domain.push_back(part.substr(kComponent.size()));
     return boost::join(domain, ".");
+}
+
+/// Returns the server's address as a log or the self-test may show it.
+std::string forLog(const std::string& server) {
+    return Corvex::UriTools::HideUserInfo(server, "***@");
 }
 
 struct UserGroups {
@@ -124,7 +130,7 @@ private:
         if (!servers) return;
         LDAPServerInformation& record = activeRecord(*servers);
         record.autodiscovered = m_host.empty();
-        record.server = m_isServerInfo ? wide(m_ldapUrl) : L"";
+        record.server = m_isServerInfo ? wide(forLog(m_ldapUrl)) : L"";
         record.port = m_isServerInfo ? m_port : kPort;
         record.domainController.clear();
         record.succeeded = true;
@@ -154,7 +160,7 @@ ILDAPProvider* LDAPProviderFactory::createLDAPProvider(const LDAPParams& params)
     LOG_DEBUG(
         "LDAPProviderFactory::createLDAPProvider factory, params values: Provider: %s, host: %s, port: %u, "
         "version: %d, secure: %s",
-        params.directoryType == 0 ? "Active Directory" : "OpenLDAP", utf8(params.host).c_str(), params.port,
-        params.version, params.secure ? "true" : "false");
+        params.directoryType == 0 ? "Active Directory" : "OpenLDAP", forLog(utf8(params.host)).c_str(),
+        params.port, params.version, params.secure ? "true" : "false");
     return new MacLDAPProvider(params);
 }

@@ -15,6 +15,10 @@
 #include "Utility/Files/ArchiveUtils.h"
 #include "Utility/Installation/PathUtils.h"
 
+#include <boost/algorithm/string/predicate.hpp>
+#include <json/reader.h>
+#include <json/writer.h>
+
 #include <algorithm>
 #include <fstream>
 #include <memory>
@@ -25,7 +29,7 @@ namespace {
 
 using Corvex::PathUtils;
 
-constexpr const char* kSecrets[] = {"authToken", "refreshToken", "tenantToken"};
+constexpr const char* kTokens[] = {"authToken", "refreshToken", "tenantToken"};
 
 // clang-format off
 constexpr std::pair<VersionType, const char*> kVersions[] = {
@@ -46,15 +50,40 @@ std::string restAnswer(const std::string& command) {
     return asLine(CRestHandler(getTesselRestAPI).ProcessRequest({"tesselapi/" + command}).value_or(""));
 }
 
+bool namesToken(const std::string& key) {
+    return std::ranges::any_of(kTokens, [&](const char* token) { return boost::icontains(key, token); });
+}
+
+/// Takes out the tokens, and what stands before the host in each address. In a file that is not sound, a
+/// quotation mark in a password may have cut an address before its host.
+void hideSecrets(Json::Value& value, bool isSound) {
+    if (value.isString()) {
+        const std::string text = value.asString();
+        const bool mayBeCut = !isSound && text.find(':') != text.npos;
+        value = mayBeCut ? "***" : Corvex::UriTools::HideUserInfo(text, "***@");
+    }
+    if (value.isObject())
+        for (const std::string& key : value.getMemberNames())
+            if (namesToken(key)) value.removeMember(key);
+    for (Json::Value& member : value)
+        hideSecrets(member, isSound);
+}
+
+/// Writes the file's content anew, since its escapes and comments may hold secrets too. A file with an error
+/// is shown up to there.
 std::string configurationFile(const std::string& heading, const std::wstring& path) {
     const std::string stars(20, '*');
-    std::string text = stars + "\n" + heading + "\n" + stars + "\n";
+    const std::string title = stars + "\n" + heading + "\n" + stars + "\n";
     std::ifstream file(utf8(path));
-    for (std::string line; std::getline(file, line);) {
-        if (std::ranges::none_of(kSecrets, [&](const char* key) { return line.find(key) != line.npos; }))
-            text += line + "\n";
-    }
-    return text;
+    if (!file) return title;
+    Json::CharReaderBuilder format;
+    format["collectComments"] = false;
+    Json::Value configuration;
+    const bool isSound = Json::parseFromStream(format, file, &configuration, nullptr);
+    hideSecrets(configuration, isSound);
+    Json::StreamWriterBuilder layout;
+    layout["emitUTF8"] = true;
+    return title + Json::writeString(layout, configuration) + "\n";
 }
 
 std::string pluginDirectory(const std::wstring& directory) {

@@ -9,7 +9,7 @@ class ISessionManager;
 namespace ClientHost {
 
 /// The text that tells support about this installation: configuration, plug-ins, devices and computer. It
-/// holds no token. The services are borrowed; what a null one would have told is left out.
+/// holds no token and no password. The services are borrowed; what a null one would have told is left out.
 class FullTesselProfile {
 public:
     FullTesselProfile(IDeviceManager* devices, ISessionManager* sessions,

@@ -30,7 +30,7 @@ struct Resource {
 };
 
 // clang-format off
-/// The address of a package may hold a password or a signature, so an offer is a secret answer.
+/// The address of a package or a share may hold a password or a signature, so an answer with one is secret.
 constexpr Resource kResources[] = {
     {ACOUSTIC_EVENTS,                 Api,     "/events/acousticLimiting"},
     {AUTH_TOKEN,                      AuthUrl, "/oauth/token?",             SignsIn | SecretAnswer},
@@ -56,8 +56,8 @@ constexpr Resource kResources[] = {
     {NON_CVX_DEVICE_EVENTS,           Api,     "/events/nonCvxDevice"},
     {TENANT_STREAMS,                  Api,     "/realtime/streams/tenant"},
     {CLIENT_PROFILE_THIRD_PARTY_APPS, Api,     "/clientProfiles/me/thirdPartyApps"},
-    {TENANT_CONFIG_UPDATES,           Api,     "/updates/tenantConfig"},
-    {TENANT_CONFIG,                   Api,     "/updates/tenantConfig",     SignsIn},
+    {TENANT_CONFIG_UPDATES,           Api,     "/updates/tenantConfig",     SecretAnswer},
+    {TENANT_CONFIG,                   Api,     "/updates/tenantConfig",     SignsIn | SecretAnswer},
     {CLIENT_PROFILE_LDAP,             Api,     "/clientProfiles/me/ldap"},
     {SOFTWARE_SETTINGS_UPDATES,       Api,     "/updates/softwareSettings"},
     {SOFTWARE_UPDATES,                Api,     "/updates/software?",        SecretAnswer},

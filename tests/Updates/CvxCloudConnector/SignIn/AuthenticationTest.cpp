@@ -332,6 +332,8 @@ TEST_F(AuthenticationTest, LogsNoSecret) {
     files.write(folder / "settings.json", R"({"type": "deviceSettings", "password": "open-sesame"})");
     files.write(folder / "firmware.json",
                 R"({"type": "firmware", "url": "https://user:open-sesame@host/a?signature=open-sesame"})");
+    files.write(folder / "tenant.json",
+                R"({"type": "tenantConfig", "settings": {"networkShare": "smb://me:open-sesame@server"}})");
     const LogCapture log;
     std::set<std::string> secrets{"open-sesame", "demo-token", StandInCloud::Options().clientSecret};
     {
@@ -339,6 +341,7 @@ TEST_F(AuthenticationTest, LogsNoSecret) {
         ASSERT_TRUE(client.signsIn());
         client.requester.SendRequest(DEVICE_SETTINGS_UPDATES, {}, {}, {}).wait();
         client.requester.SendRequest(FIRMWARE_UPDATES, {}, {}, {}).wait();
+        client.requester.SendRequest(TENANT_CONFIG_UPDATES, {}, {}, {}).wait();
         const std::string refused = client.configuration.GetAuthInfo().authToken;
         cloud->setFault(kPolicy, {403, StandInCloud::errorBody("IGNORED", "Invalid token: " + refused)});
         client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
