@@ -47,12 +47,12 @@ protected:
 
 TEST_F(TesselLogUtilsTest, CollectsWhatSupportNeeds) {
     for (const char* name : {"Tessel.log", "Tessel.log.1", "CVXCloudConnecto.log.1", "fwuapi.log.1",
-                             "notes.txt", "UsbTopology.txt", "Tessel.log.old/Tessel.log"})
+                             "notes.txt", "UsbTopology.txt", "Vigilo.log", "Tessel.log.old/Tessel.log"})
         write(logs / name, "old");
     fs::create_symlink("nowhere", logs / "Tessel.log.2");
     EXPECT_EQ(archived(false), (Names{"FullSystemInfo.txt", "Tessel.log"}));
     EXPECT_EQ(archived(true), (Names{"FullSystemInfo.txt", "UsbTopology.txt", "Tessel.log", "Tessel.log.1",
-                                     "CVXCloudConnecto.log.1"}));
+                                     "CVXCloudConnecto.log.1", "Vigilo.log"}));
     EXPECT_TRUE(Corvex::ArchiveUtils::getFileContents(logs / "UsbTopology.txt").starts_with("-----"));
 }
 

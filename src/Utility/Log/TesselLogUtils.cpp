@@ -34,6 +34,7 @@ constexpr const char* kAllLogs[] = {
     R"(FullSystemInfo.txt)",    R"(CVXCloudConnector*.log.*)",
     R"(DeviceManager*.log.*)",  R"(DFUManager*.log.*)",
     R"(SessionManager*.log.*)", R"(fwuapi\.log)",
+    R"(Vigilo.log.*)",
 };
 
 fs::path logFolder() {
