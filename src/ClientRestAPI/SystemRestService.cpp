@@ -7,6 +7,7 @@
 #include "Base/Crypto.h"
 #include "Base/TypeConverter.h"
 #include "Portico/LogWriter.h"
+#include "Updates/Common/CloudCommon.h"
 #include "Utility/Computer/SystemInfo.h"
 #include "Utility/Files/FileReplacement.h"
 #include "Utility/Installation/PathUtils.h"
@@ -128,14 +129,14 @@ Json::Value SystemRestService::info(const Fields&) {
     SystemInfo::getTesselVersion(version, "3.4");
     std::wstring system, systemVersion, clientId;
     SystemInfo::getOSInfo(system, systemVersion);
-    SystemInfo::getClientId(clientId, wide(server.defaultTenantId), false);
+    SystemInfo::getClientId(clientId, wide(server.defaultTenantId),
+                            wide(CloudCommon::getSystemIdFromCfg(m_configuration)), false);
     // clang-format off
     return object({
         {"version",     version},
         {"system",      utf8(systemVersion)},
         {"computer",    nameFrom(SystemInfo::getComputerName, preferences.anonymizeHostName, server.tenantToken)},
         {"user",        nameFrom(SystemInfo::getCurrentUserId, preferences.anonymizeDisplayName, server.tenantToken)},
-        {"is24Hour",    SystemInfo::getTimeFormat().find(L'H') != std::wstring::npos},
         {"clientId",    utf8(clientId)},
         {"managed",     m_cloud.isManaged()},
         {"canValidate", m_cloud.usesCloud()},

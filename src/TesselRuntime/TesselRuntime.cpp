@@ -18,6 +18,7 @@
 #include "TesselRuntime/CVXTaskManager.h"
 #include "TesselRuntime/CorvexAtriumAPI.h"
 #include "TesselRuntime/SoftwareCheckHandler.h"
+#include "Updates/Common/CloudCommon.h"
 #include "Updates/CvxCloudConnector/CloudConnector.h"
 #include "Updates/SilentUpdater/SilentUpdater.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
@@ -141,7 +142,8 @@ void logClientInfo(const Services& made) {
     std::wstring clientId;
     if (made.configurationManager) {
         const std::string tenant = made.configurationManager->GetServerInfo().defaultTenantId;
-        Corvex::SystemInfo::getClientId(clientId, wide(tenant), false);
+        const std::string systemId = CloudCommon::getSystemIdFromCfg(made.configurationManager.get());
+        Corvex::SystemInfo::getClientId(clientId, wide(tenant), wide(systemId), false);
     }
     std::string version;
     Corvex::SystemInfo::getTesselVersion(version, "3.4");

@@ -142,6 +142,13 @@ TEST_F(CloudCommandsTest, TheConnectionTellsHowThePollsGo) {
     EXPECT_EQ(api("updates/list")["checking"], false);
 }
 
+TEST_F(CloudCommandsTest, TheCloudKnowsTheClientIdThatThePageShows) {
+    install();
+    connect();
+    EXPECT_EQ(api("tessel/info")["clientId"],
+              cloud->requests("/oauth/token").back().parameters.at("username"));
+}
+
 TEST_F(CloudCommandsTest, AThemeOfTheCloudIsDownloaded) {
     installed.write(offers / "Sea waves.wav", "waves");
     offer("themes", R"("type": "soundscapeThemes", "themes": [

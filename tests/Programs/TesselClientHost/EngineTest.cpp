@@ -140,10 +140,20 @@ TEST_F(Engine, MovesOrDeletesOnlyAValidationReport) {
     EXPECT_EQ(ArchiveUtils::getFileContents(choice), "rows");
     EXPECT_FALSE(fs::exists(temporary));
     fs::remove(choice);
+
+    ASSERT_TRUE(Corvex::PathUtils::getUniqueTemporaryFolder(temporary));
+    choice = folder / "missing/report.csv";
+    std::ofstream(temporary + "/ExportedResults.csv") << "rows";
+    EXPECT_EQ(run("saveCloudValidationResults", "TempCSVFilePath=" + temporary + "/ExportedResults.csv"),
+              R"({ "status":"fail"})");
 }
 
-TEST_F(Engine, TheSupportArchiveDescribesTheDevicesAndHoldsNoToken) {
-    start("{\"clientMode\": \"XQ\",\n\"tenantToken\": \"secret-1\",\n\"tenantId\": \"neighbour\"}");
+TEST_F(Engine, TheSupportArchiveDescribesTheDevicesAndHoldsNoSecret) {
+    start(R"({"clientMode": "XQ", // smb://me:secret-0@former/share
+        "networkShare": "smb:\/\/me:secret-0\u0040server\/share", "formerTenantToken": "secret-0",
+        "tenantToken":
+            "secret-1",
+        "tenantId": "neighbour"})");
     IConfigurationManager* configuration = nullptr;
     ASSERT_EQ(getConfigManager(&configuration), 0);
     configuration->SetAuthInfo({.authToken = "secret-2", .refreshToken = "secret-3", .apiVersion = "6"});
@@ -158,18 +168,22 @@ TEST_F(Engine, TheSupportArchiveDescribesTheDevicesAndHoldsNoToken) {
     EXPECT_TRUE(ArchiveUtils::getUnzippedFile("UsbTopology.txt", choice, folder, file, ""));
     ASSERT_TRUE(ArchiveUtils::getUnzippedFile("FullSystemInfo.txt", choice, folder, file, ""));
     const std::string profile = ArchiveUtils::getFileContents(file);
-    for (const char* part : {"\nPID: 0x2ee\n", "neighbour", "\"apiVersion\"", "\nSettings\n{",
-                             "\"hostName\":", "\"appName\":\"Corvex Atrium\"", "Plugin State: \n{"})
+    for (const char* part :
+         {"\nPID: 0x2ee\n", "neighbour", "\"smb://***@server/share\"", "\"apiVersion\"", "\nSettings\n{",
+          "\"hostName\":", "\"appName\":\"Corvex Atrium\"", "Plugin State: \n{"})
         EXPECT_THAT(profile, HasSubstr(part));
     EXPECT_THAT(profile, Not(HasSubstr("secret-")));
     EXPECT_THAT(profile, Not(HasSubstr("lastReboot"))) << "that is for enterprise tenants";
 
     isUpdating = true;
+    installed.write(installed.userFile, R"({"apiVersion": "seven", "server": "me:secret-"4@directory"})");
     ASSERT_EQ(run("collectlog", "full=TRUE"), R"({ "status":"success"})");
     EXPECT_FALSE(ArchiveUtils::getUnzippedFile("UsbTopology.txt", choice, folder, file, ""));
     ASSERT_TRUE(ArchiveUtils::getUnzippedFile("FullSystemInfo.txt", choice, folder, file, ""));
     EXPECT_THAT(ArchiveUtils::getFileContents(file), HasSubstr("device info: \n====="))
         << "no device is asked during an update";
+    EXPECT_THAT(ArchiveUtils::getFileContents(file), HasSubstr("\"seven\"")) << "up to the error";
+    EXPECT_THAT(ArchiveUtils::getFileContents(file), Not(HasSubstr("secret-")));
 
     for (const fs::path& unwritable : {folder / "missing/logs.zip", folder}) {
         choice = unwritable;

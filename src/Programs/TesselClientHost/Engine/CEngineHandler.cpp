@@ -71,13 +71,14 @@ bool isValidationReport(const fs::path& file) {
            fs::canonical(file, error).parent_path().parent_path() == temporary;
 }
 
-void moveFile(const fs::path& from, const fs::path& to) {
+/// Returns whether it has succeeded. On another volume it makes a copy.
+bool moveFile(const fs::path& from, const fs::path& to) {
     std::error_code error;
     fs::rename(from, to, error);
-    if (error == std::errc::cross_device_link &&
-        fs::copy_file(from, to, fs::copy_options::overwrite_existing, error))
-        fs::remove(from, error);
+    if (error == std::errc::cross_device_link)
+        fs::copy_file(from, to, fs::copy_options::overwrite_existing, error);
     if (error) LOG_ERROR("The report could not be saved: " + error.message());
+    return !error;
 }
 
 void logMakerSays(const char* text) {
@@ -153,13 +154,12 @@ std::string CEngineHandler::saveCloudValidationResults(const PageRequest& reques
         return kCanceled;
     }
     const fs::path folder = fs::canonical(report).parent_path();
+    const std::string target = ShowFileDialog({false, Filters::Csv}, "dialogSaveReport");
+    const bool hasFailed = !target.empty() && !moveFile(report, target);
     std::error_code ignored;
-    if (const std::string target = ShowFileDialog({false, Filters::Csv}, "dialogSaveReport"); target.empty())
-        fs::remove(report, ignored);
-    else
-        moveFile(report, target);
+    fs::remove(report, ignored);
     fs::remove(folder, ignored);
-    return kCanceled;
+    return hasFailed ? kFail : kCanceled;
 }
 
 std::string CEngineHandler::CollectLog(const PageRequest& request) {

@@ -160,6 +160,20 @@ TEST_F(PageOnASmallScreen, FitsAndNeverScrollsSideways) {
     }
 }
 
+/// An administrator has named a network share, so the page tells when it was read.
+struct PageOfAGerman : Page {
+    PageOfAGerman() {
+        setenv("LANG", "de_DE.UTF-8", true);
+        std::ofstream(program.contents() / "Frameworks/Tesselkit.framework/Resources/Tessel.config")
+            << R"({"clientMode": "XQ", "networkShare": "/tmp"})";
+    }
+};
+
+TEST_F(PageOfAGerman, TellsTheTimeInTheUsersWay) {
+    click("show-support");
+    EXPECT_TRUE(program.pageComesTo(R"(/\d, \d\d:\d\d$/m.test(document.body.innerText))"));
+}
+
 TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
     picture("headsets-none");
     VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);

@@ -24,7 +24,8 @@ async function collectLogs(full) {
 }
 
 async function saveValidation() {
-  await engine('saveCloudValidationResults', await api('tessel/createCSVTempFile'));
+  const { status } = await engine('saveCloudValidationResults', await api('tessel/createCSVTempFile'));
+  if (status === 'fail') notify(text('resultsNotSaved'), 'bad');
 }
 
 /** Versions, the support archive and, in a managed client, the state of the link to the cloud. */
@@ -49,14 +50,14 @@ export class SupportView extends View {
       group(text('supportArchive'), ['short', 'full'].map((kind) =>
         row({ label: text(`logs.${kind}`), help: text(`logs.${kind}Help`) }, isCollectingLogs ? spinner()
           : button('save', () => collectLogs(kind === 'full'), { id: `logs-${kind}`, subject: text(`logs.${kind}`) })))),
-      connection && this.#drawConnection(connection, about),
+      connection && this.#drawConnection(connection),
       validation && this.#drawValidation(validation),
     ];
   }
 
-  #drawConnection({ cloud, authenticated, lastPollTime, nextPollTime, lastPollSucceeded }, { is24Hour }) {
+  #drawConnection({ cloud, authenticated, lastPollTime, nextPollTime, lastPollSucceeded }) {
     const time = (milliseconds) => milliseconds > 0 &&
-      new Date(milliseconds).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short', hour12: !is24Hour });
+      new Date(milliseconds).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
     return group(text('management'),
       cloud && row({ label: text('cloud') },
         authenticated ? badge(text('signedIn'), 'good', 'check') : badge(text('notSignedIn'), 'bad', 'warning')),
