@@ -213,8 +213,10 @@ void DesktopSession::startCloudConnector() {
 
 void DesktopSession::startMenus() {
     const QString about = QString::fromStdWString(m_menuHandler.GetString("menuAboutApp"));
+    const QString support = QString::fromStdWString(m_menuHandler.GetString("supportTitle"));
     const QString quit = QString::fromStdWString(m_menuHandler.GetString("menuQuitApp"));
-    QMetaObject::invokeMethod(&m_window, [=, this] { m_window.setMainMenu(about, quit, m_menuHandler); });
+    QMetaObject::invokeMethod(&m_window,
+                              [=, this] { m_window.setMainMenu(about, support, quit, m_menuHandler); });
     if (ICorvexAtriumAPI* const api = getCorvexAtriumAPI())
         m_trayMenu->Init({service(getDeviceManager), service(getSessionManager),
                           service(getSessionManagerInt), m_configuration, api->getUpdateNotifier(),

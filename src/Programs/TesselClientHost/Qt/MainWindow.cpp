@@ -75,12 +75,14 @@ void MainWindow::closeBrowsers() {
     hide();
 }
 
-void MainWindow::setMainMenu(const QString& about, const QString& quit, MenuHandler& handler) {
+void MainWindow::setMainMenu(const QString& about, const QString& support, const QString& quit,
+                             MenuHandler& handler) {
     QMenu* const menu = menuBar()->addMenu(QApplication::applicationName());
     menu->addAction(about, [&handler] { handler.ShowAboutAtriumPage(); });
+    menu->addAction(support, [&handler] { handler.OnSupport(); });
     menu->addSeparator();
     menu->addAction(quit, QKeySequence("Ctrl+Q"), [&handler] { handler.OnQuit(); });
-    // While a firmware update runs, the handler ignores both.
+    // While a firmware update runs, the handler ignores them.
     const auto enable = [menu](bool isEnabled) {
         for (QAction* const action : menu->actions())
             action->setEnabled(isEnabled);

@@ -31,7 +31,7 @@ public:
     void openPage(PageBridge& bridge);
     /// Deletes the pop-ups and then the main browser.
     void closeBrowsers();
-    void setMainMenu(const QString& about, const QString& quit, MenuHandler& handler);
+    void setMainMenu(const QString& about, const QString& support, const QString& quit, MenuHandler& handler);
 
     void bringToFront() override;
     void runScript(const std::string& script) override;

@@ -382,7 +382,9 @@ TEST_F(Session, ThePageReachesTheFrameworkAndNoFrameDoes) {
     EXPECT_EQ(program.quit(), 0);
 }
 
-TEST_F(Session, AReadyPageBringsTheMenuThatQuits) {
+TEST_F(Session, AReadyPageBringsTheMenu) {
+    std::ofstream(program.contents() / "Frameworks/Tesselkit.framework/Resources/Tessel.prop", std::ios::app)
+        << "supportHost=help.example\n";
     program.startTray();
     program.start({"-language=fr-FR"});
     EXPECT_EQ(program.evaluate("fetch('/engineapi/language').then(answer => answer.json())"),
@@ -390,6 +392,15 @@ TEST_F(Session, AReadyPageBringsTheMenuThatQuits) {
     program.evaluate(
         R"(fetch('/engineapi/localizedstrings', {method: 'POST', body: '{"menuQuitApp": "Quitter"}'}))");
     program.evaluate("fetch('/engineapi/uiIsReady')");
+    program.evaluate("window.EngineAPI = {fireCommand: (name, address) => window.address = address}");
+    EXPECT_TRUE(patiently([&] {
+        program
+            .startBeside({"sh", "-c",
+                          "xdotool search --name '^Test page$' mousemove --window %1 40 10 click 1 sleep 0.3 "
+                          "key Down Down Return"})
+            ->wait();
+        return program.evaluate("window.address") == "exthttp://help.example/us/support/";
+    }));
     EXPECT_TRUE(patiently([&] {
         program.press("^Test page$", "ctrl+q");
         return !program.process().isRunning();
