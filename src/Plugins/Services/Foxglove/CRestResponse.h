@@ -13,7 +13,7 @@ public:
         REST_ERROR_SESSION = 1,  ///< no or an unknown session, or no device uid
         REST_ERROR_COMMAND = 2,  ///< the framework refused or is not there; the code is its result, or -1
         REST_ERROR_PLUGIN = 3,   ///< the client's state could not be set; the code is the framework's result
-        REST_ERROR_ARGUMENT = 5, ///< a missing or invalid argument
+        REST_ERROR_ARGUMENT = 5, ///< a missing or invalid argument, or a locked preference
     };
 
     CRestError(RestErrorType type, std::string description, int errorCode)

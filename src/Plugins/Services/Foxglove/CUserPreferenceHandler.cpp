@@ -1,4 +1,6 @@
 #include "Api/Calls/IUserPreference.h"
+#include "Api/Configuration/IConfigurationManager.h"
+#include "Api/TesselRuntime.h"
 #include "Base/TypeConverter.h"
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
 #include "Plugins/Services/Foxglove/Services.h"
@@ -16,6 +18,20 @@ IUserPreference& preferences() {
     return *preference;
 }
 
+template <typename T>
+using Stored = SingleUserPref<T> UserPreferenceConfig::*;
+
+/// Returns the preferences for a change of the one that the configuration keeps in `stored`. Fails the
+/// request when an administrator has locked it.
+template <typename T>
+IUserPreference& preferencesToChange(Stored<T> stored) {
+    IConfigurationManager* configuration = nullptr;
+    if (stored && getConfigManager(&configuration) == 0 &&
+        (configuration->GetUserPreferences().*stored).locked)
+        failRequest(CRestError::REST_ERROR_ARGUMENT, "An administrator has locked this preference");
+    return preferences();
+}
+
 /// Each of the three row types describes a preference: the command that reads it and the command that sets
 /// it.
 struct TextPreference {
@@ -26,6 +42,7 @@ struct TextPreference {
     const char* setDescription;
     const char* parameter;
     void (IUserPreference::*set)(const wchar_t*);
+    Stored<std::string> stored; ///< null for one that no file holds
 };
 struct FlagPreference {
     const char* getName;
@@ -35,6 +52,7 @@ struct FlagPreference {
     const char* setDescription;
     const char* parameter;
     void (IUserPreference::*set)(bool);
+    Stored<bool> stored;
 };
 struct SoftphonePreference {
     const char* getName;
@@ -44,23 +62,24 @@ struct SoftphonePreference {
     const char* setDescription;
     const char* unknownName; ///< the error text
     void (IUserPreference::*set)(int32_t);
+    Stored<int32_t> stored;
 };
 
 // clang-format off
 constexpr TextPreference kTexts[] = {
-    {"GetMediaPlayerActionIncomingCall", "getMediaPlayerActionIncomingCall", &IUserPreference::getMediaPlayerActionIncomingCall, "SetMediaPlayerActionIncomingCall", "setMediaPlayerActionIncomingCall", "actionIncoming", &IUserPreference::setMediaPlayerActionIncomingCall},
-    {"GetMediaPlayerActionEndedCall",    "getMediaPlayerActionEndedCall",    &IUserPreference::mediaPlayerActionCallEnded,       "SetMediaPlayerActionEndedCall",    "setMediaPlayerActionEndedCall",    "actionEnded",    &IUserPreference::setMediaPlayerActionCallEnded},
-    {"GetDonAction",                     "getDonAction",                     &IUserPreference::getDonAction,                     "SetDonAction",                     "setDonAction",                     "donAction",      &IUserPreference::setDonAction},
-    {"GetDoffAction",                    "getDoffAction",                    &IUserPreference::getDoffAction,                    "SetDoffAction",                    "setDoffAction",                    "doffAction",     &IUserPreference::setDoffAction},
+    {"GetMediaPlayerActionIncomingCall", "getMediaPlayerActionIncomingCall", &IUserPreference::getMediaPlayerActionIncomingCall, "SetMediaPlayerActionIncomingCall", "setMediaPlayerActionIncomingCall", "actionIncoming", &IUserPreference::setMediaPlayerActionIncomingCall, &UserPreferenceConfig::incomingCall},
+    {"GetMediaPlayerActionEndedCall",    "getMediaPlayerActionEndedCall",    &IUserPreference::mediaPlayerActionCallEnded,       "SetMediaPlayerActionEndedCall",    "setMediaPlayerActionEndedCall",    "actionEnded",    &IUserPreference::setMediaPlayerActionCallEnded,    &UserPreferenceConfig::callEnded},
+    {"GetDonAction",                     "getDonAction",                     &IUserPreference::getDonAction,                     "SetDonAction",                     "setDonAction",                     "donAction",      &IUserPreference::setDonAction,                     nullptr},
+    {"GetDoffAction",                    "getDoffAction",                    &IUserPreference::getDoffAction,                    "SetDoffAction",                    "setDoffAction",                    "doffAction",     &IUserPreference::setDoffAction,                    nullptr},
 };
 constexpr FlagPreference kFlags[] = {
-    {"GetAutoPresence", "getAutoPresence", &IUserPreference::getAutoPresence, "SetAutoPresence", "setAutoPresence", "autoPresence", &IUserPreference::setAutoPresence},
-    {"GetKeepLinkUp",   "getKeepLinkUp",   &IUserPreference::getKeepLinkUp,   "SetKeepLinkUp",   "setKeepLinkUp",   "keepLinkUp",   &IUserPreference::setKeepLinkUp},
-    {"GetRingPCAndHS",  "getRingPCAndHS",  &IUserPreference::getRingPCAndHS,  "SetRingPCAndHS",  "setRingPCAndHS",  "ringPcAndHS",  &IUserPreference::setRingPCAndHS},
+    {"GetAutoPresence", "getAutoPresence", &IUserPreference::getAutoPresence, "SetAutoPresence", "setAutoPresence", "autoPresence", &IUserPreference::setAutoPresence, &UserPreferenceConfig::autoPresence},
+    {"GetKeepLinkUp",   "getKeepLinkUp",   &IUserPreference::getKeepLinkUp,   "SetKeepLinkUp",   "setKeepLinkUp",   "keepLinkUp",   &IUserPreference::setKeepLinkUp,   &UserPreferenceConfig::keepLinkUp},
+    {"GetRingPCAndHS",  "getRingPCAndHS",  &IUserPreference::getRingPCAndHS,  "SetRingPCAndHS",  "setRingPCAndHS",  "ringPcAndHS",  &IUserPreference::setRingPCAndHS,  &UserPreferenceConfig::ringPCAndHeadset},
 };
 constexpr SoftphonePreference kSoftphones[] = {
-    {"GetDefaultSoftPhone",         "Default Softphone",        [](IUserPreference& preference) { return preference.getDefaultSoftphone(); },         "SetDefaultSoftPhone",         "setDefaultSoftphone",         "Error setting DeafultSoftPhone",         &IUserPreference::setDefaultSoftphone},
-    {"GetEscalateToVoiceSoftPhone", "EscalateToVoiceSoftPhone", [](IUserPreference& preference) { return preference.getEscalateToVoiceSoftPhone(); }, "SetEscalateToVoiceSoftPhone", "setEscalateToVoiceSoftPhone", "Error setting EscalateToVoiceSoftPhone", &IUserPreference::setEscalateToVoiceSoftPhone},
+    {"GetDefaultSoftPhone",         "Default Softphone",        [](IUserPreference& preference) { return preference.getDefaultSoftphone(); },         "SetDefaultSoftPhone",         "setDefaultSoftphone",         "Error setting DeafultSoftPhone",         &IUserPreference::setDefaultSoftphone,         &UserPreferenceConfig::defaultSoftPhone},
+    {"GetEscalateToVoiceSoftPhone", "EscalateToVoiceSoftPhone", [](IUserPreference& preference) { return preference.getEscalateToVoiceSoftPhone(); }, "SetEscalateToVoiceSoftPhone", "setEscalateToVoiceSoftPhone", "Error setting EscalateToVoiceSoftPhone", &IUserPreference::setEscalateToVoiceSoftPhone, &UserPreferenceConfig::etvSoftphone},
 };
 // clang-format on
 
@@ -80,7 +99,7 @@ TextSerializablePtr getSoftphone(const SoftphonePreference& preference) {
 }
 
 TextSerializablePtr setSoftphone(const SoftphonePreference& preference, const Http::Request& request) {
-    IUserPreference& all = preferences();
+    IUserPreference& all = preferencesToChange(preference.stored);
     required(request, "name");
     int32_t id = 0;
     if (plugin().sessionManagerInt().GetPluginId(id, wideParameter(request, "name")) != SM_RESULT_SUCCESS)
@@ -104,7 +123,7 @@ std::vector<SubHandlers> subHandlers() {
             return succeed(REST_TYPE_STRING, std::wstring((preferences().*each.get)()), each.getDescription);
         });
         add(each.setName, each.setDescription, [&each](const Http::Request& request) {
-            IUserPreference& all = preferences();
+            IUserPreference& all = preferencesToChange(each.stored);
             (all.*each.set)(wide(required(request, each.parameter)).c_str());
             return succeed(REST_TYPE_BOOL, true, each.setDescription);
         });
@@ -114,7 +133,7 @@ std::vector<SubHandlers> subHandlers() {
             return succeed(REST_TYPE_BOOL, (preferences().*each.get)(), each.getDescription);
         });
         add(each.setName, each.setDescription, [&each](const Http::Request& request) {
-            IUserPreference& all = preferences();
+            IUserPreference& all = preferencesToChange(each.stored);
             (all.*each.set)(isTrue(required(request, each.parameter)));
             return succeed(REST_TYPE_BOOL, true, each.setDescription);
         });

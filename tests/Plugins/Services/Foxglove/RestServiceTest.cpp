@@ -1,6 +1,7 @@
 // labels: threads
 // The web service in a running framework, used by other programs and by virtual headsets.
 #include "Api/Calls/Contact.h"
+#include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/TesselRuntime.h"
 #include "Plugins/Services/Foxglove/CPluginInterface.h"
@@ -168,6 +169,32 @@ TEST_F(RestService, ClientsAreToldApartByTheirNames) {
     for (const char* command :
          {"DeviceServices/Release?sess=My+App", "SessionManager/UnRegister?name=My+App"})
         EXPECT_EQ(rest.result(command), "true") << command;
+}
+
+TEST_F(RestService, APreferenceThatAnAdministratorHasLockedStays) {
+    // clang-format off
+    const std::tuple<UserPrefId, std::string, std::string> cases[] = {
+        {USER_PREF_DEFAULT_SOFTPHONE,   "DefaultSoftPhone",              "name=Zoom"},
+        {USER_PREF_ETV_SOFTPHONE,       "EscalateToVoiceSoftPhone",      "name=Zoom"},
+        {USER_PREF_KEEP_LINK_UP,        "KeepLinkUp",                    "keepLinkUp=true"},
+        {USER_PREF_RING_PC_AND_HEADSET, "RingPCAndHS",                   "ringPcAndHS=true"},
+        {USER_PREF_AUTO_PRESENCE,       "AutoPresence",                  "autoPresence=true"},
+        {USER_PREF_INCOMING_CALL,       "MediaPlayerActionIncomingCall", "actionIncoming=Mute"},
+        {USER_PREF_CALL_ENDED,          "MediaPlayerActionEndedCall",    "actionEnded=Unmute"},
+    };
+    // clang-format on
+    IConfigurationManager* configuration = nullptr;
+    ASSERT_EQ(getConfigManager(&configuration), 0);
+    for (const auto& [id, name, change] : cases) {
+        const std::string get = "UserPreference/Get" + name, set = "UserPreference/Set" + name + "?" + change;
+        configuration->SetUserPreferences({AnyUserPref{.id = id, .action = USER_PREF_LOCK}});
+        const std::string before = rest.result(get);
+        EXPECT_THAT(rest.ask(set), HasSubstr("\"isError\":true")) << name;
+        EXPECT_EQ(rest.result(get), before);
+        configuration->SetUserPreferences({AnyUserPref{.id = id, .action = USER_PREF_UNLOCK}});
+        EXPECT_EQ(rest.result(set), "true");
+        EXPECT_NE(rest.result(get), before);
+    }
 }
 
 TEST_F(RestService, ALinkOfAnotherSiteRunsNothing) {
