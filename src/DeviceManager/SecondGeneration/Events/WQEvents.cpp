@@ -30,17 +30,13 @@ constexpr uint16_t kHeadsetEvents[] = {0x0200, 0x040A, 0x0816, 0x0A1C};
 /// The settings that only a present headset knows: its wearing state and its battery.
 constexpr uint16_t kHeadsetSettings[] = {0x0202, 0x0A1A};
 
-/// The events that only tell that a setting has changed.
-// clang-format off
+/// The events that only tell that a setting has changed. Most have the id under which it is written, which is
+/// 0 for a setting that has none.
 constexpr uint16_t kSettingEvents[] = {
-    0x0204, 0x0208, 0x020C, 0x0210, 0x0216, 0x021B,
-    0x0400, 0x0401, 0x0403, 0x0404, 0x0405, 0x0407, 0x0408, 0x040B, 0x040C, 0x0410, 0x0411,
-    0x0800, 0x0804,
-    0x0A08, 0x0A0C, 0x0A12, 0x0A16, 0x0A20, 0x0A2E, 0x0A32,
-    0x0F02, 0x0F04, 0x0F06, 0x0F08, 0x0F0A, 0x0F0C, 0x0F0E, 0x0F10, 0x0F15, 0x0F16, 0x0F18, 0x0F19, 0x0F1B,
-    0x0F1D, 0x0F1F, 0x0F3A, 0x0F3B, 0x0F3C,
+#define SETTING(id, ID, name, group, Type, code, ...) code,
+#include "Api/Settings/DeviceSettingList.inc"
+    0x0800, 0x0A08, 0x0A12, 0x0A16, 0x0F02, 0x0F04, 0x0F06,
 };
-// clang-format on
 
 /// Returns the elements from `first` on, or nothing when one is missing or of another type.
 template <typename... Types>
@@ -300,7 +296,7 @@ void BaseDeviceEvents2::WQEvents::dispatchEvent() {
     const uint16_t id = m_packet.getId();
     for (const auto& [event, step] : kEvents)
         if (event == id) return (this->*step)();
-    if (std::ranges::count(kSettingEvents, id) != 0) HandleWQSettingsEventNotification();
+    if (id != 0 && std::ranges::count(kSettingEvents, id) != 0) HandleWQSettingsEventNotification();
 }
 
 /// Each port has four elements: its number, its call status, the caller id and a second text.

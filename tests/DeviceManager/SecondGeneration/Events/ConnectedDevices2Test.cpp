@@ -265,6 +265,12 @@ TEST_F(ConnectedDevices2Test, AChildHasSettingsAndEventsOfItsOwn) {
 
     unit->wq().sendEvent(0x0F08, {1});
     EXPECT_EQ(children.log.take(1), "changed " + std::to_string(VirtualWqDevice::kProductId));
+    const std::pair<uint16_t, Bytes> changes[] = {
+        {0x0218, {1}}, {0x0409, {1}}, {0x0A24, {1}}, {0x0E1A, {4, 7}}, {0x0F2E, {1}}};
+    for (const auto& [event, value] : changes) {
+        unit->wq().sendEvent(event, value, kHeadsetAddress);
+        EXPECT_EQ(headsetEvents.log.take(1), "changed 3097") << std::hex << event;
+    }
 }
 
 TEST_F(ConnectedDevices2Test, ThePhoneRingsIsAnsweredAndEnds) {
