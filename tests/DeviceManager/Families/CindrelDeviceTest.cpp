@@ -153,6 +153,10 @@ TEST_F(Cindrel5, talkWithADialTone) {
     EXPECT_EQ(press(), "talk 7; button 7") << "and the rest of the report does not count";
     command.registerCommand(REGISTRATION_EXSIGNCM);
     EXPECT_EQ(press(), "button 15");
+    command.setRing(true);
+    EXPECT_EQ(press(), "talk 7; button 7");
+    command.setRing(false);
+    EXPECT_EQ(press(), "button 15");
     command.setVOIPCallActive(true);
     EXPECT_EQ(press(), "talk 7; button 7");
     unit.setFeature({0xD8, 0});

@@ -64,6 +64,15 @@ DMResult Cindrel5Command::getVersion(VersionType type, wchar_t* text, uint32_t l
     });
 }
 
+DMResult Cindrel5Command::setRing(bool on) {
+    m_isRinging = on;
+    return BaseHostCommand::setRing(on);
+}
+
+bool Cindrel5Command::checkCallActive() const {
+    return m_isRinging || BaseHostCommand::checkCallActive();
+}
+
 bool Cindrel5Command::isSupported(FeatureType feature) const {
     FUNCLOG;
     switch (feature) {

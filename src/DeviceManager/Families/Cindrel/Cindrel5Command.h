@@ -2,6 +2,8 @@
 
 #include "DeviceManager/FirstGeneration/BaseHostCommand.h"
 
+#include <atomic>
+
 /// The later USB adapter, with the whole first-generation protocol. Its volumes are off or low: the standard
 /// level is written and read as low.
 class Cindrel5Command final : public BaseHostCommand {
@@ -10,6 +12,9 @@ public:
 
     DMResult getVersion(VersionType type, wchar_t* text, uint32_t length) const override;
     bool isSupported(FeatureType feature) const override;
+    DMResult setRing(bool on) override;
+    /// Returns true also while a call rings. The talk button answers it then, and gives no dial tone.
+    bool checkCallActive() const override;
 
     // The setters return DM_RESULT_FAIL whenever the present value cannot be read.
     DMResult getVOIPBandwidth(AudioBandwidth& value) const override;
@@ -35,4 +40,6 @@ public:
 private:
     /// Changes a feature value: keeps the bits in the mask `kept`, clears the others, and then sets `bits`.
     DMResult writeBits(uint16_t usage, uint32_t kept, uint32_t bits);
+
+    std::atomic<bool> m_isRinging = false;
 };
