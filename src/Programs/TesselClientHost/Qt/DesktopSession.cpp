@@ -43,6 +43,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
+/// At a login the desktop may start this program before its tray.
+constexpr auto kLongestWaitForTray = 10s;
+
 /// Qt and the browser get none of the program's arguments: they would read them as switches of their own.
 class ClientApplication final : public QApplication {
 public:
@@ -148,7 +151,12 @@ DesktopSession::DesktopSession(const CommandLine& commandLine)
     m_worker.post([this] { useFramework(); });
     m_worker.post([this] { m_frameworkStart.count_down(); });
     m_worker.post([this] { loadPlugins(); });
-    if (!commandLine.HasSwitch("min") || !QSystemTrayIcon::isSystemTrayAvailable()) m_window.show();
+    if (!commandLine.HasSwitch("min"))
+        m_window.show();
+    else
+        QTimer::singleShot(kLongestWaitForTray, &m_window, [this] {
+            if (!QSystemTrayIcon::isSystemTrayAvailable()) m_window.show();
+        });
 }
 
 DesktopSession::~DesktopSession() {

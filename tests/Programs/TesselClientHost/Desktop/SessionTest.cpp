@@ -341,6 +341,19 @@ TEST_F(Session, WithATrayTheWindowStartsHiddenAndOutlivesItsClosing) {
     EXPECT_EQ(program.quit(), 0);
 }
 
+/// At a login the panel may start after the program.
+TEST_F(Session, AHiddenStartWaitsForATrayBeforeItShowsTheWindow) {
+    program.start({"-min"});
+    EXPECT_TRUE(patiently([&] { return program.hasWindow("^Test page$"); }));
+    EXPECT_EQ(program.quit(), 0);
+
+    const auto panel = program.startBeside({"sh", "-c", "sleep 2; exec trayer --edge top"});
+    program.start({"-min"});
+    std::this_thread::sleep_for(std::chrono::seconds(11));
+    EXPECT_FALSE(program.hasWindow("^Test page$"));
+    EXPECT_EQ(program.quit(), 0);
+}
+
 TEST_F(Session, ThePageReachesTheFrameworkAndNoFrameDoes) {
     ASSERT_EQ(exitCodeOf(*program.startBeside(
                   {"localedef", "-i", "de_DE", "-f", "UTF-8", program.home() / "de_DE.UTF-8"})),
