@@ -376,7 +376,9 @@ Json::Value DeviceRestService::visitModule(const DeviceFacts& device, const Modu
 
         const std::lock_guard lock(m_mutex);
         KnownModuleSettings& known = m_modules[productId];
-        known.state = succeeded ? State::Ready : State::Failed;
+        known.state = succeeded                       ? State::Ready
+                      : result == DM_RESULT_NOT_FOUND ? State::NoKeyMap
+                                                      : State::Failed;
         if (succeeded)
             for (const auto& [name, value] : values)
                 known.values[name] = value;

@@ -49,6 +49,7 @@ constexpr struct {
     {SETTING_AUDIO_BANDWIDTH_MOBILE,     "stereo"},
     {SETTING_AUDIO_BANDWIDTH_MOBILE,     "widebandStereo"},
     {SETTING_TWA_PERIOD,                 "off"},
+    {SETTING_DEFAULT_LINE_TYPE,          "mobile",                 ProductSet::kGorvath},
     {SETTING_VOLUME_CONTROL_ORIENTATION, "unknown"},
     {SETTING_DAISY_CHAIN_AUDIO,          "unknown"},
     {SETTING_RING_TONE_VOLUME_VOIP,      "standard",               ProductSet::kWithoutStandardVolume},
@@ -231,7 +232,7 @@ void KnownSettings::remove(NDevSettingId id) {
 }
 
 Json::Value KnownModuleSettings::describe() const {
-    constexpr const char* kStateNames[] = {"unread", "reading", "ready", "failed"};
+    constexpr const char* kStateNames[] = {"unread", "reading", "ready", "failed", "noKeyMap"};
     return object({{"state", kStateNames[static_cast<int>(state)]},
                    {"settings", arrayOf(values, describeModuleSetting)}});
 }

@@ -35,7 +35,7 @@ private:
 
 /// The settings in the Bluetooth module's own store, by the names and texts of `HCISettingsCoordinator`.
 struct KnownModuleSettings {
-    enum class State { Unread, Reading, Ready, Failed };
+    enum class State { Unread, Reading, Ready, Failed, NoKeyMap };
 
     State state = State::Unread;
     std::map<std::string, std::string> values;

@@ -264,10 +264,13 @@ TEST(SettingsToRead, SilenceLosesNothingAndAQuestionThatIsNeverAnsweredIsGivenUp
 TEST(KnownSettings, OnlyWhatTakesEffectIsOffered) {
     constexpr int kWithoutVoiceAlert = 0xAF0E;
     constexpr int kOffOrLow = 0x0413;
+    constexpr int kWithoutMobileLine = 0x0412;
     // clang-format off
     const struct { int id; const char* value; std::vector<std::string> offered; int productId = kHeadset; } cases[] = {
         {SETTING_AUDIO_BANDWIDTH_VOIP,       "stereo",       {"narrowband", "wideband"}},
         {SETTING_TWA_PERIOD,                 "off",          {"2", "4", "6", "8"}},
+        {SETTING_DEFAULT_LINE_TYPE,          "voip",         {"pstn", "voip", "mobile"}},
+        {SETTING_DEFAULT_LINE_TYPE,          "voip",         {"pstn", "voip"}, kWithoutMobileLine},
         {SETTING_DAISY_CHAIN_AUDIO,          "unknown",      {"party", "stereo"}},
         {SETTING_VOLUME_CONTROL_ORIENTATION, "unknown",      {"right", "left"}},
         {SETTING_VOLUME_CONTROL_ORIENTATION, "leftRight",    {"leftRight", "leftRightSwapped"}},

@@ -398,10 +398,12 @@ protected:
 
 TEST_F(ModuleSettingsApiTest, ThePageReadsAndChangesASetting) {
     linkDevicePlugins();
-    installKeyMap();
     start();
     ASSERT_TRUE(eventually([&] { return module->joinHidBus(); }));
     const std::string device = "?path=" + listed(kModuleId)["path"].asString();
+    api("devices/readmodulesettings" + device);
+    EXPECT_TRUE(eventually([&] { return api("devices/getmodulesettings" + device)["state"] == "noKeyMap"; }));
+    installKeyMap();
     const auto donDoffAfter = [&](const std::string& request) {
         api(request);
         Json::Value answer;

@@ -30,6 +30,9 @@ function drawControl(setting, common) {
   }
 }
 
+/** Why the settings of the Bluetooth module have not been read, by the state in which that has ended. */
+const MODULE_FAILURES = { failed: 'moduleFailed', noKeyMap: 'moduleUnknown' };
+
 const areAlike = (one, other) => one.pid === other.pid && one.serialNumber === other.serialNumber;
 
 /** Finds a device that was away. It may have another path now, unless it had a twin, which is another device. */
@@ -158,7 +161,7 @@ export class DeviceSettingsView extends View {
     const read = () => this.#ask('devices/readmodulesettings');
     return group(text('group.module'), state === 'ready'
       ? settings.map((setting) => this.#drawSetting(setting, undefined, 'devices/setmodulesetting'))
-      : row({ label: text('moduleSettings'), help: text(state === 'failed' ? 'moduleFailed' : 'moduleSettingsHelp') },
+      : row({ label: text('moduleSettings'), help: text(MODULE_FAILURES[state] ?? 'moduleSettingsHelp') },
         state === 'reading' ? spinner() : button('readModule', read)));
   }
 
