@@ -580,6 +580,7 @@ TEST_F(Page, TheOtherViewsAnswerBesideASilentDevice) {
     click("show-softphones");
     choose("default-softphone", "Avaya Equinox");
     EXPECT_TRUE(has("default-softphone", "value === '3600'"));
+    EXPECT_TRUE(has("default-softphone", "textContent.includes('None') === false")) << "it cannot be set";
     click("plugin-4500");
     EXPECT_TRUE(has("plugin-4500", "parentElement.innerText.includes('Off')"));
     picture("softphones");
@@ -593,10 +594,21 @@ TEST_F(Page, TheOtherViewsAnswerBesideASilentDevice) {
     click("preference-playGreeting");
     EXPECT_TRUE(has("preference-playGreetingFile", "disabled === false"));
     picture("preferences");
+    program.evaluate("fetch('/tesselapi/configuration/setpreference?name=enableSoundscaping&value=true')");
+    EXPECT_TRUE(has("preference-activateSoundscaping", "disabled === false"));
+    click("preference-callControl");
+    EXPECT_TRUE(shows("It plays only while call control is on."));
+    EXPECT_TRUE(has("preference-activateSoundscaping", "disabled"));
 
     program.evaluate("EngineAPI.fireCommand('showUpdatepage')");
     EXPECT_TRUE(shows("No updates are waiting"));
     picture("updates-none");
+    program.evaluate(R"(
+        const view = document.querySelector('updates-view');
+        view.read = async () => ({run: {state: 'done', updateType: 'utSoftware', productName: 'Corvex Atrium'}});
+        view.redraw();)");
+    EXPECT_TRUE(shows("The installer of Corvex Atrium has been started"));
+    picture("update-installer");
     program.evaluate("EngineAPI.fireCommand('showAboutAtrium')");
     EXPECT_TRUE(shows("3.25."));
     picture("support");

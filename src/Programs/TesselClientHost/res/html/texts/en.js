@@ -98,6 +98,7 @@ const page = {
   moduleSettings: 'Settings of the Bluetooth module',
   moduleSettingsHelp: 'Reading or changing them restarts the device. Do not do it during a call.',
   moduleFailed: 'The module did not answer. Plug the device in again and try once more.',
+  moduleUnknown: 'They can be read once this computer has installed an update of the device.',
   readModule: 'Read',
   'group.general': 'General',
   'group.ringing': 'Ringing',
@@ -135,6 +136,7 @@ const page = {
   chooseFile: 'Choose…',
   download: 'Download',
   noThemes: 'There is nothing to play: no theme is installed on this computer.',
+  needsCallControl: 'It plays only while call control is on.',
   themeFailed: 'The theme could not be downloaded. Check the network connection, and then try again.',
 
   updates: 'Updates',
@@ -179,6 +181,8 @@ const page = {
   cancelUpdate: 'Cancel the update',
   updateDone: '{name} is up to date',
   updateDoneHelp: 'The update is installed.',
+  installerStarted: 'The installer of {name} has been started',
+  installerStartedHelp: 'You have the new version when it has finished.',
   updateFailed: 'The update of {name} failed',
   interrupted: 'Interrupted updates',
   unnamedDevice: 'A Corvex device',
@@ -244,11 +248,10 @@ const preferences = {
   activateSoundscaping:   ['Play when I put the headset on', 'Otherwise you start it from the tray menu.'],
   defaultSoundscapeTheme: ['Theme', 'The sound that is played.'],
   autoPresence:           ['Update my presence', 'Show me as busy while I am in a call.'],
-  smartLock:              ['Lock the screen when I walk away', 'Uses the distance of your wireless headset.'],
   incomingCall:           ['Music when a call comes in', 'What a media player does when a call starts.'],
   callEnded:              ['Music after a call', 'What a media player does when the call has ended.'],
   pollDelay:              ['Minutes between checks for updates', 'Used when an administrator has set up a source of updates.'],
-  kmtp:                   ['Share usage statistics', 'Applies only when an administrator has set up a cloud service.'],
+  kmtp:                   ['Share the processor’s name', 'With the cloud service that an administrator has set up. An enterprise always gets it.'],
   logLevel:               ['Detail of the log', 'Raise it when support asks you to.'],
 };
 

@@ -3,7 +3,8 @@ import { button, choice, element, field, group, heading, notify, row, spinner, t
 import { lookUp, text } from '../js/texts.js';
 import { View } from '../js/View.js';
 
-// A preference is a switch unless its row says otherwise. One with a `parent` is greyed while that is off.
+// A preference is a switch unless its row says otherwise. It is greyed while its `parent`, or another one that it
+// `needs`, is off.
 const GROUPS = {
   calls: [
     { name: 'callControl' },
@@ -14,13 +15,12 @@ const GROUPS = {
     { name: 'playGreetingFile', parent: 'playGreeting', editor: 'file' },
   ],
   soundscape: [
-    { name: 'enableSoundscaping' },
-    { name: 'activateSoundscaping', parent: 'enableSoundscaping' },
-    { name: 'defaultSoundscapeTheme', parent: 'enableSoundscaping', editor: 'theme' },
+    { name: 'enableSoundscaping', needs: 'callControl' },
+    { name: 'activateSoundscaping', needs: 'callControl', parent: 'enableSoundscaping' },
+    { name: 'defaultSoundscapeTheme', needs: 'callControl', parent: 'enableSoundscaping', editor: 'theme' },
   ],
   sharedWithPrograms: [
     { name: 'autoPresence' },
-    { name: 'smartLock' },
     { name: 'incomingCall', editor: 'symbol', symbols: ['', 'Pause', 'Stop'] },
     { name: 'callEnded', editor: 'symbol', symbols: ['', 'Play'] },
   ],
@@ -48,15 +48,16 @@ export class PreferencesView extends View {
       group(text(`group.${key}`), entries.map((entry) => this.#drawPreference(entry, data))))];
   }
 
-  #drawPreference({ name, parent, editor = 'switch', symbols }, { preferences, themes }) {
+  #drawPreference({ name, needs, parent, editor = 'switch', symbols }, { preferences, themes }) {
     const { value, locked } = preferences[name];
     const id = `preference-${name}`;
     const lacksTheme = name === 'enableSoundscaping' && !themes.length;
-    const dimmed = (parent !== undefined && !preferences[parent].value) || (lacksTheme && !value);
+    const isOff = (other) => other !== undefined && !preferences[other].value;
+    const dimmed = isOff(needs) || isOff(parent) || (lacksTheme && !value);
     const onInput = (chosen) => this.after(api('configuration/setpreference', { name, value: chosen }));
     const common = { id, value, disabled: locked || dimmed, onInput };
     const [label, usualHelp] = lookUp('preferences', name);
-    const help = lacksTheme ? text('noThemes') : usualHelp;
+    const help = isOff(needs) && !parent ? text('needsCallControl') : lacksTheme ? text('noThemes') : usualHelp;
     const editors = {
       switch: () => toggle(common),
       number: () => field({ ...common, min: 0 }),

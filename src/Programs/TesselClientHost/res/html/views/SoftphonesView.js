@@ -37,8 +37,8 @@ export class SoftphonesView extends View {
     const candidates = softphones.filter((plugin) => (plugin.canBeDefault && plugin.enabled) || plugin.id === value);
     return row({ id, label: text('defaultSoftphone'), help: text('defaultSoftphoneHelp'), locked },
       choice({
-        id, value, disabled: locked,
-        options: [[0, text('none')], ...candidates.map((plugin) => [plugin.id, plugin.name])],
+        id, value, disabled: locked, labelOf: () => text('none'),
+        options: candidates.map((plugin) => [plugin.id, plugin.name]),
         onInput: (chosen) => this.after(api('configuration/setpreference', { name: 'defaultSoftPhone', value: chosen })),
       }));
   }

@@ -140,7 +140,10 @@ export class UpdatesView extends View {
       picture(drawing), element('h2', {}, text(title, { name: productName })), element('p', {}, sentence),
       element('div.actions', {}, actions));
 
-    if (state === 'done') return outcome('done', 'updateDone', text('updateDoneHelp'), close('close', 'primary'));
+    if (state === 'done') {
+      const key = updateType === 'utSoftware' ? 'installerStarted' : 'updateDone';
+      return outcome('done', key, text(`${key}Help`), close('close', 'primary'));
+    }
     if (state === 'failed') {
       return outcome('trouble', 'updateFailed', reason, close('close'),
         button('tryAgain', () => this.#start(id), { style: 'primary' }));
