@@ -1,4 +1,4 @@
-import { api } from '../js/api.js';
+import { api, apiList } from '../js/api.js';
 import { readDevices } from '../js/devices.js';
 import {
   button, choice, confirmed, element, field, group, heading, notify, placeholder, row, spinner, toggle,
@@ -32,6 +32,18 @@ function drawControl(setting, common) {
 
 /** Why the settings of the Bluetooth module have not been read, by the state in which that has ended. */
 const MODULE_FAILURES = { failed: 'moduleFailed', noKeyMap: 'moduleUnknown' };
+
+/** The type of a run that fetches the key map from an update, and installs nothing. */
+const KEY_MAP_RUN = 'utDownloadAndDecodeForCSRDevices';
+
+/** Asks again until `isFinal` holds for the answer, and returns that. */
+async function finalAnswer(isFinal, command, fields) {
+  for (;;) {
+    const answer = await api(command, fields);
+    if (isFinal(answer)) return answer;
+    await new Promise((resolve) => setTimeout(resolve, 250));
+  }
+}
 
 const areAlike = (one, other) => one.pid === other.pid && one.serialNumber === other.serialNumber;
 
@@ -156,13 +168,33 @@ export class DeviceSettingsView extends View {
       drawControl(setting, { id, value: setting.value, disabled: setting.locked || dimmed, onInput }));
   }
 
+  /** Without the key map of the module's version nothing can be read. An offered update may have it. */
+  async #readModule() {
+    const { pid } = this.#device;
+    const path = this.#drawnPath;
+    const read = () => this.after(api('devices/readmodulesettings', { path }));
+    await read();
+    // A device that has left is being read.
+    const { state } = await finalAnswer(({ state }) => state !== 'reading', 'devices/getmodulesettings', { path })
+      .catch(() => ({}));
+    if (state !== 'noKeyMap') return;
+    const { updates } = await apiList('updates/list', 'updates');
+    const offer = updates.find(({ updateType, objId }) => updateType === 'utFirmware' && objId === pid);
+    if (!offer) return;
+    await api('updates/downloadarchive', { id: offer.id, pid: pid.toString(16) });
+    const run = await finalAnswer(({ updateType, state }) =>
+      updateType !== KEY_MAP_RUN || ['done', 'failed'].includes(state), 'updates/status');
+    if (run.updateType !== KEY_MAP_RUN) return; // The user has started another update since.
+    await api('updates/dismiss');
+    if (run.state === 'done') await read();
+  }
+
   /** Reading these settings restarts the device, so it happens only when the user asks. */
   #drawModule({ state, settings }) {
-    const read = () => this.#ask('devices/readmodulesettings');
     return group(text('group.module'), state === 'ready'
       ? settings.map((setting) => this.#drawSetting(setting, undefined, 'devices/setmodulesetting'))
       : row({ label: text('moduleSettings'), help: text(MODULE_FAILURES[state] ?? 'moduleSettingsHelp') },
-        state === 'reading' ? spinner() : button('readModule', read)));
+        state === 'reading' ? spinner() : button('readModule', () => this.#readModule())));
   }
 
   async #restore(name) {

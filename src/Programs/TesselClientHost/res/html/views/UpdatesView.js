@@ -8,6 +8,9 @@ import { View } from '../js/View.js';
 
 const REMINDER_MINUTES = { inAnHour: 60, tomorrow: 24 * 60, nextWeek: 7 * 24 * 60, never: 0 };
 
+/** What the run has done, where it has not installed an update. */
+const SUCCESSES = { utSoftware: 'installerStarted', utDownloadAndDecodeForCSRDevices: 'keyMapFetched' };
+
 /** The language that the user picked for each update. It outlives the view, so that a retry keeps it. */
 const pickedLanguages = new Map();
 
@@ -141,7 +144,7 @@ export class UpdatesView extends View {
       element('div.actions', {}, actions));
 
     if (state === 'done') {
-      const key = updateType === 'utSoftware' ? 'installerStarted' : 'updateDone';
+      const key = SUCCESSES[updateType] ?? 'updateDone';
       return outcome('done', key, text(`${key}Help`), close('close', 'primary'));
     }
     if (state === 'failed') {
