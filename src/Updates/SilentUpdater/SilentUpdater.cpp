@@ -26,7 +26,6 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -93,12 +92,9 @@ Result askDevice(uint16_t pid, Result (*askAttached)(const DeviceDecorator&),
                  Result (*askChild)(IConnectedDevice*)) {
     IDeviceManager* manager = nullptr;
     if (getDeviceManager(&manager) != DM_RESULT_SUCCESS) return {};
-    IDeviceGroup* found = nullptr;
-    manager->getDevices(kCorvexVendorId, pid, &found);
-    const std::unique_ptr<IDeviceGroup, IDisposableDeleter> group(found);
-    const int32_t count = group ? group->numDevices() : 0;
-    if (count == 1) return askAttached(DeviceDecorator(OwnedDevice(group->getDevice()).get()));
-    if (count > 1) {
+    const std::vector<OwnedDevice> devices = UnattendedUpdate::devicesOf(*manager, pid);
+    if (devices.size() == 1) return askAttached(DeviceDecorator(devices.front().get()));
+    if (devices.size() > 1) {
         LOG_ERROR("Number of devices is not 1");
         return {};
     }

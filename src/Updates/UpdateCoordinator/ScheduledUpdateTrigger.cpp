@@ -183,14 +183,12 @@ bool ScheduledUpdateTrigger::isAnyRequiredDeviceConnected(const std::string& sch
 }
 
 bool ScheduledUpdateTrigger::isAttached(uint16_t pid) const {
-    IDevice* found = nullptr;
-    m_deviceManager->getDevice(kCorvexVendorId, pid, &found);
-    const OwnedDevice device(found);
-    if (device)
+    const bool isFound = !UnattendedUpdate::devicesOf(*m_deviceManager, pid).empty();
+    if (isFound)
         LOG_INFO("USB device found... pid: %d", pid);
     else
         LOG_INFO("USB device not found, checking BT connected devices... pid:%d", pid);
-    return device != nullptr;
+    return isFound;
 }
 
 bool ScheduledUpdateTrigger::isAnyUpdateOngoing() const {

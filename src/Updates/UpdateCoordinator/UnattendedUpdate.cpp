@@ -3,10 +3,10 @@
 #include "Api/Devices/IConnectedDevice.h"
 #include "Api/Devices/IDevice.h"
 #include "Api/Devices/IDeviceExt.h"
-#include "Api/Devices/IDeviceManager.h"
 #include "Base/JsonDeSerializer.h"
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
+#include "Firmware/Manager/DFUDevice.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/Installation/PathUtils.h"
@@ -78,6 +78,12 @@ void dropDamaged(const ScheduledUpdatePayload& entry) {
                                      return other.updateID == entry.updateID;
                                  });
                              });
+}
+
+std::vector<OwnedDevice> devicesOf(IDeviceManager& manager, uint16_t pid) {
+    std::vector<OwnedDevice> devices = DFUHelper::DFUDevice::detail::GetUsbDevices(&manager);
+    std::erase_if(devices, [pid](const OwnedDevice& device) { return device->getProductID() != pid; });
+    return devices;
 }
 
 bool forEachChild(IDeviceManager& manager, const std::function<bool(IConnectedDevice&)>& visit) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Api/Devices/IDeviceManager.h"
 #include "Api/Updates/IUpdateStatus.h"
 #include "Api/Updates/ScheduledUpdates.h"
 #include "Updates/Common/UpdatesStatus.h"
@@ -7,9 +8,9 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 class IConnectedDevice;
-class IDeviceManager;
 
 /// What the trigger and the silent updater both need to know of an archive and of the attached devices.
 namespace UnattendedUpdate {
@@ -29,6 +30,9 @@ ScheduledUpdateStatusPayload statusOf(const ScheduledUpdatePayload& entry, IUpda
 /// For an update whose archive has been damaged: reports its failure, deletes the archive and takes it out of
 /// the schedule.
 void dropDamaged(const ScheduledUpdatePayload& entry);
+
+/// Returns the attached devices of the product, whichever vendor they name.
+std::vector<OwnedDevice> devicesOf(IDeviceManager& manager, uint16_t pid);
 
 /// Visits the devices that are connected behind the attached ones, until `visit` returns false. The child is
 /// borrowed for that call. A device without children may take 5 seconds. Returns false when the devices

@@ -253,6 +253,29 @@ TEST_F(UnattendedTest, AHeadsetBehindABaseCountsAsPresentAndIsNamedInItsStatus) 
     EXPECT_EQ(statuses[0].deviceId, "5649525455414C484541445345543032"); // "VIRTUALHEADSET02"
 }
 
+TEST_F(UnattendedTest, AHeadsetOfAnotherServedVendorCountsAsPresentAndIsNamedInItsStatus) {
+    if (!isApart) GTEST_SKIP() << "needs the right to make a process namespace";
+    constexpr PID_T kHeadset = 0xA511;
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.vendorId = kDellVendorId;
+    description.productId = kHeadset;
+    VirtualDevice headset(description);
+    store({dueEntry("A", firmwareArchive(kHeadset))});
+    runtime.startDesktop();
+    headset.plug();
+    EXPECT_TRUE(eventually([&] { return schedule().serviceExited || (setScheduledEvent(), false); }));
+    headset.unplug();
+    ShutDownTesselRuntime();
+
+    InitTesselUpdateModules();
+    headset.plug();
+    EXPECT_TRUE(eventually([] { return !DFUHelper::DFUDevice::GetDevPath(kHeadset).empty(); }));
+    run(nullptr); // nothing writes its firmware here
+    const auto statuses = UpdatesStatusFile::read();
+    ASSERT_EQ(statuses.size(), 1u);
+    EXPECT_EQ(statuses[0].deviceId, description.serialNumber);
+}
+
 TEST_F(UnattendedTest, AScheduledRunIgnoresTheEventAndKeepsWhatIsNotDone) {
     ScheduledUpdatePayload absent = dueEntry("A", firmwareArchive(kAbsent));
     const ScheduledUpdatePayload present = dueEntry("B", firmwareArchive(kPid, R"("shouldReplug": true)"));
