@@ -38,7 +38,7 @@ TEST(RulesFileTest, DecodesEveryKeyAndCopiesTheMaps) {
         "pstoremap": {"any": {"version": "7", "filename": "map.xml"}}})"}}};
     const std::string archive = content.write();
     DFURulesFile rules;
-    ASSERT_TRUE(decodeRulesFile(archive, content.files.at(kRulesFileName), home.path(), rules));
+    ASSERT_TRUE(decodeRulesFile(archive, unpackRulesFile(archive, home.path()), home.path(), rules));
 
     EXPECT_EQ(rules.setId, "true");
     EXPECT_TRUE(rules.shouldReplug);
@@ -54,8 +54,10 @@ TEST(RulesFileTest, DecodesEveryKeyAndCopiesTheMaps) {
 
 TEST(RulesFileTest, ATextThatIsNestedTooDeeplyIsRefused) {
     const TemporaryHome home;
+    const fs::path rulesPath = home.path() / kRulesFileName;
+    std::ofstream(rulesPath) << R"({"components": )" << std::string(1500, '[');
     DFURulesFile rules;
-    EXPECT_FALSE(decodeRulesFile("", R"({"components": )" + std::string(1500, '['), home.path(), rules));
+    EXPECT_FALSE(decodeRulesFile("", rulesPath, home.path(), rules));
 }
 
 TEST(DFUParamTest, ALanguageThatIsNoNumberIsAbsent) {

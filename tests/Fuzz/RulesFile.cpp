@@ -41,7 +41,7 @@ void Fuzz::run(ByteView input) {
         std::filesystem::create_directories("unpacked");
     try {
         DFURulesFile rules;
-        decodeRulesFile("archive.zip", text, "unpacked", rules);
+        decodeRulesFile("archive.zip", fileWith(kRulesFileName, input), "unpacked", rules);
     } catch (const std::runtime_error&) {
         // That is how it refuses a key of the wrong kind.
     }

@@ -115,6 +115,16 @@ bool isSound(const std::string& entry, const std::string& archivePath) {
            !Corvex::readEntry(archivePath, entry, kNoLimit).value_or("").empty();
 }
 
+/// Returns the path of the unpacked entry, which is empty when the archive lacks it or is damaged. Throws
+/// std::system_error when there is no room.
+std::string unpack(const std::string& entry, const std::string& archivePath, const std::string& workFolder) {
+    std::string path;
+    if (ArchiveUtils::getUnzippedFile(entry, archivePath, workFolder, path, "")) return path;
+    if (isSound(entry, archivePath))
+        throw std::system_error(std::make_error_code(std::errc::no_space_on_device), entry);
+    return {};
+}
+
 bool refuse(const char* reason) {
     LOG_WARN(reason);
     return false;
@@ -128,8 +138,15 @@ std::pair<bool, DFUFileType> dfuFileType(const std::string& type, const std::str
     return {false, DFU_FILE_USB};
 }
 
-bool decodeRulesFile(std::string archivePath, std::string json, std::string workFolder, DFURulesFile& rules) {
+std::string unpackRulesFile(const std::string& archivePath, const std::string& workFolder) {
+    const bool isUsable = !Corvex::readEntry(archivePath, kRulesFileName).value_or("").empty();
+    return isUsable ? unpack(kRulesFileName, archivePath, workFolder) : "";
+}
+
+bool decodeRulesFile(std::string archivePath, std::string rulesPath, std::string workFolder,
+                     DFURulesFile& rules) {
     FUNCLOG;
+    const std::string json = ArchiveUtils::getFileContents(rulesPath);
     LOG_INFO("Rules file:\n" + json);
     const Json::Value root = parse(json);
     rules = {};
@@ -147,11 +164,8 @@ bool decodeRulesFile(std::string archivePath, std::string json, std::string work
         const auto [isKnown, type] = dfuFileType(component.kind, text(entry, "transport"));
         component.type = type;
         if (const std::string name = text(entry, "filename"); !name.empty()) {
-            if (!ArchiveUtils::getUnzippedFile(name, archivePath, workFolder, component.file, "")) {
-                if (isSound(name, archivePath))
-                    throw std::system_error(std::make_error_code(std::errc::no_space_on_device), name);
-                return refuse("Could not unzip archive");
-            }
+            component.file = unpack(name, archivePath, workFolder);
+            if (component.file.empty()) return refuse("Could not unzip archive");
             if (!isFile(component.file)) {
                 rules.components.clear();
                 return refuse("Cannot locate unzipped file");

@@ -5,7 +5,6 @@
 #include "Firmware/Manager/DFUDevice.h"
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Firmware/Manager/PlanFilter.h"
-#include "Utility/Files/Unzipper.h"
 #include "Utility/Files/WorkFolder.h"
 
 #include <cstdlib>
@@ -116,11 +115,12 @@ ReqResult UpdateRequesterImp::request(DFURun run, uint32_t options, Manager& pre
     if (!handlers || m_isEnding) return refuse(NotStarted, "The framework is not running");
     auto folder = std::make_shared<Corvex::WorkFolder>();
     if (folder->path.empty()) return refuse(NoRoom, "Could not retrieve temporary path to unzip archive)");
-    const std::string json = Corvex::readEntry(run.archivePath, kRulesFileName).value_or("");
-    if (json.empty()) return refuse(NoRulesFile, "Could not retrieve rules.json file. Invalid archive?");
     DFURulesFile rules;
     try {
-        if (!decodeRulesFile(run.archivePath, json, folder->path, rules))
+        const std::string rulesPath = unpackRulesFile(run.archivePath, folder->path);
+        if (rulesPath.empty())
+            return refuse(NoRulesFile, "Could not retrieve rules.json file. Invalid archive?");
+        if (!decodeRulesFile(run.archivePath, rulesPath, folder->path, rules))
             return refuse(BadRulesFile, "parsing rules.json failed.");
     } catch (const std::system_error& error) {
         return refuse(NoRoom, error.what());

@@ -3,7 +3,6 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFURulesFile.h"
-#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/Installation/PathUtils.h"
 
 #include <algorithm>
@@ -22,14 +21,16 @@ int FWDownloadJob::execute(const std::string& archivePath, Progress) {
     std::string folder;
     if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
         return fail(FileSystem, "DFU failed: Could not retrieve temporary path to unzip archive)");
-    const std::string json = UpdateCoordinatorUtils::read_rules_text(archivePath);
-    if (json.empty())
+    const std::string rulesPath = unpackRulesFile(archivePath, folder);
+    if (rulesPath.empty())
         return fail(BadMetadata, "DFU failed: Could not retrieve rules.json file. Invalid archive?");
     DFURulesFile rules;
-    if (!decodeRulesFile(archivePath, json, folder, rules) || !unpackPstoreMaps(archivePath, folder, rules))
+    if (!decodeRulesFile(archivePath, rulesPath, folder, rules) ||
+        !unpackPstoreMaps(archivePath, folder, rules))
         return fail(BadMetadata, "DFU failed: parsing rules.json failed.");
     if (std::ranges::count(rules.pstoreMaps, m_deviceVersion, &pstoreEntry::version) == 0)
         return fail(BadMetadata, "PSTOREMAP failed: current version not found in pstoremap.");
+    executionInfo.set({UpdateState::Done});
     return 0;
 }
 
@@ -55,5 +56,7 @@ int VerdantThemeDownloadJob::execute(const std::string& themePath, Progress) {
     // Half a theme would pass for a whole one.
     if (error && error != std::errc::file_exists) std::remove(m_targetPath.c_str());
     std::remove(themePath.c_str());
-    return error ? -1 : 0;
+    if (error) return -1;
+    executionInfo.set({UpdateState::Done});
+    return 0;
 }

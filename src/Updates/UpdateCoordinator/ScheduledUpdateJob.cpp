@@ -6,7 +6,6 @@
 #include "Firmware/Manager/DFURulesFile.h"
 #include "Updates/Common/CloudCommon.h"
 #include "Updates/UpdateCoordinator/UnattendedUpdate.h"
-#include "Updates/UpdateCoordinator/UpdateCoordinatorUtils.h"
 #include "Utility/Files/WorkFolder.h"
 #include "Utility/Installation/PathUtils.h"
 
@@ -38,8 +37,7 @@ int ScheduledUpdateJob::inspect(const std::string& archivePath, const Progress& 
     const Corvex::WorkFolder work;
     DFURulesFile rules;
     if (UnattendedUpdate::examine(archivePath).pid != 0 &&
-        decodeRulesFile(archivePath, UpdateCoordinatorUtils::read_rules_text(archivePath), work.path,
-                        rules)) {
+        decodeRulesFile(archivePath, unpackRulesFile(archivePath, work.path), work.path, rules)) {
         executionInfo.set(before); // nothing is installed yet, and the state is reported
         return 0;
     }
