@@ -160,7 +160,10 @@ TEST_F(UpdateRequesterTest, EveryRunHasOneEnd) {
         {"two errors are one failure", {{"usb", "Aee"}}, {.maxAttempts = 2}, {"0", "asked", "failed 0"}, "A0 A0 ", 0},
         {"no result", {{"usb", "Ap"}}, {}, {"50", "failed 0"}, "A0 ", 0},
         {"a fatal error", {{"usb", "Af"}}, {.maxAttempts = 4}, {"failed 6"}, "A0 ", 0},
-        {"no handler for the second", {{"usb", "Ac"}, {"bt", "Bc"}}, {}, {"50", "failed 0"}, "A0 ", 1},
+        {"no handler for the second", {{"usb", "Ac"}, {"bt", "Bc"}}, {.maxAttempts = 4},
+         {"50", "failed 0"}, "A0 ", 1},
+        {"nor after a re-plug", {{"usb", "Ac", kReplug}, {"bt", "Bc"}}, {.maxAttempts = 4},
+         {"50 replug", "asked", "failed 0"}, "A0 ", 1},
         {"nothing to write keeps a record", {{"usb", "Ac"}}, {.nextComponent = 1}, {"done"}, "", 1},
     };
     // clang-format on

@@ -238,7 +238,13 @@ DFUStartStatus DFUManagerImpl::NeXTStep() {
 void DFUManagerImpl::goOn(bool isByUser) {
     if (isAllWritten() || m_mustStop.WaitOne(0)) return end();
     void_xcptnet([&] { followPlug(isByUser); });
-    if (NeXTStep() != DFU_START_OK) componentFailed(DFU_PHASE_NONE);
+    startComponent(DFU_PHASE_NONE);
+}
+
+void DFUManagerImpl::startComponent(DFUPhase phaseOfFailure) {
+    const DFUStartStatus status = NeXTStep();
+    if (status == DFU_START_NOT_SUPPORTED) return end(); // a re-plug would bring no handler
+    if (status != DFU_START_OK) componentFailed(phaseOfFailure);
 }
 
 void DFUManagerImpl::handleReport(FWUpdateStatus status, DFUPhase phase, uint32_t percentage, PID_T pid) {
@@ -265,7 +271,7 @@ void DFUManagerImpl::componentDone(DFUPhase phase) {
     if (m_mustStop.WaitOne(0)) return end();
     if (shouldReplug) return askToRePlug();
     if (isAllWritten()) return end();
-    if (NeXTStep() != DFU_START_OK) componentFailed(phase);
+    startComponent(phase);
 }
 
 void DFUManagerImpl::componentFailed(DFUPhase phase) {

@@ -78,6 +78,7 @@ private:
     DFUStartStatus start();
     DFUStartStatus NeXTStep();
     void goOn(bool isByUser);
+    void startComponent(DFUPhase phaseOfFailure);
     void handleReport(FWUpdateStatus status, DFUPhase phase, uint32_t percentage, PID_T pid);
     void componentDone(DFUPhase phase);
     void componentFailed(DFUPhase phase);
