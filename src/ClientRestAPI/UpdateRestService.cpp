@@ -22,6 +22,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <utility>
@@ -206,12 +207,10 @@ Json::Value UpdateRestService::describe(const Info& update) const {
         {"maxDuration",          update.maxDuration},
     });
     // clang-format on
-    if (const auto local = m_languagesOfLocalArchives.find(update.updateId);
-        local != m_languagesOfLocalArchives.end()) {
-        if (!local->second.empty()) described["languages"] = arrayOf(local->second, std::identity());
-    } else if (update.updateType == utFirmware && DeviceTest::IsLanguageDfuDependent(update.objId)) {
-        described["languages"] = Json::arrayValue;
-    }
+    const std::set<int32_t> languages = update.languageIds.value_or(std::set<int32_t>());
+    const bool mayHaveAny = !update.languageIds && update.updateType == utFirmware &&
+                            DeviceTest::IsLanguageDfuDependent(update.objId);
+    if (!languages.empty() || mayHaveAny) described["languages"] = arrayOf(languages, std::identity());
     return described;
 }
 
@@ -259,7 +258,7 @@ Json::Value UpdateRestService::local(const Fields& fields) {
     update.displayName = name.c_str();
     update.isUpdateValid = true;
     update.maxDuration = rules.updateDuration;
-    m_languagesOfLocalArchives[id] = rules.languageIds;
+    update.languageIds.emplace(rules.languageIds.begin(), rules.languageIds.end());
     coordinator.ReceiveFWUpdate(id.c_str(), update);
     return done();
 }

@@ -76,8 +76,7 @@ private:
     CloudLink& m_cloud;
     ChangeQueue& m_changes;
     const std::shared_ptr<UpdateObserver> m_observer;
-    std::map<std::string, std::vector<int32_t>> m_languagesOfLocalArchives; ///< by update id
-    std::map<std::string, uint64_t> m_chosenReminders;                      ///< minutes, by update id
+    std::map<std::string, uint64_t> m_chosenReminders; ///< minutes, by update id
 
     std::mutex m_mutex; ///< guards m_interrupted
     /// Has one entry for each product that the one device in a bootloader may be, or a single one when there

@@ -73,6 +73,17 @@ TEST_F(CloudCommandsTest, AnOfferIsFoundListedAndInstalled) {
     EXPECT_EQ(api("updates/list")["updates"].size(), 0u);
 }
 
+TEST_F(CloudCommandsTest, AnOfferNamesTheLanguagesOfItsArchive) {
+    offer("fw", R"("type": "firmware", "productId": "AD03", "version": "200", "components": [
+        {"type": "usb", "version": "200"}, {"type": "lang", "languageId": "1036"},
+        {"type": "lang", "languageId": "1031"}, {"type": "tuning", "languageId": "1031"}])");
+    install();
+    plugHeadset();
+    connect();
+    EXPECT_EQ(api("updates/list")["updates"][0]["languages"],
+              Cloud::parseObject(R"({"languages": [1031, 1036]})")["languages"]);
+}
+
 TEST_F(CloudCommandsTest, NeverToRemindIsRememberedAcrossARestart) {
     offer("fw", kFirmware + std::string(R"(, "notificationInterval": 1440)"), firmware());
     for (const bool isFirstStart : {true, false}) {

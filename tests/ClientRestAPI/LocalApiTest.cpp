@@ -39,6 +39,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <tuple>
@@ -485,6 +486,63 @@ TEST_F(LocalApiTest, AFailedUpdateStaysOfferedAndACutOneIsRecoveredInItsLanguage
     api("updates/start?dfuparamRecovery=true&id=" + recovery);
     endsAs("done");
     EXPECT_EQ(language, 0x407);
+    ShutDownTesselRuntime();
+}
+
+TEST_F(LocalApiTest, OnlyTheLanguagesOfAnArchiveCanBeChosen) {
+    start();
+    IUpdateHandler* coordinator = nullptr;
+    getUpdateCoordinator(&coordinator);
+    constexpr PID_T kWithPrompts = 0x0130, kWithout = 0xAD03;
+    // clang-format off
+    const struct {
+        PID_T pid;
+        std::optional<std::set<int32_t>> known;
+        bool canChoose;
+    } cases[] = {
+        {kWithPrompts, std::set{1031},      true},
+        {kWithPrompts, std::set<int32_t>(), false},
+        {kWithPrompts, std::nullopt,        true},
+        {kWithout,     std::nullopt,        false},
+    };
+    // clang-format on
+    for (const auto& [pid, known, canChoose] : cases) {
+        IUpdateHandler::FWUpdate offer{{.deployMode = IUpdateHandler::dmAdvertise}, pid, nullptr, true};
+        offer.languageIds = known;
+        coordinator->RefreshUpdateList(nullptr, 0);
+        coordinator->ReceiveFWUpdate("a", offer);
+        const Json::Value update = api("updates/list")["updates"][0];
+        EXPECT_EQ(update.isMember("languages"), canChoose);
+        EXPECT_EQ(update["languages"].size(), known.value_or(std::set<int32_t>()).size());
+    }
+}
+
+TEST_F(LocalApiTest, AChosenLanguageCountsForOneRunAndItsRecovery) {
+    constexpr PID_T kPid = 0xAD03;
+    start();
+    std::atomic<int32_t> language = -1;
+    auto factory = std::make_unique<DFUHandlerFactory>("", nullptr);
+    factory->RegisterStaticHandler(kPid, DFU_FILE_USB,
+                                   [&](const auto&...) { return new LanguageWitness(language); });
+    UpdateRequesterImp::instance().SetFactory(std::move(factory));
+    const std::string archive = UpdateArchive::of(kPid, {{"usb", "", R"("languageId": "0x407")"}}).write();
+    const auto runTo = [&](const char* state, const char* choice) {
+        api(std::string("updates/start?id=a") + choice);
+        EXPECT_TRUE(eventually([&] { return api("updates/status")["state"] == state; }))
+            << api("updates/status").toStyledString();
+        api("updates/dismiss");
+    };
+    TavikDevice device(onTheVirtualBus(kPid));
+    for (const auto& [choice, writtenLanguage] : {std::pair("", 0), {"&dfuparamRecovery=true", 0x407}}) {
+        api("updates/local?id=a&path=" + Corvex::UriTools::UriEncode(archive));
+        runTo("failed", "&dfuparamLang=1031"); // there is no device
+        plugWhenPossible(device);
+        listed(kPid);
+        runTo("done", choice);
+        EXPECT_EQ(language, writtenLanguage);
+        device.unplug();
+        EXPECT_TRUE(eventually([&] { return api("devices/list")["devices"].empty(); }));
+    }
     ShutDownTesselRuntime();
 }
 

@@ -4,6 +4,8 @@
 
 #include <map>
 #include <memory>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -28,6 +30,7 @@ public:
         IUpdateHandler::DeployMode deployMode = IUpdateHandler::dmInvalid;
         bool isUpdateValid = false;
         int32_t maxDuration = 0;
+        std::optional<std::set<int32_t>> languageIds = {}; ///< see `IUpdateHandler::FWUpdate`
 
         bool operator==(const Info&) const = default;
     };

@@ -3,6 +3,8 @@
 #include "Api/Configuration/IConfigurationManager.h"
 #include "Api/Updates/UpdateTypes.h"
 
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -55,6 +57,8 @@ public:
         /// Names the interrupted update that a recovery finishes, and under which it is reported. May be
         /// null.
         const wchar_t* interruptedId = nullptr;
+        /// The locale ids of the archive's languages. Nothing while they are not known.
+        std::optional<std::set<int32_t>> languageIds = {};
     };
 
     struct SWUpdate : ScheduledUpdate {

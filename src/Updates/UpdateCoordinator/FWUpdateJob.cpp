@@ -157,6 +157,7 @@ FWUpdateJob::FWUpdateJob(UpdateID id, const IUpdateHandler::FWUpdate& update,
     isUpdateValid = update.isUpdateValid;
     packageSize = update.size;
     serialNumber = update.serialNumber;
+    languageIds = update.languageIds;
     if (update.interruptedId && *update.interruptedId) reportedId = utf8(update.interruptedId);
     executionInfo.set({.state = UpdateState::Available, .maxDuration = update.maxDuration});
     getUpdateRequester(&m_DFUreq);

@@ -38,7 +38,8 @@ IUpdateCoordinator::Info infoOf(const UpdateJob& job) {
             .objId = job.objId,
             .deployMode = job.getDeployMode(),
             .isUpdateValid = job.isUpdateValid,
-            .maxDuration = job.executionInfo.get().maxDuration};
+            .maxDuration = job.executionInfo.get().maxDuration,
+            .languageIds = job.languageIds};
 }
 
 UpdateState stateOf(const UpdateJob& job) {
@@ -50,13 +51,15 @@ auto firstJob(Jobs& jobs, Predicate matches) {
     return std::ranges::find_if(jobs, [&](const auto& entry) { return matches(*entry.second); });
 }
 
-void applyParameters(UpdateJob& job, const IUpdateCoordinator::UpdateParamMap& params) {
+/// A language counts for one run. Only a device in its bootloader, which cannot tell its own, goes on with
+/// that of the last one.
+void applyParameters(UpdateJob& job, IUpdateCoordinator::UpdateParamMap params) {
     auto* const firmware = dynamic_cast<FWUpdateJob*>(&job);
     if (!firmware) return;
-    for (const auto& [name, value] : params) {
-        if (name == DFUParam::kLanguageId && !value.empty()) firmware->setLanguage(value);
-        if (name == DFUParam::kRecovery && value == L"true") firmware->setRecovery(true);
-    }
+    const std::wstring language = params[DFUParam::kLanguageId];
+    const bool isRecovery = params[DFUParam::kRecovery] == L"true";
+    if (!isRecovery || !language.empty()) firmware->setLanguage(language);
+    if (isRecovery) firmware->setRecovery(true);
 }
 
 } // namespace

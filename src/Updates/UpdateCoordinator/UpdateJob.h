@@ -5,6 +5,8 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string>
 
 /// A value of a job that the job thread writes while other threads read it.
@@ -87,6 +89,7 @@ public:
     uint64_t notificationInterval;
     bool allowDecline;
     std::wstring instructions;
+    std::optional<std::set<int32_t>> languageIds; ///< see `IUpdateHandler::FWUpdate`
 };
 
 /// A job's own copy of an update with a package.

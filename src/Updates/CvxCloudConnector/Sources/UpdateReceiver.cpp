@@ -22,6 +22,8 @@
 #include <chrono>
 #include <filesystem>
 #include <memory>
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -90,6 +92,16 @@ int32_t durationOf(const FWUResponsePayload& offer) {
     for (const FWUComponent& each : offer.components)
         components.push_back({each.type, each.pid, each.maxDuration, each.headsetId});
     return UpdateDuration::CalculateUpdateDuration(components);
+}
+
+/// The components are those of the archive, if the offer has any.
+std::optional<std::set<int32_t>> languagesOf(const FWUResponsePayload& offer) {
+    if (offer.components.empty()) return {};
+    std::set<int32_t> languages;
+    for (const FWUComponent& component : offer.components)
+        languages.insert(ConvertTo<int32_t>::From(component.languageId, base::dec));
+    languages.erase(0); // of the components for any language
+    return languages;
 }
 
 LDAPInfo directoryOf(const LdapConfigUpdateResponsePayload& ldap) {
@@ -267,6 +279,7 @@ void UpdateReceiver::receiveFirmware(const Json::Value& answer, const UpdateTarg
     IUpdateHandler::FWUpdate package{
         headerOf(offer, answer), static_cast<uint16_t>(device.productId), nullptr, true, needsRecovery, 0,
         durationOf(offer)};
+    package.languageIds = languagesOf(offer);
     // The user may start a listed one for any device of the product.
     if (isUnattended(package.deployMode)) package.serialNumber = device.serialNumber;
     list(target, offer.id, package.deployMode);
