@@ -268,6 +268,8 @@ Json::Value UpdateRestService::remind(const Fields& fields) {
     const Info update = listedUpdate(fields.text("id"));
     required(m_framework.notifier).SetNotifyInterval(update.updateId.c_str(), minutes);
     m_chosenReminders[update.updateId] = minutes;
+    if (m_cloud.connector())
+        m_cloud.connector()->SetUpdateNotificationStatus({update.updateId.c_str(), minutes > 0});
     return done();
 }
 

@@ -50,6 +50,7 @@ TEST_F(CloudCommandsTest, AnOfferIsFoundListedAndInstalled) {
     EXPECT_EQ(update["updateVersion"], "200");
     EXPECT_EQ(update["notificationInterval"], 30);
     EXPECT_EQ(api("updates/remind?id=fw&minutes=90")["status"], "ok");
+    EXPECT_EQ(reported("fw", "enabled")["type"], "notification");
     ASSERT_TRUE(check());
     EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 90);
 
@@ -92,6 +93,7 @@ TEST_F(CloudCommandsTest, NeverToRemindIsRememberedAcrossARestart) {
         connect();
         if (isFirstStart) {
             EXPECT_EQ(api("updates/remind?id=fw&minutes=0")["status"], "ok");
+            reported("fw", "disabled");
         }
         EXPECT_EQ(api("updates/list")["updates"][0]["notificationInterval"], 0);
         headset.unplug();
@@ -176,6 +178,7 @@ TEST_F(CloudCommandsTest, AThemeOfTheCloudIsDownloaded) {
     api("updates/downloadtheme?name=Sea");
     EXPECT_TRUE(eventually([&] { return api("updates/themes")["themes"][0]["downloaded"] == true; }));
     EXPECT_EQ(installed.read(folder / "Sea.wav"), "waves");
+    reported("Sea1", "completed");
 }
 
 TEST_F(CloudCommandsTest, TheValidationIsShownAndExported) {

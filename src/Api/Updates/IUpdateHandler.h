@@ -107,7 +107,7 @@ public:
     virtual void ReceiveFWUpdate(UpdateID id, const FWUpdate& update) = 0;
     virtual void ReceiveDevSettUpdate(UpdateID id, const DevSettUpdate& update) = 0;
     virtual void ReceiveSwSettUpdate(UpdateID id, const SwSettUpdate& update) = 0;
-    /// Ignores a version that is not newer than the running one.
+    /// Ignores a version that is not newer than the running one, and reports dmScheduled as a failure.
     virtual void ReceiveSoftware(UpdateID id, const SWUpdate& update) = 0;
     /// Queues the report on an upgrade that the program's previous run started. The id is not used.
     virtual void ReceiveSWcheck(UpdateID id) = 0;

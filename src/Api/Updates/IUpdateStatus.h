@@ -7,7 +7,8 @@
 
 /// The sink to which the coordinator reports every update, silent ones too. `Phase::NotStarted` comes on the
 /// thread of the update's source and under the coordinator's lock, so that call must not use the coordinator.
-/// All else comes on the job thread. A run ends with `SetError` or `SetDone`.
+/// The refusal of scheduled software comes on that thread too, and all else on the job thread. A run ends
+/// with `SetError` or `SetDone`.
 class IUpdateStatus {
 public:
     enum class Phase : int32_t {

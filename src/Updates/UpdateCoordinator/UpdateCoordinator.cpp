@@ -145,6 +145,14 @@ void UpdateCoordinator::ReceiveSoftware(UpdateID id, const SWUpdate& update) {
     LOG_INFO("Receive software update id: " + textOrEmpty(id));
     if (update.kind != SWUpdate::kDesktopSoftware || !SWVersionAcceptable(textOrEmpty(update.version)))
         return;
+    if (update.deployMode == dmScheduled) {
+        LOG_ERROR("Only firmware can be scheduled. Update id: " + textOrEmpty(id));
+        return m_updateStatus.load()->SetError({.updateId = textOrEmpty(id),
+                                                .updateType = utSoftware,
+                                                .deployMode = dmScheduled,
+                                                .phase = IUpdateStatus::Phase::Failed,
+                                                .errorId = IUpdateStatus::ErrorID::Unsupported});
+    }
     const std::vector<std::wstring> processNames(std::begin(BlackProcessList_SWUpdate),
                                                  std::end(BlackProcessList_SWUpdate));
     PreprocessUpdate(update.deployMode, JobFactory::CreateMajorUpdateJob(id, update, processNames));

@@ -2,6 +2,7 @@
 // The jobs for settings, downloads and upgrades, as the runtime's coordinator runs them.
 #include "Api/Calls/CallID.h"
 #include "TesselRuntime/SoftwareCheckHandler.h"
+#include "Updates/UpdateCoordinator/JobRun.h"
 #include "Updates/UpdateCoordinator/UpdateServiceServices.h"
 #include "tests/DevSettingCoordinator/SettingRecords.h"
 #include "tests/Support/LogCapture.h"
@@ -125,7 +126,7 @@ TEST_F(JobsTest, AThemeReplacesNoFileAndCanBeTriedAgain) {
     EXPECT_EQ(coordinator->GetUpdateStatus("t1")->state, UpdateState::Failed);
     EXPECT_EQ(contentOf(home / "theme"), "old");
     fs::remove(home / "theme");
-    start("t1");
+    EXPECT_EQ(start("t1"), "t1:completed");
     EXPECT_EQ(coordinator->GetUpdateStatus("t1")->state, UpdateState::Done);
     EXPECT_EQ(contentOf(home / "theme"), "waves");
 
@@ -152,7 +153,7 @@ TEST_F(JobsTest, AFirmwareDownloadNeedsAMapForTheDevicesVersion) {
     coordinator->ReceiveFWUDownload("fw", "fw1", {.pid = 0xAD03, .deviceVersion = 120});
     EXPECT_EQ(start("fw1"), "fw1:failed/invalidRulesFile");
     coordinator->ReceiveFWUDownload("fw", "fw1", {.pid = 0xAD03, .deviceVersion = 0x120});
-    start("fw1");
+    EXPECT_EQ(start("fw1"), "fw1:completed");
     EXPECT_EQ(coordinator->GetUpdateStatus("fw1")->state, UpdateState::Done);
     std::string store;
     Corvex::PathUtils::getPstorePath(store);
@@ -190,7 +191,7 @@ protected:
         update.version = "3.5.0.1";
         update.url = path.c_str();
         coordinator->ReceiveSoftware("up", update);
-        return mode == dmSilent ? outcome() : start("up");
+        return isUnattended(mode) ? outcome() : start("up");
     }
     static fs::path versionFile() { return Corvex::PathUtils::getCurrentVersionFilepath(); }
 };
@@ -224,6 +225,10 @@ TEST_F(UpgradeTest, TheNextStartTellsHowItWent) {
         handler.OnAuthenticationStatusChanged({true});
         EXPECT_EQ(outcome(), "") << "it asks once";
     }
+}
+
+TEST_F(UpgradeTest, ItCannotBeScheduled) {
+    EXPECT_EQ(upgrade(installer().withCheckFile(), dmScheduled), "up:failed/deviceNotSupported");
 }
 
 TEST_F(UpgradeTest, NothingUncheckedIsInstalled) {
