@@ -102,10 +102,17 @@ std::string UpdateObserver::reason() const {
 }
 
 bool UpdateObserver::beginDownload(const std::string& themeName) {
-    const std::lock_guard lock(m_mutex);
-    if (std::ranges::count(m_downloads, themeName) > 0) return false;
-    m_downloads.push_back(themeName);
+    {
+        const std::lock_guard lock(m_mutex);
+        if (std::ranges::count(m_downloads, themeName) > 0) return false;
+        m_downloads.push_back(themeName);
+    }
+    tellSoundscape(SoundScaping::DownloadState::Started);
     return true;
+}
+
+void UpdateObserver::tellSoundscape(int32_t downloadState) const {
+    if (m_sessions) m_sessions->setSoundscapeThemeDownloadStatus({downloadState});
 }
 
 bool UpdateObserver::isDownloading(const std::string& themeName) const {
@@ -121,14 +128,8 @@ IDFU_UI_EventReceiver* UpdateObserver::takeQuestion(bool isCancelled) {
 }
 
 void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
+    if (info.updateType == utVerdantTheme) return themeDownloadChanged(info);
     const std::lock_guard lock(m_mutex);
-    if (info.updateType == utVerdantTheme) {
-        if (!info.isEnd() || m_downloads.empty()) return;
-        m_downloads.pop_front();
-        m_changes.add("themes");
-        if (info.state == UpdateState::Failed) m_changes.add("themeFailed");
-        return;
-    }
     if (info.isEnd()) m_changes.add("updates");
     // The check of an earlier upgrade, which nobody has started here, reports too.
     if (!m_run || info.updateType != m_run->updateType) return;
@@ -144,6 +145,19 @@ void UpdateObserver::UpdateStatusChange(const UpdateExecutionInfo& info) {
     if (info.state == UpdateState::Failed) m_failedUpdates.insert(m_run->updateId);
     if (info.state == UpdateState::Failed && m_isGivenUp) m_run.reset();
     m_changes.add("updateStatus");
+}
+
+void UpdateObserver::themeDownloadChanged(const UpdateExecutionInfo& info) {
+    const bool hasFailed = info.state == UpdateState::Failed;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!info.isEnd() || m_downloads.empty()) return;
+        m_downloads.pop_front();
+        m_changes.add("themes");
+        if (hasFailed) m_changes.add("themeFailed");
+    }
+    using SoundScaping::DownloadState;
+    tellSoundscape(hasFailed ? DownloadState::Failed : DownloadState::Finished);
 }
 
 void UpdateObserver::AskToRePlug(IDFU_UI_EventReceiver* receiver) {

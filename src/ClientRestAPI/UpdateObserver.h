@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Api/Firmware/IUpdateRequester.h"
+#include "Api/Sessions/ISessionManagerInt.h"
 #include "Api/Updates/IUpdateCoordinator.h"
 #include "ClientRestAPI/ChangeQueue.h"
 
@@ -14,10 +15,12 @@
 namespace LocalApi {
 
 /// Follows the updates that the user has started: one run, and beside it the downloads of soundscape themes.
-/// It only stores what it hears and queues changes, so all operations may be called from any thread.
+/// It only stores what it hears, queues changes and tells the soundscape of its themes, so all operations may
+/// be called from any thread.
 class UpdateObserver final : public UpdateCoordinatorListener, public IDFU_UI_Handler {
 public:
-    explicit UpdateObserver(ChangeQueue& changes) : m_changes(changes) {}
+    explicit UpdateObserver(ChangeQueue& changes, ISessionManagerInt* sessions = nullptr)
+        : m_changes(changes), m_sessions(sessions) {}
 
     /// Throws Refusal while another run has not ended.
     void beginRun(const IUpdateCoordinator::Info& update);
@@ -49,8 +52,11 @@ public:
 private:
     /// Says what has happened and what to do, when the run has failed.
     std::string reason() const;
+    void themeDownloadChanged(const UpdateExecutionInfo& info);
+    void tellSoundscape(int32_t downloadState) const;
 
     ChangeQueue& m_changes;
+    ISessionManagerInt* const m_sessions;
 
     mutable std::mutex m_mutex; ///< guards the rest
     std::optional<IUpdateCoordinator::Info> m_run;

@@ -113,7 +113,7 @@ IUpdateCoordinator::Info namedAfterDevice(IUpdateCoordinator::Info update) {
 
 UpdateRestService::UpdateRestService(const Framework& framework, CloudLink& cloud, ChangeQueue& changes)
     : m_framework(framework), m_cloud(cloud), m_changes(changes),
-      m_observer(std::make_shared<UpdateObserver>(changes)) {
+      m_observer(std::make_shared<UpdateObserver>(changes, framework.sessions)) {
     if (framework.coordinator) framework.coordinator->RegisterUpdateListener(m_observer);
 }
 

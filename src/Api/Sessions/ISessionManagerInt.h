@@ -55,7 +55,8 @@ struct MenuState {
     int32_t value = 0; ///< -1 busy, 0 not playing, 1 playing
 };
 struct DownloadState {
-    int32_t value = 0; ///< 0 started, 1 finished, 2 failed
+    enum : int32_t { Started = 0, Finished = 1, Failed = 2 };
+    int32_t value = Started;
 };
 } // namespace SoundScaping
 

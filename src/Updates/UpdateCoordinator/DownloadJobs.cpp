@@ -50,11 +50,17 @@ VerdantThemeDownloadJob::VerdantThemeDownloadJob(UpdateID id,
 
 int VerdantThemeDownloadJob::execute(const std::string& themePath, Progress) {
     FUNCLOG;
+    namespace fs = std::filesystem;
+    // The soundscape may look for the theme meanwhile, and half a theme would pass for a whole one.
+    const std::string unfinished = m_targetPath + ".new";
     std::error_code error;
-    std::filesystem::copy_file(themePath, m_targetPath, error);
-    if (error) LOG_ERROR("Error copying file " + themePath + " to  " + m_targetPath + ": " + error.message());
-    // Half a theme would pass for a whole one.
-    if (error && error != std::errc::file_exists) std::remove(m_targetPath.c_str());
+    if (fs::exists(m_targetPath, error)) error = std::make_error_code(std::errc::file_exists);
+    if (!error) fs::copy_file(themePath, unfinished, fs::copy_options::overwrite_existing, error);
+    if (!error) fs::rename(unfinished, m_targetPath, error);
+    if (error) {
+        LOG_ERROR("Error copying file " + themePath + " to  " + m_targetPath + ": " + error.message());
+        std::remove(unfinished.c_str());
+    }
     std::remove(themePath.c_str());
     if (error) return -1;
     executionInfo.set({UpdateState::Done});

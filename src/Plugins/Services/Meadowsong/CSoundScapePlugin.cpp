@@ -24,7 +24,6 @@ namespace Meadowsong {
 namespace {
 
 constexpr int32_t kPlayRequest = 0;
-constexpr int32_t kDownloadStarted = 0, kDownloadFinished = 1, kDownloadFailed = 2;
 
 /// Device events carry a shorter path than devices and call events do.
 std::wstring asInDeviceEvent(const std::wstring& path) {
@@ -36,6 +35,12 @@ std::unique_ptr<IDevice, IDisposableDeleter> activeDevice(ISession* session) {
     if (session && session->getActiveDevice(&device) != SM_RESULT_SUCCESS) device = nullptr;
     if (!device) LOG_WARN("Could not get active device.");
     return std::unique_ptr<IDevice, IDisposableDeleter>(device);
+}
+
+/// A theme may be chosen before it has been downloaded.
+bool isThere(const std::string& theme) {
+    std::error_code missing;
+    return std::filesystem::exists(theme, missing);
 }
 
 /// Returns nothing when the active headset cannot tell.
@@ -85,7 +90,7 @@ int32_t CSoundScapePlugin::init(ISessionManager* sessionManager, ISessionManager
     m_sessionManager->registerCallback(this);
     m_sessionManagerInt->regSoundscapeEvents(this);
     if (getConfigManager(&m_configuration) == 0) m_configuration->RegisterListener(this);
-    resetIfThemeChanged(); // for a device that is active already
+    checkThemeAndDevice(); // for a device that is active already
     m_sessionManager->setPluginStatus(PluginId::SoundScape, PLUGIN_STATE_ACTIVE);
     return 0;
 }
@@ -134,10 +139,11 @@ void CSoundScapePlugin::setMenuState(MenuState state) {
     m_sessionManager->setOption(SM_OPTION_SOUNDSCAPE_MENU_STATE, state);
 }
 
-void CSoundScapePlugin::resetIfThemeChanged() {
+void CSoundScapePlugin::checkThemeAndDevice() {
     const std::string theme = getThemeFilePath(*m_sessionManager);
+    if (theme.empty() || isThere(theme)) changeTheme(theme);
     const std::lock_guard lock(m_mutex);
-    if (std::exchange(m_themePath, theme) == theme && !m_activeDevicePath.empty()) return;
+    if (!m_activeDevicePath.empty()) return;
     m_deviceReady = false;
     queueLocked(Event::Reset);
 }
@@ -155,7 +161,7 @@ bool CSoundScapePlugin::noteMobileCall(const CallStateEventArgs& args) {
 
 bool CSoundScapePlugin::OnCallStateChanged(const CallStateEventArgs& args) {
     FUNCLOG;
-    resetIfThemeChanged();
+    checkThemeAndDevice();
     const bool opensMobileCall = noteMobileCall(args);
     switch (args.callState) {
     case TERMINATE_CALL:
@@ -243,27 +249,26 @@ void CSoundScapePlugin::deviceLeft(const std::wstring& path) {
 
 void CSoundScapePlugin::onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) {
     FUNCLOG;
-    resetIfThemeChanged();
+    checkThemeAndDevice();
     queue(state.value == kPlayRequest ? Event::Play : Event::Pause);
 }
 
 void CSoundScapePlugin::onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) {
-    if (state.value == kDownloadStarted) LOG_INFO("Theme download started.");
-    if (state.value == kDownloadFailed) LOG_ERROR("Theme download failed.");
-    if (state.value == kDownloadFinished) changeTheme(getThemeFilePath(*m_sessionManager));
+    if (state.value == state.Started) LOG_INFO("Theme download started.");
+    if (state.value == state.Failed) LOG_ERROR("Theme download failed.");
+    if (state.value == state.Finished) followChoice();
 }
 
-void CSoundScapePlugin::OnUserPreferencesChanged(const UserPreferenceConfig&) {
+void CSoundScapePlugin::followChoice() {
     const std::string theme = getThemeFilePath(*m_sessionManager);
-    std::error_code missing;
-    if (std::filesystem::exists(theme, missing)) changeTheme(theme); // else once it has been downloaded
+    if (isThere(theme)) changeTheme(theme);
 }
 
 void CSoundScapePlugin::changeTheme(const std::string& theme) {
     const std::lock_guard lock(m_mutex);
     if (std::exchange(m_themePath, theme) == theme) return;
     LOG_INFO("Theme changed to: " + theme + "; Reset playback.");
-    if (m_deviceReady) queueLocked(Event::ResetAndResumePlay);
+    queueLocked(Event::ResetAndResumePlay);
 }
 
 // --- The event thread --------------------------------------------------------------------------------------
@@ -290,7 +295,8 @@ const char* CSoundScapePlugin::textOf(Event event) {
 void CSoundScapePlugin::process(Event event) {
     if (!m_isRunning) return;
     const bool needsDevice = event == Event::Play || event == Event::PlayForDon || event == Event::Pause ||
-                             event == Event::PauseForDoff || event == Event::ResumeOnlyIfPaused;
+                             event == Event::PauseForDoff || event == Event::ResumeOnlyIfPaused ||
+                             event == Event::ResetAndResumePlay;
     if (needsDevice && !m_deviceReady) {
         LOG_DEBUG("Device not set, skip event: %s", textOf(event));
         return;
@@ -317,8 +323,7 @@ void CSoundScapePlugin::act(Event event) {
         [[fallthrough]];
     case Event::Play:
         m_playing = true;
-        if (event == Event::Play || !isInCall()) play();
-        if (m_playing) m_playStart = Platform::now();
+        if ((event == Event::PlayForDon && isInCall()) || play()) m_playStart = Platform::now();
         break;
     case Event::PauseForDoff:
         if (!isNews(false)) break;
@@ -355,9 +360,12 @@ void CSoundScapePlugin::act(Event event) {
 void CSoundScapePlugin::resetActiveDevicePath() {
     const std::optional<std::wstring> path = activeDevicePath(m_session);
     if (!path) return;
+    std::unique_lock lock(m_mutex);
+    const std::string theme = m_themePath;
+    lock.unlock();
     m_player->Stop();
-    m_player->setPlaybackFile(getThemeFilePath(*m_sessionManager));
-    const std::lock_guard lock(m_mutex);
+    m_player->setPlaybackFile(theme);
+    lock.lock();
     if (m_isDeviceGone) return;
     if (m_activeDevicePath.empty())
         m_activeDevicePath = *path; // A path from a device event may be newer, so it is kept.
@@ -365,19 +373,24 @@ void CSoundScapePlugin::resetActiveDevicePath() {
 }
 
 void CSoundScapePlugin::resetAndResumePlay() {
+    if (!m_playing) return resetActiveDevicePath();
     setMenuState(Busy);
     resetActiveDevicePath();
-    if (!m_playing || isInCall()) return setMenuState(Silent);
+    if (isInCall()) return setMenuState(Silent);
     reportPlayTime();
-    m_playing = m_player->Play();
     m_playStart = Platform::now();
-    setMenuState(m_playing && m_isRunning ? Playing : Silent);
+    startPlayer();
 }
 
-void CSoundScapePlugin::play() {
+bool CSoundScapePlugin::play() {
     setMenuState(Busy);
-    m_playing = m_player->Play();
-    setMenuState(m_playing && m_isRunning ? Playing : Silent);
+    return startPlayer();
+}
+
+bool CSoundScapePlugin::startPlayer() {
+    const bool isHeard = m_player->Play();
+    setMenuState(isHeard && m_isRunning ? Playing : Silent);
+    return isHeard;
 }
 
 void CSoundScapePlugin::pause() {

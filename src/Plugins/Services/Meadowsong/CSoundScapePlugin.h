@@ -39,7 +39,7 @@ public:
     bool OnDeviceStateChanged(const DeviceStateEventArgs& args) override;
     void onSoundscapeChangePlayingState(const SoundScaping::PlayState& state) override;
     void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) override;
-    void OnUserPreferencesChanged(const UserPreferenceConfig& preferences) override;
+    void OnUserPreferencesChanged(const UserPreferenceConfig&) override { followChoice(); }
     void OnGeneralPreferencesChanged(const GeneralPreferences&) override {}
     void OnPluginConfigChanged(const std::map<int32_t, PluginInfo>&) override {}
     /// The plug-in itself causes these two events, so it ignores them.
@@ -66,7 +66,11 @@ private:
 
     void queue(Event event);
     void queueLocked(Event event);
-    void resetIfThemeChanged();
+    /// Goes on with the chosen theme. Until that has been downloaded, the one before stays.
+    void followChoice();
+    /// Does so too, but falls silent when the chosen theme is not listed any more. It also looks for the
+    /// active device if no event has told of it.
+    void checkThemeAndDevice();
     /// Goes on with this theme, if it is a new one.
     void changeTheme(const std::string& theme);
     /// Whether the user wants the headset's wearing sensor to start and stop the sound.
@@ -83,7 +87,9 @@ private:
     void act(Event event);
     void resetActiveDevicePath();
     void resetAndResumePlay();
-    void play();
+    // These return whether it is heard.
+    bool play();
+    bool startPlayer();
     void pause();
     void reportPlayTime();
     bool isInCall();
@@ -104,13 +110,13 @@ private:
     std::mutex m_mutex;              ///< guards the state below, and keeps the thread alive during a post
     std::wstring m_activeDevicePath; ///< cut to the length that a device event carries
     bool m_isDeviceGone = false;     ///< what `m_ignoring` will be when the thread has caught up
-    std::string m_themePath;
+    std::string m_themePath;         ///< what the player gets
     std::set<std::wstring> m_devicesInMobileCall;
     std::optional<bool> m_isWorn; ///< the active headset, as last heard or read
 
     // Only on the event thread.
     std::optional<AudioPlayer> m_player;
-    bool m_playing = false; ///< stays set during the pause for a call
+    bool m_playing = false; ///< wanted, also during a call and while the theme is missing
     bool m_ignoring = false;
     std::optional<Platform::TimePoint> m_playStart;
 

@@ -49,7 +49,8 @@ protected:
         for (const char* name : {"BabblingBrook.wav", "Rain.wav", "../x.wav"})
             writeTone(themes / name, 0.1);
         list(R"({"themes": [7, {"fileName": []}, {"fileName": "../x.wav"}, {"fileName": "Rain.wav"},
-                            {"fileName": "BabblingBrook.wav"}, {"fileName": "Missing.wav"}]})");
+                            {"fileName": "BabblingBrook.wav"}, {"fileName": "Missing.wav", "url": ")" +
+             offered.string() + "\"}]}");
 
         SetAtriumRunningMode();
         InitTesselRuntime();
@@ -69,7 +70,7 @@ protected:
         ShutDownTesselRuntime();
     }
 
-    void list(const char* json) const { std::ofstream(themes / "soundscaping.config") << json; }
+    void list(const std::string& json) const { std::ofstream(themes / "soundscaping.config") << json; }
     /// As the page does it.
     static void prefer(const std::string& name, const std::string& value) {
         const Json::Value answer =
@@ -110,6 +111,7 @@ protected:
     const TemporaryHome home;
     const Corvex::InstalledProgram program{home.path() / "Atrium"};
     const fs::path themes = Corvex::PathUtils::getThemesDirectory();
+    const fs::path offered = home.path() / "offered.wav"; ///< "Missing.wav" is downloaded from there
     const VirtualBus bus;
     const SoundServer server{{"module-null-sink sink_name=out norewinds=1"}};
     const SoundRecorder recorder{{"out"}};
@@ -117,7 +119,7 @@ protected:
     ISessionManager* sessions = nullptr;
     ISessionManagerInt* sessionsInt = nullptr;
     IConfigurationManager* configuration = nullptr;
-    Transcript menu;
+    Transcript menu, downloads;
     std::atomic<double> playTime = 0;
     std::atomic<bool> hasActiveDevice = false;
 
@@ -128,7 +130,9 @@ private:
         return true;
     }
     void onSoundscapeChangePlayingState(const SoundScaping::PlayState&) override {}
-    void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState&) override {}
+    void onSoundscapeThemeDownloadState(const SoundScaping::DownloadState& state) override {
+        downloads.add(std::to_string(state.value));
+    }
     void onSoundscapeThemePaused(const double& milliseconds) override { playTime = milliseconds; }
     void onSoundscapeChangeMenuState(const SoundScaping::MenuState& state) override {
         menu.add(std::to_string(state.value));
@@ -219,8 +223,30 @@ TEST_F(Soundscape, ChangesToAChosenThemeAsSoonAsItIsThere) {
     EXPECT_GT(playTime, 0);
 
     prefer("defaultSoundscapeTheme", "Missing.wav");
-    fs::copy(themes / "Rain.wav", themes / "Missing.wav");
-    sessionsInt->setSoundscapeThemeDownloadStatus({1});
+    SessionClient phone(*static_cast<SessionManager*>(sessions), L"Phone");
+    Corvex::CallID call(1);
+    Corvex::Contact contact;
+    phone.commands->incomingCall(&call, &contact, {}, {});
+    ASSERT_TRUE(menu.goesOn("-1, 0"));
+    phone.commands->terminateCall(&call);
+    EXPECT_TRUE(menu.goesOn("-1, 1")) << "the theme before goes on";
+
+    LocalApiClient()("updates/downloadtheme?name=Missing.wav");
+    EXPECT_TRUE(downloads.goesOn("0, 2"));
+    fs::copy(themes / "Rain.wav", offered);
+    LocalApiClient()("updates/downloadtheme?name=Missing.wav");
+    EXPECT_TRUE(downloads.goesOn("0, 1"));
+    EXPECT_TRUE(menu.goesOn("-1, 1"));
+    EXPECT_TRUE(soundComesTo(true));
+}
+
+TEST_F(Soundscape, StartsInAWornHeadsetOnceItsThemeIsThere) {
+    prefer("defaultSoundscapeTheme", "Missing.wav");
+    ASSERT_NO_FATAL_FAILURE(switchOn());
+    headset->type("don");
+    ASSERT_TRUE(menu.goesOn("-1, 0"));
+    fs::copy(themes / "Rain.wav", offered);
+    LocalApiClient()("updates/downloadtheme?name=Missing.wav");
     EXPECT_TRUE(menu.goesOn("-1, 1"));
     EXPECT_TRUE(soundComesTo(true));
 }

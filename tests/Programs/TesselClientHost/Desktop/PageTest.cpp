@@ -354,6 +354,23 @@ TEST_F(Page, ALockedSettingStaysAndARefusedOneFallsBack) {
     picture("settings-refused");
 }
 
+TEST_F(Page, AThemeThatAnAdministratorHasChosenCanBeDownloaded) {
+    EXPECT_EQ(program.quit(), 0);
+    const std::string offered = program.home() / "rain";
+    std::ofstream(offered) << "waves";
+    const fs::path themes = program.logsFolder().parent_path() / "Tesselkit/Soundscape";
+    fs::create_directories(themes);
+    std::ofstream(themes / "soundscaping.config")
+        << R"({"themes": [{"fileName": "Rain.wav", "url": )" << literal(offered) << "}]}";
+    std::ofstream(program.contents() / "Frameworks/Tesselkit.framework/Resources/Tessel.config")
+        << R"({"preferences": [{"enableSoundscaping": true, "locked": true},
+                               {"defaultSoundscapeTheme": "Rain.wav", "locked": true}]})";
+    SetUp();
+    click("show-preferences");
+    click("download");
+    EXPECT_TRUE(patiently([&] { return fs::exists(themes / "Rain.wav"); }));
+}
+
 TEST_F(Page, ShowsAFixedLanguageByNameAndTheReminderIntervalOnce) {
     VirtualDevice::Description description = headsetNamed("Headset with a voice");
     description.productId = 0x011A; // it tells its language, but not which others it has

@@ -63,7 +63,7 @@ export class PreferencesView extends View {
       number: () => field({ ...common, min: 0 }),
       symbol: () => choice({ ...common, options: symbols.map((symbol) => [symbol, lookUp('symbols', symbol)]) }),
       file: () => button('chooseFile', () => this.#chooseGreeting(onInput), common),
-      theme: () => this.#drawTheme(common, themes),
+      theme: () => this.#drawTheme(common, themes, dimmed),
     };
     return row({ id, label, help: (editor === 'file' && value) || help, locked, dimmed, indented: parent !== undefined },
       editors[editor]());
@@ -74,13 +74,14 @@ export class PreferencesView extends View {
     if (status === 'success') await store(path);
   }
 
-  #drawTheme(common, themes) {
+  /** A theme that an administrator has chosen can still be downloaded. */
+  #drawTheme(common, themes, dimmed) {
     if (!themes.length) return element('span.value', {}, text('none'));
     const theme = themes.find(({ fileName }) => fileName === common.value);
     const download = () => this.after(api('updates/downloadtheme', { name: theme.name }));
     return [
       theme?.downloading && spinner(),
-      theme && !theme.downloaded && !theme.downloading && button('download', download, { disabled: common.disabled }),
+      theme && !theme.downloaded && !theme.downloading && button('download', download, { disabled: dimmed }),
       choice({ ...common, labelOf: () => text('none'), options: themes.map(({ fileName, name }) => [fileName, name]) }),
     ];
   }
