@@ -30,6 +30,7 @@
 #include <atomic>
 #include <chrono>
 #include <clocale>
+#include <filesystem>
 #include <functional>
 #include <future>
 #include <latch>
@@ -116,6 +117,7 @@ private:
     void loadPlugins();
     void startCloudConnector();
     void startMenus();
+    void showReconnectRequest();
 
     std::future<bool> m_framework = std::async(std::launch::async, startFramework);
     std::latch m_frameworkStart{1}; ///< counts none once the page's requests can be served
@@ -211,6 +213,7 @@ void DesktopSession::pageIsReady() {
         if (m_connector || m_isEnding) return;
         startCloudConnector();
         startMenus();
+        showReconnectRequest();
     });
 }
 
@@ -229,6 +232,13 @@ void DesktopSession::startMenus() {
         m_trayMenu->Init({service(getDeviceManager), service(getSessionManager),
                           service(getSessionManagerInt), m_configuration, api->getUpdateNotifier(),
                           api->getBatteryWatcher()});
+}
+
+/// A scheduled update has ended while this program did not run, so nobody has seen what it asks for.
+void DesktopSession::showReconnectRequest() {
+    std::error_code ignored;
+    if (std::filesystem::exists(Corvex::PathUtils::getReconnectRequiredFilePath(), ignored))
+        m_menuHandler.ShowUpdatePage();
 }
 
 /// Qt calls exit() when the display has gone, as at a log-out. That first destroys what the thread keeps for

@@ -421,6 +421,22 @@ TEST_F(Session, AReadyPageBringsTheMenu) {
     EXPECT_EQ(program.process().exitCode(), 0);
 }
 
+TEST_F(Session, OpensTheUpdatePageWhileADeviceAwaitsItsRePlug) {
+    const fs::path note = program.logsFolder().parent_path() / "ReconnectRequired";
+    fs::create_directories(note.parent_path());
+    std::ofstream(note).close();
+    program.startTray();
+    program.start({"-min"});
+    program.evaluate("window.EngineAPI = {fireCommand: command => window.shown = command}");
+    program.evaluate("fetch('/engineapi/localizedstrings', {method: 'POST', body: '{}'})");
+    EXPECT_FALSE(program.hasWindow("^Test page$"));
+    program.evaluate("fetch('/engineapi/uiIsReady')");
+    EXPECT_TRUE(patiently([&] { return program.hasWindow("^Test page$"); }));
+    EXPECT_TRUE(program.pageComesTo("window.shown == 'showUpdatepage'"));
+    EXPECT_EQ(program.quit(), 0);
+    EXPECT_TRUE(fs::exists(note));
+}
+
 TEST_F(Session, QuitsAtAnyMomentOfItsStart) {
     const fs::path port = Platform::meetingFolder() / ClientHost::reopenPort();
     const auto logs = [&](const char* text) { return program.log().find(text) != std::string::npos; };
