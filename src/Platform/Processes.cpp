@@ -29,8 +29,8 @@ std::optional<uint32_t> processId(const std::string& folder) {
     return pid;
 }
 
-/// Returns the id of the parent process, or nothing when the process does not belong to this user.
-std::optional<uint32_t> parentOfOwnProcess(const fs::path& process) {
+/// Returns the id of the parent process, or nothing when the process belongs to a user who does not count.
+std::optional<uint32_t> parentOf(const fs::path& process, bool ofAllUsers) {
     std::ifstream status(process / "status");
     uint32_t parent = 0;
     for (std::string line; std::getline(status, line);) {
@@ -39,7 +39,7 @@ std::optional<uint32_t> parentOfOwnProcess(const fs::path& process) {
         uint32_t value = 0;
         fields >> key >> value;
         if (key == "PPid:") parent = value;
-        if (key == "Uid:") return value == getuid() ? std::optional(parent) : std::nullopt;
+        if (key == "Uid:") return ofAllUsers || value == getuid() ? std::optional(parent) : std::nullopt;
     }
     return {};
 }
@@ -56,13 +56,13 @@ std::string nameOfProcess(const fs::path& process) {
 
 } // namespace
 
-std::map<uint32_t, std::string> runningPrograms() {
+std::map<uint32_t, std::string> runningPrograms(bool ofAllUsers) {
     std::map<uint32_t, ProcessEntry> processes;
     std::error_code error;
     for (fs::directory_iterator entry("/proc", error), end; !error && entry != end; entry.increment(error)) {
         const std::optional<uint32_t> pid = processId(entry->path().filename().string());
         if (!pid) continue;
-        const std::optional<uint32_t> parent = parentOfOwnProcess(entry->path());
+        const std::optional<uint32_t> parent = parentOf(entry->path(), ofAllUsers);
         if (!parent) continue;
         std::string name = nameOfProcess(entry->path());
         if (!name.empty()) processes[*pid] = {*parent, std::move(name)};

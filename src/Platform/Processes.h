@@ -7,12 +7,12 @@
 
 namespace Platform {
 
-/// The programs that run for this process's user: process id and file name. A program's helper processes,
-/// those started by a process of the same name, are left out.
-std::map<uint32_t, std::string> runningPrograms();
+/// The programs that run for this process's user, or for all users: process id and file name. A program's
+/// helper processes, those started by a process of the same name, are left out.
+std::map<uint32_t, std::string> runningPrograms(bool ofAllUsers = false);
 
-/// Returns the file that a process runs, or an empty text when the process is gone or belongs to somebody
-/// else.
+/// Returns the file that a process runs, or an empty text when the process is gone or, unless this one is
+/// root's, belongs to somebody else.
 std::string programOfProcess(uint32_t pid);
 
 /// Blocks the signals that ask a program to end and returns them, so that it can wait for them and end

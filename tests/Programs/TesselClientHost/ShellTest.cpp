@@ -28,6 +28,7 @@
 #include <sstream>
 #include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 using namespace ClientHost;
@@ -132,11 +133,14 @@ TEST_F(Shell, TheSwitchesChooseTheArchiveAndItsLog) {
         void Exit() override { calls += " exit"; }
         std::string calls;
     };
+    const std::string file = home.path() / "a.zip", archive = "-archive=" + file;
+    write(file, "in place of its folder");
     // clang-format off
-    const std::pair<std::vector<const char*>, const char*> cases[] = {
+    const std::pair<std::vector<const char*>, std::string> cases[] = {
         {{"-archive=/a=b"},                      "log= from=/a=b exit"},
         {{"--archive=/a", "-logdfu"},            "log=/a from=/a exit"},
         {{"-logdfu=/l", "stray", "-archive=/a"}, "log=/l from=/a exit"},
+        {{archive.c_str(), "-logdfu"},           "log=" + home.path().string() + " from=" + file + " exit"},
     };
     // clang-format on
     for (const auto& [arguments, calls] : cases) {
@@ -165,9 +169,13 @@ TEST_F(Shell, ACopyThatDoesNotQuitIsKilledOnlyAfterItsUpdate) {
     const fs::path self = fs::read_symlink("/proc/self/exe");
     fs::copy(self, copy);
     const std::string libraries = self.parent_path() / "../Corvex Atrium/Contents/Frameworks";
+    const std::string user =
+        getuid() == 0 ? "nobody" : std::to_string(getuid()); // root ends all users' copies
+    fs::permissions(home.path(), fs::perms::all);
     const auto running = Platform::ChildProcess::start(
-        "setpriv", {"--pdeathsig", "KILL", "env", "PLAY_UPDATING_COPY=" + home.path().string(),
-                    "LD_LIBRARY_PATH=" + libraries, copy, "--gtest_filter=*.ACopyThatDoesNotQuit*"});
+        "setpriv",
+        {"--reuid", user, "--pdeathsig", "KILL", "env", "PLAY_UPDATING_COPY=" + home.path().string(),
+         "LD_LIBRARY_PATH=" + libraries, copy, "--gtest_filter=*.ACopyThatDoesNotQuit*"});
     ASSERT_TRUE(patiently([&] { return fs::exists(home.path() / "updating"); }));
 
     const Platform::FasterClock clock(50);

@@ -40,9 +40,9 @@ bool runs(uint32_t pid, const std::string& fileName) {
     return name == fileName || name == fileName + " (deleted)";
 }
 
-std::vector<uint32_t> otherCopies(const std::string& fileName) {
+std::vector<uint32_t> otherCopies(const std::string& fileName, bool ofAllUsers = false) {
     std::vector<uint32_t> copies;
-    for (const auto& [pid, name] : Platform::runningPrograms())
+    for (const auto& [pid, name] : Platform::runningPrograms(ofAllUsers))
         if (pid != uint32_t(getpid()) && runs(pid, fileName)) copies.push_back(pid);
     return copies;
 }
@@ -96,8 +96,9 @@ bool UpdateShield::isRaised() const {
 }
 
 void CloseOrKillRunningAtrium(const std::string& fileName) {
+    const auto find = [&] { return otherCopies(fileName, getuid() == 0); };
     // Another copy may have waited for these to end.
-    for (auto copies = otherCopies(fileName); !copies.empty(); copies = otherCopies(fileName)) {
+    for (auto copies = find(); !copies.empty(); copies = find()) {
         for (const uint32_t pid : copies)
             kill(pid, SIGTERM);
         for (const uint32_t pid : copies)

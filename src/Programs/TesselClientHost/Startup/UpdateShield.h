@@ -29,8 +29,8 @@ private:
     std::unique_ptr<Platform::Inhibition> m_shutdown;
 };
 
-/// Ends the user's other processes that run a program file of this name, and waits for them. They get
-/// SIGTERM. One that stays for 20 seconds without a raised `UpdateShield` is killed.
+/// Ends the user's other processes that run a program file of this name, for root those of all users, and
+/// waits for them. They get SIGTERM. One that stays for 20 seconds without a raised `UpdateShield` is killed.
 void CloseOrKillRunningAtrium(const std::string& fileName);
 
 /// Whether one of these processes has been asked to end. It finishes a firmware update first.
