@@ -166,6 +166,7 @@ void SilentUpdater::Execute(const char* archiveFolder) {
     std::vector<IUpdateRequester::DeviceRecoveryData> recoveries(count);
     const auto result = requester->GetRecoveriesFromLocalStore(&count, recoveries.data());
     if (result == IUpdateRequester::RecoveryFound) {
+        logWithoutArchive("BRICKED DEVICE DETECTED!", "brickedDetected");
         UpdateRequesterImp::instance().writeBackSettings(); // it also notes which devices wait for no repair
         const auto recovery = RecoveryStore::unattendedRecovery();
         if (!recovery) return;
@@ -178,7 +179,6 @@ void SilentUpdater::Execute(const char* archiveFolder) {
 }
 
 void SilentUpdater::DoUnbrick(const IUpdateRequester::DeviceRecoveryData& recovery) {
-    logWithoutArchive("BRICKED DEVICE DETECTED!", "brickedDetected");
     const ArchiveFacts archive = examine(recovery.filePath);
     if (archive.pid == 0) {
         LOG_INFO("Unbrick archive not found");

@@ -144,13 +144,14 @@ TEST_F(UnattendedTest, TheNextRunFinishesAnUpdateThatWasCut) {
 
 /// Products share its bootloader, which tells no serial number.
 TEST_F(UnattendedTest, ADeviceThatMayBeAnotherProductIsLeftToItsUser) {
+    const auto isLeft = ElementsAre("N/A N/A initialized N/A N/A", "N/A N/A brickedDetected N/A N/A");
     fs::copy(firmwareArchive(kPid), folder / "a.zip");
     device.dropOutAt(4);
     run(folder.c_str(), kPid);
     for (const char* const extension : {".xml", ".zip"})
         fs::copy(recoveryFile("AD03").replace_extension(extension),
                  recoveryFile("AD04").replace_extension(extension));
-    EXPECT_THAT(run(folder.c_str(), kPid), ElementsAre("N/A N/A initialized N/A N/A"));
+    EXPECT_THAT(run(folder.c_str(), kPid), isLeft);
 
     constexpr PID_T kSibling = 0xAD04;
     TavikDevice sibling(onTheVirtualBus(kSibling)); // it does not wait for a repair
@@ -165,7 +166,7 @@ TEST_F(UnattendedTest, ADeviceThatMayBeAnotherProductIsLeftToItsUser) {
     run(folder.c_str(), kPid);
     for (const char* const file : {"AD03.xml", "AD03.zip"})
         fs::remove(recoveryFile(file));
-    EXPECT_THAT(run(folder.c_str(), kPid), ElementsAre("N/A N/A initialized N/A N/A"));
+    EXPECT_THAT(run(folder.c_str(), kPid), isLeft);
 }
 
 TEST_F(UnattendedTest, ABaseKeepsItsAudioSettings) {

@@ -117,6 +117,10 @@ void updateFromArchive(ISilentUpdater& updater, const CommandLine& commandLine) 
     const std::string archive = commandLine.GetSwitchValue("archive");
     std::string log = commandLine.GetSwitchValue("logdfu");
     if (log.empty() && commandLine.HasSwitch("logdfu")) log = archive;
+    // A file may have been named in place of its folder. The log tells of that, so it needs a folder.
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(log, ignored))
+        log = std::filesystem::absolute(log, ignored).parent_path();
     updater.Init(log.c_str());
     updater.Execute(archive.c_str());
     updater.Exit();
