@@ -23,11 +23,13 @@ namespace {
 
 using Settings = std::unique_ptr<IConnectedDeviceSettings, IDisposableDeleter>;
 
-/// Hears an extension or a child, and makes the children that connect, as the call manager does.
+/// Hears an extension or a child, and makes the child that connects to the expected port, as the call manager
+/// does.
 struct ChildRecorder : IConnectedDeviceCallback {
     void onConnected(IConnectedDeviceAddress* const& address) override {
-        // Signing on and the opening of the headset announce children too.
-        if (address->fromEnumeration() || !isExpecting.exchange(false)) return;
+        // Signing on announces the headset too, and each opening of the headset its phone.
+        int port = dynamic_cast<IConnectedDeviceExternalAddress&>(*address).getUpStreamPort();
+        if (address->fromEnumeration() || !expectedPort.compare_exchange_strong(port, kNone)) return;
         IConnectedDevice* made = nullptr;
         extension->getConnectedDevice(address, &made);
         child = made;
@@ -44,7 +46,8 @@ struct ChildRecorder : IConnectedDeviceCallback {
     }
 
     IDeviceExt* extension = nullptr;
-    std::atomic<bool> isExpecting = false;
+    static constexpr int kNone = -1;
+    std::atomic<int> expectedPort = kNone;
     std::atomic<IConnectedDevice*> child = nullptr;
     EventLog log;
 };
@@ -65,7 +68,7 @@ protected:
     }
 
     IConnectedDevice& connect(Address parent = kRoot, uint8_t port = 2) {
-        children.isExpecting = true;
+        children.expectedPort = port;
         unit->wq().sendEvent(0x0C00, {port}, parent);
         const std::string event = children.log.take(1);
         if (event != "connected") throw std::runtime_error("The child has not connected, but: " + event);
@@ -133,7 +136,7 @@ TEST_F(ConnectedDevices2Test, AHeadsetThatAnswersLateDelaysNobodyAndIsInvitedUnt
     start();
     unit->wq().addFault({.effect = Fault::Silent, .address = kHeadsetAddress});
     unit->forget();
-    children.isExpecting = true;
+    children.expectedPort = 2;
     unit->wq().sendEvent(0x0C00, {2});
     const auto invitations = [&] {
         return std::ranges::count(unit->packets(), "10 07 20 00 00 01 01 02 00");
@@ -228,7 +231,7 @@ TEST_F(ConnectedDevices2Test, InnerNodesAndStrangersMakeNoChild) {
     Model model = Model::base();
     model.nodes[0x40000000] = {.commands = {0x0E04}};
     start(model);
-    children.isExpecting = true;
+    children.expectedPort = 4;
     unit->sendPacket("10 07 20 00 00 0A 0C 00 01");
     unit->wq().sendEvent(0x0C00, {4});
     EXPECT_EQ(children.log.take(1), "refused");
