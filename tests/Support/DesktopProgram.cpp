@@ -146,12 +146,15 @@ void DesktopProgram::copyBundle(const fs::path& builtProgram) {
 /// It listens only on an abstract socket, which belongs to this test's network. Its number is this process's
 /// own all the same: servers with one number write their keyboard maps to one file, and one that reads
 /// another's half map ends.
+///
+/// "-r" turns off the automatic repetition of keys. On a busy machine the release of a key may come so late
+/// that the server would repeat it.
 void DesktopProgram::startDisplay(const std::string& size) {
     const std::string display = ":" + std::to_string(getpid()) + std::to_string(m_displays.size());
     const fs::path ready = home() / ("display" + display);
     m_displays.push_back(
         startBeside({"sh", "-c",
-                     "exec Xvfb \"$1\" -displayfd 1 -nolisten unix -noreset -screen 0 \"$2x24\" "
+                     "exec Xvfb \"$1\" -r -displayfd 1 -nolisten unix -noreset -screen 0 \"$2x24\" "
                      ">\"$0\" 2>/dev/null",
                      ready, display, size}));
     require(patiently([&] { return contentOf(ready).ends_with('\n'); }), "Xvfb does not start");
