@@ -45,11 +45,13 @@ private:
 } // namespace
 
 std::string httpProxyFor(const std::string& url) {
+    // The first call loads modules. A busy disk must not use up the time for the script.
+    GProxyResolver* const resolver = g_proxy_resolver_get_default();
     g_autoptr(GCancellable) cancellable = g_cancellable_new();
     g_auto(GStrv) proxies = nullptr;
     {
         const TimeLimit limit(cancellable, kLongestLookup);
-        proxies = g_proxy_resolver_lookup(g_proxy_resolver_get_default(), url.c_str(), cancellable, nullptr);
+        proxies = g_proxy_resolver_lookup(resolver, url.c_str(), cancellable, nullptr);
     }
     if (!proxies || !proxies[0]) return {};
     g_autoptr(GUri) proxy = g_uri_parse(proxies[0], G_URI_FLAGS_NONE, nullptr);
