@@ -22,7 +22,7 @@ private:
     void OnTesselCallStateChanged(const CallStateEventArgs& args) override;
     void OnSessionCallRequested(const CallRequestEventArgs& args) override;
     void OnActiveDeviceChanged(const DeviceStateEventArgs& args) override;
-    /// Returns only the name's ASCII characters, and an empty text when no attached device has the path.
+    /// Returns an empty text when no attached device has the path.
     std::string GetDeviceNameFromTesselPath(const std::wstring& path) const;
     void sendDeviceMessage(DeviceState state, const std::wstring& path) const;
     void sendActiveDevice() const; ///< also on the pipe's thread

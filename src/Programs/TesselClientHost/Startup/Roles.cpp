@@ -91,8 +91,8 @@ void runUnattendedUpdate(void (*update)(ISilentUpdater&, const CommandLine&),
     ShutDownTesselRuntime();
 }
 
-/// The cloud connector reports what the installer did while it starts.
-bool reportInstallerEvents() {
+/// While it starts, the cloud connector sends "UpdatesStatus.json", if the stored sign-in is still valid.
+bool sendUpdatesStatus() {
     if (!startFramework()) return false;
     IConfigurationManager* configuration = nullptr;
     EnterpriseConnector* connector = nullptr;
@@ -162,8 +162,7 @@ int runRoles(const CommandLine& commandLine, const Desktop& desktop) {
     if (Platform::isAskedToEnd() || commandLine.HasSwitch("exitonfinish")) return 0;
 
     if (!isInstallerEvent && !hasDisplay()) return fail("there is no display.");
-    const bool hasRun =
-        isInstallerEvent ? reportInstallerEvents() : desktop.runSession(commandLine, endSignals);
+    const bool hasRun = isInstallerEvent ? sendUpdatesStatus() : desktop.runSession(commandLine, endSignals);
     return hasRun ? 0 : fail("the log under ~/Library tells why.");
 }
 
