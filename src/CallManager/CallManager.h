@@ -146,6 +146,7 @@ public:
     void UpdateDeviceInfo(ptCall call, DeviceInfo* device) override;
     void HandleIdleTalkPressed(DeviceInfo* device) override;
     void ProcessDocked(DeviceInfo* device) override;
+    void ProcessUndocked(DeviceInfo* device) override;
     void MonoOnOff(DeviceInfo* device, bool on) override;
     bool FireCallStateChangedEvent(ptCall call, eCallState state, bool withoutSession = false) override;
     void FireSMCallStateChangedEvent(eCallState state, const std::wstring& devicePath) override;
@@ -345,7 +346,6 @@ private:
     void ATDStateChanged(const CMDeviceEvent& event);
     void BaseButtonPressed(const CMDeviceEvent& event);
     void AVRCPPlayPause(CMDeviceEventType type, const std::wstring& devicePath);
-    void ProcessUndocked(DeviceInfo* device);
     void endHeldCall(DeviceInfo* device);
     void ProcessMOCMuteClear(DeviceInfo* device);
     void performQDConnectDisconnect(bool connected, DeviceInfo* device);

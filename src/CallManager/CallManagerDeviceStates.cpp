@@ -23,11 +23,6 @@ namespace {
 
 constexpr auto kBeforeEndingResumedCall = 1s;
 
-/// Whether the device's handler deals with docking and with the phone lines itself.
-bool hasOwnLines(const DeviceInfo& device) {
-    return device.m_isMarivo || device.m_isGorvath;
-}
-
 constexpr int32_t kInternationalKey = 25; ///< begins a number
 
 /// Returns the text of a dial-pad key, or null for other keys.
@@ -65,16 +60,8 @@ void CallManager::HeadsetStateChanged(const CMDeviceEvent& event) {
     case HS_STATE_CHANGE_OUT_OF_RANGE:
         if (m_userPreference) m_userPreference->setEscalateToVoiceSoftPhone(0);
         break;
-    case HS_STATE_CHANGE_DOCKED:
-        if (!device->m_iDevice || hasOwnLines(*device)) break;
-        FireSMCallStateChangedEvent(DOCKED, device->m_path);
-        ProcessDocked(device);
-        break;
     case HS_STATE_CHANGE_UNDOCKED:
         device->m_undocking = event.undocking;
-        if (!event.undocking.answers || hasOwnLines(*device)) break;
-        FireSMCallStateChangedEvent(UNDOCKED, device->m_path);
-        ProcessUndocked(device);
         break;
     case HS_STATE_CHANGE_DON:
         if (IsIdle()) FireSMCallStateChangedEvent(DON, device->m_path);
@@ -157,7 +144,7 @@ void CallManager::BaseStateChanged(const CMDeviceEvent& event) {
     if (!device || !event.args) return;
     const BaseStateChange change = event.args->baseStateChange;
 
-    if (!hasOwnLines(*device) && !IsDisplayDevice(device->m_iDevice.get())) {
+    if (!device->m_isMarivo && !device->m_isGorvath && !IsDisplayDevice(device->m_iDevice.get())) {
         if (change == BASE_STATE_CHANGE_PSTN_LINK_DOWN) {
             FireSMCallStateChangedEvent(CALL_ENDED, device->m_path);
             if (IsIdle()) FireSMCallStateChangedEvent(CALL_IDLE, device->m_path);

@@ -20,6 +20,17 @@ std::wstring DefaultCallHandler::getDevicePath() const {
     return m_deviceInfo->m_iDevice ? m_deviceInfo->m_path : std::wstring();
 }
 
+void DefaultCallHandler::HeadSetStateChanged(const DeviceListenerEventArgs& args) {
+    FUNCLOG;
+    if (args.headsetStateChange == HS_STATE_CHANGE_DOCKED) {
+        m_manager->FireSMCallStateChangedEvent(DOCKED, getDevicePath());
+        m_manager->ProcessDocked(m_deviceInfo);
+    } else if (args.headsetStateChange == HS_STATE_CHANGE_UNDOCKED && m_deviceInfo->m_undocking.answers) {
+        m_manager->FireSMCallStateChangedEvent(UNDOCKED, getDevicePath());
+        m_manager->ProcessUndocked(m_deviceInfo);
+    }
+}
+
 void DefaultCallHandler::SetDeviceHold(bool hold) {
     FUNCLOG;
     IDeviceListener* const listener = getDeviceListener();

@@ -21,7 +21,7 @@ public:
     void ATDStateChanged(const DeviceListenerEventArgs&) override {}
     void BaseButtonPressed(const DeviceListenerEventArgs&) override {}
     void BaseStateChanged(const DeviceListenerEventArgs&, Platform::TimePoint) override {}
-    void HeadSetStateChanged(const DeviceListenerEventArgs&) override {}
+    void HeadSetStateChanged(const DeviceListenerEventArgs& args) override;
     bool PreProcessDeviceMonoOn() override { return false; }
     bool FireCallStateChanged(ptCall, eCallState) override { return false; }
     bool PreProcessTalkPressed() override { return false; }

@@ -69,6 +69,7 @@ public:
 
     virtual void HandleIdleTalkPressed(DeviceInfo* device) = 0; ///< Opens or closes the headset's audio.
     virtual void ProcessDocked(DeviceInfo* device) = 0;         ///< Ends the call on the headset.
+    virtual void ProcessUndocked(DeviceInfo* device) = 0;       ///< Answers, or leaves the speaker.
     virtual void MonoOnOff(DeviceInfo* device, bool on) = 0;    ///< Opens or closes the headset's audio link.
 
     // Events

@@ -218,6 +218,26 @@ TEST_F(MultiInterfaceCalls, DockingEndsWhatIsOnTheHeadset) {
     }
 }
 
+TEST_F(MultiInterfaceCalls, DockingLeavesAPhonesHeldCallAndIsToldOnce) {
+    const auto second = plug(L"C", 0x0C10, {FEATURE_TYPE_HID2, FEATURE_TYPE_MULTIPLE_INTERFACE_SUPPORT});
+    for (const auto& base : {b, second}) {
+        SCOPED_TRACE(base->path);
+        manager->setActiveDevice(base->path.c_str());
+        change(*base, ATD_STATE_CHANGE_MOBILE_ON_CALL);
+        phone.outgoing(1);
+        phone.report(&ICallManager::terminateCall, 1);
+        ASSERT_EQ(calls(), "Mh");
+        forget();
+        change(*base, HS_STATE_CHANGE_DOCKED);
+        EXPECT_EQ(calls(), "Mh");
+        EXPECT_THAT(told(), ElementsAre(DOCKED));
+        forget();
+        change(*base, HS_STATE_CHANGE_UNDOCKED);
+        EXPECT_THAT(told(), ElementsAre(UNDOCKED));
+        change(*base, ATD_STATE_CHANGE_MOBILE_CALL_ENDED);
+    }
+}
+
 /// It would have to be resumed first, and the other party would hear the room.
 TEST_F(MultiInterfaceCalls, DockingLeavesAHeldCallOnTheSpeakerAlone) {
     for (const auto& own : {b, v}) {
