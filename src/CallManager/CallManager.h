@@ -167,6 +167,7 @@ public:
 
     void pluginActive(int32_t pluginId, bool active);
     void UpdateDefaultSoftphone(int32_t pluginId, int32_t previousPluginId);
+    void closeKeptLinks(); ///< Closes the audio links that no call uses and nobody else has opened.
 
     // Further events and queries
     void FireCallStateChangedEventDTMF(ptCall call, eCallState state, int32_t key);

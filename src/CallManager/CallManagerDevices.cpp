@@ -300,10 +300,8 @@ void CallManager::UpdateDeviceInfo(ptCall call, DeviceInfo* device) {
         // A headset that carries nothing may still be open, because its talk button was pressed between
         // calls. The others are left alone: a silent one would delay the answer.
         const bool hasLeft = isAnswered && other.get() == old;
-        const bool mayBeOpen =
-            other->m_mayBeOpen || other->m_isMultiInterface || other->m_isMarivo || other->m_isGorvath;
         const bool isFree = !carriedCall(other.get()) && !other->m_callHandler->CarriesPhoneCall();
-        if (hasLeft || (mayBeOpen && isFree)) showCarriedCall(other.get());
+        if (hasLeft || (other->mayHaveOpenLink() && isFree)) showCarriedCall(other.get());
     }
     const bool isAccepted = FireDeviceChangedEvent(call, device);
     if (old == device) return;
@@ -350,6 +348,17 @@ void CallManager::showCarriedCall(DeviceInfo* device) {
     const bool mayStayOpen = (handler && handler->CarriesPhoneCall()) || keepsLinkUp;
     if (hasLinkOfItsOwn && (call || !mayStayOpen)) MonoOnOff(device, call != nullptr);
     device->m_mustClose = !call && !keepsLinkUp;
+}
+
+void CallManager::closeKeptLinks() {
+    FUNCLOG;
+    const std::lock_guard lock(m_mutex);
+    for (const auto& device : m_deviceSet) {
+        const bool isWanted = carriedCall(device.get()) || device->audioWishOfOthers() == true ||
+                              (m_audioEnabled && device.get() == m_activeDevice);
+        if (device->mayHaveOpenLink() && !isWanted) showCarriedCall(device.get());
+    }
+    watchLines(true);
 }
 
 void CallManager::deviceAnswersAgain(const std::wstring& path) {

@@ -77,6 +77,10 @@ LineKind DeviceInfo::lineKind() const {
     return m_isHid2 ? LineKind::Computer : LineKind::AudioLink;
 }
 
+bool DeviceInfo::mayHaveOpenLink() const {
+    return m_mayBeOpen || m_isMultiInterface || m_isMarivo || m_isGorvath;
+}
+
 bool DeviceInfo::isMuted() const {
     bool muted = false;
     const IDeviceListener* const own = listener();

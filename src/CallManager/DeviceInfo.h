@@ -61,6 +61,8 @@ struct DeviceInfo {
     KnownDevice known() const { return {m_identity, m_path}; }
     void closeLine(LineType line) const; ///< Takes it off hold first, which takes a moment.
     LineKind lineKind() const;
+    /// Whether its audio link may be open. A base with several lines is never known to be closed.
+    bool mayHaveOpenLink() const;
     /// Whether another program has opened or closed the audio since the call manager has last decided on it.
     std::optional<bool> audioWishOfOthers() const;
     void overruleOthers(); ///< The call manager decides on the audio now.

@@ -10,6 +10,10 @@ void UserPreference::Text::set(const wchar_t* text) {
     m_current = known != m_values.end() ? known->c_str() : m_values.emplace_back(text).c_str();
 }
 
+void UserPreference::setKeepLinkUp(bool on) {
+    if (m_keepLinkUp.exchange(on) && !on) m_manager->closeKeptLinks();
+}
+
 void UserPreference::setDefaultSoftphone(int32_t pluginId) {
     FUNCLOG;
     const int32_t previous = m_defaultSoftphone;

@@ -14,7 +14,8 @@ class CallManager;
 /// The preferences in memory; the configuration manager fills them and keeps the files.
 class UserPreference : public IUserPreference {
 public:
-    /// `manager` is told when the default softphone changes; not owned.
+    /// `manager` is told when the default softphone changes, and when links are no longer to be kept open. It
+    /// is not owned.
     explicit UserPreference(Corvex::CallManager* manager) : m_manager(manager) {}
 
     // clang-format off
@@ -34,7 +35,7 @@ public:
     void setRingPCAndHS(bool on) override                                 { m_ringPCAndHS = on; }
     void setDefaultSoftphone(int32_t pluginId) override;
     void setEscalateToVoiceSoftPhone(int32_t pluginId) override           { m_escalateToVoiceSoftPhone = pluginId; }
-    void setKeepLinkUp(bool on) override                                  { m_keepLinkUp = on; }
+    void setKeepLinkUp(bool on) override;
     void setAutoPresence(bool on) override                                { m_autoPresence = on; }
     void setDonAction(const wchar_t* action) override                     { m_donAction.set(action); }
     void setDoffAction(const wchar_t* action) override                    { m_doffAction.set(action); }

@@ -81,6 +81,48 @@ TEST_F(Lines, ObeyAnotherProgramUntilACallChangesThem) {
     }
 }
 
+TEST_F(Lines, AreKeptOpenBetweenCallsOnlyWhileTheUserWantsThat) {
+    IUserPreference& preference = *manager->getUserPreference();
+    const auto endsCall = [&] { phone.report(&ICallManager::terminateCall, 1); };
+    for (const auto& device : {v, base}) {
+        SCOPED_TRACE(device->path);
+        manager->setActiveDevice(device->path.c_str());
+        for (const bool anotherRings : {false, true}) {
+            preference.setKeepLinkUp(true);
+            phone.outgoing(1);
+            endsCall();
+            if (anotherRings) ring(2);
+            ASSERT_TRUE(device->isOpen());
+            preference.setKeepLinkUp(false);
+            EXPECT_FALSE(device->isOpen()) << anotherRings;
+        }
+        phone.report(&ICallManager::terminateCall, 2);
+
+        preference.setKeepLinkUp(true);
+        phone.outgoing(1);
+        preference.setKeepLinkUp(false);
+        EXPECT_TRUE(device->isOpen()) << "the call goes on";
+        preference.setKeepLinkUp(true);
+        endsCall();
+        device->linkResult = DM_RESULT_FAIL;
+        preference.setKeepLinkUp(false);
+        device->linkResult = DM_RESULT_SUCCESS;
+        EXPECT_TRUE(eventually([&] { return !device->isOpen(); })) << "it has refused once";
+
+        preference.setKeepLinkUp(true);
+        manager->enableAudio(nullptr, true);
+        preference.setKeepLinkUp(false);
+        EXPECT_TRUE(device->isOpen()) << "a web client uses it";
+        manager->enableAudio(nullptr, false);
+    }
+    preference.setKeepLinkUp(true);
+    change(*base, ATD_STATE_CHANGE_MOBILE_ON_CALL);
+    change(*base, ATD_STATE_CHANGE_MOBILE_CALL_ENDED);
+    ASSERT_TRUE(base->isOpen());
+    preference.setKeepLinkUp(false);
+    EXPECT_FALSE(base->isOpen()) << "a phone's call has left it open";
+}
+
 TEST_F(Lines, AreGivenUpUntilThereIsNews) {
     phone.outgoing(1);
     v->linkResult = DM_RESULT_FAIL;
