@@ -52,8 +52,8 @@ void CVXJabberTesselProxy::performTerminateCall(ICall& call) const {
     report("Terminate", TerminateCall, call);
 }
 
-void CVXJabberTesselProxy::performAnsweredCall(ICall& call) const {
-    report("Answered", AnsweredCall, call);
+void CVXJabberTesselProxy::performAnsweredCall(CVXJabberCall& call) const {
+    report("Answered", AnsweredCall, call, call.getContact().getName(), call.getContact().getPhone());
 }
 
 void CVXJabberTesselProxy::performHoldCall(ICall& call) const {

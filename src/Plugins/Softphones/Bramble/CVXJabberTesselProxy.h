@@ -53,7 +53,7 @@ public:
     void performOutgoingCall(CVXJabberCall& call) const;
     void performInsertCall(CVXJabberCall& call) const;
     void performTerminateCall(ICall& call) const;
-    void performAnsweredCall(ICall& call) const;
+    void performAnsweredCall(CVXJabberCall& call) const;
     void performHoldCall(ICall& call) const;
     void performResumeCall(ICall& call) const;
     void performMuteCall(bool muted) const;

@@ -115,10 +115,12 @@ void CAvayaComm3::reportCall(const AvayaArgs& args, ICallCommand& commands) {
         return;
     case AVAYA_CALL_ANSWERED:
         log("Answer call");
-        commands.answeredCall(&call);
+        // A new one began before we were connected.
+        isNew ? commands.insertCall(&call, &contact) : commands.answeredCall(&call);
         return;
     case AVAYA_CALL_HELD:
         log("Hold call");
+        if (isNew) commands.insertCall(&call, &contact);
         commands.holdCall(&call);
         return;
     case AVAYA_CALL_RESUMED:

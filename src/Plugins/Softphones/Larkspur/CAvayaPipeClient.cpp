@@ -144,14 +144,17 @@ void CAvayaPipeClient::callUpdated(const CallUpdate& call) {
     if (known == std::end(kCallStates)) return;
     LOG_DEBUG(std::string(known->name) + " received from Avaya Equinox. Line: " + call.callId);
 
-    AvayaArgs event{.type = known->type, .callId = call.callId};
+    const AvayaArgs event{.type = known->type,
+                          .callId = call.callId,
+                          .remotePartyName = call.remotePartyName,
+                          .remotePartyNumber = call.remotePartyNumber};
+    // What the user's other devices hold and end is not our call.
+    const bool isOurs =
+        !call.remote || event.type == AVAYA_INCOMING_CALL || event.type == AVAYA_OUTGOING_CALL;
+    if (isOurs) callStates.insertCall(call.callId); // Any update may be the first that we get of a call.
     switch (event.type) {
-    case AVAYA_INCOMING_CALL:
-    case AVAYA_OUTGOING_CALL:
-        event.remotePartyName = call.remotePartyName;
-        event.remotePartyNumber = call.remotePartyNumber;
-        callStates.insertCall(call.callId);
-        break;
+    case AVAYA_CALL_ANSWERED:
+        return callEstablished(call, event);
     case AVAYA_CALL_HELD:
         callStates.updateHoldState(call.callId, true);
         break;
@@ -159,11 +162,8 @@ void CAvayaPipeClient::callUpdated(const CallUpdate& call) {
         callStates.removeCall(call.callId);
         break;
     default:
-        return callEstablished(call, event);
+        break;
     }
-    // What the user's other devices hold and end is not our call.
-    const bool isOurs =
-        !call.remote || event.type == AVAYA_INCOMING_CALL || event.type == AVAYA_OUTGOING_CALL;
     if (isOurs) m_handler(event);
 }
 

@@ -98,6 +98,7 @@ bool CThistle::OnSoftphoneAttach(int32_t&) {
 void CThistle::OnSoftphoneDetach() {
     FUNCLOG;
     m_pipe.StopPipe();
+    m_heardCalls.clear(); // Jabber may use its ids again.
 }
 
 // --- To Jabber ---------------------------------------------------------------------------------------------
@@ -182,10 +183,14 @@ void CThistle::sendActiveDevice() const {
     LOG_DEBUG("Active device sent to Jabber...");
 }
 
-void CThistle::reportCall(const Message& message) const {
-    const Report* const report = rowOf(kReports, message.callState);
+void CThistle::reportCall(const Message& message) {
     const std::shared_ptr<ICallCommand> command = callCommand();
-    if (!report || !command) return;
+    if (!command) return;
+    // A call that is first heard of when it is answered began to ring before we listened.
+    const bool isNew = m_heardCalls.insert(message.callId).second;
+    const bool isUnderway = isNew && message.callState == AnsweredCall;
+    const Report* const report = rowOf(kReports, isUnderway ? InsertCall : message.callState);
+    if (!report) return;
     Corvex::CallID call(message.callId);
     Corvex::Contact contact;
     contact.setName(message.contactName.c_str());

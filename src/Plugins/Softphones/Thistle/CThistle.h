@@ -3,6 +3,8 @@
 #include "Plugins/Softphones/Common/MacCommonPipe.h"
 #include "Plugins/Softphones/Common/TesselPlugin.h"
 
+#include <cstdint>
+#include <set>
 #include <string>
 
 namespace Jabber {
@@ -29,8 +31,9 @@ private:
 
     // On the pipe's thread.
     void HandleJabberCommand(const Message& message);
-    void reportCall(const Message& message) const;
+    void reportCall(const Message& message);
 
+    std::set<int32_t> m_heardCalls; ///< the ids that Jabber has named since the pipe was started
     MacCommonPipe m_pipe{MacCommonPipe::kHostEnd,
                          [this](const Message& message) { HandleJabberCommand(message); }};
 };

@@ -44,8 +44,10 @@ public:
     CMResult holdCall(ICall* call) override { return add("held", call); }
     CMResult resumeCall(ICall* call) override { return add("resumed", call); }
     CMResult muteCall(bool mute) override { return add(mute ? "muted" : "unmuted"); }
+    CMResult insertCall(ICall* call, IContact* contact) override {
+        return add("inserted" + textOf(contact), call);
+    }
     // No Avaya client tells these.
-    CMResult insertCall(ICall*, IContact*) override { return add("?"); }
     CMResult setAudioRoute(ICall*, eAudioRoute) override { return add("?"); }
     CMResult makeCall(IContact*) override { return add("?"); }
     CMResult setConferenceId(ICall*) override { return add("?"); }
@@ -173,6 +175,10 @@ TEST_F(AvayaPluginTest, ReportsCalls) {
         {updateOf("ended") + updateOf("initiating", party), {"ended", "outgoing 255 7"}},
         {updateOf("established", R"(,"remote":true)"),      {"ended"}},
         {updateOf("alerting"),                              {"incoming"}},
+        // They began before the connection.
+        {updateOf("ended") + updateOf("established"),       {"ended", "inserted", "unmuted"}},
+        {updateOf("ended") + updateOf("held", party),       {"ended", "inserted 255 7", "held"}},
+        {updateOf("established"),                           {"resumed", "unmuted"}},
     };
     // clang-format on
     for (const auto& [messages, reports] : cases)

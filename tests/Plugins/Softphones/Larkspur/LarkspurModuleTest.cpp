@@ -169,4 +169,23 @@ TEST_F(AvayaCalls, AreAnsweredWithTheHeadset) {
     EXPECT_FALSE(headset.has(CallHeadset::Ring) || headset.has(CallHeadset::InCall));
 }
 
+TEST_F(AvayaCalls, AreTakenOverWhenTheyBeganBefore) {
+    Equinox softphone(account.path());
+    registerWith(softphone);
+    for (const bool isHeld : {false, true}) {
+        SCOPED_TRACE(isHeld);
+        softphone.socket.send(updateOf(isHeld ? "held" : "established"));
+        ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::InCall); }));
+        if (isHeld) {
+            ASSERT_TRUE(listener.waitFor(HOLD_CALL));
+            headset.talk();
+            EXPECT_THAT(softphone.socket.waitForRequest("HoldRequest"), HasSubstr(R"("held":"false")"));
+        }
+        headset.talk();
+        EXPECT_NE(softphone.socket.waitForRequest("TerminateRequest"), "");
+        softphone.socket.send(updateOf("ended"));
+        EXPECT_TRUE(eventually([&] { return !headset.has(CallHeadset::InCall); }));
+    }
+}
+
 } // namespace

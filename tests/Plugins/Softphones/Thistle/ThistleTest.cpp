@@ -104,6 +104,19 @@ TEST_F(Thistle, TakesOverTheCallThatJabberHadBefore) {
     EXPECT_EQ(option(host.calls.last(CALL_ENDED), Corvex::Options::CONTACT_PHONE), "42");
 }
 
+TEST_F(Thistle, TakesOverTheCallThatRangBeforeAndIsAnsweredInJabber) {
+    StandIn jabber(VIRTUAL_JABBER);
+    ASSERT_TRUE(jabber.says("is loaded"));
+    jabber.type("ring Ann 42");
+    ASSERT_TRUE(host.statesComeTo("12"));
+    jabber.type("answer");
+    EXPECT_TRUE(eventually([&] { return host.sessionsInt->numOfCallsActive() == 1; }));
+    host.headset.talk();
+    EXPECT_TRUE(jabber.says("ends the call"));
+    ASSERT_TRUE(host.calls.waitFor(CALL_ENDED));
+    EXPECT_EQ(option(host.calls.last(CALL_ENDED), Corvex::Options::CONTACT_PHONE), "42");
+}
+
 TEST_F(Thistle, PassesCommandsAndNoticesToJabber) {
     JabberEnd jabber(MacCommonPipe::kJabberEnd); // first, so that the stand-in only lends its name
     StandIn process(VIRTUAL_JABBER);
