@@ -91,9 +91,9 @@ void CCorvexZoom::audioCommandCallback(ZMAudioCmdData command) {
         calls->incomingCall(&call, nullptr, RING_TONE_UNKNOWN, ToHeadset);
         break;
     case ZM_AUDIO_OFF_HOOK:
-        // An answered call may be one that the user has just ended at the headset. It must not begin anew.
-        m_incomingPending = !m_incomingPending;
-        m_incomingPending ? calls->outgoingCall(&call, nullptr, ToHeadset) : calls->answeredCall(&call);
+        // Zoom may not have reported the end of the call before.
+        m_incomingPending.exchange(false) ? calls->answeredCall(&call)
+                                          : calls->outgoingCall(&call, nullptr, ToHeadset);
         break;
     case ZM_AUDIO_ON_HOOK:
         m_incomingPending = false;

@@ -25,8 +25,7 @@ private:
     void audioCommandCallback(ZMAudioCmdData command) override;
     bool RegisterAudioDevice();
 
-    /// A call rings here or at the other party, so the next off-hook tells that it was answered.
-    std::atomic<bool> m_incomingPending = false;
+    std::atomic<bool> m_incomingPending = false;  ///< a call rings, so off-hook means that it was answered
     std::atomic<ZMAudioCmdData> m_askedFor{};     ///< the last request to hold or to resume
     std::atomic<Platform::TimePoint> m_askedAt{}; ///< the time of that, until Zoom has answered
     // Used by the worker thread only.

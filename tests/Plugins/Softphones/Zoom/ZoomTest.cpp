@@ -132,7 +132,7 @@ TEST_F(ZoomCalls, AreHeldAndResumedInZoom) {
     EXPECT_TRUE(host.calls.waitFor(RESUME_CALL));
 }
 
-TEST_F(ZoomCalls, StayEndedWhenTheOtherPartyAnswersMeanwhile) {
+TEST_F(ZoomCalls, BeginAlsoWhenZoomHasNotEndedTheOneBefore) {
     installSdk();
     StandIn zoom(VIRTUAL_ZOOM);
     ASSERT_TRUE(statesComeTo("12"));
@@ -141,12 +141,11 @@ TEST_F(ZoomCalls, StayEndedWhenTheOtherPartyAnswersMeanwhile) {
     ICallCommand* commands = nullptr;
     host.session.load()->getCallCommand(&commands);
     Corvex::CallID call(1);
-    commands->terminateCall(&call); // Zoom does not know it yet.
+    commands->terminateCall(&call); // Zoom does not report it.
     commands->Release();
-    const LogCapture log(LogLevelInfo);
-    zoom.type("answer\nmute");
-    ASSERT_TRUE(eventually([&] { return log.count("MuteCall  mute:true") == 1; }));
-    EXPECT_EQ(host.calls.count(CALL_IN_PROGRESS), 1);
+    ASSERT_TRUE(host.calls.waitFor(CALL_ENDED));
+    zoom.type("answer"); // Zoom goes off hook once more, and nothing rings.
+    EXPECT_TRUE(host.calls.waitFor(CALL_IN_PROGRESS, 2));
 }
 
 TEST_F(ZoomCalls, AreMutedInZoomWhileTheHeadsetStillIs) {
