@@ -22,13 +22,15 @@ enum FeatureBit : uint32_t { AntiStartle = 1, G616 = 2, AudioLimiting = 4, TWAPe
 
 BaseHostCommand::BaseHostCommand(IDevice* device)
     : m_device(device), m_mute(sharedByDevice<DeviceMute>(device)), m_features(device),
-      m_lastMOCMute(Platform::now()) {
+      m_signOn(sharedByDevice<SignOn>(device)), m_lastMOCMute(Platform::now()) {
     FUNCLOG;
     if (m_device) m_device->getDeviceAttributes(&m_attributes);
     initOutputReportBuffers();
 }
 
-BaseHostCommand::~BaseHostCommand() = default;
+BaseHostCommand::~BaseHostCommand() {
+    noteNeed(false);
+}
 
 int32_t BaseHostCommand::productId() const {
     return m_device ? m_device->getProductID() : -1;
@@ -36,7 +38,7 @@ int32_t BaseHostCommand::productId() const {
 
 DMResult BaseHostCommand::registerCommand(RegistrationType type) {
     FUNCLOG;
-    m_registration = type;
+    const int32_t former = m_registration.exchange(type);
     return DM_xcptnet([&] {
         switch (type) {
         case REGISTRATION_SIGNON:
@@ -56,6 +58,7 @@ DMResult BaseHostCommand::registerCommand(RegistrationType type) {
             return result;
         }
         case REGISTRATION_DETACH:
+            if (former == REGISTRATION_ATTACH) endAttachment();
             cleanupOutputReportUsages();
             return DM_RESULT_SUCCESS;
         default:
@@ -88,12 +91,31 @@ DMResult BaseHostCommand::registerWithPauses(RegistrationType type) {
 
 DMResult BaseHostCommand::initSignOnExclusive(bool claim) {
     FUNCLOG;
-    const DMResult result = setOutputUsages({VendorUsage::kSignOn, VendorUsage::kExclusive}, claim);
-    if (!claim) forgetOutputUsages();
+    std::unique_lock lock(m_signOn->mutex);
+    noteNeed(claim);
+    const DMResult result = writeSignOn(claim);
+    lock.unlock();
     if (result != DM_RESULT_SUCCESS || !claim) return result;
     if (!hasAttributes(__PRETTY_FUNCTION__)) return DM_RESULT_SUCCESS;
     const DMResult version = setTavikVersion();
     return version == DM_RESULT_NOT_SUPPORTED ? DM_RESULT_SUCCESS : version;
+}
+
+void BaseHostCommand::endAttachment() {
+    const std::lock_guard lock(m_signOn->mutex);
+    if (!noteNeed(false)) writeSignOn(false);
+}
+
+/// Notes whether this host command needs the sign-on, and returns whether any does.
+bool BaseHostCommand::noteNeed(bool byThis) {
+    if (m_needsSignOn.exchange(byThis) != byThis) m_signOn->users += byThis ? 1 : -1;
+    return m_signOn->users != 0;
+}
+
+DMResult BaseHostCommand::writeSignOn(bool on) {
+    const DMResult result = setOutputUsages({VendorUsage::kSignOn, VendorUsage::kExclusive}, on);
+    if (!on) forgetOutputUsages();
+    return result;
 }
 
 bool BaseHostCommand::isSupported(FeatureType feature) const {

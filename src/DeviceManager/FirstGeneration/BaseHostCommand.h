@@ -461,6 +461,11 @@ private:
         std::optional<HeadsetType> headsetType;
         std::optional<uint32_t> features;
     };
+    /// The device has one sign-on for all of its host commands, so they share this object.
+    struct SignOn {
+        std::mutex mutex;           ///< held while the device is signed on or off
+        std::atomic<int> users = 0; ///< the host commands that need it
+    };
     using UsagePtr = std::unique_ptr<IDeviceUsage, IDisposableDeleter>;
     static constexpr int32_t kSerialNumberSize = 16;
 
@@ -471,6 +476,9 @@ private:
     DMResult writeOutputReport(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change,
                                bool keep = true);
     void forgetOutputUsages();
+    void endAttachment(); ///< signs off unless another host command needs the device
+    bool noteNeed(bool byThis);
+    DMResult writeSignOn(bool on); ///< with `m_signOn->mutex` held
 
     template <typename E>
     DMResult readPacked(const PackedSetting& setting, E& value) const;
@@ -496,6 +504,8 @@ private:
     void storeVersion(std::optional<std::wstring> Versions::*which, const wchar_t* text);
 
     HostCommandQuery m_query{this};
+    const std::shared_ptr<SignOn> m_signOn;
+    std::atomic<bool> m_needsSignOn = false;
 
     std::mutex m_outputMutex;                       ///< held for a whole output write
     std::shared_ptr<OutputReports> m_outputReports; ///< null while no output usage can be written

@@ -102,6 +102,22 @@ TEST(HostCommand, aSecondOneForTheDeviceUndoesNothing) {
     EXPECT_EQ(written(headset.unit), (Reports{{2, 0x0F}, {2, 0x0B}}));
 }
 
+TEST(HostCommand, theLastOneThatDetachesSignsOff) {
+    Headset headset(VirtualDevice::standard());
+    const auto readSettings = [&] {
+        const std::unique_ptr<Command, IDisposableDeleter> reader(new Command(headset.device.get()));
+        EXPECT_EQ(reader->registerCommand(REGISTRATION_ATTACH), DM_RESULT_SUCCESS);
+        EXPECT_EQ(reader->registerCommand(REGISTRATION_DETACH), DM_RESULT_SUCCESS);
+        return headset.unit.written().back().report;
+    };
+    const VirtualDevice::Report on = {2, 3}, off = {2, 0};
+    EXPECT_EQ(readSettings(), off);
+    EXPECT_EQ(headset.command().registerCommand(REGISTRATION_EXSIGNCM), DM_RESULT_SUCCESS);
+    EXPECT_EQ(readSettings(), on) << "the call manager needs it";
+    EXPECT_EQ(headset.command().registerCommand(REGISTRATION_SIGNOFF), DM_RESULT_SUCCESS);
+    EXPECT_EQ(readSettings(), off);
+}
+
 TEST(HostCommand, reportsWithoutIdsKeepTheirUsagesToo) {
     VirtualDevice::Description description = VirtualDevice::standard();
     description.descriptor =
