@@ -318,7 +318,7 @@ Json::Value DeviceRestService::getAllSettings(const Fields& fields) {
 Json::Value DeviceRestService::readSettings(const Fields& fields) {
     return withDevice(fields, [](WatchedDevice& watched, const DeviceFacts& device) {
         // The first reading would only begin anew.
-        if (device.settings.wereRead) watched.readSettings();
+        if (device.settings.wereRead) watched.readAnew();
         return done();
     });
 }

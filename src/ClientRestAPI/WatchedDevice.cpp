@@ -11,6 +11,7 @@
 #include "Api/Devices/IDeviceSettingsExt.h"
 #include "Api/Devices/IHostCommand.h"
 #include "Api/Devices/IHostCommandExt.h"
+#include "Api/Devices/IHostCommandInternal.h"
 #include "Api/Devices/InterfaceOf.h"
 #include "Api/Devices/ProductIds.h"
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
@@ -44,13 +45,14 @@ constexpr auto kVersionDelay = std::chrono::milliseconds(300);
 /// How long a device that does not answer is left alone.
 constexpr int kSilenceMilliseconds = 3000;
 
+/// What is known of the version stays when the device does not answer.
 template <typename Source>
 void askVersion(Source& source, const std::pair<const char*, VersionType>& version,
                 std::map<std::string, std::string>& versions) {
     wchar_t text[64] = {};
-    if (source.getVersion(version.second, text, std::size(text)) == DM_RESULT_SUCCESS && *text &&
-        std::wstring_view(text) != L"0")
-        versions[version.first] = utf8(text);
+    if (source.getVersion(version.second, text, std::size(text)) != DM_RESULT_SUCCESS) return;
+    versions.erase(version.first);
+    if (*text && std::wstring_view(text) != L"0") versions[version.first] = utf8(text);
 }
 
 template <typename Settings>
@@ -109,6 +111,7 @@ WatchedDevice::~WatchedDevice() {
     for (const DeviceFacts& known : facts())
         if (known.child) known.child->unregisterCallback(this);
     if (m_extension) m_extension->unregisterCallback(this);
+    if (m_baseEvents) m_baseEvents->unregCbBaseEvents(this);
     if (m_listener) m_listener->unregisterCallback(this);
     m_device->detach();
 }
@@ -167,6 +170,8 @@ void WatchedDevice::open() {
     m_device->attach();
     m_device->getDeviceListener(&m_listener);
     if (m_listener) m_listener->registerCallback(this);
+    m_baseEvents = interfaceOf<IBaseEvents>(DeviceDecorator(m_device.get()).getDeviceEvents());
+    if (m_baseEvents) m_baseEvents->regCbBaseEvents(this);
     m_extension =
         interfaceOf<IDeviceExt>(m_surroundings.deviceManager->getDeviceExtension(m_device.get(), true));
     if (m_extension) m_extension->registerCallback(this);
@@ -202,7 +207,7 @@ void WatchedDevice::askIdentity() {
     lock.unlock();
     askKind(); // It may not have answered at first.
     IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
-    std::map<std::string, std::string> versions;
+    std::map<std::string, std::string> versions = facts().front().versions;
     for (const auto& version : kVersions)
         if (!m_abandoned) askVersion(command, version, versions);
     change(m_path, "devices", [&](DeviceFacts& known) { known.versions = versions; });
@@ -225,8 +230,13 @@ void WatchedDevice::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
     if (args.headsetStateChange != HS_STATE_CHANGE_IN_RANGE) return;
     post(m_muteWorker, [this] { askMute(); });
     // It may be another headset than the last one.
-    postOnce(m_identityQueued, &WatchedDevice::askIdentity);
-    readSettings();
+    IHostCommand* const command = DeviceDecorator(m_device.get()).getHostCommand();
+    if (auto* const reported = interfaceOf<IHostCommandInternal>(command)) reported->setRemoteVersion(L"");
+    readAnew();
+}
+
+void WatchedDevice::onBaseEventReceived(const BaseEventArgs& args) {
+    if (args.type == BASE_EVENT_TYPE_VERSION) postOnce(m_identityQueued, &WatchedDevice::askIdentity);
 }
 
 void WatchedDevice::readBatteries() {
@@ -339,6 +349,12 @@ DeviceSettingSetter WatchedDevice::setterFor(const DeviceFacts& device) const {
     DeviceSettingsCoordinator& coordinator = *m_surroundings.coordinator;
     return device.child ? coordinator.StartConnectedDeviceSettings(device.productId, device.child)
                         : coordinator.StartDeviceSettings(m_widePath);
+}
+
+/// Signing on for the settings makes a device report its versions, so these are read afterwards.
+void WatchedDevice::readAnew() {
+    readSettings();
+    postOnce(m_identityQueued, &WatchedDevice::askIdentity);
 }
 
 void WatchedDevice::readSettings() {

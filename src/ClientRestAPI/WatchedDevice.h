@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IBatteryWatcher.h"
 #include "Api/Devices/IConnectedDevice.h"
+#include "Api/Devices/IDeviceEvents.h"
 #include "Api/Devices/IDeviceListener.h"
 #include "Base/SerialQueue.h"
 #include "Base/Timer.h"
@@ -51,7 +52,9 @@ struct DeviceFacts {
 /// One attached device and its children. It asks them on a thread of its own and keeps the answers, so a
 /// device that is silent delays nobody else. The public operations may be called from any thread and never
 /// wait for the device; the destructor waits for the question that is being asked.
-class WatchedDevice : private IDeviceListenerCallback, private IConnectedDeviceCallback {
+class WatchedDevice : private IDeviceListenerCallback,
+                      private IBaseEventsCallback,
+                      private IConnectedDeviceCallback {
 public:
     /// They outlive every watched device. The coordinator, the battery watcher and the configuration may be
     /// null.
@@ -74,6 +77,7 @@ public:
     // These queue their work. `path` is that of the device or of one of its children.
     void readBatteries();
     void readSettings();
+    void readAnew(); ///< the settings, and then the versions of the attached device
     void write(const std::string& path, const DevSettingData& change);
     void restoreDefaults(const std::string& path);
 
@@ -124,7 +128,7 @@ private:
     void onConnected(IConnectedDeviceAddress* const& address) override;
     void onDisconnected(IConnectedDeviceAddress* const& address) override;
     void onHeadsetStateChanged(const HeadsetStateEventArgs&) override { readBatteries(); }
-    void onBaseEventReceived(const BaseEventArgs&) override {}
+    void onBaseEventReceived(const BaseEventArgs& args) override; ///< also IBaseEventsCallback
     void onBatteryLevelChanged(const BatteryLevelEventArgs&) override { readBatteries(); }
     void onConnectedDeviceSettingsChanged(const ConnectedDeviceSettingsChangedEventArgs& args) override;
 
@@ -133,6 +137,7 @@ private:
     const std::wstring m_widePath;
     const std::string m_path;
     IDeviceListener* m_listener = nullptr;
+    IBaseEvents* m_baseEvents = nullptr;
     IDeviceExt* m_extension = nullptr;
     int m_childrenSeen = 0;
     /// Since its settings were last read to the end. Only the device's thread uses it.

@@ -22,12 +22,14 @@
 #include "Utility/Installation/PathUtils.h"
 #include "tests/ClientRestAPI/LocalApiFixture.h"
 #include "tests/DevSettingCoordinator/SettingRecords.h"
+#include "tests/Support/CallHeadset.h"
 #include "tests/Support/DownloadServer.h"
 #include "tests/Support/FirmwareUpdates.h"
 #include "tests/Support/FullDisk.h"
 #include "tests/Support/LogCapture.h"
 #include "tests/Support/VirtualWqDevice.h"
 #include "tools/virtual-headset/DectDevice.h"
+#include "tools/virtual-headset/DescriptorBuilder.h"
 #include "tools/virtual-headset/TavikDevice.h"
 
 #include <gmock/gmock.h>
@@ -921,6 +923,69 @@ TEST_F(LocalApiTest, WithoutCallControlABatteryStaysAndTheChoiceOfADeviceIsRefus
                 HasSubstr("Call control is off"));
     speakerphone.type("battery 2");
     EXPECT_TRUE(comesToShow(50));
+}
+
+TEST_F(LocalApiTest, WithoutCallControlAHeadsetIsLeftToOtherPrograms) {
+    start();
+    CallHeadset unit(kHeadset);
+    unit.plug();
+    const std::string path = readSettingsOf(kHeadset);
+    EXPECT_TRUE(eventually([&] { return unit.has(CallHeadset::SignedOn); }));
+    api("configuration/setpreference?name=callControl&value=false");
+    EXPECT_TRUE(eventually([&] { return unit.isSignedOff(); }));
+    const size_t before = unit.written().size();
+    api("devices/readsettings?" + path);
+    ASSERT_TRUE(unit.waitForCount(before + 1));
+    EXPECT_TRUE(eventually([&] { return unit.isSignedOff(); }));
+}
+
+TEST_F(LocalApiTest, TheHeadsetsVersionIsThatOfTheOneThatIsThere) {
+    using B = DescriptorBuilder;
+    constexpr uint8_t kInRange = 2;
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.descriptor = B(0xFFA0, 3)
+                                 .buttons(B::Input, 1, {0xB7, 0x82})
+                                 .buttons(B::Output, 2, {0x8D, 0x8F, 0xF2})
+                                 .value(B::Input, 3, 0x84, 16)
+                                 .value(B::Input, 3, 0x85, 16)
+                                 .build();
+    VirtualDevice base(description);
+    const auto comesToShow = [&](const Json::Value& version) {
+        return eventually([&] { return listed(kHeadset)["versions"]["headset"] == version; });
+    };
+    start();
+    base.plug();
+    readSettingsOf(kHeadset);
+    for (const uint8_t version : {5, 6}) {
+        base.send({1, kInRange});
+        EXPECT_TRUE(comesToShow(Json::Value())) << "it has told nothing yet";
+        base.send({3, 0, 1, 0, version});
+        EXPECT_TRUE(comesToShow(std::to_string(version) + ".0"));
+        base.send({1, 0});
+    }
+}
+
+TEST_F(LocalApiTest, AVersionThatIsNotToldAgainStaysAndIsAskedForWithTheSettings) {
+    constexpr int kAdapter = 0x0C14;
+    using B = DescriptorBuilder;
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.productId = kAdapter;
+    description.descriptor =
+        B(0xFFA0, 3).buttons(B::Input, 1, {0xB7, 0xB5}).value(B::Feature, 3, 0x10, 16).build();
+    VirtualDevice adapter(description);
+    adapter.setFeature({3, 0x34, 0x12});
+    start();
+    adapter.plug();
+    const std::string path = readSettingsOf(kAdapter);
+    const auto version = [&] { return listed(kAdapter)["versions"]["base"]; };
+    EXPECT_TRUE(eventually([&] { return version() == "1234"; }));
+    adapter.spoil(HidSocketDevice::GetFeature, 3, HidSocketDevice::Failed);
+    adapter.setFeature({3, 0x35, 0x12});
+    EXPECT_TRUE(eventually([&] {
+        api("devices/readsettings?" + path);
+        EXPECT_FALSE(version().isNull());
+        return version() == "1235";
+    }));
 }
 
 TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {

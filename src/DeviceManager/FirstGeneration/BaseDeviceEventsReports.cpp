@@ -85,6 +85,7 @@ void BaseDeviceEvents::GetVersion(const uint8_t* report, int32_t length) {
     command->setBTFWVersion(btVersionText(readData(VendorUsage::kBluetoothVersion, report, length)).c_str());
     command->setHeadsetID(static_cast<HeadsetType>(headset & 0xFF));
     command->setFeatureSupported(headset >> 8 & 0xFF);
+    fireBase(BASE_EVENT_TYPE_VERSION);
 }
 
 void BaseDeviceEvents::GetTavikVersion(const uint8_t* report, int32_t length) {

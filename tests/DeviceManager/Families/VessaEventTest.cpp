@@ -204,7 +204,7 @@ TEST_F(VessaEventTest, DecodesStructuredReports) {
         {{3, 0x21},                ""},
         {{3},                      ""},
         {{5},                      "base 22"},
-        {{6, 1, 2, 3, 4, 5, 6},    "version"},
+        {{6, 1, 2, 3, 4, 5, 6},    "version; base 48"},
         {{6, 1, 2, 3, 4, 5},       ""},
         {{7, 0x09, 1},             "moc 1 1"},
         {{7, 0x17, 0},             "moc 0 2"},

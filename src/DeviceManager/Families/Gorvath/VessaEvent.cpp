@@ -145,6 +145,8 @@ void VessaEvent::VersionReceived(const Report& report) {
     internal->setHeadsetVersion(versionText(headset));
     internal->setProcessorVersion(versionText(processor));
     internal->setHeadsetType(headsetType);
+    m_baseEvents.fire(&IBaseEventsCallback::onBaseEventReceived,
+                      BaseEventArgs{.type = BASE_EVENT_TYPE_VERSION});
 }
 
 void VessaEvent::MOCReceived(const Report& report) {
