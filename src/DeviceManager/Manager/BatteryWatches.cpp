@@ -6,8 +6,10 @@
 #include "Api/Devices/IHostCommandExt.h"
 #include "Api/Devices/InterfaceOf.h"
 #include "Base/TypeConverter.h"
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Manager/BatteryCorrection.h"
 #include "DeviceManager/Manager/BatteryWatcher.h"
+#include "DeviceManager/SecondGeneration/Events/HeadsetRange.h"
 
 #include <chrono>
 #include <memory>
@@ -85,7 +87,7 @@ void BatteryRecord::reset(bool fromInfo) {
 
 AttachedWatch::BatteryWatcherDeviceEventsExtCallback(BatteryWatcher& owner, OwnedDevice device)
     : productId(device->getProductID()), serialNumber(DeviceDecorator(device.get()).getSerialNumber()),
-      m_owner(owner), m_device(std::move(device)) {
+      m_owner(owner), m_device(std::move(device)), m_range(sharedByDevice<HeadsetRange>(m_device.get())) {
     record.adjust([this](BatteryWatcherData& data) { data.btFromInfo = checkPids(productId); });
     m_events = interfaceOf<IDeviceEventsExt>(DeviceDecorator(m_device.get()).getDeviceEvents());
     if (m_events) m_events->regCbDeviceEventsExt(this);
@@ -147,6 +149,17 @@ void AttachedWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
     m_owner.raiseEventLater();
 }
 
+/// The headset of a second-generation base tells whether it charges. The others' events come to
+/// `onHeadsetStateChanged`, and the headset behind an adapter has a record of its own.
+void AttachedWatch::takeCharging() {
+    const BTChargingStatus status = m_range->charging();
+    if (status == BT_CHARGING_STATUS_UNKNOWN || isBluetoothAdapter(productId) ||
+        BatteryWatcher::isCharging(status) == record.data().isCharging)
+        return;
+    record.adjust([=](BatteryWatcherData& data) { setCharging(data, status); });
+    m_owner.raiseEventLater();
+}
+
 std::optional<DMResult> AttachedWatch::pull() {
     if (m_isAway) return {};
     if (lacksHeadset(*m_device)) {
@@ -154,6 +167,7 @@ std::optional<DMResult> AttachedWatch::pull() {
         record.reset(checkPids(productId));
         return DM_RESULT_DATA_NOT_AVAILABLE;
     }
+    takeCharging();
     if (!record.isDue()) return {};
     return DM_xcptnet([this] {
         const DeviceDecorator device(m_device.get());

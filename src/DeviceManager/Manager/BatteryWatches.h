@@ -14,6 +14,8 @@
 #include <optional>
 #include <string>
 
+class HeadsetRange;
+
 /// The two kinds of device that the battery watcher holds. They are made, used and destroyed on its work
 /// thread; their callbacks only store what came and leave everything else to that thread.
 
@@ -67,8 +69,11 @@ public:
     BatteryRecord record;
 
 private:
+    void takeCharging();
+
     BatteryWatcher& m_owner;
     const OwnedDevice m_device;
+    const std::shared_ptr<HeadsetRange> m_range;
     IDeviceEventsExt* m_events = nullptr;
     std::atomic<bool> m_isAway = false;
 };

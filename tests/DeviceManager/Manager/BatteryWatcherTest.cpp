@@ -184,6 +184,25 @@ TEST_F(BatteryWatcherTest, FollowsASpeakerphoneWithoutItsPhone) {
     }));
 }
 
+TEST_F(BatteryWatcherTest, KnowsWhetherTheHeadsetOfABaseCharges) {
+    constexpr uint8_t kUndocked = 0xD0;
+    VirtualWqDevice base(VirtualWq::Model::base());
+    watcher.Init({});
+    base.plug();
+    const auto becomes = [&](bool isCharging) {
+        return eventually([&] {
+            return watcher.GetDeviceWatcherData(base.path().c_str(), data, nullptr) == BATTERY_WATCHER_OK &&
+                   data.isCharging == isCharging;
+        });
+    };
+    EXPECT_TRUE(becomes(false));
+    base.type("dock");
+    EXPECT_TRUE(becomes(true));
+    base.hid().setFeature(kUndocked, 1); // The headset itself says nothing yet.
+    base.hid().press(kUndocked);
+    EXPECT_TRUE(becomes(false));
+}
+
 TEST_F(BatteryWatcherTest, ANewLevelOutdatesTheTalkTime) {
     VirtualDevice headset(Family::device(0x0416)); // tells its talk time only when asked
     watcher.Init({});

@@ -101,6 +101,8 @@ private:
         bool docked = false;
         // Without an answer the headset counts as where it was, since undocking it answers a ringing call.
         if (m_host.isHeadsetDocked(docked) != DM_RESULT_SUCCESS) return;
+        // The headset says later that it has stopped charging.
+        if (!docked) m_events.m_range->chargingReported(BT_CHARGING_STATUS_NOT_CONNECTED);
         m_events.fireHeadsetState(docked ? HEADSET_STATE_DOCKED : HEADSET_STATE_UNDOCKED);
     }
 

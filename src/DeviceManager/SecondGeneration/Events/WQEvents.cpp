@@ -22,13 +22,14 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 constexpr uint16_t kQuellGUID = 0x0A1E;
+constexpr uint16_t kBattery = 0x0A1A;
 constexpr uint16_t kCallStatus = 0x0E22;
 constexpr uint16_t kFeatureLock = 0x0F12;
 
 /// The events that only a present headset sends.
 constexpr uint16_t kHeadsetEvents[] = {0x0200, 0x040A, 0x0816, 0x0A1C};
 /// The settings that only a present headset knows: its wearing state and its battery.
-constexpr uint16_t kHeadsetSettings[] = {0x0202, 0x0A1A};
+constexpr uint16_t kHeadsetSettings[] = {0x0202, kBattery};
 
 /// The events that only tell that a setting has changed. Most have the id under which it is written, which is
 /// 0 for a setting that has none.
@@ -94,6 +95,12 @@ public:
         m_events.m_baseEvents.fire(&IBaseEventsCallback::onBaseEventReceived, args);
     }
 
+    void charging(uint8_t, uint8_t, bool isCharging) {
+        if (!m_isRoot)
+            m_events.m_range->chargingReported(isCharging ? BT_CHARGING_STATUS_CONNECTED_AND_FAST_CHARGING
+                                                          : BT_CHARGING_STATUS_CONNECTED_NOT_CHARGING);
+    }
+
     void HandleHeadsetCallStatus(uint16_t ports);
 
 private:
@@ -141,9 +148,10 @@ private:
         m_isRoot ? fireAtRoot(withPath(state)) : fireAtChild({.state = state});
     }
 
-    void battery(uint8_t level, uint8_t count, bool charging, uint16_t minutes) {
+    void battery(uint8_t level, uint8_t count, bool isCharging, uint16_t minutes) {
+        charging(level, count, isCharging);
         HeadsetStateEventArgs args{.state = HEADSET_STATE_BATTERY_INFO};
-        WQAccessors::BatteryInfo::decode(level, count, charging, minutes, &args.batteryStatus,
+        WQAccessors::BatteryInfo::decode(level, count, isCharging, minutes, &args.batteryStatus,
                                          &args.remainingTime, &args.chargingStatus, nullptr, &args.levelIndex,
                                          &args.levelCount);
         if (m_isRoot) return fireAtRoot(args);
@@ -341,6 +349,7 @@ DMResult BaseDeviceEvents2::packetReceived(const std::vector<uint8_t>& bytes) {
     if (setting == kFeatureLock) events.run(&WQEvents::featureLock);
     m_hostCommand.setWQData(CUSTOM_DATA_WQ_RECEIVED, bytes.data(), static_cast<int32_t>(bytes.size()));
     if (setting == kQuellGUID) events.run(&WQEvents::serialNumber);
+    if (setting == kBattery) events.run(&WQEvents::charging);
     if (setting == kCallStatus) events.run(&WQEvents::HandleHeadsetCallStatus);
     if (std::ranges::count(kHeadsetSettings, setting) != 0) headsetHeard();
     return DM_RESULT_SUCCESS;
