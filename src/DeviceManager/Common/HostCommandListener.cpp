@@ -60,8 +60,14 @@ DMResult HostCommandListener::readMute(bool& muted) const {
 
 DMResult HostCommandListener::writeMute(bool mute) {
     FUNCLOG;
-    return callHostCommand<IHostCommandExt>(m_hostCommand, m_missing.request,
-                                            [&](auto& command) { return command.setHeadsetMute(mute); });
+    auto* const command = interfaceOf<IHostCommandExt>(m_hostCommand);
+    if (!command) {
+        LOG_ERROR("Can't set mute, no IHostCommandExt interface");
+        return m_missing.request;
+    }
+    const DMResult result = command->setHeadsetMute(mute);
+    if (result == DM_RESULT_NOT_SUPPORTED) LOG_ERROR("Can't set mute, device doesn't have Mute usage");
+    return result;
 }
 
 DMResult HostCommandListener::getDeskrest(bool& on) const {

@@ -6,6 +6,7 @@
 #include "DeviceManager/Families/Venlo/VenloDeviceListener.h"
 #include "tests/Support/AttachedDevice.h"
 #include "tests/Support/EventRecorder.h"
+#include "tests/Support/LogCapture.h"
 
 #include <gtest/gtest.h>
 
@@ -150,7 +151,9 @@ TEST(DeviceListenerTest, AnswersNotSupportedWhereTheDeviceHasNoUsage) {
     bool on = false;
     int32_t state = 0;
     AudioLinkState link{};
+    const LogCapture log(LogLevelError);
     EXPECT_EQ(listener.setMute(true), DM_RESULT_NOT_SUPPORTED);
+    EXPECT_EQ(log.count("Can't set mute, device doesn't have Mute usage"), 1);
     EXPECT_EQ(listener.getDeskrest(on), DM_RESULT_NOT_SUPPORTED);
     EXPECT_EQ(listener.setDeskrest(true), DM_RESULT_NOT_SUPPORTED);
     EXPECT_EQ(listener.getAudioLinkState(link), DM_RESULT_NOT_SUPPORTED);
