@@ -94,7 +94,12 @@ private:
     }
 
     void ConferenceHeadsetChanged() {
-        fire(makeHeadsetStateEventArgs(HEADSET_STATE_IN_CONFERENCE, m_events.devicePath(), {}));
+        uint32_t count = 0;
+        m_host.getHeadsetsInConference(count); // 0 without an answer
+        HeadsetStateEventArgs args =
+            makeHeadsetStateEventArgs(HEADSET_STATE_IN_CONFERENCE, m_events.devicePath(), {});
+        args.value = static_cast<int32_t>(count);
+        fire(args);
     }
 
     void HeadsetDockChanged() {

@@ -173,7 +173,7 @@ TEST_F(DeviceEvents2Test, GoesOnAfterNonsense) {
 
 TEST_F(DeviceEvents2Test, UsagesBecomeButtonsAndStates) {
     Model model = Model::base();
-    model.inputButtons.insert(model.inputButtons.end(), {0x05, 0x51, 0x60, 0xB3, 0xD1, 0xDE, 0xF9});
+    model.inputButtons.insert(model.inputButtons.end(), {0x05, 0x51, 0x60, 0x81, 0xB3, 0xD1, 0xDE, 0xF9});
     plug(model);
     signOn();
     // clang-format off
@@ -195,6 +195,7 @@ TEST_F(DeviceEvents2Test, UsagesBecomeButtonsAndStates) {
         {0x9C, "mute 0; mute 0",       ""},
         {0xF9, "moc 1 128; moc 0 128", ""},
         {0x80, "battery 4; battery 4", ""},
+        {0x81, "state 5; state 5",     "state 12; state 12"},
     };
     // clang-format on
     const auto count = [](std::string_view lines) {
@@ -205,6 +206,7 @@ TEST_F(DeviceEvents2Test, UsagesBecomeButtonsAndStates) {
         EXPECT_EQ(events->log.take(count(one.decoded)), one.decoded) << +one.usage;
         EXPECT_EQ(heard->log.take(count(one.heard)), one.heard) << +one.usage;
     }
+    EXPECT_EQ(events->headsetState.value, 1) << "headset in the conference";
 }
 
 TEST_F(DeviceEvents2Test, AMuteThatCannotBeReadFiresNothingAndLeavesTheMicrophone) {
