@@ -103,15 +103,8 @@ SMResult SetActiveDevice(ICallManager* callManager, const std::wstring& path) {
 SMResult SetActiveDevice(ICallManager* callManager, int32_t productId) {
     FUNCLOG;
     return xcptnet(SM_RESULT_FAIL, [&] {
-        IDeviceManager* manager = nullptr;
-        IDevice* device = nullptr;
-        if (getDeviceManager(&manager) != DM_RESULT_SUCCESS ||
-            manager->getDevice(kCorvexVendorId, static_cast<eProductID>(productId), &device) !=
-                DM_RESULT_SUCCESS ||
-            !device)
-            return SM_RESULT_FAIL;
-        const std::wstring path = OwnedDeviceDecorator(device).getDevicePath();
-        return SetActiveDevice(callManager, path);
+        const OwnedDeviceDecorator device(static_cast<eProductID>(productId));
+        return SetActiveDevice(callManager, device.getDevicePath());
     });
 }
 
