@@ -155,8 +155,21 @@ void DeviceMute::linkChanged() {
         if (self->m_pending) return; // After a write it is asked anyway.
         lock.unlock();
         self->askAnybody(true);
+        self->keepOpen();
         self->tellSoon();
     });
+}
+
+/// The report that closes a link may repeat the mute. A headset that loses its mute with the link may carry
+/// that out afterwards, and would be muted by the computer. So it gets its present state once more.
+void DeviceMute::keepOpen() {
+    if (isOpen(LINE_TYPE_VOIP) != false) return; // The next call decides.
+    std::unique_lock lock(m_mutex);
+    if (m_muted != false || !m_repeated) return;
+    const std::vector<User*> users = m_joined;
+    lock.unlock();
+    for (User* const user : users)
+        if (DM_xcptnet([&] { return user->repeatMute(); }) != DM_RESULT_NOT_SUPPORTED) return;
 }
 
 void DeviceMute::callEnded() {
@@ -235,6 +248,7 @@ void DeviceMute::take(std::optional<bool> muted, bool hasLinkChanged) {
     if (m_muted == muted) return;
     m_muted = muted;
     m_isLost = hasLinkChanged && !*muted && !isAfterPress;
+    if (!*muted && !hasLinkChanged && !m_willAsk) m_repeated = false; // the user has opened it
     ++m_reports;
     cancelPending();
 }

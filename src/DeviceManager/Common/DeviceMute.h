@@ -29,12 +29,14 @@ class IHostCommand;
 /// All operations may be called from any thread.
 class DeviceMute : public std::enable_shared_from_this<DeviceMute> {
 public:
-    /// An object of the device. One that only hears of changes leaves the first two as they are.
+    /// An object of the device. One that only hears of changes leaves the first three as they are.
     class User {
     public:
         /// Asks the device. Returns DM_RESULT_NOT_SUPPORTED when it cannot tell.
         virtual DMResult readMute(bool&) const { return DM_RESULT_NOT_SUPPORTED; }
         virtual DMResult writeMute(bool) { return DM_RESULT_NOT_SUPPORTED; }
+        /// Sends the device the state that it has.
+        virtual DMResult repeatMute() { return DM_RESULT_NOT_SUPPORTED; }
         virtual void muteChanged(bool muted) = 0;
         /// Calls `join` of the device's mute. A constructor must not do that: a change may come on another
         /// thread at once, and meet an incomplete object. So the device manager does it afterwards.
@@ -138,9 +140,10 @@ private:
     /// Takes the state from a report or an answer; without a value the state has turned over.
     void take(std::optional<bool> muted, bool hasLinkChanged = false);
 
-    // The caller of these four holds `m_exchangeMutex`.
+    // The caller of these five holds `m_exchangeMutex`.
     DMResult ask(const User& user);
     DMResult askAnybody(bool hasLinkChanged = false);
+    void keepOpen();
     DMResult write(const Wish& wish);
     void check(const Wish& wish);
 

@@ -120,6 +120,10 @@ DMResult FeatureUsages::changeValue(uint16_t usage, const std::function<uint32_t
     });
 }
 
+DMResult FeatureUsages::repeat(uint16_t usage) const {
+    return write(usage, [](IDeviceUsage&) { return DM_RESULT_SUCCESS; });
+}
+
 DMResult FeatureUsages::write(uint16_t usage, const std::function<DMResult(IDeviceUsage&)>& change) const {
     const DeviceMute::Report isWritten(*m_mute, liesBesideMute(usage));
     const FeatureReport report(m_attributes, {m_page, usage});

@@ -35,6 +35,8 @@ public:
     /// For values that several settings share: writes what `change` makes of the present value. Nothing is
     /// written when that cannot be read.
     DMResult changeValue(uint16_t usage, const std::function<uint32_t(uint32_t)>& change) const;
+    /// Writes the report back as the device has it.
+    DMResult repeat(uint16_t usage) const;
     /// Keeps other writes away, for a value that is read here and written back through another report.
     [[nodiscard]] DeviceMute::Report lock() const { return {*m_mute, false}; }
 

@@ -26,7 +26,7 @@ bool hasMuteState(const IDeviceAttributes* attributes) {
 
 HostCommandListener::HostCommandListener(IDevice* device, Missing missing)
     : m_events(DeviceDecorator(device).getDevicePath()), m_mute(sharedByDevice<DeviceMute>(device)),
-      m_missing(missing) {
+      m_missing(missing), m_features(device) {
     device->getHostCommand(&m_hostCommand);
     device->getDeviceEvents(&m_deviceEvents);
     device->getDeviceAttributes(&m_attributes);

@@ -2,8 +2,10 @@
 
 #include "Api/Devices/IDeviceEvents.h"
 #include "Api/Devices/IDeviceListener.h"
+#include "Api/Devices/Usages.h"
 #include "DeviceManager/Common/DeviceListenerQuery.h"
 #include "DeviceManager/Common/DeviceMute.h"
+#include "DeviceManager/Common/FeatureUsages.h"
 #include "DeviceManager/Common/ListenerEvents.h"
 
 #include <atomic>
@@ -85,6 +87,7 @@ protected:
     virtual void unsubscribe() = 0;
 
     DMResult writeMute(bool mute) override;
+    DMResult repeatMute() override { return m_features.repeat(VendorUsage::kMute); }
 
     IHostCommand* m_hostCommand = nullptr;
     IDeviceEvents* m_deviceEvents = nullptr;
@@ -98,6 +101,7 @@ private:
     void joinMute() override { m_mute->join(*this); }
 
     const Missing m_missing;
+    const FeatureUsages m_features;
     std::atomic<AudioCommand> m_lastAudioCommand{};
     DeviceListenerQuery m_query{this};
 };

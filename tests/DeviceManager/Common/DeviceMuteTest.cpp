@@ -43,6 +43,7 @@ public:
         if (afterWrite) afterWrite();
         return DM_RESULT_SUCCESS;
     }
+    DMResult repeatMute() override { return ++repeats, DM_RESULT_SUCCESS; }
     void muteChanged(bool muted) override { heard.add(muted ? "muted" : "open"); }
     void joinMute() override {} // the tests call `join` themselves
 
@@ -58,6 +59,7 @@ public:
     std::atomic<bool> ignoresCommands = false;
     std::function<void()> afterWrite;
     mutable std::atomic<int> questions = 0;
+    std::atomic<int> repeats = 0;
 
 private:
     std::atomic<bool>& m_device;
@@ -138,6 +140,29 @@ TEST_F(DeviceMuteTest, TellsALostMuteFromAPressOfTheUser) {
     mute->reported(false);
     EXPECT_EQ(heard(1), "open");
     EXPECT_FALSE(mute->isLost());
+}
+
+TEST_F(DeviceMuteTest, OnlyAMuteThatIsLostAfterItWasRepeatedIsRepeatedAsOpen) {
+    const auto closeLink = [&] {
+        { const DeviceMute::Report closes(*mute, true); }
+        mute->lineChanged(LINE_TYPE_VOIP, false);
+    };
+    mute->reported(true);
+    EXPECT_EQ(heard(1), "muted");
+    closeLink();
+    mute->linkChanged(); // the headset has lost its mute, and reports nothing
+    EXPECT_EQ(heard(1), "open");
+    EXPECT_EQ(first.repeats + second.repeats, 1);
+
+    mute->reported(true);
+    EXPECT_EQ(heard(1), "muted");
+    closeLink();
+    mute->reported(false); // The headset has kept its mute, and the user opens it.
+    EXPECT_EQ(heard(1), "open");
+    mute->linkChanged();
+    mute->set(first, true);
+    EXPECT_EQ(heard(1), "muted") << "on the queue, after the question";
+    EXPECT_EQ(first.repeats + second.repeats, 1);
 }
 
 TEST_F(DeviceMuteTest, AsksAgainADeviceThatWasSilentWhenItCame) {

@@ -1,3 +1,4 @@
+#include "DeviceManager/Common/SharedByDevice.h"
 #include "DeviceManager/Families/Cindrel/Cindrel5Command.h"
 #include "DeviceManager/Families/Cindrel/Cindrel5Event.h"
 #include "DeviceManager/Families/Cindrel/CindrelCommand.h"
@@ -79,6 +80,29 @@ TEST_F(Cindrel, buttons) {
     unit.answerWith(HidSocketDevice::GetFeature, HidSocketDevice::Failed);
     EXPECT_EQ(receive(Family::buttons({0xB5})), "");
     feedBrokenReports(events, {Family::buttons({0xA1, 0xB1, 0xB5, 0xB7})});
+}
+
+/// The report that closes the link repeats the mute. The adapter may carry that out after it has lost its
+/// mute with the link, so the last report to it has to say "open".
+TEST(CindrelLink, ALostMuteDoesNotComeBack) {
+    using B = DescriptorBuilder;
+    constexpr uint8_t kLinkOpen = 0x01, kMuted = 0x02;
+    VirtualDevice::Description description = VirtualDevice::standard();
+    description.descriptor =
+        B(0xFFA0, 3).buttons(B::Input, 1, {0xA1, 0xB5}).buttons(B::Feature, 3, {0xA1, 0xB5}).build();
+    AttachedDevice<CindrelCommand, CindrelEvent> adapter(description);
+    VirtualDevice& unit = adapter.unit;
+    const auto other = adapter.openAgain();
+    unit.setFeature({3, kLinkOpen | kMuted});
+    unit.send({1, 0x03}); // the link is open, and the user presses the mute button
+    const auto mute = sharedByDevice<DeviceMute>(adapter.device.get());
+    ASSERT_TRUE(eventually([&] { return mute->isOpen(LINE_TYPE_VOIP) == true && mute->known() == true; }));
+    EXPECT_EQ(adapter.listener().setAudioState(AUDIO_STATE_MONOOFF), DM_RESULT_SUCCESS);
+    ASSERT_TRUE(unit.waitForFeature({3, kMuted}));
+    unit.setFeature({3, 0});
+    unit.send({1, 0});
+    EXPECT_TRUE(unit.waitForFeature({3, 0}));
+    EXPECT_EQ(unit.written().size(), 2u);
 }
 
 using Cindrel5 = Adapter<Cindrel5Command, Cindrel5Event>;
