@@ -81,6 +81,8 @@ TEST_F(TakenUpdatesTest, OnlyWhatRanUnaskedAndFailedByItselfWaits) {
         {[](Status& status) { status.hasWritten = true; },                            None},
         {[](Status& status) { status.wasPrevented = true; },                          New},
         {[](Status& status) { status.deployMode = IUpdateHandler::dmAdvertise; },     New},
+        {[](Status& status) { status.deployMode = IUpdateHandler::dmAdvertise;
+                              status.errorId = IUpdateStatus::ErrorID::Unsupported; },        None},
     };
     // clang-format on
     for (const auto& [change, news] : cases) {

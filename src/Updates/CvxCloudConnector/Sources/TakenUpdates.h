@@ -14,8 +14,9 @@
 namespace Cloud {
 
 /// The updates that a source has handed to the coordinator, and what became of them. An update that has
-/// changed a device, the program or its settings is not handed over again, whether it succeeded or not. One
-/// that failed before is, and so is an offer whose answer has changed, because signed addresses expire.
+/// changed a device, the program or its settings is not handed over again, whether it succeeded or not, and
+/// neither is one that cannot be carried out. One that failed before is, and so is an offer whose answer has
+/// changed, because signed addresses expire.
 ///
 /// Settings are taken again after others have replaced them. Those of the program otherwise count as taken
 /// also after a restart, for as long as the configuration has them.
@@ -46,7 +47,8 @@ public:
     /// Notes how a run has ended.
     void noteSuccess(const IUpdateStatus::UpdateStatusInfo& status) { noteEnd(status, State::Settled); }
     void noteFailure(const IUpdateStatus::UpdateStatusInfo& status) {
-        noteEnd(status, status.hasWritten ? State::Settled : State::Failed);
+        const bool isFinal = status.hasWritten || status.errorId == IUpdateStatus::ErrorID::Unsupported;
+        noteEnd(status, isFinal ? State::Settled : State::Failed);
     }
 
 private:
