@@ -2,6 +2,7 @@
 
 #include "Api/Devices/IDeviceExt.h"
 #include "Api/Devices/IHostCommand.h"
+#include "DeviceManager/HID/HidAccess.h"
 #include "tests/Support/EventRecorder.h"
 #include "tests/Support/Eventually.h"
 #include "tests/Support/ManagedDevices.h"
@@ -24,8 +25,10 @@ protected:
         devices.stop();
     }
 
-    /// Plugs the device in and makes an object of it that is not attached.
+    /// Plugs the device in and makes an object of it that is not attached. Until `signOn`, every answer is
+    /// awaited: the first one has only a second otherwise, and may need more on a busy computer.
     void plug(VirtualWq::Model model) {
+        hidal_set_patient(true);
         device.reset();
         m_tellsVersions = !model.versionValues.empty();
         unit = std::make_unique<VirtualWqDevice>(std::move(model));
@@ -45,7 +48,8 @@ protected:
     /// Attaches it and signs on as the call manager does, then forgets the events so far.
     void signOn() {
         device->attach();
-        command->registerCommand(REGISTRATION_EXSIGNCM);
+        EXPECT_EQ(command->registerCommand(REGISTRATION_EXSIGNCM), DM_RESULT_SUCCESS);
+        hidal_set_patient(false);
         if (m_tellsVersions) {
             EXPECT_TRUE(eventually([&] { return events->log.take().find("base 48") != std::string::npos; }));
         }
