@@ -45,14 +45,15 @@ constexpr auto kVersionDelay = std::chrono::milliseconds(300);
 /// How long a device that does not answer is left alone.
 constexpr int kSilenceMilliseconds = 3000;
 
-/// What is known of the version stays when the device does not answer.
+/// What is known of the version stays when the device does not answer. A part that is away has the version 0.
 template <typename Source>
 void askVersion(Source& source, const std::pair<const char*, VersionType>& version,
                 std::map<std::string, std::string>& versions) {
     wchar_t text[64] = {};
     if (source.getVersion(version.second, text, std::size(text)) != DM_RESULT_SUCCESS) return;
     versions.erase(version.first);
-    if (*text && std::wstring_view(text) != L"0") versions[version.first] = utf8(text);
+    if (std::wstring_view(text).find_first_not_of(L"0.") != std::wstring_view::npos)
+        versions[version.first] = utf8(text);
 }
 
 template <typename Settings>
