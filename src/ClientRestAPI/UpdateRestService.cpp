@@ -439,7 +439,9 @@ Json::Value UpdateRestService::downloadArchive(const Fields& fields) {
 
     const std::string id = source + "1";
     m_framework.coordinator->ReceiveFWUDownload(source.c_str(), id.c_str(), download);
-    run(listedUpdate(id), {});
+    Info listed = listedUpdate(id);
+    listed.description = device->productName;
+    run(listed, {});
     return done();
 }
 

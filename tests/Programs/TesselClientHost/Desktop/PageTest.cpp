@@ -174,6 +174,28 @@ TEST_F(PageOfAGerman, TellsTheTimeInTheUsersWay) {
     EXPECT_TRUE(program.pageComesTo(R"(/\d, \d\d:\d\d$/m.test(document.body.innerText))"));
 }
 
+TEST_F(Page, TakesTheKeyMapOfABluetoothModuleFromAnOfferedUpdate) {
+    VirtualDevice::Description description = headsetNamed("Headset with a module");
+    description.productId = 0x0113;
+    VirtualDevice headset(description);
+    headset.plug();
+    EXPECT_TRUE(shows("Firmware"));
+    click("show-settings");
+    click("readModule");
+    EXPECT_TRUE(shows("They can be read once an update of this device has been installed."));
+
+    UpdateArchive update = UpdateArchive::of(description.productId, {{"usb", "image"}});
+    update.files["keys.xml"] = "<Map/>"; // No key is looked up in the module, which nobody plays here.
+    update.files["rules.json"].insert(1, R"("pstoremap": [{"filename": "keys.xml", "version": "100"}], )");
+    program.evaluate("fetch('/tesselapi/updates/local', {method: 'POST', body: 'id=1&path=" + update.write() +
+                     "'}).then((answer) => answer.text())");
+    click("readModule");
+    const fs::path keyMap = program.logsFolder().parent_path() / "FWUpgrade/psmap_0113_0100.xml";
+    EXPECT_TRUE(patiently([&] { return fs::exists(keyMap); }));
+    click("show-updates");
+    EXPECT_TRUE(shows("Headset with a module")) << "the update itself is still offered";
+}
+
 TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {
     picture("headsets-none");
     VirtualWqDevice base(VirtualWq::Model::base(), 0x0C18);

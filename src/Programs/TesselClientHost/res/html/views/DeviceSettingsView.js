@@ -168,9 +168,9 @@ export class DeviceSettingsView extends View {
       drawControl(setting, { id, value: setting.value, disabled: setting.locked || dimmed, onInput }));
   }
 
-  /** Without the key map of the module's version nothing can be read. An offered update may have it. */
+  #isFetchingKeyMap = false;
+
   async #readModule() {
-    const { pid } = this.#device;
     const path = this.#drawnPath;
     const read = () => this.after(api('devices/readmodulesettings', { path }));
     await read();
@@ -178,23 +178,39 @@ export class DeviceSettingsView extends View {
     const { state } = await finalAnswer(({ state }) => state !== 'reading', 'devices/getmodulesettings', { path })
       .catch(() => ({}));
     if (state !== 'noKeyMap') return;
+    this.#isFetchingKeyMap = true;
+    const canRead = await this.#fetchKeyMap().finally(() => {
+      this.#isFetchingKeyMap = false;
+      this.redraw();
+    });
+    if (canRead) await read();
+  }
+
+  /**
+   * Without the key map of the module's version nothing can be read. An offered update may have it. Returns whether to
+   * read then, which would disturb a call, and a user who has left the view.
+   */
+  async #fetchKeyMap() {
+    const { pid } = this.#device;
     const { updates } = await apiList('updates/list', 'updates');
     const offer = updates.find(({ updateType, objId }) => updateType === 'utFirmware' && objId === pid);
-    if (!offer) return;
-    await api('updates/downloadarchive', { id: offer.id, pid: pid.toString(16) });
-    const run = await finalAnswer(({ updateType, state }) =>
-      updateType !== KEY_MAP_RUN || ['done', 'failed'].includes(state), 'updates/status');
-    if (run.updateType !== KEY_MAP_RUN) return; // The user has started another update since.
+    if (!offer) return false;
+    await this.after(api('updates/downloadarchive', { id: offer.id, pid: pid.toString(16) }));
+    const { updateType, state, inCall } = await finalAnswer((run) =>
+      run.updateType !== KEY_MAP_RUN || ['done', 'failed'].includes(run.state), 'updates/status');
+    if (updateType !== KEY_MAP_RUN) return false; // The user has started another update since.
     await api('updates/dismiss');
-    if (run.state === 'done') await read();
+    return state === 'done' && !inCall && this.isConnected;
   }
 
   /** Reading these settings restarts the device, so it happens only when the user asks. */
   #drawModule({ state, settings }) {
+    const help = this.#isFetchingKeyMap ? 'state.downloading' : MODULE_FAILURES[state] ?? 'moduleSettingsHelp';
+    const isBusy = state === 'reading' || this.#isFetchingKeyMap;
     return group(text('group.module'), state === 'ready'
       ? settings.map((setting) => this.#drawSetting(setting, undefined, 'devices/setmodulesetting'))
-      : row({ label: text('moduleSettings'), help: text(MODULE_FAILURES[state] ?? 'moduleSettingsHelp') },
-        state === 'reading' ? spinner() : button('readModule', () => this.#readModule())));
+      : row({ label: text('moduleSettings'), help: text(help) },
+        isBusy ? spinner() : button('readModule', () => this.#readModule())));
   }
 
   async #restore(name) {
