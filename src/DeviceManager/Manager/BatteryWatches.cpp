@@ -150,12 +150,15 @@ void AttachedWatch::onHeadsetStateChanged(const HeadsetStateEventArgs& args) {
 }
 
 /// The headset of a second-generation base tells whether it charges. The others' events come to
-/// `onHeadsetStateChanged`, and the headset behind an adapter has a record of its own.
+/// `onHeadsetStateChanged`, a headset with battery information is asked for that, and the headset behind an
+/// adapter has a record of its own.
 void AttachedWatch::takeCharging() {
     const BTChargingStatus status = m_range->charging();
-    if (status == BT_CHARGING_STATUS_UNKNOWN || isBluetoothAdapter(productId) ||
-        BatteryWatcher::isCharging(status) == record.data().isCharging)
-        return;
+    const BatteryWatcherData known = record.data();
+    if (status == BT_CHARGING_STATUS_UNKNOWN || known.btFromInfo || isBluetoothAdapter(productId)) return;
+    const bool isNews = known.chargingStatus == BT_CHARGING_STATUS_UNKNOWN ||
+                        known.isCharging != BatteryWatcher::isCharging(status);
+    if (!isNews) return;
     record.adjust([=](BatteryWatcherData& data) { setCharging(data, status); });
     m_owner.raiseEventLater();
 }

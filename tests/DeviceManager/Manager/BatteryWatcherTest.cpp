@@ -8,6 +8,7 @@
 #include "tests/Support/FamilyDevice.h"
 #include "tests/Support/ManagedDevices.h"
 #include "tests/Support/VirtualWqDevice.h"
+#include "tools/virtual-headset/WqIds.h"
 
 #include <gtest/gtest.h>
 
@@ -201,6 +202,47 @@ TEST_F(BatteryWatcherTest, KnowsWhetherTheHeadsetOfABaseCharges) {
     base.hid().setFeature(kUndocked, 1); // The headset itself says nothing yet.
     base.hid().press(kUndocked);
     EXPECT_TRUE(becomes(false));
+
+    BatteryWatcher later{devices.manager, &notifications};
+    later.Init({});
+    EXPECT_TRUE(eventually([&] {
+        later.GetDeviceWatcherData(base.path().c_str(), data, nullptr);
+        return data.chargingStatus == BT_CHARGING_STATUS_NOT_CONNECTED;
+    }));
+}
+
+/// Its listeners ask for the data again with each event.
+TEST_F(BatteryWatcherTest, AHeadsetThatChargesOutsideItsDockIsNoEndlessNews) {
+    constexpr uint8_t kUndocked = 0xD0;
+    VirtualWq::Model model = VirtualWq::Model::display(); // has a battery of its own
+    model.inputButtons.push_back(kUndocked);
+    model.featureButtons[kUndocked] = true;
+    for (VirtualWq::Setting& setting : model.nodes.begin()->second.settings)
+        if (setting.id == VirtualWq::Id::kBattery) setting.value = {4, 5, true, 0, 0, 0};
+    VirtualWqDevice headset(model, 0x0159);
+    std::atomic<int> events = 0;
+    Listener listener;
+    listener.onEvent = [&] {
+        BatteryWatcherData fresh;
+        watcher.GetDeviceWatcherData(headset.path().c_str(), fresh, nullptr);
+        ++events;
+    };
+    watcher.RegisterListener(&listener);
+    watcher.Init({});
+    headset.plug();
+    ASSERT_TRUE(eventually([&] {
+        return watcher.GetDeviceWatcherData(headset.path().c_str(), data, nullptr) == BATTERY_WATCHER_OK &&
+               data.isCharging;
+    }));
+    const int before = events;
+    headset.hid().press(kUndocked);
+    ASSERT_TRUE(eventually([&] { return events > before; }));
+    EXPECT_TRUE(eventually([&] {
+        const int seen = events;
+        std::this_thread::sleep_for(200ms);
+        return events == seen;
+    }));
+    watcher.UnregisterListener(&listener);
 }
 
 TEST_F(BatteryWatcherTest, ANewLevelOutdatesTheTalkTime) {

@@ -136,7 +136,9 @@ void TrayView::showStatus(const TrayState& state) {
         tooltip =
             isCharging ? title + L"\n" + text("battery-Charging") : tooltip + L"\n" + getBatteryString(state);
     }
-    if (state.battery && !isCharging) m_charging.erase(state.batteryPath);
+    // A base does not know at first whether its headset charges.
+    const bool isKnown = state.battery && state.battery->chargingStatus != BT_CHARGING_STATUS_UNKNOWN;
+    if (isKnown && !isCharging) m_charging.erase(state.batteryPath);
     if (isCharging && m_charging.insert(state.batteryPath).second)
         m_tray.PopupBalloon(text("battery-Charging"), title, {}, BalloonIcon::Charging, 2000);
     if (isMuted) icon = Mute;
