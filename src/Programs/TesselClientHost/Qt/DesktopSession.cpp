@@ -157,7 +157,9 @@ DesktopSession::DesktopSession(const CommandLine& commandLine)
         m_window.show();
     else
         QTimer::singleShot(kLongestWaitForTray, &m_window, [this] {
-            if (!QSystemTrayIcon::isSystemTrayAvailable()) m_window.show();
+            if (QSystemTrayIcon::isSystemTrayAvailable()) return;
+            m_window.setAttribute(Qt::WA_ShowWithoutActivating); // The user may be typing elsewhere.
+            m_window.show();
         });
 }
 
