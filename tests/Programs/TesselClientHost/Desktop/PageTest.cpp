@@ -100,6 +100,16 @@ protected:
         headset.plug();
     }
 
+    /// Offers an update whose archive has the key map of a Bluetooth module.
+    void offerKeyMapFor(int productId) {
+        UpdateArchive update = UpdateArchive::of(productId, {{"usb", "image"}});
+        update.files["keys.xml"] = "<Map/>"; // No key is looked up in the module, which nobody plays here.
+        update.files["rules.json"].insert(1,
+                                          R"("pstoremap": [{"filename": "keys.xml", "version": "100"}], )");
+        program.evaluate("fetch('/tesselapi/updates/local', {method: 'POST', body: 'id=1&path=" +
+                         update.write() + "'}).then((answer) => answer.text())");
+    }
+
     void offerSampleArchiveTo(TavikDevice& device) {
         device.plug();
         EXPECT_TRUE(shows("Firmware"));
@@ -184,16 +194,43 @@ TEST_F(Page, TakesTheKeyMapOfABluetoothModuleFromAnOfferedUpdate) {
     click("readModule");
     EXPECT_TRUE(shows("They can be read once an update of this device has been installed."));
 
-    UpdateArchive update = UpdateArchive::of(description.productId, {{"usb", "image"}});
-    update.files["keys.xml"] = "<Map/>"; // No key is looked up in the module, which nobody plays here.
-    update.files["rules.json"].insert(1, R"("pstoremap": [{"filename": "keys.xml", "version": "100"}], )");
-    program.evaluate("fetch('/tesselapi/updates/local', {method: 'POST', body: 'id=1&path=" + update.write() +
-                     "'}).then((answer) => answer.text())");
+    offerKeyMapFor(description.productId);
     click("readModule");
     const fs::path keyMap = program.logsFolder().parent_path() / "FWUpgrade/psmap_0113_0100.xml";
     EXPECT_TRUE(patiently([&] { return fs::exists(keyMap); }));
     click("show-updates");
     EXPECT_TRUE(shows("Headset with a module")) << "the update itself is still offered";
+}
+
+/// Reading the settings of its module restarts a headset.
+TEST_F(Page, LeavesABluetoothModuleAloneWhenTheUserHasPickedAnotherDevice) {
+    VirtualDevice::Description description = headsetNamed("Headset with a module");
+    description.productId = 0x0113;
+    VirtualDevice headset(description), other(headsetNamed("Other headset"));
+    headset.plug();
+    other.plug();
+    EXPECT_TRUE(shows("Other headset"));
+    offerKeyMapFor(description.productId);
+    click("show-settings");
+    choose("device", "Headset with a module");
+    // The other one is picked as soon as the download has begun.
+    program.evaluate(R"(
+        window.asked = [];
+        const ask = window.fetch;
+        window.fetch = async (url, options) => {
+            const command = url.split('/').pop();
+            asked.push(command);
+            const answer = await ask(url, options);
+            if (command !== 'downloadarchive') return answer;
+            const picker = document.getElementById('device');
+            picker.value = [...picker.options].find(({ text }) => text === 'Other headset').value;
+            picker.dispatchEvent(new Event('change'));
+            return answer;
+        };)");
+    click("readModule");
+    EXPECT_TRUE(program.pageComesTo("asked.includes('dismiss') && "
+                                    "asked.lastIndexOf('getallsettings') > asked.indexOf('dismiss')"));
+    EXPECT_EQ(program.evaluate("asked.filter((command) => command === 'readmodulesettings').length"), "1");
 }
 
 TEST_F(Page, ShowsDevicesAsTheyComeAndGo) {

@@ -172,6 +172,7 @@ export class DeviceSettingsView extends View {
 
   async #readModule() {
     const path = this.#drawnPath;
+    const pid = this.#device?.pid;
     const read = () => this.after(api('devices/readmodulesettings', { path }));
     await read();
     // A device that has left is being read.
@@ -179,19 +180,18 @@ export class DeviceSettingsView extends View {
       .catch(() => ({}));
     if (state !== 'noKeyMap') return;
     this.#isFetchingKeyMap = true;
-    const canRead = await this.#fetchKeyMap().finally(() => {
+    const canRead = await this.#fetchKeyMap(pid).finally(() => {
       this.#isFetchingKeyMap = false;
       this.redraw();
     });
-    if (canRead) await read();
+    if (canRead && this.#device?.path === path) await read(); // The user may have picked another device since.
   }
 
   /**
    * Without the key map of the module's version nothing can be read. An offered update may have it. Returns whether to
    * read then, which would disturb a call, and a user who has left the view.
    */
-  async #fetchKeyMap() {
-    const { pid } = this.#device;
+  async #fetchKeyMap(pid) {
     const { updates } = await apiList('updates/list', 'updates');
     const offer = updates.find(({ updateType, objId }) => updateType === 'utFirmware' && objId === pid);
     if (!offer) return false;
