@@ -207,10 +207,16 @@ void WatchedDevice::askIdentity() {
     if (Platform::waitFor(m_abandonment, lock, kVersionDelay, [this] { return m_abandoned.load(); })) return;
     lock.unlock();
     askKind(); // It may not have answered at first.
+    askVersions(true);
+}
+
+/// The tuning takes several questions, and some devices answer none of them.
+void WatchedDevice::askVersions(bool withTuning) {
     IHostCommand& command = *DeviceDecorator(m_device.get()).getHostCommand();
     std::map<std::string, std::string> versions = facts().front().versions;
     for (const auto& version : kVersions)
-        if (!m_abandoned) askVersion(command, version, versions);
+        if (!m_abandoned && (withTuning || version.second != VERSION_TYPE_TUNING))
+            askVersion(command, version, versions);
     change(m_path, "devices", [&](DeviceFacts& known) { known.versions = versions; });
 }
 
@@ -236,8 +242,9 @@ void WatchedDevice::onHeadsetStateChanged(const DeviceListenerEventArgs& args) {
     readAnew();
 }
 
+/// Each change of a setting brings this event too, and the next change waits for what is asked here.
 void WatchedDevice::onBaseEventReceived(const BaseEventArgs& args) {
-    if (args.type == BASE_EVENT_TYPE_VERSION) postOnce(m_identityQueued, &WatchedDevice::askIdentity);
+    if (args.type == BASE_EVENT_TYPE_VERSION) post([this] { askVersions(false); });
 }
 
 void WatchedDevice::readBatteries() {

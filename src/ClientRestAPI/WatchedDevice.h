@@ -104,6 +104,7 @@ private:
     void askKind();
     void askIdentityAndChildren();
     void askIdentity();
+    void askVersions(bool withTuning);
     void askBatteries();
     std::optional<BatteryWatcherData> askOwnBattery() const;
     void askSettings();

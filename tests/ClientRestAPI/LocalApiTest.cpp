@@ -31,6 +31,7 @@
 #include "tools/virtual-headset/DectDevice.h"
 #include "tools/virtual-headset/DescriptorBuilder.h"
 #include "tools/virtual-headset/TavikDevice.h"
+#include "tools/virtual-headset/WqIds.h"
 
 #include <gmock/gmock.h>
 
@@ -986,6 +987,23 @@ TEST_F(LocalApiTest, AVersionThatIsNotToldAgainStaysAndIsAskedForWithTheSettings
         EXPECT_FALSE(version().isNull());
         return version() == "1235";
     }));
+}
+
+/// Each change of a setting makes such a device report its versions, and the next change would wait.
+TEST_F(LocalApiTest, AReportedVersionIsShownWithoutAQuestionThatIsNeverAnswered) {
+    using namespace VirtualWq;
+    constexpr int kBase = 0x0C18;
+    VirtualWqDevice base(Model::base(), kBase);
+    base.wq().addFault({.id = Id::kTuning});
+    start();
+    base.plug();
+    ASSERT_TRUE(eventually([&] { return listed(kBase)["versions"].isMember("usb"); }));
+    base.forget();
+    EXPECT_TRUE(eventually([&] {
+        base.hid().send({SecondGenerationPort::Versions, 7, 0, 52, 0});
+        return listed(kBase)["versions"]["base"] == "7";
+    }));
+    EXPECT_EQ(std::ranges::count(base.requests(), Id::kTuning, &Packet::id), 0);
 }
 
 TEST_F(LocalApiTest, TheHeadsetBehindABaseIsListedAndFollowed) {
