@@ -33,6 +33,7 @@ void CAvayaComm3::OnSoftphoneDetach() {
     m_pipeClient.ClosePipe();
     m_registered = false;
     m_callIds.clear(); // the softphone may use its ids again
+    m_heardCalls.clear();
     m_pipeClient.callStates.clear();
 }
 
@@ -94,6 +95,8 @@ void CAvayaComm3::HandleAvayaCommand(const AvayaArgs& args) {
 
 void CAvayaComm3::reportCall(const AvayaArgs& args, ICallCommand& commands) {
     const auto [id, isNew] = m_callIds.translateAndInsertAvayaCallID(args.callId);
+    // A call that is first heard of when it is answered or held began before we were connected.
+    const bool isFirstHeardOf = m_heardCalls.insert(id).second;
     Corvex::CallID call(id);
     Corvex::Contact contact;
     contact.setName(wide(args.remotePartyName).substr(0, 255).c_str());
@@ -115,12 +118,11 @@ void CAvayaComm3::reportCall(const AvayaArgs& args, ICallCommand& commands) {
         return;
     case AVAYA_CALL_ANSWERED:
         log("Answer call");
-        // A new one began before we were connected.
-        isNew ? commands.insertCall(&call, &contact) : commands.answeredCall(&call);
+        isFirstHeardOf ? commands.insertCall(&call, &contact) : commands.answeredCall(&call);
         return;
     case AVAYA_CALL_HELD:
         log("Hold call");
-        if (isNew) commands.insertCall(&call, &contact);
+        if (isFirstHeardOf) commands.insertCall(&call, &contact);
         commands.holdCall(&call);
         return;
     case AVAYA_CALL_RESUMED:
@@ -136,5 +138,6 @@ void CAvayaComm3::reportCall(const AvayaArgs& args, ICallCommand& commands) {
         log("Terminate call");
         commands.terminateCall(&call);
         m_callIds.removeCallID(id);
+        if (args.type == AVAYA_CALL_TAKEN_ELSEWHERE) m_heardCalls.erase(id); // The user may take it back.
     }
 }

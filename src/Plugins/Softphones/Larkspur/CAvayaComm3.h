@@ -6,6 +6,8 @@
 #include "Plugins/Softphones/Larkspur/CAvayaPipeClient.h"
 
 #include <atomic>
+#include <cstdint>
+#include <set>
 
 /// Connects an Avaya softphone: its calls are reported to call control, whose commands become requests to the
 /// softphone. Commands have an effect only while the softphone has registered us.
@@ -24,6 +26,7 @@ private:
     void reportCall(const AvayaArgs& args, ICallCommand& commands);
 
     AvayaCallIDMap m_callIds;
+    std::set<int32_t> m_heardCalls; ///< the ids that the client has named since the pipe was started
     std::atomic<bool> m_registered = false;
     CAvayaPipeClient m_pipeClient; ///< last, so that its threads end first
 };

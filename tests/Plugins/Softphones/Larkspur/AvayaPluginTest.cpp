@@ -162,6 +162,7 @@ TEST_F(AvayaPluginTest, ReportsCalls) {
     attach();
     const std::string party =
         ",\"remotePartyName\":\"" + std::string(300, 'n') + R"(","remotePartyNumber":"5551234")";
+    const std::string other = R"(,"callId":"8")";
     // clang-format off
     const struct {
         std::string messages;
@@ -174,11 +175,11 @@ TEST_F(AvayaPluginTest, ReportsCalls) {
         {updateOf("established"),                           {"resumed", "unmuted"}},
         {updateOf("ended") + updateOf("initiating", party), {"ended", "outgoing 255 7"}},
         {updateOf("established", R"(,"remote":true)"),      {"ended"}},
-        {updateOf("alerting"),                              {"incoming"}},
-        // They began before the connection.
-        {updateOf("ended") + updateOf("established"),       {"ended", "inserted", "unmuted"}},
-        {updateOf("ended") + updateOf("held", party),       {"ended", "inserted 255 7", "held"}},
-        {updateOf("established"),                           {"resumed", "unmuted"}},
+        {updateOf("established"),                           {"inserted", "unmuted"}}, // taken back
+        {updateOf("ended") + updateOf("established"),       {"ended", "answered", "unmuted"}}, // told late
+        // It began before the connection.
+        {updateOf("held", other + party),                   {"inserted 255 7", "held"}},
+        {updateOf("established", other),                    {"resumed", "unmuted"}},
     };
     // clang-format on
     for (const auto& [messages, reports] : cases)
@@ -188,7 +189,8 @@ TEST_F(AvayaPluginTest, ReportsCalls) {
     host.tell(ProcWatch_Stopped);
     EXPECT_NE(softphone->waitForRequest("UnregisterRequest"), "");
     attach();
-    EXPECT_THAT(reportsOf(updateOf("alerting"), 1), ElementsAre("incoming"));
+    EXPECT_THAT(reportsOf(updateOf("alerting") + updateOf("established", other), 3),
+                ElementsAre("incoming", "inserted", "unmuted"));
 }
 
 TEST_F(AvayaPluginTest, PassesCommandsOnOnceItIsRegistered) {

@@ -174,7 +174,8 @@ TEST_F(AvayaCalls, AreTakenOverWhenTheyBeganBefore) {
     registerWith(softphone);
     for (const bool isHeld : {false, true}) {
         SCOPED_TRACE(isHeld);
-        softphone.socket.send(updateOf(isHeld ? "held" : "established"));
+        const std::string id = isHeld ? R"(,"callId":"8")" : "";
+        softphone.socket.send(updateOf(isHeld ? "held" : "established", id));
         ASSERT_TRUE(eventually([&] { return headset.has(CallHeadset::InCall); }));
         if (isHeld) {
             ASSERT_TRUE(listener.waitFor(HOLD_CALL));
@@ -183,7 +184,7 @@ TEST_F(AvayaCalls, AreTakenOverWhenTheyBeganBefore) {
         }
         headset.talk();
         EXPECT_NE(softphone.socket.waitForRequest("TerminateRequest"), "");
-        softphone.socket.send(updateOf("ended"));
+        softphone.socket.send(updateOf("ended", id));
         EXPECT_TRUE(eventually([&] { return !headset.has(CallHeadset::InCall); }));
     }
 }
