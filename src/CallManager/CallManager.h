@@ -285,7 +285,8 @@ private:
     void RingDevices(ptCall call, bool on);
     void RingAllNonAttachedAudioDevices(int32_t vendorId, int32_t productId);
     bool LastActiveOrHeldCall();
-    /// Returns the connected call with the highest key on the device, or on any device when `device` is null.
+    /// Returns the active call if it is connected on the device and no placeholder, or else the connected one
+    /// with the highest key there. A null `device` stands for any.
     ptCall GetNextConnectedCall(DeviceInfo* device = nullptr);
 
     // The two threads: CallManagerThreads.cpp

@@ -396,10 +396,14 @@ bool CallManager::LastActiveOrHeldCall() {
 
 ptCall CallManager::GetNextConnectedCall(DeviceInfo* device) {
     const std::lock_guard lock(m_mutex);
+    const auto isWanted = [=](const ptCall& call) {
+        return call->m_state == INTERNAL_CALL_STATE_CONNECTED && (!device || call->m_device == device);
+    };
+    const ptCall active = m_activeCall.get();
+    if (active && !active->isPlaceholder() && isWanted(active)) return active;
     ptCall last;
     for (const auto& [key, call] : m_calls)
-        if (call->m_state == INTERNAL_CALL_STATE_CONNECTED && (!device || call->m_device == device))
-            last = call;
+        if (isWanted(call)) last = call;
     return last;
 }
 

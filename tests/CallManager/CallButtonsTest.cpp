@@ -11,6 +11,7 @@
 #include <future>
 #include <string>
 #include <thread>
+#include <utility>
 
 using namespace std::chrono_literals;
 using Corvex::ptCall;
@@ -76,6 +77,22 @@ TEST_F(CallButtons, TalkEndsResumesAndBringsTheAudio) {
     press(*v, HEADSET_BUTTON_TALK);
     EXPECT_THAT(phone.states(), ElementsAre(TERMINATE_CALL, CALL_ENDED, CALL_IDLE));
     EXPECT_EQ(phone.last(TERMINATE_CALL).actionSource, ACTION_SOURCE_TALK_BUTTON);
+}
+
+TEST_F(CallButtons, TalkEndsTheCallOnWhichTheUserTalks) {
+    Softphone other(PluginName::CiscoJabber, 3100, manager);
+    // The calls are sorted by random ids of their softphones, so each has a turn.
+    for (const auto& [talking, starting] : {std::pair(&phone, &other), std::pair(&other, &phone)}) {
+        talking->outgoing(1);
+        Corvex::CallID olderThanTheProgram(2);
+        manager->insertCall(&starting->session, &olderThanTheProgram, nullptr);
+        forget();
+        other.forget();
+        press(*v, HEADSET_BUTTON_TALK);
+        EXPECT_EQ(talking->count(TERMINATE_CALL), 1);
+        EXPECT_EQ(starting->count(TERMINATE_CALL), 0);
+        starting->report(&ICallManager::terminateCall, 2);
+    }
 }
 
 TEST_F(CallButtons, TheHeadsetAnswersOnItself) {
