@@ -1,5 +1,6 @@
 // The engine commands, with a user who has made up their mind.
 #include "Programs/TesselClientHost/Engine/CEngineHandler.h"
+#include "Programs/TesselClientHost/Engine/FullTesselProfile.h"
 #include "Programs/TesselClientHost/Window/MenuHandler.h"
 #include "Utility/Files/ArchiveUtils.h"
 #include "Utility/Installation/PathUtils.h"
@@ -183,6 +184,9 @@ TEST_F(Engine, TheSupportArchiveDescribesTheDevicesAndHoldsNoSecret) {
     EXPECT_THAT(ArchiveUtils::getFileContents(file), HasSubstr("device info: \n====="))
         << "no device is asked during an update";
     EXPECT_THAT(ArchiveUtils::getFileContents(file), HasSubstr("\"seven\"")) << "up to the error";
+    EXPECT_THAT(ArchiveUtils::getFileContents(file), HasSubstr("* Line 1, Column 47\n"));
+    installed.write(installed.userFile, R"("apiVersion": "seven"})");
+    EXPECT_THAT(FullTesselProfile(nullptr, nullptr, nullptr).GetProfile(), HasSubstr("* Line 1, Column 1\n"));
     EXPECT_THAT(ArchiveUtils::getFileContents(file), Not(HasSubstr("secret-")));
 
     for (const fs::path& unwritable : {folder / "missing/logs.zip", folder}) {

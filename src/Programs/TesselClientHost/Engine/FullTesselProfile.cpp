@@ -70,16 +70,21 @@ void hideSecrets(Json::Value& value, bool isSound) {
 }
 
 /// Writes the file's content anew, since its escapes and comments may hold secrets too. A file with an error
-/// is shown up to there.
+/// is shown up to there, below the place of the error.
 std::string configurationFile(const std::string& heading, const std::wstring& path) {
     const std::string stars(20, '*');
-    const std::string title = stars + "\n" + heading + "\n" + stars + "\n";
+    std::string title = stars + "\n" + heading + "\n" + stars + "\n";
     std::ifstream file(utf8(path));
     if (!file) return title;
     Json::CharReaderBuilder format;
     format["collectComments"] = false;
+    format["strictRoot"] = true; // The first brace may be missing.
     Json::Value configuration;
-    const bool isSound = Json::parseFromStream(format, file, &configuration, nullptr);
+    std::string error;
+    const bool isSound = Json::parseFromStream(format, file, &configuration, &error);
+    // The line after "* Line 4, Column 3" may quote a secret.
+    const std::string place = error.substr(0, error.find('\n') + 1);
+    if (!isSound) title += "The program ignores this file because of an error:\n" + place;
     hideSecrets(configuration, isSound);
     Json::StreamWriterBuilder layout;
     layout["emitUTF8"] = true;
