@@ -179,9 +179,11 @@ private:
                                     curl_easy_strerror(code) + "(" + withoutSecrets(m_error) +
                                     "), http code = " + std::to_string(m_response.httpCode) +
                                     "\nCurl verbose output:\n" + m_traceText;
-        const std::string body = m_request.logResponseBody
-                                     ? cleanedBody()
-                                     : "Not logging the response body as it contains sensitive information";
+        std::string body = "Not logging the response body as it contains sensitive information";
+        if (m_request.logResponseBody)
+            body = cleanedBody();
+        else if (m_response.httpCode >= 400)
+            body = forLog(cleanedBody()); // A refusal tells its reason, and may quote an address.
         if (m_response.status != RESPONSE_OK) {
             LOG_ERROR("Http request failed: RequestId = " + m_id + details + "Response body: " + body);
             return;

@@ -343,6 +343,11 @@ TEST_F(AuthenticationTest, LogsNoSecret) {
         client.requester.SendRequest(FIRMWARE_UPDATES, {}, {}, {}).wait();
         client.requester.SendRequest(TENANT_CONFIG_UPDATES, {}, {}, {}).wait();
         const std::string refused = client.configuration.GetAuthInfo().authToken;
+        for (const std::string& reason :
+             {"None for the token " + refused, std::string("smb://me:open-sesame@server is away")}) {
+            cloud->setFault("/updates/tenantConfig", {403, StandInCloud::errorBody("NO_LICENCE", reason)});
+            client.requester.SendRequest(TENANT_CONFIG_UPDATES, {}, {}, {}).wait();
+        }
         cloud->setFault(kPolicy, {403, StandInCloud::errorBody("IGNORED", "Invalid token: " + refused)});
         client.requester.SendRequest(CLIENT_POLICY, {}, {}, {}).wait();
         cloud->clearFaults();
@@ -372,6 +377,7 @@ TEST_F(AuthenticationTest, LogsNoSecret) {
     std::erase(text, '\n'); // The trace cuts its rows anywhere.
     EXPECT_THAT(text, HasSubstr("=> Send header"));
     EXPECT_THAT(text, HasSubstr("refresh_token=***"));
+    EXPECT_THAT(text, HasSubstr("NO_LICENCE")) << "A refusal tells its reason.";
     EXPECT_GE(secrets.size(), 10u);
     for (const std::string& secret : secrets)
         EXPECT_EQ(text.find(secret), text.npos) << secret;
