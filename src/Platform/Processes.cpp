@@ -9,12 +9,17 @@
 #include <optional>
 #include <sstream>
 #include <string_view>
+#include <sys/mman.h>
 #include <unistd.h>
 
 namespace Platform {
 namespace {
 
 namespace fs = std::filesystem;
+
+/// The mark is an open memory file of this name. It cannot outlive its process, and it is seen by a copy with
+/// another environment too, such as one that an administrator starts over the network.
+constexpr char kFirmwareUpdateMark[] = "corvex-firmware-update";
 
 struct ProcessEntry {
     uint32_t parent = 0;
@@ -105,6 +110,22 @@ bool isAskedToEnd(uint32_t pid) {
         const uint64_t pending = std::stoull(line.substr(kPending.size()), nullptr, 16);
         return std::ranges::any_of(std::array{SIGINT, SIGTERM, SIGHUP},
                                    [&](int signal) { return pending >> (signal - 1) & 1; });
+    }
+    return false;
+}
+
+FirmwareUpdateMark::FirmwareUpdateMark() : m_file(memfd_create(kFirmwareUpdateMark, MFD_CLOEXEC)) {}
+
+FirmwareUpdateMark::~FirmwareUpdateMark() {
+    close(m_file);
+}
+
+bool isUpdatingFirmware(uint32_t pid) {
+    std::error_code error, ignored;
+    for (fs::directory_iterator file("/proc/" + std::to_string(pid) + "/fd", error), end;
+         !error && file != end; file.increment(error)) {
+        const std::string target = fs::read_symlink(*file, ignored);
+        if (target.starts_with(std::string("/memfd:").append(kFirmwareUpdateMark))) return true;
     }
     return false;
 }

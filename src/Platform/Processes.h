@@ -23,4 +23,18 @@ sigset_t blockEndSignals();
 bool isAskedToEnd();
 bool isAskedToEnd(uint32_t pid); ///< the same for another process
 
+/// While it lives, `isUpdatingFirmware` tells others that this process must not be killed.
+class FirmwareUpdateMark {
+public:
+    FirmwareUpdateMark();
+    ~FirmwareUpdateMark();
+    FirmwareUpdateMark(const FirmwareUpdateMark&) = delete;
+    FirmwareUpdateMark& operator=(const FirmwareUpdateMark&) = delete;
+
+private:
+    const int m_file;
+};
+
+bool isUpdatingFirmware(uint32_t pid);
+
 } // namespace Platform

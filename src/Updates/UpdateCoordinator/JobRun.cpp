@@ -4,10 +4,12 @@
 #include "Base/Guarded.h"
 #include "Base/Trace.h"
 #include "Base/UriTools.h"
+#include "Platform/Processes.h"
 #include "Updates/Common/FileTransferUtils.h"
 #include "Utility/Files/WorkFolder.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 
 using ErrorID = IUpdateStatus::ErrorID;
@@ -59,7 +61,9 @@ class UpdateTypeNotifier {
 public:
     UpdateTypeNotifier(INotificationManagerInt* manager, UpdateType type)
         : m_manager(type == utFirmware ? manager : nullptr) {
-        if (m_manager) m_manager->firmwareUpdateStarting();
+        if (!m_manager) return;
+        m_mark.emplace();
+        m_manager->firmwareUpdateStarting();
     }
     ~UpdateTypeNotifier() {
         if (m_manager) m_manager->firmwareUpdateEnded();
@@ -69,6 +73,8 @@ public:
 
 private:
     INotificationManagerInt* const m_manager;
+    /// The desktop's session may have ended already. Then the program only waits for this job.
+    std::optional<Platform::FirmwareUpdateMark> m_mark;
 };
 
 } // namespace

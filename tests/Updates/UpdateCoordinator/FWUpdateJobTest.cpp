@@ -3,6 +3,7 @@
 
 #include "DevSettingCoordinator/DeviceSettingsCoordinator.h"
 #include "Firmware/Manager/UpdateRequesterImp.h"
+#include "Platform/Processes.h"
 #include "Updates/UpdateCoordinator/UpdateCoordinator.h"
 #include "Utility/Files/ArchiveUtils.h"
 #include "tests/Support/DownloadServer.h"
@@ -14,6 +15,9 @@
 #include "tools/virtual-headset/TuningDevice.h"
 
 #include <gmock/gmock.h>
+
+#include <atomic>
+#include <unistd.h>
 
 namespace {
 
@@ -68,8 +72,12 @@ TEST_F(FWUpdateJobTest, AnOfferReachesTheDeviceOnceThatIsThere) {
     EXPECT_EQ(witness->take(Reports), "a:notStarted a:failed/noDeviceFoundForArchive");
 
     updates.plug(device, kPid);
+    std::atomic<bool> wasMarked = false;
+    device.atReport(3, [&] { wasMarked = Platform::isUpdatingFirmware(getpid()); });
     EXPECT_EQ(run(), "2 4 6") << "it is not in its bootloader any more";
     EXPECT_TRUE(isFlashed());
+    EXPECT_TRUE(wasMarked) << "another copy of the program could kill this one";
+    EXPECT_FALSE(Platform::isUpdatingFirmware(getpid()));
     EXPECT_EQ(witness->take(Reports), "a:started a:completed");
     EXPECT_EQ(witness->take(Pauses), "starting ended");
     EXPECT_EQ(coordinator.GetInfo("a").updateVersion, "9999");

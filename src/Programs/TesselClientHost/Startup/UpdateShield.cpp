@@ -8,7 +8,6 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
-#include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -19,20 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-/// The mark is an open memory file of this name. It cannot outlive its process, and it is seen by a copy with
-/// another environment too, such as one that an administrator starts over the network.
-constexpr char kMark[] = "corvex-firmware-update";
 constexpr auto kTimeToQuit = 20s;
-
-bool isUpdating(uint32_t pid) {
-    std::error_code error, ignored;
-    for (fs::directory_iterator file("/proc/" + std::to_string(pid) + "/fd", error), end;
-         !error && file != end; file.increment(error)) {
-        if (fs::read_symlink(*file, ignored).string().starts_with(std::string("/memfd:").append(kMark)))
-            return true;
-    }
-    return false;
-}
 
 bool runs(uint32_t pid, const std::string& fileName) {
     const std::string name = fs::path(Platform::programOfProcess(pid)).filename();
@@ -50,7 +36,7 @@ std::vector<uint32_t> otherCopies(const std::string& fileName, bool ofAllUsers =
 void waitOrKill(uint32_t pid, const std::string& fileName) {
     Platform::TimePoint deadline = Platform::now() + kTimeToQuit;
     for (; runs(pid, fileName); Platform::sleepFor(100ms)) {
-        if (isUpdating(pid)) {
+        if (Platform::isUpdatingFirmware(pid)) {
             deadline = Platform::now() + kTimeToQuit;
         } else if (Platform::now() >= deadline) {
             kill(pid, SIGKILL);
@@ -73,26 +59,25 @@ UpdateShield::~UpdateShield() {
 void UpdateShield::onFirmwareUpdateStarting() {
     {
         const std::lock_guard lock(m_mutex);
-        if (std::exchange(m_isRaised, true)) return;
-        m_mark = memfd_create(kMark, MFD_CLOEXEC);
+        if (m_mark) return;
+        m_mark.emplace();
     }
     std::string error;
     auto shutdown = Platform::Inhibition::take("shutdown", "Corvex Atrium", "Updating firmware", error);
     if (!shutdown) LOG_WARN("The computer cannot be kept from shutting down: " + error);
     const std::lock_guard lock(m_mutex);
-    if (m_isRaised) m_shutdown = std::move(shutdown);
+    if (m_mark) m_shutdown = std::move(shutdown);
 }
 
 void UpdateShield::onFirmwareUpdateEnded() {
     const std::lock_guard lock(m_mutex);
-    m_isRaised = false;
-    if (m_mark >= 0) close(std::exchange(m_mark, -1));
+    m_mark.reset();
     m_shutdown.reset();
 }
 
 bool UpdateShield::isRaised() const {
     const std::lock_guard lock(m_mutex);
-    return m_isRaised;
+    return m_mark.has_value();
 }
 
 void CloseOrKillRunningAtrium(const std::string& fileName) {

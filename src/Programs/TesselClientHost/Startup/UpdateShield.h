@@ -2,9 +2,11 @@
 
 #include "Api/Devices/INotificationManager.h"
 #include "Platform/Inhibition.h"
+#include "Platform/Processes.h"
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 namespace ClientHost {
@@ -24,13 +26,12 @@ public:
 private:
     INotificationManagerInt* const m_notifications;
     mutable std::mutex m_mutex; ///< guards what follows
-    bool m_isRaised = false;
-    int m_mark = -1;
+    std::optional<Platform::FirmwareUpdateMark> m_mark;
     std::unique_ptr<Platform::Inhibition> m_shutdown;
 };
 
 /// Ends the user's other processes that run a program file of this name, for root those of all users, and
-/// waits for them. They get SIGTERM. One that stays for 20 seconds without a raised `UpdateShield` is killed.
+/// waits for them. They get SIGTERM. One that stays for 20 seconds and updates no firmware is killed.
 void CloseOrKillRunningAtrium(const std::string& fileName);
 
 /// Whether one of these processes has been asked to end. It finishes a firmware update first.
