@@ -36,6 +36,7 @@ struct Bootloader {
 constexpr ProductRange kCardamo[] = {{0xAE02}};
 /// They take their firmware by file transfer, but may show the bootloader of CSR devices.
 constexpr ProductRange kByFileTransfer[] = {{0x0154}, {0x0162}, {0x0167, 0x016C}};
+constexpr ProductRange kDellHeadsets[] = {{0xA511, 0xA513}};
 constexpr std::string_view kHidCsrLibraries[] = {"Cedar", "Linden", "Zephra"};
 constexpr std::string_view kCsrLibraries[]    = {"Alder"};
 
@@ -46,6 +47,7 @@ constexpr Bootloader kHidBootloaders[] = {
     {kPnxVendorId,             ProductId::kPnxBootloader,     ProductSet::kPnxUsbDfu},
     {kVenloBootloaderVendorId, ProductId::kVenloBootloader,   ProductSet::kVenloBaseDfu, {}, true},
     {kCorvexVendorId,          ProductId::kHidCsrBootloader,  kByFileTransfer, kHidCsrLibraries},
+    {kDellVendorId,            ProductId::kHidCsrBootloader,  kDellHeadsets},
 };
 /// It is no HID device.
 constexpr Bootloader kCsrBootloader = {kCorvexVendorId, ProductId::kCsrBootloader, {}, kCsrLibraries};

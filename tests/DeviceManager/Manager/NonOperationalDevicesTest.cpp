@@ -38,6 +38,7 @@ TEST(NonOperationalDevices, ListsDevicesInTheirBootloader) {
     // clang-format off
     const Case kCases[] = {
         {"known by its id",                0x047F, 0xAEFF, 0xFFA0, true,  {0xAE02}},
+        {"known by its id and vendor",     0x413C, 0xFFFE, 0xFFA0, false, {0xA511, 0xA512, 0xA513}},
         {"works",                          0x047F, 0xC01B, 0xFF99, true,  {}},
         {"same id, bootloader reports",    0x047F, 0xC01B, 0xFF99, false, {0xC01B, 0xC017}},
         {"same id, other page",            0x047F, 0xC00E, 0xFFA0, false, {}},
@@ -67,7 +68,7 @@ TEST(NonOperationalDevices, ListsDevicesInTheirBootloader) {
                 std::vector(record.candidateProductIds, record.candidateProductIds + record.candidateCount),
                 one.candidates);
             EXPECT_EQ(record.devicePath, device.path(one.usagePage, 1));
-            const bool isFixed = one.productId == 0xAEFF;
+            const bool isFixed = one.productId == 0xAEFF || one.productId == 0xFFFE;
             EXPECT_EQ(record.serialNumber, std::wstring(isFixed ? 0 : 64, L'S')); // 64 and a terminator
             EXPECT_EQ(devices.manager->getNonOperDeviceInfo(0, &count, records), 0);
             EXPECT_EQ(count, 0);
