@@ -3,7 +3,7 @@
 #include "Base/Trace.h"
 #include "Base/TypeConverter.h"
 #include "Firmware/Manager/DFURulesFile.h"
-#include "Utility/Installation/PathUtils.h"
+#include "Utility/Files/WorkFolder.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -18,8 +18,9 @@ FWDownloadJob::FWDownloadJob(UpdateID id, const IUpdateHandler::FWDownload& down
 int FWDownloadJob::execute(const std::string& archivePath, Progress) {
     FUNCLOG;
     using enum UpdFailReason;
-    std::string folder;
-    if (!Corvex::PathUtils::getUniqueTemporaryFolder(folder))
+    const Corvex::WorkFolder work;
+    const std::string& folder = work.path;
+    if (folder.empty())
         return fail(FileSystem, "DFU failed: Could not retrieve temporary path to unzip archive)");
     const std::string rulesPath = unpackRulesFile(archivePath, folder);
     if (rulesPath.empty())

@@ -158,6 +158,7 @@ TEST_F(JobsTest, AFirmwareDownloadNeedsAMapForTheDevicesVersion) {
     std::string store;
     Corvex::PathUtils::getPstorePath(store);
     EXPECT_EQ(contentOf(store + "psmap_ad03_0120.xml"), "the map");
+    EXPECT_TRUE(fs::is_empty(Corvex::getAppTemporaryFolderUrl()));
 }
 
 class UpgradeTest : public JobsTest {
