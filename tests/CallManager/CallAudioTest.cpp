@@ -25,6 +25,7 @@ TEST_F(CallAudio, MuteGoesToTheSoftphonesOwnCall) {
     EXPECT_EQ(manager->muteCall(&phone.session, true), CM_RESULT_SUCCESS);
     EXPECT_TRUE(v->muted) << "without a call the headset is muted all the same";
     manager->muteCall(&phone.session, false);
+    settle(); // The headset's reports would count as the user's presses in the next call.
 
     phone.outgoing(1);
     EXPECT_EQ(manager->muteCall(&other.session, true), CM_RESULT_SUCCESS);
