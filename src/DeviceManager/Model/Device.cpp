@@ -53,9 +53,12 @@ void Device::Release() {
     void_xcptnet([this] {
         const std::shared_ptr<IDeviceExtInternal> extension = m_extension;
         if (extension) extension->PreRelease();
-        std::unique_lock lock(m_readerMutex);
+        std::unique_lock lock(m_releaseMutex);
         m_released = true;
         std::shared_ptr<IReportReader> reader = std::move(m_reader);
+        // A device that is still in use passes to `ConnectedDeviceConnectDisconnectThreadObject`, which
+        // destroys it later. Only its handle is closed now, at the end of this operation.
+        const auto handle = std::move(m_handle);
         lock.unlock();
         if (reader) {
             reader->StopRead(); // also waits for a delivery that goes on since an earlier `detach`
@@ -63,10 +66,6 @@ void Device::Release() {
         }
         m_attached = false;
         reader.reset();
-
-        // A device that is still in use passes to `ConnectedDeviceConnectDisconnectThreadObject`, which
-        // destroys it later. Only its handle is closed now.
-        const auto handle = std::move(m_handle);
         if (!extension || !extension->Release()) delete this;
     });
 }
@@ -94,7 +93,7 @@ DMResult Device::getSerialNumber(wchar_t* buffer, int length) {
 /// A device that is not attached brings no reports, but its listeners hear that it answers again.
 DMResult Device::registerCallback(IDeviceCallback* listener) {
     void_xcptnet([this] {
-        const std::lock_guard lock(m_readerMutex);
+        const std::lock_guard lock(m_releaseMutex);
         makeReader();
     });
     m_answerListeners.subscribe(dynamic_cast<IDeviceAnswerCallback*>(listener));
@@ -104,6 +103,11 @@ DMResult Device::registerCallback(IDeviceCallback* listener) {
 DMResult Device::unregisterCallback(IDeviceCallback* listener) {
     m_answerListeners.cancel_subscription(dynamic_cast<IDeviceAnswerCallback*>(listener));
     return m_rawListeners.cancel_subscription(listener);
+}
+
+bool Device::isSilent() {
+    const std::lock_guard lock(m_releaseMutex);
+    return hidal_is_silent(m_handle.get());
 }
 
 void Device::makeReader() {
@@ -122,7 +126,7 @@ bool Device::attach() {
             LOG_ERROR("Device already attached");
             return false;
         }
-        const std::lock_guard lock(m_readerMutex);
+        const std::lock_guard lock(m_releaseMutex);
         if (m_released || m_attached) return false;
         makeReader();
         m_attached = m_reader && m_reader->StartRead(this) == 0;
@@ -138,7 +142,7 @@ bool Device::detach() {
     FUNCLOG;
     return xcptnet(false, [this] {
         if (!m_attached) return true;
-        std::unique_lock lock(m_readerMutex);
+        std::unique_lock lock(m_releaseMutex);
         const std::shared_ptr<IReportReader> reader = m_reader;
         lock.unlock();
         if (reader) reader->StopRead();

@@ -55,7 +55,7 @@ public:
     DMResult unregisterCallback(IDeviceCallback* listener) override;
     DMResult getDeviceType(unsigned int* count, DeviceType* types) override;
     IDeviceManager* getDeviceManager() override { return m_manager; }
-    bool isSilent() override { return hidal_is_silent(m_handle.get()); }
+    bool isSilent() override;
 
     // For the device manager. The setters return DM_RESULT_ILLEGAL_ARGUMENT for null, and keep the old
     // object.
@@ -76,7 +76,7 @@ private:
     void OnReportDataReceived(const ReportDataEventArgs& args) override;
     void OnAnswersAgain() override;
     void deliver(const std::function<void()>& event);
-    void makeReader(); ///< under m_readerMutex
+    void makeReader(); ///< under m_releaseMutex
 
     // Each of these members may use those above it, so they are destroyed from the bottom up.
     std::unique_ptr<HIDAL_Device, CloseHandle> m_handle;
@@ -92,9 +92,9 @@ private:
     std::shared_ptr<IDeviceExtInternal> m_extension;
     DMEvent<IDeviceCallback> m_rawListeners;
     DMEvent<IDeviceAnswerCallback> m_answerListeners; ///< those of them that implement this too
-    /// Guards m_released and m_reader: a WQ exchange on a worker attaches the device, and may meet its
-    /// release.
-    std::mutex m_readerMutex;
+    /// Guards m_released, m_reader and m_handle: a WQ exchange on a worker attaches the device and asks
+    /// whether it is silent, and may meet its release.
+    std::mutex m_releaseMutex;
     bool m_released = false;
     std::shared_ptr<IReportReader> m_reader; ///< null until somebody attaches or registers
     std::atomic<bool> m_attached = false;
