@@ -248,7 +248,8 @@ TEST_P(UpdateSourcesTest, AHeadsetThatWasAwayIsOfferedItsFirmwareLater) {
     ASSERT_EQ(api("updates/list")["updates"].size(), 0u);
     base.type("headset on");
     listed(0x0C19);
-    // The base may tell the version of a headset that has just come only to a later poll.
+    // A poll gives the base one second to tell the headset's version. That may be too short at first.
+    fast.reset();
     EXPECT_TRUE(eventually([&] {
         pollAgain();
         return api("updates/list")["updates"].size() == 1;
